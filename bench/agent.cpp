@@ -43,7 +43,7 @@ static SecondsARow measure()
     const std::string name(40, 'f');
     std::vector<double> ends;
     seconds.insert = medianSeconds(runs * total / inTxn, [&] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t i = 0; i < inTxn; i++, inserted++)
             demand(files.insert(txn, {inserted / total, inserted % total, name, i}) == tbOk);
         ends.push_back(medianSeconds(1, [&] { demand(txn.end() == tmOk); }));
@@ -55,13 +55,13 @@ static SecondsARow measure()
     seconds.shortTxn = medianSeconds(runs,
                                      [&] {
                                          for (std::uint32_t i = 0; i < shortTxns; i++) {
-                                             tmTxn txn(HERE);
+                                             TmTxn txn(HERE);
                                              StoredFile file{node, i};
                                              demand(files.fetch(txn, file) == tbOk && txn.end() == tmOk);
                                          }
                                      }) /
                        shortTxns;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     seconds.fetch = medianSeconds(runs, [&] {
         for (std::uint32_t i = 0; i < total; i++) {
             StoredFile file{node, i * 7919 % total};
@@ -110,7 +110,7 @@ int main(int count, char** words)
     }
     {
         const TestEngine engine({1, 1, 65, 129});
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         demand(tbCreate(txn, files.name, files.counts) == tbOk && txn.end() == tmOk);
         local = measure();
     }

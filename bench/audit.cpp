@@ -18,14 +18,14 @@ static void store(std::uint32_t node, std::uint32_t files)
             insert.managementClass = pmDefaultClass;
             changes.add(std::move(insert));
         }
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         must(changes.apply(txn) == imOk && txn.end() == tmOk, "files cannot be stored");
     }
 }
 
 template <typename Row> static std::size_t read(const Table<Row>& table)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc;
     std::size_t rows = 0;
     for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
@@ -34,10 +34,10 @@ template <typename Row> static std::size_t read(const Table<Row>& table)
 
 static void measure(const char* name, std::uint32_t files)
 {
-    must(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    must(commit([&](TmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
     Filespace fs{admGetNodeId(name).value_or(0)};
     fs.name = "/data";
-    must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
+    must(commit([&](TmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
     for (int version = 0; version < 2; version++) store(fs.node, files);
     const double scan = medianSeconds(3, [] { read(backupObjects), read(storedObjects), read(expiringObjects); });
     const double audit = medianSeconds(3, [] {

@@ -88,12 +88,12 @@ struct KorbSession final : Session {
     }
     void put(std::uint32_t a, std::uint64_t b, const Data& data) override
     {
-        const tbColValue columns[] = {a, b, std::string_view(data.data(), data.size())};
+        const TbColValue columns[] = {a, b, std::string_view(data.data(), data.size())};
         must(tbInsert(*table, columns) == tbOk, "korb: insert");
     }
     bool get(std::uint32_t a, std::uint64_t b) override
     {
-        const tbColValue key[] = {a, b};
+        const TbColValue key[] = {a, b};
         return tbFetch(*table, key, row) == tbOk && row[2].text().size() == dataSize;
     }
     void commit() override
@@ -110,9 +110,9 @@ struct KorbSession final : Session {
         commit();
         return rows;
     }
-    std::optional<tmTxn> txn;
-    tbHandle* table = nullptr;
-    tbRow row;
+    std::optional<TmTxn> txn;
+    TbHandle* table = nullptr;
+    TbRow row;
 };
 struct Korb final : Store {
     Korb() : Store("korb") {}
@@ -128,7 +128,7 @@ struct Korb final : Store {
         must(formatEngine({volume("log", logMB)}, {volume("db", databaseMB)}) == 0, "korb: format");
         open();
         KorbSession session;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         must(tbCreate(txn, "Bench", {3, 2, 0}) == tbOk && txn.end() == tmOk, "korb: create");
         close();
     }

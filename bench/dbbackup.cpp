@@ -19,7 +19,7 @@
 
 static void store(std::uint32_t node, std::uint64_t first, int count)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (int i = 0; i < count; i++) {
         const std::uint64_t id = first + static_cast<std::uint64_t>(i);
         BackupObject row{

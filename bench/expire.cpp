@@ -19,7 +19,7 @@
 
 static constexpr std::uint32_t filesOfTxn = 200;
 
-static void storeData(BfSession& session, tmTxnDesc* txn, const ImBackupInsert& insert)
+static void storeData(BfSession& session, TmTxnDesc* txn, const ImBackupInsert& insert)
 {
     bool isSent = false;
     const BfSource source = [&](std::span<std::byte> room, std::size_t& received) {
@@ -37,7 +37,7 @@ static void store(std::uint32_t node, std::uint32_t files, std::uint64_t bytes)
 {
     for (std::uint32_t done = 0; done < files;) {
         BfSession session(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImChanges changes({node, "", pmOpenDomain(node)});
         for (std::uint32_t i = 0; i < filesOfTxn && done < files; i++, done++) {
             ImBackupInsert insert{{node, 1, ImObject::file, "/data/projects/" + std::to_string(done / 100),
@@ -54,7 +54,7 @@ static void store(std::uint32_t node, std::uint32_t files, std::uint64_t bytes)
 
 static std::size_t countExpiring()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc;
     std::size_t count = 0;
     for ([[maybe_unused]] const ExpiringObject& row : expiringObjects.scan(txn, rc)) count++;
@@ -67,7 +67,7 @@ static void expire(const char* what)
     const double seconds = medianSeconds(1, [] {
         ProcessNumber process = 0;
         must(imBeginExpiration({.isQuiet = true}, process) == procOk, "expiration does not begin");
-        for (procInfo info; procNextInfo(1, info);) pkDelayThread(1);
+        for (ProcInfo info; procNextInfo(1, info);) pkDelayThread(1);
     });
     const std::size_t gone = before - countExpiring();
     std::printf("%-40s %8zu objects, %7.0f a second\n", what, gone, static_cast<double>(gone) / seconds);
@@ -76,10 +76,10 @@ static void expire(const char* what)
 
 static std::uint32_t addNode(const std::string& name)
 {
-    must(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    must(commit([&](TmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
     Filespace fs{admGetNodeId(name).value_or(0)};
     fs.name = "/home";
-    must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
+    must(commit([&](TmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
     return fs.node;
 }
 
@@ -111,7 +111,7 @@ int main(int count, char** arguments)
     engine.start();
     must(admInit() == 0 && pmInit() == 0 && imInit() == 0 && ssInit() == 0 && bfInitVars() == 0, "no start");
     VolumeRequest volume{engine.makeVolume("pool", 2000), "BACKUPPOOL", "ADMIN"};
-    must(commit([&](tmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }) == admOk, "no pool");
+    must(commit([&](TmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }) == admOk, "no pool");
     for (const std::uint64_t bytes : {0, 100})
         for (const std::uint32_t nodes : {1, 4}) measure(nodes, files, bytes);
     bfHalt();

@@ -16,7 +16,7 @@ template <typename Work> static double microsecondsEach(std::uint32_t times, Wor
 static void add(std::uint32_t node, std::uint32_t count)
 {
     for (std::uint32_t number = 0; number < count;) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t i = 0; i < perTransaction; i++) {
             Filespace fs{node};
             fs.name = nameOf(number++);
@@ -30,7 +30,7 @@ static void add(std::uint32_t node, std::uint32_t count)
 static void find(std::uint32_t node, std::uint32_t count, std::uint32_t times)
 {
     std::uint64_t random = 1;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t i = 0; i < times; i++) {
         random = random * 6364136223846793005u + 1442695040888963407u;
         const auto number = static_cast<std::uint32_t>((random >> 33) % count);
@@ -43,7 +43,7 @@ static void find(std::uint32_t node, std::uint32_t count, std::uint32_t times)
 static void measure(const char* name, std::uint32_t count)
 {
     constexpr std::uint32_t times = 20'000;
-    must(commit([name](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    must(commit([name](TmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
     const std::uint32_t node = admGetNodeId(name).value_or(0);
     const double added = microsecondsEach(count, [&] { add(node, count); });
     find(node, count, times);

@@ -74,7 +74,7 @@ void Bench::fill(std::uint64_t size)
     const std::size_t count = (static_cast<std::uint64_t>(megabytes) << 20) / size;
     BfSession session(BfWork::client);
     for (std::size_t done = 0; done < count;) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const auto node = static_cast<std::uint32_t>(1 + done / filesOfTxn % nodes);
         for (std::size_t i = 0; i < filesOfTxn && done < count; i++, done++) {
             std::uint64_t id = 0, left = size;
@@ -97,7 +97,7 @@ void Bench::remove(std::size_t each)
 {
     std::vector<std::uint64_t> left;
     for (std::size_t i = 0; i < stored.size();) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int some = 0; some < 1000 && i < stored.size(); some++, i++)
             if (i / nodes % each) // each node keeps the same share of its files
                 left.push_back(stored[i]);

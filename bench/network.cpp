@@ -17,7 +17,7 @@
 static constexpr std::size_t headerSize = 4;
 
 // Sends pieces with a header before each, as sessions do.
-static void sendPieces(smConnection& connection, std::size_t size)
+static void sendPieces(SmConnection& connection, std::size_t size)
 {
     const std::vector<std::byte> data(size);
     for (std::size_t sent = 0; sent < total; sent += size)
@@ -26,7 +26,7 @@ static void sendPieces(smConnection& connection, std::size_t size)
     require(connection.flush());
 }
 
-static void receivePieces(smConnection& connection, std::size_t size)
+static void receivePieces(SmConnection& connection, std::size_t size)
 {
     std::vector<std::byte> data(size);
     for (std::size_t got = 0; got < total; got += size)

@@ -30,7 +30,7 @@ template <typename Work> static double microsecondsEach(std::uint32_t times, Wor
 {
     constexpr std::uint32_t together = 100;
     const auto transaction = [&] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         work(txn, together);
         must(txn.end() == tmOk, "no commit");
     };
@@ -40,7 +40,7 @@ template <typename Work> static double microsecondsEach(std::uint32_t times, Wor
 template <typename Number> static double store(std::uint32_t node, std::uint32_t files, std::uint32_t fs, Number number)
 {
     std::uint32_t done = 0;
-    return microsecondsEach(files, [&](tmTxnDesc* txn, std::uint32_t together) {
+    return microsecondsEach(files, [&](TmTxnDesc* txn, std::uint32_t together) {
         ImChanges changes({node, "", pmOpenDomain(node)});
         for (std::uint32_t i = 0; i < together; i++) {
             ImBackupInsert insert{file(node, number(done++), fs)};
@@ -59,7 +59,7 @@ static void fill(std::uint32_t node, std::uint32_t first, std::uint32_t last)
 {
     const Date date = addDays(localDate(), -100);
     for (std::uint32_t number = first; number < last;) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = 0; i < 1000 && number < last; i++, number++) {
             const ImObjectDesc name = file(node, number);
             BackupObject row{node, 1, ImState::active, name.type, name.high, name.low, 1, firstFilledId + number, date};
@@ -77,7 +77,7 @@ static std::uint32_t addFs(std::uint32_t node, const std::string& name)
 {
     Filespace fs{node};
     fs.name = name;
-    must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
+    must(commit([&](TmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
     return fs.id;
 }
 
@@ -97,7 +97,7 @@ static void storeTogether(std::uint32_t node)
     }
 }
 
-static std::size_t listFolder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t folder)
+static std::size_t listFolder(TmTxnDesc* txn, std::uint32_t node, std::uint32_t folder)
 {
     const std::string any(1, anyCharacters);
     const std::string high = "/data/projects/of/many/people/" + std::to_string(folder);
@@ -109,7 +109,7 @@ static std::size_t listFolder(tmTxnDesc* txn, std::uint32_t node, std::uint32_t 
 
 static void measure(const char* name, std::uint32_t count)
 {
-    must(commit([name](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    must(commit([name](TmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
     const std::uint32_t node = admGetNodeId(name).value_or(0), stored = std::min(count, mostByClients);
     addFs(node, "/home");
     const double filled = medianSeconds(1, [&] { fill(node, stored, count); });
@@ -124,18 +124,18 @@ static void measure(const char* name, std::uint32_t count)
         random = random * 6364136223846793005u + 1442695040888963407u;
         return static_cast<std::uint32_t>((random >> 33) % count);
     };
-    const auto onAny = [&](std::uint32_t times, const std::function<void(tmTxnDesc*, std::uint32_t)>& work) {
-        return microsecondsEach(times, [&](tmTxnDesc* txn, std::uint32_t together) {
+    const auto onAny = [&](std::uint32_t times, const std::function<void(TmTxnDesc*, std::uint32_t)>& work) {
+        return microsecondsEach(times, [&](TmTxnDesc* txn, std::uint32_t together) {
             for (std::uint32_t i = 0; i < together; i++) work(txn, anyFile(0));
         });
     };
     const double again = store(node, std::min(count, 20'000u), 1, anyFile);
-    const double byId = onAny(10'000, [&](tmTxnDesc* txn, std::uint32_t number) {
+    const double byId = onAny(10'000, [&](TmTxnDesc* txn, std::uint32_t number) {
         BackupObject row; // some ids belong to long names
         const ImRc rc = imGetBackupRow(txn, number < stored ? before + 1 + number : firstFilledId + number, row);
         must(rc == imOk || number < stored, "an object is not found");
     });
-    const double byName = microsecondsEach(20'000, [&](tmTxnDesc* txn, std::uint32_t together) { // folder by folder
+    const double byName = microsecondsEach(20'000, [&](TmTxnDesc* txn, std::uint32_t together) { // folder by folder
         const std::uint32_t first = anyFile(0) / inFolder * inFolder;
         for (std::uint32_t i = 0; i < together; i++) {
             const ImObjectDesc object = file(node, first + i);
@@ -144,10 +144,10 @@ static void measure(const char* name, std::uint32_t count)
             must(imGetActiveBackupRow(txn, row) == imOk, "an active version is not found");
         }
     });
-    const double listed = onAny(1000, [&](tmTxnDesc* txn, std::uint32_t number) {
+    const double listed = onAny(1000, [&](TmTxnDesc* txn, std::uint32_t number) {
         must(listFolder(txn, node, number / inFolder) >= inFolder - 1, "a folder is not whole");
     });
-    const double deleted = onAny(500, [&](tmTxnDesc* txn, std::uint32_t number) {
+    const double deleted = onAny(500, [&](TmTxnDesc* txn, std::uint32_t number) {
         std::uint32_t objects;
         gone += imDeleteObject(txn, {.id = before + 1 + number % stored}, objects) == imOk;
     });

@@ -12,7 +12,7 @@
 #include "support/commit.h"
 #include "support/engine.h"
 
-static AdmAnswer copyStandard(tmTxnDesc* txn, const std::string& name)
+static AdmAnswer copyStandard(TmTxnDesc* txn, const std::string& name)
 {
     PolicyDomain standard, copy;
     if (const AdmAnswer answer = pmLockDomain(txn, "STANDARD", standard)) return answer;
@@ -24,7 +24,7 @@ static AdmAnswer copyStandard(tmTxnDesc* txn, const std::string& name)
 
 static AdmAnswer addDomains(int first, int end)
 {
-    return commit([&](tmTxnDesc* txn) {
+    return commit([&](TmTxnDesc* txn) {
         for (int i = first; i < end; i++) {
             const std::string number = std::to_string(i);
             if (const AdmAnswer answer = copyStandard(txn, "DOMAIN" + number)) return answer;

@@ -41,7 +41,7 @@ static void command(const std::string& text) // also waits for its process
     const int rc = smExecuteCommand({serverConsole, text, 200, [&](std::string_view line) { answer += line; }});
     must(rc == RC_OK, answer.c_str());
     const auto isIdle = [] {
-        procInfo info;
+        ProcInfo info;
         return !procNextInfo(1, info);
     };
     must(untilTrue(isIdle, 600'000), "a command does not end");
@@ -50,7 +50,7 @@ static void command(const std::string& text) // also waits for its process
 static void fill(std::uint32_t node, std::uint32_t fs)
 {
     for (std::uint32_t number = 0; number < files;) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = 0; i < 1000 && number < files; i++, number++) {
             BackupObject row{node, fs, ImState::active, ImObject::file, "/dir/" + std::to_string(number / 100)};
             row.low = "/" + std::to_string(number);
@@ -79,7 +79,7 @@ public:
         command("extend log 256");
         Filespace home{*admGetNodeId("ANN")};
         home.name = "/home";
-        must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, home) ? admInternal : admOk; }) == admOk, "no filespace");
+        must(commit([&](TmTxnDesc* txn) { return imAddFs(txn, home) ? admInternal : admOk; }) == admOk, "no filespace");
         fs = home.id;
         fill(home.node, fs);
         server.halt();
@@ -108,7 +108,7 @@ public:
         server.start();
         std::size_t rows = 0;
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             int rc;
             for ([[maybe_unused]] const RestoreSession& row : restoreSessions.scan(txn, rc)) rows++;
             for ([[maybe_unused]] const RestoreObject& row : restoreObjects.scan(txn, rc)) rows++;

@@ -115,7 +115,7 @@ static void setUp(const TestServer& server, const TestLibrary& library)
     command("DEFINE DEVCLASS TAPES DEVTYPE=LTO LIBRARY=ROBOT");
     command("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
     const auto isIdle = [] {
-        procInfo info;
+        ProcInfo info;
         return !procNextInfo(1, info);
     };
     must(untilTrue(isIdle), "label the tapes");

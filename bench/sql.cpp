@@ -64,7 +64,7 @@ static std::size_t runOwn(SqlDb& db, const char* statement)
 {
     SqlQuery query(db, db.name);
     std::size_t rows = 0;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (query.prepare(statement) && query.open(txn, {}, 0, "BENCH"))
         while (query.fetch()) rows++;
     if (query.status().code != sqlEnd) std::printf("%s: error %d\n", statement, query.status().code);
@@ -127,11 +127,11 @@ static void compareInMemory(const char* wanted)
 
 static void storeBackups(const std::string& name)
 {
-    must(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
+    must(commit([&](TmTxnDesc* txn) { return admRegisterNode(txn, {name, "secret"}); }) == admOk, "no node");
     Filespace fs{admGetNodeId(name).value_or(0)};
     fs.name = "/home";
-    must(commit([&](tmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
-    tmTxn txn(HERE);
+    must(commit([&](TmTxnDesc* txn) { return imAddFs(txn, fs) ? admInternal : admOk; }) == admOk, "no filespace");
+    TmTxn txn(HERE);
     for (unsigned file = 0; file < backupCount / backupNodes; file++) {
         BackupObject row{fs.node, fs.id, file % 4 ? ImState::active : ImState::inactive, ImObject::file};
         row.high = "/data/projects/of/many/people/" + std::to_string(file / 100);
@@ -157,7 +157,7 @@ static void compareBackups(const char* wanted)
     for (unsigned node = 0; node < backupNodes; node++) storeBackups("NODE" + std::to_string(node));
     SqlPeer peer;
     {
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         SqlQuery all(*admSqlCatalog(), "KORB");
         must(all.prepare("SELECT * FROM BACKUPS") && all.open(txn, {}, 0, "BENCH"), "no backups");
         peer.copy("BACKUPS", all);

@@ -30,7 +30,7 @@ static void print(const char* pool, const char* what, double megabytes, double k
 
 static void makeTables()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     must(tbCreateDeclared(txn) == tbOk && txn.end() == tmOk, "tables");
 }
 
@@ -38,7 +38,7 @@ static std::int32_t makeDiskPool(TestEngine& engine, int megabytes)
 {
     VolumeRequest volume{engine.makeVolume("pool", megabytes + 64), "BACKUPPOOL", "ADMIN"};
     StoragePool pool{"BACKUPPOOL"};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     must(ssDefineVolume(txn, volume) == ssOk && ssFindPool(txn, pool) == ssOk && txn.end() == tmOk, "volume");
     return pool.id;
 }
@@ -53,7 +53,7 @@ static std::int32_t makeFilePool(const TestEngine& engine)
     PoolRequest request{StoragePool{"FILEPOOL"}, files.name};
     request.pool.maxScratch = 10;
     request.give(PoolKeyword::maxScratch);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     must(ssInsert(txn, deviceClasses, {files.name, files.id, Strategy::sequential}) == ssOk &&
              ssDefinePool(txn, "ADMIN", request) == ssOk && txn.end() == tmOk,
          "pool");
@@ -63,7 +63,7 @@ static std::int32_t makeFilePool(const TestEngine& engine)
 static void store(std::int32_t pool, std::uint64_t size, SsStored& stored)
 {
     static const std::vector<std::byte> data(1 << 20, std::byte{0x37});
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SsStore output;
     must(output.open(txn, pool, {1, 1}, size) == ssOk, "open");
     for (std::uint64_t left = size; left > 0;) {
@@ -78,14 +78,14 @@ static void store(std::int32_t pool, std::uint64_t size, SsStored& stored)
 
 static void remove(const SsStored& stored)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const SsSegment& segment : stored.segments) must(ssDealloc(txn, segment) == ssOk, "free");
     must(txn.end() == tmOk, "free");
 }
 
 static void retrieve(const SsStored& stored, std::uint64_t size)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::uint64_t bytes = 0;
     const SsRc rc = SsReader(txn, {1, 1}, stored).read(0, 0, [&](std::span<const std::byte> piece) {
         bytes += piece.size();

@@ -28,7 +28,7 @@ static Key randomKey(std::mt19937& random)
     std::snprintf(name, sizeof name, "/data%03u/file%06u", static_cast<unsigned>(random() % 40),
                   static_cast<unsigned>(random() % 1'000'000));
     const std::uint32_t node = 1 + random() % 20 * 20, filespace = 1 + random() % 2;
-    const tbColValue columns[] = {node, filespace, std::string_view(name, 20)};
+    const TbColValue columns[] = {node, filespace, std::string_view(name, 20)};
     Key key;
     key.size = static_cast<std::uint8_t>(tbEncodeCols(columns, key.bytes));
     return key;

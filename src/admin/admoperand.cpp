@@ -11,16 +11,16 @@
 #include "output/outmsg.h"
 #include "platform/file.h"
 
-AdmRc admOneWordAtMost(const admCmdDesc& cmd)
+AdmRc admOneWordAtMost(const AdmCmdDesc& cmd)
 {
     constexpr std::size_t allowed = 4; // verb, object, name and password
     const bool isTooLong = cmd.tokens.size() > allowed && !cmd.tokens[allowed].isKeyword &&
                            std::none_of(cmd.tokens.begin(), cmd.tokens.begin() + allowed,
-                                        [](const admToken& token) { return token.isKeyword; });
+                                        [](const AdmToken& token) { return token.isKeyword; });
     return isTooLong ? admRefuse(cmd, RC_SYNTAX, ADM_PASSWORD_WORDS) : RC_OK;
 }
 
-AdmRc admCheckNewPassword(const admCmdDesc& cmd, std::string_view password)
+AdmRc admCheckNewPassword(const AdmCmdDesc& cmd, std::string_view password)
 {
     const std::string fault = password.empty() ? "" : admCheckPassword(password);
     return fault.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_PASSWORD, fault);
@@ -63,7 +63,7 @@ AdmValue admVolumeList(std::vector<std::string>& names)
     };
 }
 
-AdmRc admReadVolumeList(const admCmdDesc& cmd, std::vector<std::string>& names)
+AdmRc admReadVolumeList(const AdmCmdDesc& cmd, std::vector<std::string>& names)
 {
     if (names.size() != 1 || !isFile(names.front())) return RC_OK;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;

@@ -19,7 +19,7 @@ template <typename Item> struct AdmColumn {
 template <typename Item> class AdmTable
 {
 public:
-    AdmTable(const admCmdDesc& cmd, std::span<const AdmColumn<Item>> all, AdmFormat format) : cmd(cmd)
+    AdmTable(const AdmCmdDesc& cmd, std::span<const AdmColumn<Item>> all, AdmFormat format) : cmd(cmd)
     {
         static constexpr unsigned formats[] = {inStandard, inDetailed, inGui};
         for (const AdmColumn<Item>& column : all)
@@ -44,7 +44,7 @@ private:
         table.emplace(cmd.out, heads);
     }
 
-    const admCmdDesc& cmd;
+    const AdmCmdDesc& cmd;
     std::vector<const AdmColumn<Item>*> columns;
     std::optional<OutputTable> table;
 };

@@ -35,7 +35,7 @@ double admFsPercentUsed(const Filespace& fs)
     return fs.capacity ? 100.0 * static_cast<double>(fs.occupancy) / static_cast<double>(fs.capacity) : 0;
 }
 
-AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name)
+AdmRc admStoredFsName(const AdmCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name)
 {
     if (isUnicode)
         if (const int rc = psConvertStr(name, TextForm::local, TextForm::unicode, name))
@@ -43,7 +43,7 @@ AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode
     return name.size() > imLongestFsName ? admRefuse(cmd, RC_SYNTAX, ADM_INV_FILESPACE_NAME, name) : RC_OK;
 }
 
-static AdmRc readIds(const admCmdDesc& cmd, AdmFsNames& names)
+static AdmRc readIds(const AdmCmdDesc& cmd, AdmFsNames& names)
 {
     std::string_view rest(names.text);
     for (std::string_view item; strNextCommaItem(rest, item);) {
@@ -54,7 +54,7 @@ static AdmRc readIds(const admCmdDesc& cmd, AdmFsNames& names)
     return names.ids.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, names.text) : RC_OK;
 }
 
-AdmRc admReadFsNames(const admCmdDesc& cmd, AdmFsNames& names)
+AdmRc admReadFsNames(const AdmCmdDesc& cmd, AdmFsNames& names)
 {
     if (names.text.empty() && names.nameType != FsNameType::id)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_FILESPACE_NAME, names.text);
@@ -66,7 +66,7 @@ AdmRc admReadFsNames(const admCmdDesc& cmd, AdmFsNames& names)
                            names.pattern.emplace(encodePattern(names.text)));
 }
 
-static ImRc forIds(tmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
+static ImRc forIds(TmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
                    const std::function<bool(const Filespace&)>& work)
 {
     for (const std::uint32_t id : names.ids) {
@@ -78,7 +78,7 @@ static ImRc forIds(tmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
     return imOk;
 }
 
-ImRc admForEachFs(tmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
+ImRc admForEachFs(TmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
                   const std::function<bool(const Filespace&)>& work)
 {
     if (!names.ids.empty()) return forIds(txn, node, names, work);
@@ -109,7 +109,7 @@ static AdmAnswer generalAnswer(ImRc answer)
     }
 }
 
-AdmRc admReplyIm(const admCmdDesc& cmd, ImRc answer, std::initializer_list<AdmReply> replies, std::string_view object)
+AdmRc admReplyIm(const AdmCmdDesc& cmd, ImRc answer, std::initializer_list<AdmReply> replies, std::string_view object)
 {
     for (const AdmReply& reply : replies)
         if (reply.answer == answer) return admReply(cmd, answer, replies, object);

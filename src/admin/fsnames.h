@@ -27,19 +27,19 @@ struct AdmFsNames {
 };
 AdmValue aFsNameType(AdmFsNames& names);
 AdmValue aFsCodeType(AdmFsNames& names);
-[[nodiscard]] AdmRc admReadFsNames(const admCmdDesc& cmd, AdmFsNames& names);
+[[nodiscard]] AdmRc admReadFsNames(const AdmCmdDesc& cmd, AdmFsNames& names);
 
 // The bytes of a Unicode name as hexadecimal digits; empty for other names.
 std::string admFsHexName(const Filespace& fs);
 double admFsPercentUsed(const Filespace& fs);
 
 // Turns a name into its stored form, or reports why that fails. `keyword`: the operand that asks for Unicode.
-[[nodiscard]] AdmRc admStoredFsName(const admCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
+[[nodiscard]] AdmRc admStoredFsName(const AdmCmdDesc& cmd, const char* keyword, bool isUnicode, std::string& name);
 
 // Calls `work` for each matching filespace of the node, until `work` returns false.
-[[nodiscard]] ImRc admForEachFs(tmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
+[[nodiscard]] ImRc admForEachFs(TmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
                                 const std::function<bool(const Filespace&)>& work);
 
 // Like admReply, but for result codes of the inventory.
-AdmRc admReplyIm(const admCmdDesc& cmd, ImRc answer, std::initializer_list<AdmReply> replies = {},
+AdmRc admReplyIm(const AdmCmdDesc& cmd, ImRc answer, std::initializer_list<AdmReply> replies = {},
                  std::string_view object = {});

@@ -3,7 +3,7 @@
 
 #include "command/operands.h"
 
-template <auto display> AdmRc show(admCmdDesc& cmd)
+template <auto display> AdmRc show(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     display(cmd.out);

@@ -3,10 +3,10 @@
 
 #include "admin/sqlcatalog.h"
 
-template <typename Row, int (*read)(tmTxnDesc*, std::vector<Row>&)> class SqlAtOnceReader final : public SqlReader<Row>
+template <typename Row, int (*read)(TmTxnDesc*, std::vector<Row>&)> class SqlAtOnceReader final : public SqlReader<Row>
 {
 public:
-    explicit SqlAtOnceReader(tmTxnDesc* txn) : txn(txn) {}
+    explicit SqlAtOnceReader(TmTxnDesc* txn) : txn(txn) {}
     int reset(const SqlFrom&) override
     {
         rows.clear();
@@ -22,13 +22,13 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     std::vector<Row> rows;
     std::size_t place = 0;
 };
 
-template <typename Row, int (*read)(tmTxnDesc*, std::vector<Row>&)>
-std::unique_ptr<SqlReader<Row>> sqlReadAtOnce(tmTxnDesc* txn)
+template <typename Row, int (*read)(TmTxnDesc*, std::vector<Row>&)>
+std::unique_ptr<SqlReader<Row>> sqlReadAtOnce(TmTxnDesc* txn)
 {
     return std::make_unique<SqlAtOnceReader<Row, read>>(txn);
 }

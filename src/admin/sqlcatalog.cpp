@@ -63,33 +63,33 @@ std::string sqlNameList(const std::vector<std::string>& names, std::size_t room)
     return text;
 }
 
-template <typename Shown, typename Stored> static tbColValue numberAs(SqlDecimal number)
+template <typename Shown, typename Stored> static TbColValue numberAs(SqlDecimal number)
 {
     const bool fits = number >= std::numeric_limits<Shown>::min() && number <= std::numeric_limits<Shown>::max();
-    return fits ? tbColValue(static_cast<Stored>(number)) : tbColValue();
+    return fits ? TbColValue(static_cast<Stored>(number)) : TbColValue();
 }
 
-static tbColValue numberAs(SqlDecimal number, tbColType type)
+static TbColValue numberAs(SqlDecimal number, TbColType type)
 {
     switch (type) {
-    case tbColType::u8:
+    case TbColType::u8:
         return numberAs<std::uint8_t, std::uint8_t>(number);
-    case tbColType::u16:
+    case TbColType::u16:
         return numberAs<std::int16_t, std::uint16_t>(number);
-    case tbColType::u32:
+    case TbColType::u32:
         return numberAs<std::int32_t, std::uint32_t>(number);
-    case tbColType::u64:
+    case TbColType::u64:
         return numberAs<std::uint64_t, std::uint64_t>(number);
     default:
         return {};
     }
 }
 
-SqlTableKey::SqlTableKey(const SqlFrom& from, std::span<const tbColType> types)
+SqlTableKey::SqlTableKey(const SqlFrom& from, std::span<const TbColType> types)
 {
     dates.reserve(from.key.size());
     for (const SqlValue& value : from.key) {
-        tbColValue column;
+        TbColValue column;
         if (value.content() == SqlContent::text)
             column = value.text();
         else if (value.content() == SqlContent::timestamp)

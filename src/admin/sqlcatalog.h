@@ -66,7 +66,7 @@ inline constexpr auto sqlNothingYet = [](const auto&) { return nullptr; };
 // For fields that read other tables. The transaction ends with the current row. A field sets `hasFailed` if it cannot
 // read a table.
 struct SqlMore {
-    tmTxnDesc* txn;
+    TmTxnDesc* txn;
     bool hasFailed = false;
 };
 
@@ -98,12 +98,12 @@ class SqlTableKey // the search key for a table of the database
 {
 public:
     // Refers to the texts in `from`. Without the `types` of the key columns, the key ends before the first number.
-    explicit SqlTableKey(const SqlFrom& from, std::span<const tbColType> types = {});
-    operator tbBounds() const { return {low, {}, isExclusive}; }
+    explicit SqlTableKey(const SqlFrom& from, std::span<const TbColType> types = {});
+    operator TbBounds() const { return {low, {}, isExclusive}; }
 
 private:
     std::vector<Date> dates;
-    std::vector<tbColValue> low;
+    std::vector<TbColValue> low;
     bool isExclusive;
 };
 int sqlTableFault(int rc, const char* table); // reports the error; the result is sqlTableFailed
@@ -111,9 +111,9 @@ int sqlTableFault(int rc, const char* table); // reports the error; the result i
 template <typename Row> class SqlTableReader final : public SqlReader<Row>
 {
 public:
-    SqlTableReader(tmTxnDesc* txn, const Table<Row>& table) : txn(txn), table(table) {}
-    int reset(const SqlFrom& from) override { return reset(tbBounds(SqlTableKey(from))); }
-    int reset(const tbBounds& bounds)
+    SqlTableReader(TmTxnDesc* txn, const Table<Row>& table) : txn(txn), table(table) {}
+    int reset(const SqlFrom& from) override { return reset(TbBounds(SqlTableKey(from))); }
+    int reset(const TbBounds& bounds)
     {
         if (scan)
             scan->restart(bounds);
@@ -134,7 +134,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const Table<Row>& table;
     int rc = tbOk;
     std::optional<TableScan<Row>> scan;
@@ -234,14 +234,14 @@ public:
         std::function<const void*(const Row&)> placeIn{}; // where a row has the value; null if the column is computed
     };
     using Fields = std::vector<Field>; // in the order of the columns
-    using Open = std::function<std::unique_ptr<SqlReader<Row>>(tmTxnDesc*)>;
+    using Open = std::function<std::unique_ptr<SqlReader<Row>>(TmTxnDesc*)>;
 
     using MayRead = bool(std::string_view administrator);
 
     SqlRecords(const char* name, const Table<Row>& table, Fields fields, bool (*isWanted)(const Row&) = nullptr,
                MayRead* mayRead = nullptr)
         : SqlRecords(
-              name, [&table](tmTxnDesc* txn) { return std::make_unique<SqlTableReader<Row>>(txn, table); },
+              name, [&table](TmTxnDesc* txn) { return std::make_unique<SqlTableReader<Row>>(txn, table); },
               std::move(fields))
     {
         this->isWanted = isWanted;
@@ -254,7 +254,7 @@ public:
     }
     SqlRecords(const char* name, const Directory<Row>& directory, Fields fields)
         : SqlRecords(
-              name, [&directory](tmTxnDesc*) { return std::make_unique<SqlDirectoryReader<Row>>(directory); },
+              name, [&directory](TmTxnDesc*) { return std::make_unique<SqlDirectoryReader<Row>>(directory); },
               std::move(fields))
     {
         isKeyColumn = [](const Field& field, int column) {
@@ -264,7 +264,7 @@ public:
     }
     SqlRecords(const char* name, std::vector<Row> (*list)(), Fields fields)
         : SqlRecords(
-              name, [list](tmTxnDesc*) { return std::make_unique<SqlListReader<Row>>(list); }, std::move(fields))
+              name, [list](TmTxnDesc*) { return std::make_unique<SqlListReader<Row>>(list); }, std::move(fields))
     {
         seeks = false;
     }
@@ -286,7 +286,7 @@ public:
         table.limited = limited;
         std::vector<bool> nullable;
         for (const SqlColumnDesc& column : table.columns) nullable.push_back(column.nullable);
-        table.open = [this, nullable](tmTxnDesc* txn, int&) { return std::make_unique<Cursor>(*this, nullable, txn); };
+        table.open = [this, nullable](TmTxnDesc* txn, int&) { return std::make_unique<Cursor>(*this, nullable, txn); };
         return sqlDeclareListed(db, std::move(table));
     }
 
@@ -294,7 +294,7 @@ private:
     class Cursor final : public SqlCursor
     {
     public:
-        Cursor(const SqlRecords& records, std::vector<bool> nullable, tmTxnDesc* txn)
+        Cursor(const SqlRecords& records, std::vector<bool> nullable, TmTxnDesc* txn)
             : records(records), nullable(std::move(nullable)), reader(records.open(txn))
         {
         }
@@ -324,7 +324,7 @@ private:
         }
         int give(const Row& row, std::span<SqlValue* const> values)
         {
-            std::optional<tmTxn> txn;
+            std::optional<TmTxn> txn;
             SqlMore more{nullptr};
             for (std::size_t i = 0; i < values.size(); i++) {
                 if (!values[i]) continue;

@@ -2,7 +2,7 @@
 
 #include "messages/admin.h"
 
-AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies, std::string_view object)
+AdmRc ssReply(const AdmCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies, std::string_view object)
 {
     for (const AdmReply& reply : replies)
         if (reply.answer == rc) return admReply(cmd, rc, replies, object);
@@ -26,7 +26,7 @@ AdmRc ssReply(const admCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> re
     }
 }
 
-AdmRc bfReply(const admCmdDesc& cmd, BfRc rc)
+AdmRc bfReply(const AdmCmdDesc& cmd, BfRc rc)
 {
     static constexpr std::pair<BfRc, SsRc> sameAnswers[] = {
         {bfOk, ssOk},

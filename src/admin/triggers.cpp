@@ -10,7 +10,7 @@ const Table<BackupTrigger> backupTriggers{"Triggers",
                                            &BackupTrigger::incrementalClass, nullptr, nullptr, nullptr, nullptr,
                                            &BackupTrigger::changed, &BackupTrigger::changedBy}};
 
-bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass)
+bool admIsTriggerClass(TmTxnDesc* txn, const std::string& deviceClass)
 {
     BackupTrigger trigger;
     if (admLock(txn, AdmLock::triggers)) return true;

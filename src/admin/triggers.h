@@ -16,4 +16,4 @@ struct BackupTrigger {
 extern const Table<BackupTrigger> backupTriggers;
 
 // Whether the trigger uses the class; also true if it cannot be read. It stays locked until the transaction ends.
-bool admIsTriggerClass(tmTxnDesc* txn, const std::string& deviceClass);
+bool admIsTriggerClass(TmTxnDesc* txn, const std::string& deviceClass);

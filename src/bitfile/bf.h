@@ -16,7 +16,7 @@
 #include <string>
 #include <string_view>
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 enum BfRc : int { // fixed: storage agents get these numbers
     bfOk = 0,
@@ -112,11 +112,11 @@ using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& rec
 // Stores an object, and in the same transaction its copies in the pool's copy pools. The caller may go on with the
 // transaction after bfNoSpace, bfTooLarge and bfNoPool if `source` was not called yet. After any other failure, the
 // caller aborts the transaction.
-[[nodiscard]] BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
+[[nodiscard]] BfRc bfCreate(BfSession& session, TmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
 // Announces how many bytes will be stored together, so that a pool with room for all of them is preferred.
 void bfExpect(BfSession& session, std::uint64_t bytes);
 // Ends a group of objects: the next object is not stored together with the earlier ones.
-[[nodiscard]] BfRc bfEndObject(BfSession& session, tmTxnDesc* txn);
+[[nodiscard]] BfRc bfEndObject(BfSession& session, TmTxnDesc* txn);
 const std::string& bfFailedCopyPool(const BfSession& session); // the copy pool that caused bfCopyFailed
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -126,7 +126,7 @@ struct BfRange {
 };
 struct SsStored;
 struct BfPlace { // the wanted range, in one copy of its bitfile
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
     std::uint64_t bitfile = 0;
     const SsStored& stored;
     std::uint64_t offset = 0, length = 0;
@@ -149,18 +149,18 @@ struct BfOrder {              // objects are read fastest in this order
     std::uint32_t volume = 0; // 0: on disk
     std::uint64_t position = 0, offset = 0;
 };
-[[nodiscard]] BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound: no copy
+[[nodiscard]] BfRc bfGetRtrvOrder(TmTxnDesc* txn, std::uint64_t id, BfOrder& order); // bfNotFound: no copy
 
 // The bitfile from which the object would be read; for an object without data, the object's own id.
-[[nodiscard]] BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical);
+[[nodiscard]] BfRc bfGetPhysicalBitfile(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical);
 
 // ---- Active-data pools ---------------------------------------------------------------------------------------------
 
 // Call this when a backup version becomes inactive, or active again. Active-data pools need only active versions, and
 // delete the others if other pools have them.
-[[nodiscard]] BfRc bfNoteActive(tmTxnDesc* txn, std::uint64_t id, bool isActive);
+[[nodiscard]] BfRc bfNoteActive(TmTxnDesc* txn, std::uint64_t id, bool isActive);
 
 // ---- Deleting ------------------------------------------------------------------------------------------------------
 
 // Deletes an object with all its copies. `isForced`: ignores missing or inconsistent rows.
-[[nodiscard]] BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced);
+[[nodiscard]] BfRc bfDestroy(TmTxnDesc* txn, std::uint64_t id, bool isForced);

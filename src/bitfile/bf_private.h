@@ -78,15 +78,15 @@ private:
     std::map<std::int32_t, std::uint64_t> firsts{}; // the lowest id in each pool
 };
 
-class BfTxn final : public tmParticipant
+class BfTxn final : public TmParticipant
 {
 public:
-    explicit BfTxn(tmTxnDesc* txn) : txn(txn) {}
-    TmVote prepare(tmTxnDesc*) override;
-    void end(tmTxnDesc*, bool aborts) override;
-    void beforeAbort(tmTxnDesc*) override { open = {}; }
+    explicit BfTxn(TmTxnDesc* txn) : txn(txn) {}
+    TmVote prepare(TmTxnDesc*) override;
+    void end(TmTxnDesc*, bool aborts) override;
+    void beforeAbort(TmTxnDesc*) override { open = {}; }
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     bool hasFailed = false; // a change was made only in part: the transaction must not commit
     bool leavesToShred = false;
     std::uint32_t shredCount = 0;          // least number of times that deleted data is overwritten
@@ -116,15 +116,15 @@ public:
     std::map<BfCluster, Change> clusters{};
     DfAddedBitfiles newOnDisk{};
 };
-BfTxn* bfParticipate(tmTxnDesc* txn); // null, after a message: callers then return bfNoMemory
+BfTxn* bfParticipate(TmTxnDesc* txn); // null, after a message: callers then return bfNoMemory
 
 [[nodiscard]] BfRc bfCloseOpenAggr(BfTxn& part);
 [[nodiscard]] BfRc bfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
 
 // Opens copies of the open bitfile in the copy pools of its pool.
-[[nodiscard]] BfRc openCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
+[[nodiscard]] BfRc openCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
 // Leaves out copy pools that have failed. bfOk: the store may continue without them.
-[[nodiscard]] BfRc removeFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open);
+[[nodiscard]] BfRc removeFailedCopyPools(TmTxnDesc* txn, BfTxn::Open& open);
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -137,28 +137,28 @@ enum class BfLock : std::uint32_t { // fixed
     sequentialCluster = 48002,
 };
 // Locks until the transaction ends or bfUnlockId was called as often as bfLockId.
-[[nodiscard]] BfRc bfLockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits = true);
-void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id);
-[[nodiscard]] BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& cluster);
+[[nodiscard]] BfRc bfLockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits = true);
+void bfUnlockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id);
+[[nodiscard]] BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& cluster);
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------
 
 // Makes the pool prefer volumes with data of the same collocation unit. Call it before data of the cluster is stored.
-void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
+void bfCollocate(TmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
 [[nodiscard]] BfRc bfTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
-template <typename Row> [[nodiscard]] BfRc bfInsert(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> [[nodiscard]] BfRc bfInsert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return bfTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
 }
-template <typename Row> [[nodiscard]] BfRc bfRemove(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> [[nodiscard]] BfRc bfRemove(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return bfTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
 }
-template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<Row>& table, Row& row)
+template <typename Row> [[nodiscard]] BfRc bfFetch(TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
     return bfTableRc(HERE, table.fetch(txn, row), DIAG_TB_FETCH, table);
 }
@@ -167,18 +167,18 @@ template <typename Row> [[nodiscard]] BfRc bfFetch(tmTxnDesc* txn, const Table<R
 
 // Finds the aggregates that contain an object, and its place in each. bfNotFound: there are none, and `places` has only
 // the object's own bitfile. In exclusive mode, the object and its bitfiles stay locked; otherwise no lock remains.
-[[nodiscard]] BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode,
+[[nodiscard]] BfRc bfGetSubBitfileInfo(TmTxnDesc* txn, std::uint64_t id, LockMode mode,
                                        std::vector<AggregatedFile>& places);
 // The places of an object's data, without locks.
-[[nodiscard]] BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
+[[nodiscard]] BfRc bfFindPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places);
 // Checks an object that is in no aggregate. bfNotFound: it was deleted, and its id now stands for the aggregate of
 // which it was the first object.
-[[nodiscard]] BfRc bfCheckAlone(tmTxnDesc* txn, std::uint64_t id);
+[[nodiscard]] BfRc bfCheckAlone(TmTxnDesc* txn, std::uint64_t id);
 bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<AggregatedFile>& others);
 // The objects that an aggregate still contains, in the order of their places.
-[[nodiscard]] BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files);
-[[nodiscard]] BfRc bfRecordAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files);
-[[nodiscard]] BfRc bfForgetAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files);
+[[nodiscard]] BfRc bfReadAggregate(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files);
+[[nodiscard]] BfRc bfRecordAggregate(TmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files);
+[[nodiscard]] BfRc bfForgetAggregate(TmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files);
 double bfDeadPart(const Aggregate& row); // the deleted objects' part of its data, 0 to 1
 
 // ---- Rows of copies ------------------------------------------------------------------------------------------------
@@ -191,22 +191,22 @@ public:
     const Table<VolumeContent>& contents;
     const Table<DamagedCopy>& damaged;
 
-    BfRc add(tmTxnDesc* txn, const BfCopy& copy) const;
+    BfRc add(TmTxnDesc* txn, const BfCopy& copy) const;
     // Reads the `count` segments of the copy, and its mark of damage. If a segment is missing, the copy counts as
     // damaged; with `mayChange`, the result is bfNotFound instead.
-    BfRc read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
+    BfRc read(TmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange = false) const;
     // Adds the copies that have a row in `rows`. Callers need no lock.
     template <typename Row>
-    BfRc find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id, std::optional<BfCopy> (*copyOf)(const Row& row),
+    BfRc find(TmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id, std::optional<BfCopy> (*copyOf)(const Row& row),
               std::vector<BfCopy>& copies) const;
-    BfRc forget(tmTxnDesc* txn, const BfCopy& copy) const; // deletes the rows; the data keeps its space
-    BfRc erase(tmTxnDesc* txn, const BfCopy& copy) const;  // deletes the rows and frees the space
-    BfRc setDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const;
-    BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id, bool& found) const;
+    BfRc forget(TmTxnDesc* txn, const BfCopy& copy) const; // deletes the rows; the data keeps its space
+    BfRc erase(TmTxnDesc* txn, const BfCopy& copy) const;  // deletes the rows and frees the space
+    BfRc setDamaged(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const;
+    BfRc eraseByForce(TmTxnDesc* txn, std::uint64_t id, bool& found) const;
 };
 
 template <typename Row>
-BfRc BfPlaces::find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
+BfRc BfPlaces::find(TmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
                     std::optional<BfCopy> (*copyOf)(const Row& row), std::vector<BfCopy>& copies) const
 {
     static constexpr int mostLooks = 5;
@@ -227,7 +227,7 @@ BfRc BfPlaces::find(tmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
 }
 
 // Deletes the bitfile's rows by reading the whole table.
-template <typename Row> BfRc bfEraseByForce(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t id, bool& found)
+template <typename Row> BfRc bfEraseByForce(TmTxnDesc* txn, const Table<Row>& table, std::uint64_t id, bool& found)
 {
     int rc;
     std::vector<Row> rows;
@@ -254,47 +254,47 @@ void dfQueueLastRtrv(const BfCopy& copy); // the row is updated later, by anothe
 struct BfLayer { // the operations on copies in pools of one strategy
     Strategy strategy;
     // Inserts a copy's rows: first its segments, then the copy itself, so that readers need no lock.
-    BfRc (*add)(tmTxnDesc* txn, const BfCopy& copy);
-    BfRc (*find)(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds the strategy's copies
-    BfRc (*erase)(tmTxnDesc* txn, const BfCopy& copy, bool keepsData); // `keepsData`: the data keeps its space
-    BfRc (*setDamaged)(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged);
-    BfRc (*changeCluster)(tmTxnDesc* txn, const BfCluster& cluster, const BfTxn::Change& change);
-    BfRc (*eraseByForce)(tmTxnDesc* txn, std::uint64_t id);
+    BfRc (*add)(TmTxnDesc* txn, const BfCopy& copy);
+    BfRc (*find)(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies); // adds the strategy's copies
+    BfRc (*erase)(TmTxnDesc* txn, const BfCopy& copy, bool keepsData); // `keepsData`: the data keeps its space
+    BfRc (*setDamaged)(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged);
+    BfRc (*changeCluster)(TmTxnDesc* txn, const BfCluster& cluster, const BfTxn::Change& change);
+    BfRc (*eraseByForce)(TmTxnDesc* txn, std::uint64_t id);
     // Notes that the deleted files' part of the copy has changed from `before` to `now`, both 0 to 1.
-    BfRc (*changeDeadPart)(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
+    BfRc (*changeDeadPart)(TmTxnDesc* txn, const BfCopy& copy, double before, double now);
 };
 inline constexpr std::int32_t bfAnyActivePool = INT32_MIN;
 // Makes the next backup to these pools examine all volumes from their beginning.
-[[nodiscard]] BfRc afResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools);
-bool afIsActive(tmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
+[[nodiscard]] BfRc afResetBackupOptimization(TmTxnDesc* txn, const std::set<std::int32_t>& pools);
+bool afIsActive(TmTxnDesc* txn, std::uint64_t id); // the object is the active version of a backup
 // When a copy comes to an active-data pool or leaves it, updates how much of the data on its volumes is still wanted.
-[[nodiscard]] BfRc afNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes);
+[[nodiscard]] BfRc afNoteInactive(TmTxnDesc* txn, const BfCopy& copy, bool comes);
 
 extern const BfLayer dfLayer, afLayer;
 inline constexpr const BfLayer* bfLayers[] = {&dfLayer, &afLayer};
 const BfLayer* bfLayerOf(Strategy strategy); // null: the server does not support such pools
 // Finds all copies of a bitfile. The caller holds a lock on it, or accepts uncommitted changes.
-[[nodiscard]] BfRc bfFindCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies);
+[[nodiscard]] BfRc bfFindCopies(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies);
 
 struct BfCandidate {
     AggregatedFile place{};
     BfCopy copy{};
 };
 // Finds all copies that contain an object, in the order in which they should be read.
-[[nodiscard]] BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places,
+[[nodiscard]] BfRc bfFindCandidates(TmTxnDesc* txn, const std::vector<AggregatedFile>& places,
                                     std::vector<BfCandidate>& found, bool waits = true);
 // The committed copies: waits for a transaction that is changing the bitfile, or answers bfLockConflict.
-[[nodiscard]] BfRc bfFindCommitted(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits = true);
+[[nodiscard]] BfRc bfFindCommitted(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits = true);
 bool bfMeansDamage(BfRc rc); // the copy is damaged, unless it was moved or deleted meanwhile
 // Marks the copy as damaged, in its own transaction. False: the copy may no longer exist.
 bool bfMarkDamaged(const BfCopy& copy);
-void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names);
+void bfTellDamaged(TmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names);
 // The ids of the copy's volumes. With `place`, only the volumes that hold this part of the copy.
 std::set<std::uint32_t> bfVolumesOf(const BfCopy& copy, const AggregatedFile& place = {});
-bool bfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {});
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy); // false if the copy is marked as damaged
+bool bfAreVolumesReadable(TmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place = {});
+bool bfCanReadCopy(TmTxnDesc* txn, const BfCopy& copy); // false if the copy is marked as damaged
 // Whether primary or copy pools have readable copies of all objects of a bitfile. The caller has locked the bitfile.
-[[nodiscard]] BfRc bfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is);
+[[nodiscard]] BfRc bfHasLastingCopies(TmTxnDesc* txn, std::uint64_t id, bool& is);
 
 // ---- Copies that come and go ---------------------------------------------------------------------------------------
 
@@ -313,20 +313,20 @@ struct BfPlaceWanted {
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
 // Opens a store in the first pool that takes the bitfile, and sets `cluster`. bfNoSpace, bfTooLarge: no pool takes it.
-[[nodiscard]] BfRc bfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
+[[nodiscard]] BfRc bfOpenStore(TmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
 // Call it before a bitfile is copied, so that the copy's volume is kept as long as the archives in the bitfile.
-[[nodiscard]] BfRc bfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile);
+[[nodiscard]] BfRc bfKeepCopied(TmTxnDesc* txn, std::uint64_t bitfile);
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
 using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and an unreadable bitfile in it
-bool bfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
+bool bfIsSource(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
 // Finds a readable copy of the whole bitfile. bfLockConflict: it is being changed.
-[[nodiscard]] BfRc bfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
+[[nodiscard]] BfRc bfFindWhole(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
 // Whether a restore may leave out this file.
-bool bfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
+bool bfMaySkipFile(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool bfIsLost(const BfCopy& copy, const BfLost& lost);
 bool bfLiesOnLost(const BfCopy& copy, const BfLost& lost); // whether the copy is on a lost volume
 // The pool's own copy, which is not a cached one. Null: the pool has none.
@@ -337,11 +337,11 @@ const BfCopy* bfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool);
 [[nodiscard]] BfRc dfStart();
 void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by); // called after the commit; counts what can migrate
 void dfTellWatch(std::int32_t pool, std::uint64_t bytes);
-[[nodiscard]] BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy); // after a migration: the old copy stays as a cache
+[[nodiscard]] BfRc dfKeepCached(TmTxnDesc* txn, const BfCopy& copy); // after a migration: the old copy stays as a cache
 // The row that determines the order in which cached copies are deleted.
 CachedBitfile dfCachedRowOf(const DiskBitfile& row);
-[[nodiscard]] BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row);
-[[nodiscard]] BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row);
+[[nodiscard]] BfRc dfForgetCached(TmTxnDesc* txn, const DiskBitfile& row);
+[[nodiscard]] BfRc dfRankCached(TmTxnDesc* txn, const DiskBitfile& row);
 bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes); // see ssSetFreeCachedSpace
 
 // ---- Shredding -----------------------------------------------------------------------------------------------------
@@ -349,9 +349,9 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes); // see ssSetFree
 extern const BfPlaces dfPlaces;
 DiskBitfile dfRowOf(const BfCopy& copy);
 // How often data that the transaction deletes in the pool must be overwritten; 0: never.
-[[nodiscard]] BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
+[[nodiscard]] BfRc dfGetShredCount(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& times);
 // Puts the copy on the shred list under an id of its own.
-[[nodiscard]] BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times);
+[[nodiscard]] BfRc dfLeaveToShred(TmTxnDesc* txn, BfCopy copy, std::uint32_t times);
 void dfNoteLostCopies(const std::set<std::int32_t>& pools); // called after a commit
 void dfTellShredder();                                      // called when the shred list has new entries
-[[nodiscard]] BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now);
+[[nodiscard]] BfRc dfChangeDeadPart(TmTxnDesc* txn, const BfCopy& copy, double before, double now);

@@ -31,9 +31,9 @@ public:
 
 enum class BfObstacle { none, noPool, disk, retention, copies, noPath };
 // Tells why a storage agent cannot write to a pool itself. `pool` has the pool's name, and gets the other fields.
-[[nodiscard]] BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, StoragePool& pool);
+[[nodiscard]] BfObstacle bfFindObstacle(TmTxnDesc* txn, const std::string& agent, StoragePool& pool);
 
 // Like bfCreate, but the storage agent writes the object. Null: the agent cannot do this, and the caller uses bfCreate.
 // `isTaken`: the agent was asked to store the object.
-[[nodiscard]] std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const BfNewObject& object,
+[[nodiscard]] std::optional<BfRc> bfCreateByAgent(BfSession& session, TmTxnDesc* txn, const BfNewObject& object,
                                                   std::span<const std::byte> header, BfAgent& agent, bool& isTaken);

@@ -1,7 +1,7 @@
 // Objects in aggregates.
 #include "bitfile/bf_private.h"
 
-static BfRc readPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+static BfRc readPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     int rc;
     places.clear();
@@ -9,7 +9,7 @@ static BfRc readPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedF
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-BfRc bfFindPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+BfRc bfFindPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     const BfRc rc = readPlaces(txn, id, places);
     if (places.empty())
@@ -27,7 +27,7 @@ bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<
 }
 
 // Locks the bitfiles that contain an object.
-static BfRc lockBitfiles(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+static BfRc lockBitfiles(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     if (places.empty()) return bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);
     for (;;) {
@@ -39,7 +39,7 @@ static BfRc lockBitfiles(tmTxnDesc* txn, std::uint64_t id, std::vector<Aggregate
     }
 }
 
-BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode, std::vector<AggregatedFile>& places)
+BfRc bfGetSubBitfileInfo(TmTxnDesc* txn, std::uint64_t id, LockMode mode, std::vector<AggregatedFile>& places)
 {
     if (const BfRc rc = bfLockId(txn, BfLock::file, id, mode)) return rc;
     BfRc rc = readPlaces(txn, id, places);
@@ -53,7 +53,7 @@ BfRc bfGetSubBitfileInfo(tmTxnDesc* txn, std::uint64_t id, LockMode mode, std::v
     return bfNotFound;
 }
 
-BfRc bfCheckAlone(tmTxnDesc* txn, std::uint64_t id)
+BfRc bfCheckAlone(TmTxnDesc* txn, std::uint64_t id)
 {
     AggregateMember other;
     const int rc = aggregateMembers.first(txn, other, id);
@@ -61,7 +61,7 @@ BfRc bfCheckAlone(tmTxnDesc* txn, std::uint64_t id)
     return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
-BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files)
+BfRc bfReadAggregate(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files)
 {
     int rc;
     files.clear();
@@ -75,7 +75,7 @@ BfRc bfReadAggregate(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFil
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
-BfRc bfRecordAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files)
+BfRc bfRecordAggregate(TmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files)
 {
     for (const AggregatedFile& file : files) {
         if (const BfRc rc = bfInsert(txn, aggregatedFiles, file)) return rc;
@@ -84,7 +84,7 @@ BfRc bfRecordAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<A
     return bfInsert(txn, aggregates, row);
 }
 
-BfRc bfForgetAggregate(tmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files)
+BfRc bfForgetAggregate(TmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files)
 {
     for (const AggregatedFile& file : files) {
         if (const BfRc rc = bfRemove(txn, aggregatedFiles, file)) return rc;

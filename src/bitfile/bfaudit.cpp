@@ -7,7 +7,7 @@
 #include "storage/ssaudit.h"
 
 // The objects of a bitfile that have data, in the order of their places.
-static BfRc findPlaces(tmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
+static BfRc findPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     std::vector<std::uint64_t> files;
     const BfRc missing = bfResolveSuperBitfile(txn, id, files);
@@ -50,7 +50,7 @@ private:
 
     BfSession& session;
     const BfAuditDepth& depth;
-    const tmTxn txn;
+    const TmTxn txn;
     SmAudit header;
 };
 } // namespace
@@ -144,7 +144,7 @@ BfRc bfAuditCopy(BfSession& session, const BfContent& copy, const BfAuditDepth& 
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
-BfRc bfIsBitfileDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool& isDamaged)
+BfRc bfIsBitfileDamaged(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool& isDamaged)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
@@ -156,7 +156,7 @@ BfRc bfIsBitfileDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
     return bfNotFound;
 }
 
-BfRc bfSetDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged)
+BfRc bfSetDamaged(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged)
 {
     std::vector<BfCopy> copies;
     hasChanged = false;
@@ -170,7 +170,7 @@ BfRc bfSetDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDa
     return bfNotFound;
 }
 
-BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id)
+BfRc bfSetAllDamaged(TmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
@@ -180,7 +180,7 @@ BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id)
     return bfOk;
 }
 
-BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
+BfRc bfFitsAggregate(TmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
 {
     std::vector<AggregatedFile> places;
     if (const BfRc rc = findPlaces(txn, aggregate.id, places)) return rc;
@@ -193,7 +193,7 @@ BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits)
     return bfOk;
 }
 
-BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
+BfRc bfDestroyUnknown(TmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<AggregatedFile> places;
     const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::exclusive, places);
@@ -208,7 +208,7 @@ BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t id)
 
 BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BfRc failed = txn ? bfOk : bfNoMemory;
     const Table<VolumeContent>& contents = volume.strategy == Strategy::disk ? diskContents : sequentialContents;
     const SsIsOwned isOwned = [&](std::uint32_t id, std::uint32_t start, std::uint32_t offset) {

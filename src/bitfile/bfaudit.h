@@ -24,15 +24,15 @@ struct BfAuditDepth {
                                std::vector<BfAudited>& objects);
 
 // Whether the pool's copy is marked as damaged. bfNotFound: the pool has no copy of this bitfile.
-[[nodiscard]] BfRc bfIsBitfileDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool& isDamaged);
-[[nodiscard]] BfRc bfSetDamaged(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged);
-[[nodiscard]] BfRc bfSetAllDamaged(tmTxnDesc* txn, std::uint64_t id); // marks the bitfile's copies in every pool
+[[nodiscard]] BfRc bfIsBitfileDamaged(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool& isDamaged);
+[[nodiscard]] BfRc bfSetDamaged(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDamaged, bool& hasChanged);
+[[nodiscard]] BfRc bfSetAllDamaged(TmTxnDesc* txn, std::uint64_t id); // marks the bitfile's copies in every pool
 
 // Whether the aggregate is large enough for its files.
-[[nodiscard]] BfRc bfFitsAggregate(tmTxnDesc* txn, const Aggregate& aggregate, bool& fits);
+[[nodiscard]] BfRc bfFitsAggregate(TmTxnDesc* txn, const Aggregate& aggregate, bool& fits);
 
 // Deletes the data of an object that the inventory does not have.
-[[nodiscard]] BfRc bfDestroyUnknown(tmTxnDesc* txn, std::uint64_t object);
+[[nodiscard]] BfRc bfDestroyUnknown(TmTxnDesc* txn, std::uint64_t object);
 
 // Frees the volume's space that belongs to no file.
 [[nodiscard]] BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed);

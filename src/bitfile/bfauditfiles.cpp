@@ -106,9 +106,9 @@ static void setDate(SequentialBitfile& row) { row.created = localDate(); }
 
 // Every row has a server number, which must be 0. A row with another number is corrected, or deleted if the correct row
 // exists already.
-static int correctServer(tmTxnDesc* txn, const TableBase& table, tbRow& row, std::size_t column)
+static int correctServer(TmTxnDesc* txn, const TableBase& table, TbRow& row, std::size_t column)
 {
-    tbHandle* handle;
+    TbHandle* handle;
     if (const TbRc rc = tbShare(txn, table.name, handle)) return rc;
     if (const TbRc rc = tbDelete(*handle, std::span(row.columns).first(handle->counts().keyColumns))) return rc;
     row.columns[column] = std::uint32_t{0};
@@ -118,14 +118,14 @@ static int correctServer(tmTxnDesc* txn, const TableBase& table, tbRow& row, std
 
 static void checkServer(AuditControl& control, AuditTables& tables, const TableBase& table, std::size_t column)
 {
-    tbScan scan;
-    tbRow row;
+    TbScan scan;
+    TbRow row;
     if (tables.hasFailed()) return;
     TbRc rc = scan.open(tables.txn(), table.name);
     if (!rc) rc = tbSearchBounds(*scan.get(), {});
     while (!rc && !(rc = tbFetchNext(*scan.get(), row)))
         if (row[column].number() && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
-            tables.write([&](tmTxnDesc* txn) { return correctServer(txn, table, row, column); });
+            tables.write([&](TmTxnDesc* txn) { return correctServer(txn, table, row, column); });
     if (rc != tbNotFound) tables.fail(rc);
 }
 

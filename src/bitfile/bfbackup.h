@@ -35,4 +35,4 @@ public:
     std::uint64_t newcomer = UINT64_MAX; // the first bitfile the backup may miss; guarded by the mutex of dfcopied.cpp
 };
 // The next backup examines the whole volume again. `pool` 0: backups into any pool.
-[[nodiscard]] BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);
+[[nodiscard]] BfRc bfResetBackupOptimization(TmTxnDesc* txn, std::uint32_t volume, std::int32_t pool);

@@ -31,7 +31,7 @@ static int speedOf(PoolType type, AsDistance distance)
     return isActive && distance == AsDistance::file ? 0 : speedOfDisks + 1 + 2 * static_cast<int>(distance) + !isActive;
 }
 
-static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy)
+static Rank rankOf(TmTxnDesc* txn, const BfCopy& copy)
 {
     const std::int32_t id = copy.cluster.pool;
     const PoolType type = poolTypeOf(id);
@@ -53,7 +53,7 @@ static Rank rankOf(tmTxnDesc* txn, const BfCopy& copy)
     return rank;
 }
 
-BfRc bfFindCandidates(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, std::vector<BfCandidate>& found,
+BfRc bfFindCandidates(TmTxnDesc* txn, const std::vector<AggregatedFile>& places, std::vector<BfCandidate>& found,
                       bool waits)
 {
     found.clear();

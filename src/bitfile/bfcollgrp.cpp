@@ -26,7 +26,7 @@ const Table<LastCollocationGroup> lastCollocationGroups{"BF.Attributes",
                                                         {&LastCollocationGroup::key, nullptr, nullptr, nullptr, nullptr,
                                                          nullptr, nullptr, nullptr, &LastCollocationGroup::id}};
 
-static BfRc lock(tmTxnDesc* txn, GroupLock type, LockMode mode)
+static BfRc lock(TmTxnDesc* txn, GroupLock type, LockMode mode)
 {
     static constexpr LockType names[] = {{allGroups, "bf collocation group universe"},
                                          {lastGroup, "bf global high-water collocation group"}};
@@ -34,12 +34,12 @@ static BfRc lock(tmTxnDesc* txn, GroupLock type, LockMode mode)
     return tmLock(HERE, txn, type, 0, {}, mode) ? bfLockConflict : bfOk;
 }
 
-BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode) { return lock(txn, allGroups, mode); }
+BfRc bfLockCollGrpUniverse(TmTxnDesc* txn, LockMode mode) { return lock(txn, allGroups, mode); }
 
 // Assigns the id of a new group, in a transaction of its own.
 BfRc bfAssignCollGrpId(std::uint32_t& id)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (const BfRc rc = lock(txn, lastGroup, LockMode::exclusive)) return rc;
     LastCollocationGroup last;
@@ -53,7 +53,7 @@ BfRc bfAssignCollGrpId(std::uint32_t& id)
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
-BfRc bfRemoveNodeFromCollGrp(tmTxnDesc* txn, std::uint32_t node)
+BfRc bfRemoveNodeFromCollGrp(TmTxnDesc* txn, std::uint32_t node)
 {
     if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::exclusive)) return rc;
     CollocatedNode member{node};

@@ -43,6 +43,6 @@ struct LastCollocationGroup {    // a single row with the last id
 extern const Table<LastCollocationGroup> lastCollocationGroups;
 
 // Locks all groups until the transaction ends.
-[[nodiscard]] BfRc bfLockCollGrpUniverse(tmTxnDesc* txn, LockMode mode);
+[[nodiscard]] BfRc bfLockCollGrpUniverse(TmTxnDesc* txn, LockMode mode);
 [[nodiscard]] BfRc bfAssignCollGrpId(std::uint32_t& id);                        // never reused
-[[nodiscard]] BfRc bfRemoveNodeFromCollGrp(tmTxnDesc* txn, std::uint32_t node); // bfOk also for a node without group
+[[nodiscard]] BfRc bfRemoveNodeFromCollGrp(TmTxnDesc* txn, std::uint32_t node); // bfOk also for a node without group

@@ -104,7 +104,7 @@ void CollocationAudit::checkLast()
     if (highest == last.id || !control.found(BF_AUDIT_INV_COLLOCGRP_ID_HWM, BF_AUDIT_INV_COLLOCGRP_ID_HWM_FIX)) return;
     last.id = highest;
     if (!isFound) return tables.insert(lastCollocationGroups, last);
-    tables.write([&](tmTxnDesc* txn) { return lastCollocationGroups.update(txn, last, &LastCollocationGroup::id); });
+    tables.write([&](TmTxnDesc* txn) { return lastCollocationGroups.update(txn, last, &LastCollocationGroup::id); });
 }
 
 void CollocationAudit::run()

@@ -57,7 +57,7 @@ static bool isRefusal(SsRc rc)
 }
 
 // Opens the store in one pool. For an aggregate's copy, MAXSIZE limits the single files, not the aggregate.
-static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
+static SsRc openIn(TmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
                    SsStore& store)
 {
     const SsGroup group{0, wanted.id};
@@ -72,7 +72,7 @@ static SsRc openIn(tmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted&
     return store.open(txn, pool.id, group, wanted.size, allowed);
 }
 
-static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,
+static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,
                       std::unique_ptr<SsStore>& store)
 {
     StoragePool pool{std::string(wanted.pool)};
@@ -102,7 +102,7 @@ static BfRc openFirst(tmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
 }
 
 // Tries pools with room for the whole group of objects, then for this bitfile alone, then waits for volumes in use.
-BfRc bfOpenStore(tmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
+BfRc bfOpenStore(TmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;
     if (wanted.together > wanted.size) rc = openFirst(txn, wanted, {wanted.together}, cluster, store);
@@ -119,7 +119,7 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
 }
 
 // Whether an undamaged copy that `isAsked` accepts has the file.
-static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
+static BfRc hasFile(TmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
     int rc;
     std::vector<BfCopy> copies;
@@ -133,7 +133,7 @@ static BfRc hasFile(tmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, bool onlyActive, bool& has,
+static BfRc hasCopy(TmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, bool onlyActive, bool& has,
                     bool skipsLost = false)
 {
     std::vector<BfCopy> copies;
@@ -157,7 +157,7 @@ static BfRc hasCopy(tmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
-BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
+BfRc bfHasCopy(TmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 {
     SequentialBitfile own{id, pool}; // usually the copy has the same id
     DamagedCopy damaged{id, pool};
@@ -171,23 +171,23 @@ BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
 }
 
 // Accepts a readable copy in a pool that does not delete copies by itself.
-static BfIsAsked isLastingCopy(tmTxnDesc* txn)
+static BfIsAsked isLastingCopy(TmTxnDesc* txn)
 {
     return [txn](const BfCopy& copy) {
         return !copy.isCached && poolTypeOf(copy.cluster.pool) != PoolType::activeData && bfCanReadCopy(txn, copy);
     };
 }
 
-BfRc bfHasLastingCopies(tmTxnDesc* txn, std::uint64_t id, bool& is)
+BfRc bfHasLastingCopies(TmTxnDesc* txn, std::uint64_t id, bool& is)
 {
     return hasCopy(txn, id, isLastingCopy(txn), false, is);
 }
 
 static bool isInCopyPool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::copy; }
 
-BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is) { return hasCopy(txn, id, isInCopyPool, false, is); }
+BfRc bfIsCopied(TmTxnDesc* txn, std::uint64_t id, bool& is) { return hasCopy(txn, id, isInCopyPool, false, is); }
 
-BfRc bfIsFileCopied(tmTxnDesc* txn, std::uint64_t file, bool& is) { return hasFile(txn, file, isInCopyPool, is); }
+BfRc bfIsFileCopied(TmTxnDesc* txn, std::uint64_t file, bool& is) { return hasFile(txn, file, isInCopyPool, is); }
 
 // ---- Moving --------------------------------------------------------------------------------------------------------
 
@@ -218,7 +218,7 @@ struct Made {
 
 struct BfMover::State {
     BfSession& session;
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     BfTxn* const part;
     const BfMoveOrder order;
     const std::string pool;        // the name of the target pool
@@ -263,21 +263,21 @@ static std::atomic<BfCopyRemote> copyRemote{nullptr};
 
 void bfSetCopyRemote(BfCopyRemote copy) { copyRemote = copy; }
 
-static bool isOfFilers(tmTxnDesc* txn, const std::string& pool)
+static bool isOfFilers(TmTxnDesc* txn, const std::string& pool)
 {
     StoragePool row{pool};
     return !ssFindPool(txn, row) && !ssIsNative(row);
 }
 
 // Decides whether aggregates are rebuilt: always if they are in a shredding pool.
-static BfMoveOrder allowed(tmTxnDesc* txn, BfMoveOrder order)
+static BfMoveOrder allowed(TmTxnDesc* txn, BfMoveOrder order)
 {
     std::uint32_t times = 0;
     order.rebuilds = (order.rebuilds && bfMayRebuild(txn)) || dfGetShredCount(txn, order.from, times) || times;
     return order;
 }
 
-BfMover::BfMover(BfSession& session, tmTxnDesc* txn, const BfMoveOrder& order)
+BfMover::BfMover(BfSession& session, TmTxnDesc* txn, const BfMoveOrder& order)
     : state(new State{.session = session,
                       .txn = txn,
                       .part = bfParticipate(txn),
@@ -290,7 +290,7 @@ BfMover::~BfMover() = default;
 
 bool BfMover::canGoOn() const { return !state->isBroken; }
 
-static BfRc liesElsewhere(tmTxnDesc* txn, const AggregatedFile& file, bool& does)
+static BfRc liesElsewhere(TmTxnDesc* txn, const AggregatedFile& file, bool& does)
 {
     int rc;
     does = false;

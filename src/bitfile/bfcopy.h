@@ -24,8 +24,8 @@ struct BfLost {                            // what a pool restores, besides its 
     std::set<std::int32_t> otherFormats{}; // pools with another data format
     bool isOffsite = false;                // the volumes are not lost, but offsite
 };
-VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t volume); // unavailable: also if the volume is offline or gone
-bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t volume);
+VolumeAccess bfAccessOf(TmTxnDesc* txn, std::uint32_t volume); // unavailable: also if the volume is offline or gone
+bool bfCanReadVolume(TmTxnDesc* txn, std::uint32_t volume);
 
 enum class BfOldCopy { goes, isCached, stays }; // isCached: kept in a disk pool until the space is needed
 
@@ -50,7 +50,7 @@ struct BfMoved {
 class BfMover // used for one transaction
 {
 public:
-    BfMover(BfSession& session, tmTxnDesc* txn, const BfMoveOrder& order);
+    BfMover(BfSession& session, TmTxnDesc* txn, const BfMoveOrder& order);
     ~BfMover();
     BfMover(const BfMover&) = delete;
     BfMover& operator=(const BfMover&) = delete;
@@ -67,18 +67,18 @@ private:
 };
 
 // Whether a pool has an undamaged copy of the bitfile, or of all its objects.
-[[nodiscard]] BfRc bfHasCopy(tmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
-[[nodiscard]] BfRc bfIsCopied(tmTxnDesc* txn, std::uint64_t id, bool& is);       // whether copy pools have it all
-[[nodiscard]] BfRc bfIsFileCopied(tmTxnDesc* txn, std::uint64_t file, bool& is); // the same for a file of an aggregate
+[[nodiscard]] BfRc bfHasCopy(TmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has);
+[[nodiscard]] BfRc bfIsCopied(TmTxnDesc* txn, std::uint64_t id, bool& is);       // whether copy pools have it all
+[[nodiscard]] BfRc bfIsFileCopied(TmTxnDesc* txn, std::uint64_t file, bool& is); // the same for a file of an aggregate
 
 // Numbers the pool's collocation units: data with the same number is kept together.
 class BfClusters
 {
 public:
-    BfClusters(tmTxnDesc* txn, std::int32_t pool);
-    std::uint64_t of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group);
+    BfClusters(TmTxnDesc* txn, std::int32_t pool);
+    std::uint64_t of(TmTxnDesc* txn, std::uint32_t node, std::uint32_t group);
     // A node's unit in processes that divide the work by nodes: the node itself, or its whole collocation group.
-    std::uint64_t ofNode(tmTxnDesc* txn, std::uint32_t node) const;
+    std::uint64_t ofNode(TmTxnDesc* txn, std::uint32_t node) const;
 
 private:
     Collocation how = Collocation::none;
@@ -96,9 +96,9 @@ struct BfRestorable {
     BfOrder order{};       // bitfiles are restored fastest in this order
 };
 // Finds out from where a lost bitfile can be restored. bfNotFound: it is not lost. bfLockConflict: it is being changed.
-[[nodiscard]] BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id,
+[[nodiscard]] BfRc bfFindRestorable(TmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id,
                                     BfRestorable& found);
-[[nodiscard]] BfRc bfFindDamaged(tmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles);
+[[nodiscard]] BfRc bfFindDamaged(TmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles);
 
 // ---- Disk pools ----------------------------------------------------------------------------------------------------
 
@@ -109,11 +109,11 @@ double bfMigratablePct(const StoragePool& pool, const SpaceStatus& space);
 
 // Calls `take` with nodes that have data to migrate, until `take` accepts a node. Nodes with the largest filespaces
 // come first; a node can come several times. bfNotFound: `take` has accepted none.
-[[nodiscard]] BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
+[[nodiscard]] BfRc bfFindMigratable(TmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take);
 
 // Reads a node's bitfiles in a disk pool, filespace by filespace, until `take` answers false. Begins behind `last`, and
 // sets it for the next call. Ids below `first` are skipped.
-[[nodiscard]] BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last,
+[[nodiscard]] BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last,
                                     const std::function<bool(const DiskBitfile&)>& take, std::uint64_t first = 0);
 
 // A BfPoolWatch is called, on any thread, when a disk pool has stored data or was full (bfNoRoom). It must not block.

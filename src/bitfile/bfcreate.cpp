@@ -8,7 +8,7 @@ static constexpr std::uint64_t largestAggregate = 50 << 20;
 
 // ---- The open bitfile ----------------------------------------------------------------------------------------------
 
-static BfRc closeData(tmTxnDesc* txn, BfTxn::Open& open, SsStored& stored)
+static BfRc closeData(TmTxnDesc* txn, BfTxn::Open& open, SsStored& stored)
 {
     if (open.byAgent) return open.agent->close(*open.byAgent, open.size, stored);
     if (const SsRc rc = open.store->close(stored)) return bfStorageRc(rc);
@@ -96,7 +96,7 @@ static BfRc receive(BfSession& session, BfTxn& part, const BfSource& source, std
     }
 }
 
-static BfRc join(tmTxnDesc* txn, BfTxn*& part)
+static BfRc join(TmTxnDesc* txn, BfTxn*& part)
 {
     part = bfParticipate(txn);
     if (!part) return bfNoMemory;
@@ -118,7 +118,7 @@ static BfRc addFile(BfTxn& part, const BfNewObject& object, BfRc rc, std::uint64
     return bfOk;
 }
 
-BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, const BfSource& source)
+BfRc bfCreate(BfSession& session, TmTxnDesc* txn, const BfNewObject& object, const BfSource& source)
 {
     BfTxn* part;
     if (const BfRc rc = join(txn, part)) return rc;
@@ -134,7 +134,7 @@ BfRc bfCreate(BfSession& session, tmTxnDesc* txn, const BfNewObject& object, con
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
-BfObstacle bfFindObstacle(tmTxnDesc* txn, const std::string& agent, StoragePool& pool)
+BfObstacle bfFindObstacle(TmTxnDesc* txn, const std::string& agent, StoragePool& pool)
 {
     if (ssFindPool(txn, pool) || poolTypeOf(pool.id) != PoolType::primary) return BfObstacle::noPool;
     if (pool.strategy != Strategy::sequential) return BfObstacle::disk;
@@ -160,7 +160,7 @@ static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, c
     return bfOk;
 }
 
-std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const BfNewObject& object,
+std::optional<BfRc> bfCreateByAgent(BfSession& session, TmTxnDesc* txn, const BfNewObject& object,
                                     std::span<const std::byte> header, BfAgent& agent, bool& isTaken)
 {
     isTaken = false;
@@ -189,7 +189,7 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, tmTxnDesc* txn, const Bf
 void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
 
 // Ends a group of objects, and estimates from it how large the next group will be.
-BfRc bfEndObject(BfSession& session, tmTxnDesc* txn)
+BfRc bfEndObject(BfSession& session, TmTxnDesc* txn)
 {
     static constexpr std::uint64_t large = 25 << 20, middle = 2 << 20;
     const std::uint64_t before = std::exchange(session.state->together, 0);

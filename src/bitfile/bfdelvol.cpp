@@ -6,13 +6,13 @@
 #include "bitfile/bfshred.h"
 #include "kernel/pkthread.h"
 
-static BfRc lockCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+static BfRc lockCopies(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
     const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);
     return rc ? rc : bfFindCopies(txn, id, copies);
 }
 
-BfRc bfDeleteCachedCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isOrdered)
+BfRc bfDeleteCachedCopy(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isOrdered)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = lockCopies(txn, id, copies)) return rc;
@@ -36,7 +36,7 @@ static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)
     return rc ? rc : bfForgetAggregate(part.txn, row, files);
 }
 
-static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
+static BfRc checkRetention(TmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<std::uint64_t> objects;
     const BfRc missing = bfResolveSuperBitfile(txn, id, objects);
@@ -48,7 +48,7 @@ static BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id)
     return bfOk;
 }
 
-BfRc bfDeleteBitfileCopy(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
+BfRc bfDeleteBitfileCopy(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id)
 {
     BfTxn* const part = bfParticipate(txn);
     std::vector<BfCopy> copies;
@@ -68,7 +68,7 @@ SsRc bfDeleteEmptyVolume(const PoolVolume& volume)
 {
     static constexpr std::uint32_t pauseMs = 100;
     for (int triesLeft = 50;; triesLeft--) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
         if (rc == ssNoVol) return ssOk;
         if (!rc) return txn.end() == tmOk ? ssOk : ssInternal;

@@ -49,7 +49,7 @@ static BfRc destroy(BfTxn& part, std::uint64_t id)
     return bfOk;
 }
 
-static BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id)
+static BfRc eraseByForce(TmTxnDesc* txn, std::uint64_t id)
 {
     BfRc result = bfNotFound;
     for (const BfLayer* const layer : bfLayers) {
@@ -60,7 +60,7 @@ static BfRc eraseByForce(tmTxnDesc* txn, std::uint64_t id)
     return result;
 }
 
-BfRc bfDestroy(tmTxnDesc* txn, std::uint64_t id, bool isForced)
+BfRc bfDestroy(TmTxnDesc* txn, std::uint64_t id, bool isForced)
 {
     BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;

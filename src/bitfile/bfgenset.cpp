@@ -363,7 +363,7 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot)
 
 // ---- Shredding -----------------------------------------------------------------------------------------------------
 
-BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools)
+BfRc bfFindShreddingPools(TmTxnDesc* txn, std::vector<std::int32_t>& pools)
 {
     int rc;
     for (const StoragePool& pool : storagePools.scan(txn, rc))
@@ -371,7 +371,7 @@ BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools)
     return rc ? bfInternal : bfOk;
 }
 
-BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is)
+BfRc bfIsInPools(TmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is)
 {
     is = false;
     std::uint64_t physical;

@@ -96,5 +96,5 @@ private:
 // The id of the set on the volume. ssDamaged, after a message: the volume belongs to no set.
 [[nodiscard]] SsRc bfReadSetId(const DevClassPointer& devClass, const std::string& volume, std::uint64_t& set);
 
-[[nodiscard]] BfRc bfFindShreddingPools(tmTxnDesc* txn, std::vector<std::int32_t>& pools);
-[[nodiscard]] BfRc bfIsInPools(tmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is);
+[[nodiscard]] BfRc bfFindShreddingPools(TmTxnDesc* txn, std::vector<std::int32_t>& pools);
+[[nodiscard]] BfRc bfIsInPools(TmTxnDesc* txn, std::uint64_t id, const std::vector<std::int32_t>& pools, bool& is);

@@ -29,15 +29,15 @@ class BfInventory // bfNotFound: the inventory does not have the object
 public:
     virtual ~BfInventory() = default;
     // Whether the inventory has the object. `headerSize`: size of the stored header; 0: not recorded.
-    virtual BfRc find(tmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize = nullptr) = 0;
-    virtual BfRc describe(tmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) = 0;
-    virtual bool isActive(tmTxnDesc* txn, std::uint64_t id) = 0; // whether it is the active version of a backup
-    virtual BfRc remove(tmTxnDesc* txn, std::uint64_t id) = 0;   // deletes the entry of an object that lost its data
+    virtual BfRc find(TmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize = nullptr) = 0;
+    virtual BfRc describe(TmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) = 0;
+    virtual bool isActive(TmTxnDesc* txn, std::uint64_t id) = 0; // whether it is the active version of a backup
+    virtual BfRc remove(TmTxnDesc* txn, std::uint64_t id) = 0;   // deletes the entry of an object that lost its data
 
     // Whether the object may be deleted. bfRetained: no.
-    virtual BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id) = 0;
+    virtual BfRc checkRetention(TmTxnDesc* txn, std::uint64_t id) = 0;
     // The longest remaining retention of these objects in days; 0 also if one of them has no policy.
-    virtual BfRc remainingDays(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) = 0;
+    virtual BfRc remainingDays(TmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) = 0;
 
     // The list of objects that may have lost data. Each change is committed by itself.
     virtual BfRc addSuspect(std::uint64_t id, bool isPossible, bool isMarked) = 0;

@@ -2,7 +2,7 @@
 
 #include "bitfile/bf_private.h"
 
-BfRc BfOrders::read(tmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours)
+BfRc BfOrders::read(TmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours)
 {
     int rc;
     const auto low = aggregatedFiles.keyOf(first), high = aggregatedFiles.keyOf(first + idsTogether - 1);
@@ -13,7 +13,7 @@ BfRc BfOrders::read(tmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
 }
 
-BfRc BfOrders::findPlace(tmTxnDesc* txn, std::uint64_t id, Place& place)
+BfRc BfOrders::findPlace(TmTxnDesc* txn, std::uint64_t id, Place& place)
 {
     static constexpr std::size_t most = 4096;
     static constexpr std::uint32_t some = 4;
@@ -29,7 +29,7 @@ BfRc BfOrders::findPlace(tmTxnDesc* txn, std::uint64_t id, Place& place)
     return bfOk;
 }
 
-BfRc BfOrders::find(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
+BfRc BfOrders::find(TmTxnDesc* txn, std::uint64_t id, BfOrder& order)
 {
     static constexpr std::size_t most = 1 << 20;
     Place place;

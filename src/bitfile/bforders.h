@@ -9,7 +9,7 @@
 class BfOrders
 {
 public:
-    [[nodiscard]] BfRc find(tmTxnDesc* txn, std::uint64_t id, BfOrder& order); // as bfGetRtrvOrder
+    [[nodiscard]] BfRc find(TmTxnDesc* txn, std::uint64_t id, BfOrder& order); // as bfGetRtrvOrder
 
 private:
     struct Place { // in an aggregate
@@ -22,8 +22,8 @@ private:
         std::uint32_t asked = 0;
         std::array<Place, idsTogether> places{}; // aggregate 0: the object is in none, or not read yet
     };
-    static BfRc read(tmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours);
-    BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, Place& place); // bfNotFound: the object is in no aggregate
+    static BfRc read(TmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours);
+    BfRc findPlace(TmTxnDesc* txn, std::uint64_t id, Place& place); // bfNotFound: the object is in no aggregate
 
     std::unordered_map<std::uint64_t, Neighbours> neighbours; // by id / idsTogether
     std::unordered_map<std::uint64_t, BfOrder> known;         // places of aggregates, by id

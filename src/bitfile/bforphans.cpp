@@ -22,13 +22,13 @@ static const Table<OrphanState> orphanStates{
     1,
     {&OrphanState::key, nullptr, &OrphanState::last, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr}};
 
-static BfRc readState(tmTxnDesc* txn, OrphanState& state)
+static BfRc readState(TmTxnDesc* txn, OrphanState& state)
 {
     const BfRc rc = bfFetch(txn, orphanStates, state);
     return rc == bfNotFound ? bfInsert(txn, orphanStates, state) : rc;
 }
 
-static BfRc keepState(tmTxnDesc* txn, std::uint64_t last)
+static BfRc keepState(TmTxnDesc* txn, std::uint64_t last)
 {
     return bfTableRc(HERE, orphanStates.update(txn, {.last = last}, &OrphanState::last), DIAG_TB_UPDATE, orphanStates);
 }
@@ -36,7 +36,7 @@ static BfRc keepState(tmTxnDesc* txn, std::uint64_t last)
 static BfRc begin(std::uint64_t& last)
 {
     OrphanState state;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const BfRc rc = txn ? readState(txn, state) : bfNoMemory) return rc;
     last = state.last;
     return txn.end() == tmOk ? bfOk : bfAborted;
@@ -45,7 +45,7 @@ static BfRc begin(std::uint64_t& last)
 BfRc bfResetOrphans(std::uint64_t& last)
 {
     if (const BfRc rc = begin(last)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const BfRc rc = txn ? keepState(txn, 0) : bfNoMemory) return rc;
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
@@ -62,7 +62,7 @@ struct Listed {
 class OrphanStep
 {
 public:
-    OrphanStep(tmTxnDesc* txn, bool repairs) : txn(txn), repairs(repairs) {}
+    OrphanStep(TmTxnDesc* txn, bool repairs) : txn(txn), repairs(repairs) {}
     BfRc check(const Listed& bitfile);
     std::uint32_t removed = 0;
 
@@ -74,12 +74,12 @@ private:
     BfRc forget(const SequentialBitfile& copy);
     BfRc remove(const BfCopy& copy);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const bool repairs;
 };
 } // namespace
 
-template <typename Row> static BfRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> static BfRc removeRow(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     const BfRc rc = bfRemove(txn, table, row);
     return rc == bfNotFound ? bfOk : rc;
@@ -126,7 +126,7 @@ BfRc OrphanStep::remove(const BfCopy& copy)
 }
 
 // Lists this bitfile and the aggregates that also have its first file: a rebuilt copy of an aggregate gets a new id.
-static BfRc findAliases(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
+static BfRc findAliases(TmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;
     const int missing = aggregateMembers.first(txn, member, id);
@@ -147,7 +147,7 @@ BfRc OrphanStep::lockAll(const std::vector<std::uint64_t>& bitfiles) const
 }
 
 // Whether the aggregate `other` has all files of the aggregate `one`.
-static BfRc isWithin(tmTxnDesc* txn, std::uint64_t one, std::uint64_t other, bool& is)
+static BfRc isWithin(TmTxnDesc* txn, std::uint64_t one, std::uint64_t other, bool& is)
 {
     std::vector<AggregatedFile> files;
     if (const BfRc rc = bfReadAggregate(txn, one, files)) return rc;
@@ -245,7 +245,7 @@ static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
 {
     static constexpr std::size_t most = 200;
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     for (const SequentialBitfile& row :
          sequentialBitfiles.scanBetween(txn, rc, {sequentialBitfiles.keyOf(after), {}, true})) {
@@ -260,7 +260,7 @@ static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
 
 static BfRc checkSome(BfOrphanSearch& search, const std::vector<Listed>& some)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     OrphanStep step(txn, search.repairs);
     for (const Listed& bitfile : some)

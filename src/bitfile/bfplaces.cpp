@@ -1,7 +1,7 @@
 // The places of copies. Each segment has two rows: one is found by the bitfile, the other by the volume.
 #include "bitfile/bf_private.h"
 
-BfRc BfPlaces::add(tmTxnDesc* txn, const BfCopy& copy) const
+BfRc BfPlaces::add(TmTxnDesc* txn, const BfCopy& copy) const
 {
     const std::int32_t pool = copy.cluster.pool;
     std::uint32_t number = 0;
@@ -14,7 +14,7 @@ BfRc BfPlaces::add(tmTxnDesc* txn, const BfCopy& copy) const
     return bfOk;
 }
 
-BfRc BfPlaces::read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange) const
+BfRc BfPlaces::read(TmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayChange) const
 {
     const std::int32_t pool = copy.cluster.pool;
     for (std::uint32_t number = 0; number < count; number++) {
@@ -33,7 +33,7 @@ BfRc BfPlaces::read(tmTxnDesc* txn, std::uint32_t count, BfCopy& copy, bool mayC
     return rc == bfNotFound ? bfOk : rc;
 }
 
-BfRc BfPlaces::forget(tmTxnDesc* txn, const BfCopy& copy) const
+BfRc BfPlaces::forget(TmTxnDesc* txn, const BfCopy& copy) const
 {
     if (const BfRc rc = setDamaged(txn, copy, false)) return rc;
     std::uint32_t number = 0;
@@ -45,7 +45,7 @@ BfRc BfPlaces::forget(tmTxnDesc* txn, const BfCopy& copy) const
     return bfOk;
 }
 
-BfRc BfPlaces::erase(tmTxnDesc* txn, const BfCopy& copy) const
+BfRc BfPlaces::erase(TmTxnDesc* txn, const BfCopy& copy) const
 {
     if (const BfRc rc = forget(txn, copy)) return rc;
     for (const SsSegment& at : copy.stored.segments)
@@ -53,7 +53,7 @@ BfRc BfPlaces::erase(tmTxnDesc* txn, const BfCopy& copy) const
     return bfOk;
 }
 
-BfRc BfPlaces::setDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const
+BfRc BfPlaces::setDamaged(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const
 {
     const DamagedCopy row{copy.id, copy.cluster.pool};
     const int rc = isDamaged ? damaged.insert(txn, row) : damaged.remove(txn, row);
@@ -61,7 +61,7 @@ BfRc BfPlaces::setDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged) co
     return bfTableRc(HERE, rc, isDamaged ? DIAG_TB_INSERT : DIAG_TB_DELETE, damaged);
 }
 
-BfRc BfPlaces::eraseByForce(tmTxnDesc* txn, std::uint64_t id, bool& found) const
+BfRc BfPlaces::eraseByForce(TmTxnDesc* txn, std::uint64_t id, bool& found) const
 {
     if (const BfRc rc = bfEraseByForce(txn, segments, id, found)) return rc;
     if (const BfRc rc = bfEraseByForce(txn, contents, id, found)) return rc;

@@ -7,7 +7,7 @@
 
 // ---- Occupancy -----------------------------------------------------------------------------------------------------
 
-BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools, BfOccupancies& found)
+BfRc bfQueryOccupancy(TmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools, BfOccupancies& found)
 {
     for (const std::int32_t pool : pools) {
         int rc;
@@ -22,7 +22,7 @@ BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std:
 }
 
 template <typename Cluster>
-static void addUp(tmTxnDesc* txn, const Table<Cluster>& clusters, std::int32_t pool, BfOccupancy& all)
+static void addUp(TmTxnDesc* txn, const Table<Cluster>& clusters, std::int32_t pool, BfOccupancy& all)
 {
     int rc;
     for (const Cluster& row : clusters.scan(txn, rc, pool)) {
@@ -32,7 +32,7 @@ static void addUp(tmTxnDesc* txn, const Table<Cluster>& clusters, std::int32_t p
     (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, clusters);
 }
 
-double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool)
+double bfQueryLogicalPct(TmTxnDesc* txn, std::int32_t pool)
 {
     BfOccupancy all;
     addUp(txn, diskClusters, pool, all);
@@ -42,7 +42,7 @@ double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-BfRc afGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found)
+BfRc afGetSpanningVolumes(TmTxnDesc* txn, std::uint32_t volume, BfVolumes& found)
 {
     int rc;
     for (const VolumeContent& part : partialContents.scan(txn, rc, volume)) {
@@ -60,7 +60,7 @@ static void addVolumes(const BfCopy& copy, BfVolumes& found)
     for (const SsSegment& segment : copy.stored.segments) found.insert(segment.volume);
 }
 
-static BfRc addSequentialVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
+static BfRc addSequentialVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
                                  BfVolumes& found)
 {
     int rc;
@@ -73,7 +73,7 @@ static BfRc addSequentialVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, poolContents);
 }
 
-BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group, BfVolumes& found)
+BfRc bfQueryGroupVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group, BfVolumes& found)
 {
     int rc;
     std::vector<BfCopy> copies;
@@ -86,7 +86,7 @@ BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, 
     return addSequentialVolumes(txn, pool, node, group, found);
 }
 
-BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found)
+BfRc bfQueryObjectVolumes(TmTxnDesc* txn, std::uint64_t id, BfVolumes& found)
 {
     int rc;
     std::vector<std::uint64_t> bitfiles;
@@ -103,26 +103,26 @@ BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found)
 
 // ---- Contents ------------------------------------------------------------------------------------------------------
 
-static const Table<VolumeContent>& contentsOf(tmTxnDesc* txn, std::uint32_t volume)
+static const Table<VolumeContent>& contentsOf(TmTxnDesc* txn, std::uint32_t volume)
 {
     VolumeContent first;
     return sequentialContents.first(txn, first, volume) == tbOk ? sequentialContents : diskContents;
 }
 
-BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards)
+BfContents::BfContents(TmTxnDesc* txn, std::uint32_t volume, bool backwards)
     : txn(txn), volume(volume), contents(contentsOf(txn, volume)),
       scan(backwards ? contents.scanBackwards(txn, rc, volume) : contents.scan(txn, rc, volume))
 {
 }
 
-static TableScan<VolumeContent> scanFrom(const Table<VolumeContent>& contents, tmTxnDesc* txn, int& rc,
+static TableScan<VolumeContent> scanFrom(const Table<VolumeContent>& contents, TmTxnDesc* txn, int& rc,
                                          std::uint32_t volume, const BfVolumePlace& from)
 {
-    const std::array<tbColValue, 3> low{tbfield::get(volume), tbfield::get(from.start), tbfield::get(from.offset)};
+    const std::array<TbColValue, 3> low{tbfield::get(volume), tbfield::get(from.start), tbfield::get(from.offset)};
     return contents.scanBetween(txn, rc, {low, std::span(low).first(1)});
 }
 
-BfContents::BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace& from)
+BfContents::BfContents(TmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace& from)
     : txn(txn), volume(volume), contents(contentsOf(txn, volume)), scan(scanFrom(contents, txn, rc, volume, from))
 {
 }
@@ -167,7 +167,7 @@ BfRc BfContents::next(BfContent& content)
     return bfOk;
 }
 
-BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects)
+BfRc bfResolveSuperBitfile(TmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects)
 {
     int rc;
     objects.clear();
@@ -178,7 +178,7 @@ BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::ui
     return bfNotFound;
 }
 
-BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged)
+BfRc bfGetPrimaryPool(TmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged)
 {
     std::vector<std::uint64_t> objects;
     std::vector<AggregatedFile> places;
@@ -198,7 +198,7 @@ BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool
     return bfNotFound;
 }
 
-BfRc bfGetObjectState(tmTxnDesc* txn, std::uint64_t id, BfObjectState& state)
+BfRc bfGetObjectState(TmTxnDesc* txn, std::uint64_t id, BfObjectState& state)
 {
     std::vector<AggregatedFile> places;
     const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);

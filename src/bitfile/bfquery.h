@@ -17,21 +17,21 @@ struct BfOccupancy {
 };
 using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, see bfGroupOf
 // The space that a node's data occupies in the given pools.
-[[nodiscard]] BfRc bfQueryOccupancy(tmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
+[[nodiscard]] BfRc bfQueryOccupancy(TmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
                                     BfOccupancies& found);
 
 // How much of a pool's data is still needed, in percent. 100 for an empty pool.
-double bfQueryLogicalPct(tmTxnDesc* txn, std::int32_t pool);
+double bfQueryLogicalPct(TmTxnDesc* txn, std::int32_t pool);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
 using BfVolumes = std::set<std::uint32_t>; // ids
-[[nodiscard]] BfRc bfQueryGroupVolumes(tmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
+[[nodiscard]] BfRc bfQueryGroupVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
                                        BfVolumes& found);
 // The other volumes on which bitfiles of this volume begin or continue.
-[[nodiscard]] BfRc afGetSpanningVolumes(tmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
+[[nodiscard]] BfRc afGetSpanningVolumes(TmTxnDesc* txn, std::uint32_t volume, BfVolumes& found);
 // The volumes of all copies of an object.
-[[nodiscard]] BfRc bfQueryObjectVolumes(tmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
+[[nodiscard]] BfRc bfQueryObjectVolumes(TmTxnDesc* txn, std::uint64_t id, BfVolumes& found);
 
 // ---- Contents ------------------------------------------------------------------------------------------------------
 
@@ -47,14 +47,14 @@ struct BfContent {
 class BfContents // the bitfiles on a volume, each once, in the order of their places
 {
 public:
-    BfContents(tmTxnDesc* txn, std::uint32_t volume, bool backwards = false);
-    BfContents(tmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace& from);
+    BfContents(TmTxnDesc* txn, std::uint32_t volume, bool backwards = false);
+    BfContents(TmTxnDesc* txn, std::uint32_t volume, const BfVolumePlace& from);
     [[nodiscard]] BfRc next(BfContent& content); // bfNotFound: no more
 
 private:
     BfRc look(const VolumeContent& row, BfContent& content, bool& isWanted) const;
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const std::uint32_t volume;
     const Table<VolumeContent>& contents;
     int rc = 0;
@@ -63,12 +63,12 @@ private:
 };
 
 // Finds a primary pool that has the bitfile's first object. bfNotFound: no primary pool has it.
-[[nodiscard]] BfRc bfGetPrimaryPool(tmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
+[[nodiscard]] BfRc bfGetPrimaryPool(TmTxnDesc* txn, std::uint64_t id, std::int32_t& pool, bool& isDamaged);
 // Lists the objects in an aggregate. bfNotFound: `id` is not an aggregate, and the list has only `id` itself.
-[[nodiscard]] BfRc bfResolveSuperBitfile(tmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);
+[[nodiscard]] BfRc bfResolveSuperBitfile(TmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects);
 
 struct BfObjectState {
     std::uint64_t size = 0; // with its header
     bool isDamaged = false; // in all its copies
 };
-[[nodiscard]] BfRc bfGetObjectState(tmTxnDesc* txn, std::uint64_t id, BfObjectState& state); // bfNotFound: no copy
+[[nodiscard]] BfRc bfGetObjectState(TmTxnDesc* txn, std::uint64_t id, BfObjectState& state); // bfNotFound: no copy

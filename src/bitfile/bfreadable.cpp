@@ -6,7 +6,7 @@
 
 // ---- According to the database --------------------------------------------------------------------------------------
 
-VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t id)
+VolumeAccess bfAccessOf(TmTxnDesc* txn, std::uint32_t id)
 {
     VolumeName name{id};
     VolumeStatus status;
@@ -16,7 +16,7 @@ VolumeAccess bfAccessOf(tmTxnDesc* txn, std::uint32_t id)
     return isThere && status.state != VolumeState::offline ? status.access : VolumeAccess::unavailable;
 }
 
-bool bfCanReadVolume(tmTxnDesc* txn, std::uint32_t id) { return bfAccessOf(txn, id) <= VolumeAccess::readOnly; }
+bool bfCanReadVolume(TmTxnDesc* txn, std::uint32_t id) { return bfAccessOf(txn, id) <= VolumeAccess::readOnly; }
 
 std::set<std::uint32_t> bfVolumesOf(const BfCopy& copy, const AggregatedFile& place)
 {
@@ -34,7 +34,7 @@ std::set<std::uint32_t> bfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
     return volumes;
 }
 
-bool bfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
+bool bfAreVolumesReadable(TmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
 {
     StoragePool pool;
     if (ssFindPool(txn, copy.cluster.pool, pool) || pool.access == VolumeAccess::unavailable) return false;
@@ -42,11 +42,11 @@ bool bfAreVolumesReadable(tmTxnDesc* txn, const BfCopy& copy, const AggregatedFi
     return std::all_of(volumes.begin(), volumes.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); });
 }
 
-bool bfCanReadCopy(tmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && bfAreVolumesReadable(txn, copy); }
+bool bfCanReadCopy(TmTxnDesc* txn, const BfCopy& copy) { return !copy.isDamaged && bfAreVolumesReadable(txn, copy); }
 
 // ---- By reading the data --------------------------------------------------------------------------------------------
 
-BfReadTest::BfReadTest(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks)
+BfReadTest::BfReadTest(BfSession& session, TmTxnDesc* txn, BfIsAsked isAsked, bool marks)
     : session(session), txn(txn), isAsked(std::move(isAsked)), marks(marks)
 {
 }

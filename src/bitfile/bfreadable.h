@@ -17,7 +17,7 @@ class BfReadTest
 public:
     // With `isAsked`, only copies that it accepts are read, each from the object's beginning. Without it, the next copy
     // continues where the failed copy ended. `marks`: copies that turn out to be damaged are marked.
-    BfReadTest(BfSession& session, tmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
+    BfReadTest(BfSession& session, TmTxnDesc* txn, BfIsAsked isAsked, bool marks = true);
     ~BfReadTest();
     BfReadTest(const BfReadTest&) = delete;
     BfReadTest& operator=(const BfReadTest&) = delete;
@@ -30,7 +30,7 @@ private:
     BfRc read(const BfCandidate& one, std::uint64_t& done); // continues at `done`
 
     BfSession& session;
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const BfIsAsked isAsked;
     const bool marks;
     std::unique_ptr<SsReader> reader;

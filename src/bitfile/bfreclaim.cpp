@@ -20,13 +20,13 @@ const Table<ReclaimAuditState> reclaimAuditStates{
      &ReclaimAuditState::completeUntil, &ReclaimAuditState::finished, &ReclaimAuditState::isNeeded,
      &ReclaimAuditState::isShortNeeded, &ReclaimAuditState::shortUntil, nullptr}};
 
-BfRc bfReadReclaimAudit(tmTxnDesc* txn, ReclaimAuditState& state)
+BfRc bfReadReclaimAudit(TmTxnDesc* txn, ReclaimAuditState& state)
 {
     const BfRc rc = bfFetch(txn, reclaimAuditStates, state);
     return rc == bfNotFound ? bfOk : rc;
 }
 
-bool bfMayRebuild(tmTxnDesc* txn)
+bool bfMayRebuild(TmTxnDesc* txn)
 {
     ReclaimAuditState state;
     return !bfReadReclaimAudit(txn, state) && state.isSafe.value_or(1);
@@ -39,7 +39,7 @@ static void tellFlag(const char* name, bool before, bool now, const char* yes, c
 
 template <typename Change> static BfRc changeState(Change change)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ReclaimAuditState state;
     const BfRc missing = txn ? bfFetch(txn, reclaimAuditStates, state) : bfNoMemory;
     if (missing && missing != bfNotFound) return missing;
@@ -78,7 +78,7 @@ static BfRc reset(bool isShort)
 
 static bool isPrimary(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::primary; }
 
-static BfRc findAggregate(tmTxnDesc* txn, std::uint64_t id, std::optional<Aggregate>& aggregate)
+static BfRc findAggregate(TmTxnDesc* txn, std::uint64_t id, std::optional<Aggregate>& aggregate)
 {
     Aggregate row{id};
     const BfRc rc = bfFetch(txn, aggregates, row);
@@ -93,7 +93,7 @@ static bool hasRightSize(const BfCopy& copy, const std::optional<Aggregate>& agg
            (!aggregate || aggregate->size == size);
 }
 
-BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged)
+BfRc bfIsLogicalFileDamaged(TmTxnDesc* txn, std::uint64_t id, bool& isDamaged)
 {
     std::vector<AggregatedFile> places;
     const BfRc missing = bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
@@ -169,7 +169,7 @@ struct Finding {
     bool isBad(const BfCopy& copy) const { return tail || !hasRightSize(copy, aggregate); }
 };
 
-class ReclaimAudit final : public procStatus
+class ReclaimAudit final : public ProcStatus
 {
 public:
     ReclaimAudit(const BfReclaimAudit& wanted, std::unique_ptr<Claim> claim) : wanted(wanted), claim(std::move(claim))
@@ -193,7 +193,7 @@ private:
 
     const BfReclaimAudit wanted;
     std::unique_ptr<Claim> claim;
-    const tmTxn txn{HERE};
+    const TmTxn txn{HERE};
     ReclaimAuditState state{};
     const Date started = localDate();
     std::uint64_t position = 0; // the last bitfile examined
@@ -250,7 +250,7 @@ BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
         if (const BfRc rc = hasSoundCopy(finding, file, has)) return rc;
         if (!has) return bfOk;
     }
-    tmTxn changes(HERE);
+    TmTxn changes(HERE);
     if (!changes) return bfNoMemory;
     for (const BfCopy& copy : finding.copies) {
         bool hasChanged = false;
@@ -294,7 +294,7 @@ BfRc ReclaimAudit::audit(std::uint64_t id)
 
 // ---- All bitfiles --------------------------------------------------------------------------------------------------
 
-template <typename Row> static BfRc findNextIn(tmTxnDesc* txn, const Table<Row>& table, std::uint64_t& id)
+template <typename Row> static BfRc findNextIn(TmTxnDesc* txn, const Table<Row>& table, std::uint64_t& id)
 {
     const auto low = table.keyOf(id);
     int rc;
@@ -406,18 +406,18 @@ BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber
     auto claim = std::make_unique<Claim>();
     if (!claim->has) return BfReclaimAuditRc::runs;
     if (wanted.resets && reset(wanted.isShort)) return BfReclaimAuditRc::failed;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     ReclaimAuditState state;
     if (!txn || bfReadReclaimAudit(txn, state)) return BfReclaimAuditRc::failed;
     if (const BfReclaimAuditRc rc = check(state, wanted.isShort); rc != BfReclaimAuditRc::ok) return rc;
     const auto audit = std::make_shared<ReclaimAudit>(wanted, std::move(claim));
-    const auto work = [](procStatus& status) { return static_cast<ReclaimAudit&>(status).run(); };
+    const auto work = [](ProcStatus& status) { return static_cast<ReclaimAudit&>(status).run(); };
     return procBeginProcess("AUDIT RECLAIM", audit, work, &process) ? BfReclaimAuditRc::noThread : BfReclaimAuditRc::ok;
 }
 
-BfRc bfShowReclaimAudit(outStreamDesc* out, std::uint64_t id)
+BfRc bfShowReclaimAudit(OutStreamDesc* out, std::uint64_t id)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     std::vector<BfCopy> copies;
     std::optional<Aggregate> aggregate;
     if (!txn) return bfNoMemory;

@@ -9,7 +9,7 @@
 #include "kernel/date.h"
 #include "process/process.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 struct ReclaimAuditState {                         // the progress of the audit
     std::string key = "BFGAKEY";                   // fixed
@@ -21,9 +21,9 @@ struct ReclaimAuditState {                         // the progress of the audit
     std::optional<std::uint64_t> shortUntil{};
 };
 extern const Table<ReclaimAuditState> reclaimAuditStates;
-[[nodiscard]] BfRc bfReadReclaimAudit(tmTxnDesc* txn, ReclaimAuditState& state);
+[[nodiscard]] BfRc bfReadReclaimAudit(TmTxnDesc* txn, ReclaimAuditState& state);
 
-bool bfMayRebuild(tmTxnDesc* txn);
+bool bfMayRebuild(TmTxnDesc* txn);
 
 // For CLEANUP RECLAIM: from now on aggregates may be rebuilt again.
 [[nodiscard]] BfRc bfSetReclaimSafe();
@@ -40,7 +40,7 @@ BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber
 bool bfIsAuditReclaimRunning();
 
 // Whether all primary copies of the object are marked as damaged. bfNotFound: it has no primary copy.
-[[nodiscard]] BfRc bfIsLogicalFileDamaged(tmTxnDesc* txn, std::uint64_t id, bool& isDamaged);
+[[nodiscard]] BfRc bfIsLogicalFileDamaged(TmTxnDesc* txn, std::uint64_t id, bool& isDamaged);
 
 // Prints what the audit finds about each copy of a bitfile. bfNotFound: the bitfile has no copy.
-[[nodiscard]] BfRc bfShowReclaimAudit(outStreamDesc* out, std::uint64_t id);
+[[nodiscard]] BfRc bfShowReclaimAudit(OutStreamDesc* out, std::uint64_t id);

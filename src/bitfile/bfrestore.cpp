@@ -20,7 +20,7 @@ const BfCopy* bfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
 
 // ---- Good copies ---------------------------------------------------------------------------------------------------
 
-bool bfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
+bool bfIsSource(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
 {
     const std::int32_t pool = copy.cluster.pool;
     const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
@@ -30,7 +30,7 @@ bool bfIsSource(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
     return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
 }
 
-BfRc bfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without, BfCopy& good)
+BfRc bfFindWhole(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without, BfCopy& good)
 {
     std::vector<BfCandidate> found;
     if (const BfRc rc = bfFindCandidates(txn, {{id, id}}, found, false)) return rc;
@@ -43,7 +43,7 @@ BfRc bfFindWhole(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfU
     return bfNotFound;
 }
 
-bool bfMaySkipFile(tmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
+bool bfMaySkipFile(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
 {
     return lost.isInActivePools && bfLiesOnLost(copy, lost) && !afIsActive(txn, file.file);
 }
@@ -59,7 +59,7 @@ static void addSource(const BfCandidate& from, BfRestorable& found)
 }
 
 // Notes the volumes from which a file can be restored. Damaged copies count, too.
-static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
+static BfRc describeSource(TmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
                            BfRestorable& found, std::uint32_t& files)
 {
     BfVolumes away;
@@ -78,7 +78,7 @@ static BfRc describeSource(tmTxnDesc* txn, const std::vector<AggregatedFile>& pl
     return bfOk;
 }
 
-static BfRc describeSources(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost, BfRestorable& found)
+static BfRc describeSources(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, BfRestorable& found)
 {
     BfCopy whole;
     std::uint32_t files = 0;
@@ -97,7 +97,7 @@ static BfRc describeSources(tmTxnDesc* txn, std::uint64_t id, const BfLost& lost
     return bfOk;
 }
 
-BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id, BfRestorable& found)
+BfRc bfFindRestorable(TmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std::uint64_t id, BfRestorable& found)
 {
     found = {};
     std::vector<BfCopy> copies;
@@ -116,7 +116,7 @@ BfRc bfFindRestorable(tmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std
     return copy->isCached ? bfOk : describeSources(txn, id, lost, found);
 }
 
-BfRc bfFindDamaged(tmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles)
+BfRc bfFindDamaged(TmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles)
 {
     for (const Table<DamagedCopy>* const table : {&damagedDiskCopies, &damagedSequentialCopies}) {
         int rc;

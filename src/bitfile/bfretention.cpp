@@ -3,7 +3,7 @@
 #include "bitfile/bfinventory.h"
 #include "kernel/options.h"
 
-BfRc bfKeepCopied(tmTxnDesc* txn, std::uint64_t bitfile)
+BfRc bfKeepCopied(TmTxnDesc* txn, std::uint64_t bitfile)
 {
     std::vector<AggregatedFile> files;
     std::vector<std::uint64_t> ids;

@@ -6,14 +6,14 @@
 namespace
 {
 struct OpenCopy {
-    OpenCopy(tmTxnDesc* txn, BfCopy from) : copy(std::move(from)), reader(txn, {0, copy.id}, copy.stored) {}
+    OpenCopy(TmTxnDesc* txn, BfCopy from) : copy(std::move(from)), reader(txn, {0, copy.id}, copy.stored) {}
     const BfCopy copy;
     SsReader reader;
     bool isNoted = false; // dfQueueLastRtrv was called
 };
 } // namespace
 struct BfReads {
-    tmTxn txn{HERE};
+    TmTxn txn{HERE};
     std::unique_ptr<OpenCopy> open{};
 };
 
@@ -34,7 +34,7 @@ public:
     {
     }
     // Delivers the rest of the range. The object has `size` bytes in this copy, from `start` on.
-    BfRc take(tmTxnDesc* txn, OpenCopy& open, std::uint64_t start, std::uint64_t size)
+    BfRc take(TmTxnDesc* txn, OpenCopy& open, std::uint64_t start, std::uint64_t size)
     {
         if (range.offset >= size) return size ? bfBeyondEnd : bfDamaged;
         if (range.length > size - range.offset) return bfPastEnd;
@@ -71,7 +71,7 @@ private:
 
 // ---- Damage --------------------------------------------------------------------------------------------------------
 
-static bool isThere(tmTxnDesc* txn, const BfCopy& copy, bool& isMarked)
+static bool isThere(TmTxnDesc* txn, const BfCopy& copy, bool& isMarked)
 {
     std::vector<BfCopy> copies;
     if (bfFindCommitted(txn, copy.id, copies)) return false;
@@ -85,7 +85,7 @@ static bool isThere(tmTxnDesc* txn, const BfCopy& copy, bool& isMarked)
 
 static bool isThere(const BfCopy& copy)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     bool isMarked = false;
     return txn && isThere(txn, copy, isMarked);
 }
@@ -94,7 +94,7 @@ bool bfMeansDamage(BfRc rc) { return rc == bfDamaged || rc == bfReadFailed || rc
 
 bool bfMarkDamaged(const BfCopy& copy)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     bool isMarked = false;
     if (!txn || !isThere(txn, copy, isMarked)) return false;
     if (isMarked) return true;
@@ -103,7 +103,7 @@ bool bfMarkDamaged(const BfCopy& copy)
     return true;
 }
 
-static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
+static void tellVolume(TmTxnDesc* txn, const OpenCopy& open)
 {
     const std::vector<SsSegment>& segments = open.copy.stored.segments;
     VolumeName volume{open.reader.lastVolume()};
@@ -114,7 +114,7 @@ static void tellVolume(tmTxnDesc* txn, const OpenCopy& open)
     if (volumeNames.fetch(txn, volume) == tbOk) outMsgf(BF_VOLUME_DAMAGED_BITFILE, volume.name);
 }
 
-void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names)
+void bfTellDamaged(TmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names)
 {
     outMsgf(BF_BITFILE_DATA_INTEGRITY_ERROR, ssPoolName(txn, pool), names.node, names.filespace, names.object,
             names.kind);
@@ -122,7 +122,7 @@ void bfTellDamaged(tmTxnDesc* txn, std::int32_t pool, const BfObjectNames& names
 
 static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BfObjectNames names;
     if (!txn || bfInventory().describe(txn, id, names) || !bfMarkDamaged(open.copy)) return;
     bfTellDamaged(txn, open.copy.cluster.pool, names);
@@ -223,7 +223,7 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
 // ---- Places of objects ---------------------------------------------------------------------------------------------
 
 // The copy that would be read first, and the object's place in it.
-static BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, AggregatedFile& place, BfCopy& copy)
+static BfRc findPlace(TmTxnDesc* txn, std::uint64_t id, AggregatedFile& place, BfCopy& copy)
 {
     std::vector<AggregatedFile> places;
     std::vector<BfCandidate> candidates;
@@ -236,7 +236,7 @@ static BfRc findPlace(tmTxnDesc* txn, std::uint64_t id, AggregatedFile& place, B
     return bfOk;
 }
 
-BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
+BfRc bfGetRtrvOrder(TmTxnDesc* txn, std::uint64_t id, BfOrder& order)
 {
     order = {};
     AggregatedFile place;
@@ -252,7 +252,7 @@ BfRc bfGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order)
     return bfOk;
 }
 
-BfRc bfGetPhysicalBitfile(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical)
+BfRc bfGetPhysicalBitfile(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& physical)
 {
     AggregatedFile place;
     BfCopy copy;

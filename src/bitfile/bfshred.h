@@ -20,7 +20,7 @@ struct ShredEntry {             // the fields up to `volume` are the key
 };
 extern const Table<ShredEntry> shredList;
 struct PoolVolume;
-class outStreamDesc;
+class OutStreamDesc;
 
 struct BfShredding {            // one pass over the list; other threads may read its figures
     bool ignoresErrors = false; // frees data also after write errors, and on destroyed volumes
@@ -35,12 +35,12 @@ struct BfShredStatus {
     std::uint32_t files = 0;
     std::uint64_t bytes = 0, bytesToWrite = 0;
 };
-[[nodiscard]] BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status);
-bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume);
+[[nodiscard]] BfRc bfQueryShredStatus(TmTxnDesc* txn, BfShredStatus& status);
+bool bfAwaitsShredding(TmTxnDesc* txn, std::uint32_t volume);
 
 // Lets the shredder delete the volume when its data is shredded. False: there is no data to shred, or an error
 // occurred.
-[[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out);
+[[nodiscard]] bool bfLeaveToShredder(const PoolVolume& volume, OutStreamDesc* out);
 
 // Sets the routine that is called, on any thread, when a committed transaction has left data to shred.
 void bfOnShreddable(void (*routine)());

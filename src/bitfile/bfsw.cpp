@@ -15,13 +15,13 @@ static bool isFaultOfPool(SsRc rc)
     return std::find(std::begin(faults), std::end(faults), rc) != std::end(faults);
 }
 
-static std::string classOf(tmTxnDesc* txn, const std::string& name)
+static std::string classOf(TmTxnDesc* txn, const std::string& name)
 {
     StoragePool pool{name};
     return ssFindPool(txn, pool) ? name : ssClassName(txn, pool.classId);
 }
 
-static BfRc lose(tmTxnDesc* txn, const BfTxn::Open& open, std::int32_t pool, SsRc rc)
+static BfRc lose(TmTxnDesc* txn, const BfTxn::Open& open, std::int32_t pool, SsRc rc)
 {
     if (!isFaultOfPool(rc)) return bfStorageRc(rc);
     const Message<> kind = poolTypeOf(pool) == PoolType::activeData ? HD_ACTIVEDATA_POOLTYPE : HD_COPY_POOLTYPE;
@@ -50,7 +50,7 @@ static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::
     return rc == ssNoSpace || rc == ssVolInUse ? store.addCopy(pool, size, {0, true}) : rc;
 }
 
-BfRc openCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
+BfRc openCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
 {
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, open.cluster.pool, pool)) return bfStorageRc(rc);
@@ -68,7 +68,7 @@ BfRc openCopyPools(tmTxnDesc* txn, const BfNewObject& object, std::uint64_t toge
     return bfOk;
 }
 
-BfRc removeFailedCopyPools(tmTxnDesc* txn, BfTxn::Open& open)
+BfRc removeFailedCopyPools(TmTxnDesc* txn, BfTxn::Open& open)
 {
     for (const SsCopied& copied : open.store->copies())
         if (const BfRc rc = copied.rc ? lose(txn, open, copied.pool, copied.rc) : bfOk) return rc;

@@ -43,7 +43,7 @@ static BfRc finish(BfTxn& part)
     return afResetBackupOptimization(part.txn, part.lessCopiedTo);
 }
 
-TmVote BfTxn::prepare(tmTxnDesc*)
+TmVote BfTxn::prepare(TmTxnDesc*)
 {
     if (finish(*this) == bfOk)
         return clusters.empty() && !leavesToShred && lessCopiedTo.empty() ? TmVote::readOnly : TmVote::commit;
@@ -51,7 +51,7 @@ TmVote BfTxn::prepare(tmTxnDesc*)
     return TmVote::abort;
 }
 
-void BfTxn::end(tmTxnDesc*, bool aborts)
+void BfTxn::end(TmTxnDesc*, bool aborts)
 {
     if (aborts) return;
     for (const auto& [cluster, change] : clusters)
@@ -60,9 +60,9 @@ void BfTxn::end(tmTxnDesc*, bool aborts)
     if (leavesToShred) dfTellShredder();
 }
 
-BfTxn* bfParticipate(tmTxnDesc* txn)
+BfTxn* bfParticipate(TmTxnDesc* txn)
 {
-    if (tmParticipant* const anchor = tmGetAnchor(tmPartBf, txn)) return static_cast<BfTxn*>(anchor);
+    if (TmParticipant* const anchor = tmGetAnchor(tmPartBf, txn)) return static_cast<BfTxn*>(anchor);
     auto part = std::make_unique<BfTxn>(txn);
     BfTxn* const joined = part.get();
     return tmAddParticipant(tmPartBf, txn, std::move(part)) == tmOk ? joined : nullptr;
@@ -70,18 +70,18 @@ BfTxn* bfParticipate(tmTxnDesc* txn)
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-BfRc bfLockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits)
+BfRc bfLockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits)
 {
     return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id), mode, waits) ? bfLockConflict : bfOk;
 }
 
-void bfUnlockId(tmTxnDesc* txn, BfLock lock, std::uint64_t id)
+void bfUnlockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id)
 {
     tmUnlock(txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id));
 }
 
 // Locks a cluster. Several clusters must be locked in the order of BfCluster.
-BfRc bfLockCluster(tmTxnDesc* txn, const BfCluster& in)
+BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& in)
 {
     const bool isDisk = in.strategy == Strategy::disk;
     const auto pool = static_cast<std::uint32_t>(in.pool);
@@ -148,7 +148,7 @@ const BfLayer* bfLayerOf(Strategy strategy)
     return nullptr;
 }
 
-BfRc bfFindCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+BfRc bfFindCopies(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
     copies.clear();
     for (const BfLayer* const layer : bfLayers)
@@ -156,7 +156,7 @@ BfRc bfFindCopies(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
     return bfOk;
 }
 
-BfRc bfFindCommitted(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits)
+BfRc bfFindCommitted(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits)
 {
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::shared, waits)) return rc;
     const BfRc rc = bfFindCopies(txn, id, copies);

@@ -12,7 +12,7 @@ void admInsertActivitySummary(ActivitySummary summary)
     if (admGetSettings().summaryRetentionDays == 0) return;
     if (summary.end.isNone()) summary.end = localDate();
     if (summary.schedule.empty()) summary.schedule = Scheduled::by().schedule;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
     const int rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);
     if (rc == tbNoDbSpace) return outMsgf(ADM_NO_DB_SPACE, activitySummaries.name);
@@ -24,7 +24,7 @@ void admInsertActivitySummary(ActivitySummary summary)
 
 int admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     int rc;
     for (const ActivitySummary& row : activitySummaries.scan(txn, rc, start)) {

@@ -17,9 +17,9 @@
 // Runs the work in a transaction of its own, which commits when the work answers admOk.
 template <typename Work> [[nodiscard]] AdmAnswer admInTxn(SourceLine place, Work work)
 {
-    tmTxn txn(place);
+    TmTxn txn(place);
     if (!txn) return admServerAway;
-    if (const AdmAnswer answer = work(static_cast<tmTxnDesc*>(txn))) return answer;
+    if (const AdmAnswer answer = work(static_cast<TmTxnDesc*>(txn))) return answer;
     return admAnswerOfTxn(txn.end());
 }
 
@@ -34,7 +34,7 @@ template <typename Entry>
 [[nodiscard]] AdmAnswer admUse(Directory<Entry>& directory, AdmLock lock, std::string_view name,
                                std::shared_ptr<const Entry>& entry)
 {
-    const auto wait = [&](tmTxnDesc* txn) { return admLock(txn, lock, name, LockMode::shared); };
+    const auto wait = [&](TmTxnDesc* txn) { return admLock(txn, lock, name, LockMode::shared); };
     while (!directory.use(name, entry)) {
         (void)POINT("adm.use.waits");
         if (const AdmAnswer answer = admInTxn(HERE, wait)) return answer;
@@ -78,6 +78,6 @@ inline Date admLockEnd() { return addSeconds(localDate(), admLockMinutes * 60); 
 // Checks a new password and encrypts it in capitals. An empty password is stored as none.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 
-[[nodiscard]] int admInstallAdmins(tmTxnDesc* txn, const Date& today); // creates the built-in administrators; TbRc
+[[nodiscard]] int admInstallAdmins(TmTxnDesc* txn, const Date& today); // creates the built-in administrators; TbRc
 
-std::string admShownWord(const admCmdDesc& cmd, const admToken& token); // as messages show it, without passwords
+std::string admShownWord(const AdmCmdDesc& cmd, const AdmToken& token); // as messages show it, without passwords

@@ -7,14 +7,14 @@ const Table<NodeAcceptor> nodeAcceptors{"Extended.Attrs",
                                         {&NodeAcceptor::kind, &NodeAcceptor::node, &NodeAcceptor::highAddress,
                                          &NodeAcceptor::lowAddress, &NodeAcceptor::method, nullptr, nullptr, nullptr}};
 
-AdmAnswer admRegisterCad(tmTxnDesc* txn, const NodeAcceptor& acceptor)
+AdmAnswer admRegisterCad(TmTxnDesc* txn, const NodeAcceptor& acceptor)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::node, acceptor.node)) return answer;
     const int rc = nodeAcceptors.remove(txn, acceptor);
     return admAnswerOfTable(rc && rc != tbNotFound ? rc : nodeAcceptors.insert(txn, acceptor));
 }
 
-AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor)
+AdmAnswer admGetCadInfo(TmTxnDesc* txn, NodeAcceptor& acceptor)
 {
     return admAnswerOfTable(nodeAcceptors.fetch(txn, acceptor));
 }

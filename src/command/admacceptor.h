@@ -12,5 +12,5 @@ struct NodeAcceptor {
 extern const Table<NodeAcceptor> nodeAcceptors;
 
 // Stores the acceptor in place of the node's previous one.
-[[nodiscard]] AdmAnswer admRegisterCad(tmTxnDesc* txn, const NodeAcceptor& acceptor);
-[[nodiscard]] AdmAnswer admGetCadInfo(tmTxnDesc* txn, NodeAcceptor& acceptor); // admNoRow: acceptor.node has none
+[[nodiscard]] AdmAnswer admRegisterCad(TmTxnDesc* txn, const NodeAcceptor& acceptor);
+[[nodiscard]] AdmAnswer admGetCadInfo(TmTxnDesc* txn, NodeAcceptor& acceptor); // admNoRow: acceptor.node has none

@@ -13,7 +13,7 @@
 #include "output/outmsg.h"
 #include "platform/point.h"
 
-AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& admin)
+AdmAnswer admLockAdmin(TmTxnDesc* txn, std::string_view name, Administrator& admin)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::admin, name)) return answer;
     admin.name = name;
@@ -58,7 +58,7 @@ static bool canSignOnAsSystem(const AdminEntry& admin)
     return admin.isSystem && !admIsLocked(admin) && !admin.password.empty();
 }
 
-AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast)
+AdmAnswer admAreLastSystemAdmins(TmTxnDesc* txn, const AdminNames& names, bool& areLast)
 {
     constexpr std::string_view allOfThem; // a name that no administrator has: its lock makes these checks take turns
     if (const AdmAnswer answer = admLock(txn, AdmLock::admin, allOfThem)) return answer;
@@ -74,7 +74,7 @@ AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& 
 static AdmAnswer noteSignOn(std::string_view name)
 {
     if (dbIsHeld()) return admOk; // an administrator must be able to sign on and resume the database
-    return admInTxn(HERE, [name](tmTxnDesc* txn) {
+    return admInTxn(HERE, [name](TmTxnDesc* txn) {
         Administrator admin;
         if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
         admin.lastAccess = localDate();
@@ -92,7 +92,7 @@ struct WrongPassword {
 };
 } // namespace
 
-static AdmAnswer countWrongPassword(tmTxnDesc* txn, std::string_view name, WrongPassword& wrong)
+static AdmAnswer countWrongPassword(TmTxnDesc* txn, std::string_view name, WrongPassword& wrong)
 {
     Administrator admin;
     if (const AdmAnswer answer = admLockAdmin(txn, name, admin)) return answer;
@@ -123,7 +123,7 @@ static void delayWrongPassword()
 static AdmAnswer noteWrongPassword(std::string_view name)
 {
     WrongPassword wrong;
-    const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
+    const AdmAnswer answer = admInTxn(HERE, [&](TmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
     if (admNoted(answer)) return answer;
     if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, wrong.count);
     if (wrong.isLast) delayWrongPassword();
@@ -138,7 +138,7 @@ AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
+AdmAnswer admSetAdminPassword(TmTxnDesc* txn, std::string_view name, std::string_view password)
 {
     if (name == serverConsole || password.empty()) return admBadPassword;
     Administrator admin;
@@ -150,7 +150,7 @@ AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string
     return admWatch.noteAdmin(txn, admin.name, false);
 }
 
-static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
+static AdmAnswer isNameFree(TmTxnDesc* txn, const std::string& name)
 {
     if (!admIsName(name) || name == "OPEN_REGISTRATION") return admBadName;
     Administrator taken;
@@ -159,7 +159,7 @@ static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
     return answer ? answer : admAdminExists;
 }
 
-AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view password)
+AdmAnswer admAddAdmin(TmTxnDesc* txn, Administrator& admin, std::string_view password)
 {
     if (!password.empty() && !admCheckPassword(password).empty()) return admBadPassword;
     if (const AdmAnswer answer = isNameFree(txn, admin.name)) return answer;
@@ -169,7 +169,7 @@ AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view pas
     return admAnswerOfTable(administrators.insert(txn, admin));
 }
 
-AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName)
+AdmAnswer admMoveAdmin(TmTxnDesc* txn, Administrator& admin, const std::string& newName)
 {
     if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
     int rc = administrators.remove(txn, admin);
@@ -178,7 +178,7 @@ AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& 
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days)
+AdmAnswer admSetAdminDays(TmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days)
 {
     AdminPasswordDays row;
     row.admin = name;
@@ -190,7 +190,7 @@ AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional
 }
 
 // Makes the administrator an owner of the node, which may have been registered in the same transaction.
-static AdmAnswer makeOwner(tmTxnDesc* txn, const Administrator& admin, std::string_view nodeName)
+static AdmAnswer makeOwner(TmTxnDesc* txn, const Administrator& admin, std::string_view nodeName)
 {
     Node node;
     node.name = strUpper(nodeName);
@@ -200,7 +200,7 @@ static AdmAnswer makeOwner(tmTxnDesc* txn, const Administrator& admin, std::stri
     return admAnswerOfTable(clientAdmins.insert(txn, {admin.id, node.id, owner, admin.registered, admin.registeredBy}));
 }
 
-AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration)
+AdmAnswer admRegisterAdmin(TmTxnDesc* txn, const AdminRegistration& registration)
 {
     Administrator admin;
     admin.name = strUpper(registration.name);
@@ -212,7 +212,7 @@ AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& registration
 }
 
 // The built-in administrators get no password.
-int admInstallAdmins(tmTxnDesc* txn, const Date& today)
+int admInstallAdmins(TmTxnDesc* txn, const Date& today)
 {
     Administrator console{serverConsole, 1}, webCenter{"ADMIN_CENTER", 2, "Web administration"};
     console.lastAccess = console.registered = webCenter.registered = today;

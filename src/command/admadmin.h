@@ -10,7 +10,7 @@
 #include "command/admanswer.h"
 #include "kernel/date.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's own console, without a sign-on
 
@@ -27,18 +27,18 @@ void admCloseAdmin(std::string_view name);
 // Notes a sign-on or a wrong password, in a transaction of its own.
 [[nodiscard]] AdmAnswer admUpdateAdminSignOn(std::string_view name, bool success);
 
-[[nodiscard]] AdmAnswer admSetAdminPassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
+[[nodiscard]] AdmAnswer admSetAdminPassword(TmTxnDesc* txn, std::string_view name, std::string_view password);
 
 // Whether only administrators in `names` can sign on with system authority. Call it before an administrator is locked,
 // removed or loses this authority. Other transactions that call it wait until this one has ended.
 using AdminNames = std::set<std::string, std::less<>>;
-[[nodiscard]] AdmAnswer admAreLastSystemAdmins(tmTxnDesc* txn, const AdminNames& names, bool& areLast);
+[[nodiscard]] AdmAnswer admAreLastSystemAdmins(TmTxnDesc* txn, const AdminNames& names, bool& areLast);
 
 struct AdminRegistration {
     std::string name{}, password{}, contact{}, by{};
     std::string ownedNode{}; // the administrator becomes its owner; empty: none
 };
-[[nodiscard]] AdmAnswer admRegisterAdmin(tmTxnDesc* txn, const AdminRegistration& admin);
+[[nodiscard]] AdmAnswer admRegisterAdmin(TmTxnDesc* txn, const AdminRegistration& admin);
 
 // Rights over a node, as bits; 0: none.
 enum NodeAuthority : std::uint16_t { authAccess = 1, authOwner = 2, authPolicy = 4, authSystem = 8 }; // fixed: sent

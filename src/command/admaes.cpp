@@ -33,7 +33,7 @@ static bool isServerWithAes(std::string_view name)
 }
 
 // Fails instead of waiting when the server's definition is locked: the caller itself may hold the lock.
-static AdmAnswer noteServer(tmTxnDesc* txn, std::string_view name)
+static AdmAnswer noteServer(TmTxnDesc* txn, std::string_view name)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name, LockMode::exclusive, false)) return answer;
     ServerConnect server;
@@ -45,7 +45,7 @@ static AdmAnswer noteServer(tmTxnDesc* txn, std::string_view name)
     return admAnswerOfTable(serverConnects.update(txn, server, &ServerConnect::functions));
 }
 
-static int find(tmTxnDesc* txn, AesUser row) { return aesUsers.fetch(txn, row); }
+static int find(TmTxnDesc* txn, AesUser row) { return aesUsers.fetch(txn, row); }
 
 static bool isNodesPassword(std::string_view name, std::string_view password)
 {
@@ -57,7 +57,7 @@ static bool isNodesPassword(std::string_view name, std::string_view password)
 bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password)
 {
     if (party == AdmParty::server) return isServerWithAes(name);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const auto isNoted = [&](AdmParty one) { return find(txn, rowOf(one, name)) != tbNotFound; };
     if (!txn || isNoted(party)) return true;
     return party == AdmParty::admin && isNoted(AdmParty::node) && isNodesPassword(name, password);
@@ -66,7 +66,7 @@ bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view passw
 void admNoteAes(AdmParty party, std::string_view name)
 {
     if (isStorageAgent() || (party == AdmParty::server && isServerWithAes(name))) return;
-    const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) {
+    const AdmAnswer answer = admInTxn(HERE, [&](TmTxnDesc* txn) {
         if (party == AdmParty::server) return noteServer(txn, name);
         const AesUser row = rowOf(party, name);
         int rc = find(txn, row);
@@ -76,7 +76,7 @@ void admNoteAes(AdmParty party, std::string_view name)
     (void)answer; // the next sign-on tries again
 }
 
-AdmAnswer admFollowSignOns(tmTxnDesc* txn, AdmParty party, const std::string& name, const std::string& newName)
+AdmAnswer admFollowSignOns(TmTxnDesc* txn, AdmParty party, const std::string& name, const std::string& newName)
 {
     AesUser row = rowOf(party, name);
     int rc = aesUsers.fetch(txn, row);

@@ -8,7 +8,7 @@
 
 #include "command/admanswer.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 enum class AdmParty : std::uint8_t { node, admin, server };
 
 // Whether the name has signed on with AES. Also true when the rows cannot be read, and for an administrator with the
@@ -16,5 +16,5 @@ enum class AdmParty : std::uint8_t { node, admin, server };
 [[nodiscard]] bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password);
 void admNoteAes(AdmParty party, std::string_view name);
 // Renames the record of a node or an administrator, or removes it when the new name is empty.
-[[nodiscard]] AdmAnswer admFollowSignOns(tmTxnDesc* txn, AdmParty party, const std::string& name,
+[[nodiscard]] AdmAnswer admFollowSignOns(TmTxnDesc* txn, AdmParty party, const std::string& name,
                                          const std::string& newName = {});

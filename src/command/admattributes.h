@@ -6,8 +6,8 @@
 
 #include "db/tb.h"
 
-[[nodiscard]] int admReadAttribute(tmTxnDesc* txn, std::string_view key, tbRow& row);
-[[nodiscard]] int admInsertAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value);
-[[nodiscard]] int admInsertAttribute(tmTxnDesc* txn, std::span<const tbColValue> row);
-[[nodiscard]] int admReplaceAttribute(tmTxnDesc* txn, std::span<const tbColValue> row); // or inserts the row
-[[nodiscard]] int admUpdateAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value);
+[[nodiscard]] int admReadAttribute(TmTxnDesc* txn, std::string_view key, TbRow& row);
+[[nodiscard]] int admInsertAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value);
+[[nodiscard]] int admInsertAttribute(TmTxnDesc* txn, std::span<const TbColValue> row);
+[[nodiscard]] int admReplaceAttribute(TmTxnDesc* txn, std::span<const TbColValue> row); // or inserts the row
+[[nodiscard]] int admUpdateAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value);

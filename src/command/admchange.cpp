@@ -21,7 +21,7 @@ AdmRc AdmChange::end()
     return RC_OK;
 }
 
-AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
+AdmRc admChange(const AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     AdmChange change(cmd);
     if (!change) return admReply(cmd, admServerAway);
@@ -31,29 +31,29 @@ AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& w
     return rc ? rc : change.end();
 }
 
-AdmRc admNeed(const admCmdDesc& cmd, std::initializer_list<AdmGiven> needed)
+AdmRc admNeed(const AdmCmdDesc& cmd, std::initializer_list<AdmGiven> needed)
 {
     for (const AdmGiven& one : needed)
         if (!one.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_MISSING, one.keyword);
     return RC_OK;
 }
 
-AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain)
+AdmRc admDemandPolicy(const AdmCmdDesc& cmd, std::string_view domain)
 {
     return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthPolicy(cmd.administrator, domain));
 }
 
-AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool)
+AdmRc admDemandStorage(const AdmCmdDesc& cmd, std::string_view pool)
 {
     return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthStorage(cmd.administrator, pool));
 }
 
-AdmRc admDemandNode(const admCmdDesc& cmd, const Node& node)
+AdmRc admDemandNode(const AdmCmdDesc& cmd, const Node& node)
 {
     return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);
 }
 
-AdmRc admDemandFiles(const admCmdDesc& cmd)
+AdmRc admDemandFiles(const AdmCmdDesc& cmd)
 {
     return options.systemAuthorityForFiles ? admDemand(cmd, admAuthSystem) : RC_OK;
 }

@@ -23,12 +23,12 @@
 class AdmChange
 {
 public:
-    explicit AdmChange(const admCmdDesc& cmd)
+    explicit AdmChange(const AdmCmdDesc& cmd)
         : cmd(cmd), isJoined(cmd.session->txn), txn(isJoined ? cmd.session->txn : std::make_shared<AdmCmdTxn>())
     {
     }
     explicit operator bool() const { return static_cast<bool>(*txn); }
-    operator tmTxnDesc*() const { return *txn; }
+    operator TmTxnDesc*() const { return *txn; }
 
     // Keeps a message until end() has succeeded.
     template <typename... I, typename... V> void tell(Message<I...> message, V... values)
@@ -42,18 +42,18 @@ public:
 private:
     AdmRc commit();
 
-    const admCmdDesc& cmd;
+    const AdmCmdDesc& cmd;
     const bool isJoined;
     const std::shared_ptr<AdmCmdTxn> txn;
     std::vector<std::function<void()>> told;
 };
 
 // Runs the work. Its changes are kept only if it returns RC_OK.
-AdmRc admChange(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
+AdmRc admChange(const AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work);
 
 // Asks for confirmation, if the session wants that. RC_OK: go on; other codes end the command.
 template <typename... I>
-[[nodiscard]] AdmRc admConfirm(const admCmdDesc& cmd, Message<I...> question, const std::type_identity_t<I>&... inserts)
+[[nodiscard]] AdmRc admConfirm(const AdmCmdDesc& cmd, Message<I...> question, const std::type_identity_t<I>&... inserts)
 {
     if (!cmd.confirms) return RC_OK;
     outConfirmf(cmd.out, question, inserts...);
@@ -61,7 +61,7 @@ template <typename... I>
 }
 
 template <typename... I>
-AdmRc admRefuse(const admCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
+AdmRc admRefuse(const AdmCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
 {
     outTextf(cmd.out, message, cmd.name, inserts...);
     return rc;
@@ -71,15 +71,15 @@ struct AdmGiven {
     bool isThere;
     const char* keyword;
 };
-[[nodiscard]] AdmRc admNeed(const admCmdDesc& cmd, std::initializer_list<AdmGiven> needed);
+[[nodiscard]] AdmRc admNeed(const AdmCmdDesc& cmd, std::initializer_list<AdmGiven> needed);
 
 // ---- Rights --------------------------------------------------------------------------------------------------------
 
 // Demands policy authority over the nodes of a domain; without a domain, over all nodes.
-[[nodiscard]] AdmRc admDemandPolicy(const admCmdDesc& cmd, std::string_view domain = {});
+[[nodiscard]] AdmRc admDemandPolicy(const AdmCmdDesc& cmd, std::string_view domain = {});
 // Demands storage authority over a pool; without a pool, over all storage.
-[[nodiscard]] AdmRc admDemandStorage(const admCmdDesc& cmd, std::string_view pool = {});
+[[nodiscard]] AdmRc admDemandStorage(const AdmCmdDesc& cmd, std::string_view pool = {});
 // Demands authority over one node: policy authority over its domain; for the node of a server, system authority.
-[[nodiscard]] AdmRc admDemandNode(const admCmdDesc& cmd, const struct Node& node);
+[[nodiscard]] AdmRc admDemandNode(const AdmCmdDesc& cmd, const struct Node& node);
 // Demands the right to name files on the server's machine.
-[[nodiscard]] AdmRc admDemandFiles(const admCmdDesc& cmd);
+[[nodiscard]] AdmRc admDemandFiles(const AdmCmdDesc& cmd);

@@ -20,7 +20,7 @@ static constexpr std::int64_t hour = 3600, day = 24 * hour, longestHalt = 30 * d
 namespace
 {
 struct RightDate {
-    pkMutex mutex{"right date"};
+    PkMutex mutex{"right date"};
     Date gmt GUARDED_BY(mutex) = gmtDate();
     std::int64_t passed GUARDED_BY(mutex) = clockPassedSeconds(); // the machine's uptime at the date `gmt`
     // The limits in seconds by which the clock may be behind or ahead of the counted time.
@@ -66,7 +66,7 @@ Date admGetCountedDate()
     return addSeconds(localDate(), -secondsAhead());
 }
 
-void admWriteBadDate(outStreamDesc* to)
+void admWriteBadDate(OutStreamDesc* to)
 {
     outTextf(to, ADM_BAD_DATE);
     outPrintf(to, "The machine's clock shows %s. The server has counted %s.~", dateTimeStr(localDate()).c_str(),
@@ -78,13 +78,13 @@ void admWriteBadDate(outStreamDesc* to)
 static AdmAnswer note(int column, Date date)
 {
     return admInTxn(HERE,
-                    [=](tmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
+                    [=](TmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-int admLoadServerDate(tmTxnDesc* txn) // limits of the clock: confirmed date - 1 day, noted date + 30 days
+int admLoadServerDate(TmTxnDesc* txn) // limits of the clock: confirmed date - 1 day, noted date + 30 days
 {
     Date local, gmt;
-    tbRow row;
+    TbRow row;
     if (const int rc = admReadAttribute(txn, notedKey, row)) return rc;
     tbfield::set(local, row[localColumn]);
     tbfield::set(gmt, row[gmtColumn]);

@@ -5,8 +5,8 @@
 #include "command/admanswer.h"
 #include "kernel/date.h"
 
-class outStreamDesc;
-class tmTxnDesc;
+class OutStreamDesc;
+class TmTxnDesc;
 
 // Whether something may be deleted by the date.
 [[nodiscard]] bool admCheckServerDate();
@@ -19,9 +19,9 @@ class tmTxnDesc;
     return !days || admHasCome(addDays(since, static_cast<int>(days)));
 }
 Date admGetCountedDate(); // the last date that was right, plus the time that has passed since
-void admWriteBadDate(outStreamDesc* to);
+void admWriteBadDate(OutStreamDesc* to);
 
 [[nodiscard]] AdmAnswer admAcceptServerDate();       // declares the clock's date to be right
-[[nodiscard]] int admLoadServerDate(tmTxnDesc* txn); // at the start: reads the date that was noted last; TbRc
+[[nodiscard]] int admLoadServerDate(TmTxnDesc* txn); // at the start: reads the date that was noted last; TbRc
 void admWatchServerDate();                           // notes the date each hour while it is right
 void admNoteHalt();                                  // notes when the server halted, for the check at the next start

@@ -18,7 +18,7 @@ Directory<ServerEntry> serverDirectory;
 
 namespace
 {
-class AdmChanges final : public tmParticipant
+class AdmChanges final : public TmParticipant
 {
 public:
     ~AdmChanges() override // runs while the transaction still has its locks
@@ -30,7 +30,7 @@ public:
     {
         unseen.insert(&changes.try_emplace({refresh, std::string(name)}).first->first);
     }
-    int showOwn(tmTxnDesc* txn)
+    int showOwn(TmTxnDesc* txn)
     {
         for (const Change* const change : std::exchange(unseen, {})) {
             AdmShow show;
@@ -39,7 +39,7 @@ public:
         }
         return tbOk;
     }
-    TmVote prepare(tmTxnDesc* txn) override
+    TmVote prepare(TmTxnDesc* txn) override
     {
         for (auto& [change, show] : changes) {
             const auto& [refresh, name] = change;
@@ -50,7 +50,7 @@ public:
         }
         return TmVote::commit;
     }
-    void end(tmTxnDesc*, bool aborts) override
+    void end(TmTxnDesc*, bool aborts) override
     {
         if (aborts) return;
         for (const auto& [change, show] : changes) show(nullptr);
@@ -66,14 +66,14 @@ private:
 };
 } // namespace
 
-static AdmChanges* changesOf(tmTxnDesc* txn) // null: the transaction takes no more participants
+static AdmChanges* changesOf(TmTxnDesc* txn) // null: the transaction takes no more participants
 {
     if (!tmGetAnchor(tmPartAdm, txn) && tmAddParticipant(tmPartAdm, txn, std::make_unique<AdmChanges>()) != tmOk)
         return nullptr;
     return static_cast<AdmChanges*>(tmGetAnchor(tmPartAdm, txn));
 }
 
-void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name)
+void admRefreshAtCommit(TmTxnDesc* txn, AdmRefresh refresh, std::string_view name)
 {
     if (AdmChanges* const changes = changesOf(txn))
         changes->add(refresh, name);
@@ -81,7 +81,7 @@ void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view nam
         tmCondemn(txn); // it must not commit: the entry in memory would miss the change
 }
 
-AdmAnswer admRefreshOwnView(tmTxnDesc* txn)
+AdmAnswer admRefreshOwnView(TmTxnDesc* txn)
 {
     AdmChanges* const changes = changesOf(txn);
     return changes ? admAnswerOfTable(changes->showOwn(txn)) : admInternal;
@@ -90,7 +90,7 @@ AdmAnswer admRefreshOwnView(tmTxnDesc* txn)
 const AdmOwnEntries& admOwnEntries(const void* place)
 {
     static const AdmOwnEntries none;
-    const tmTxnDesc* const txn = AdmSight::txn();
+    const TmTxnDesc* const txn = AdmSight::txn();
     const auto* const changes = txn ? static_cast<const AdmChanges*>(tmGetAnchor(tmPartAdm, txn)) : nullptr;
     if (!changes) return none;
     const auto at = changes->own.find(place);
@@ -98,7 +98,7 @@ const AdmOwnEntries& admOwnEntries(const void* place)
 }
 
 template <typename Entry>
-static AdmAnswer reserve(tmTxnDesc* txn, Directory<Entry>& directory, std::string_view name, bool& isFree)
+static AdmAnswer reserve(TmTxnDesc* txn, Directory<Entry>& directory, std::string_view name, bool& isFree)
 {
     AdmChanges* const changes = changesOf(txn);
     if (!changes) return admInternal;
@@ -107,12 +107,12 @@ static AdmAnswer reserve(tmTxnDesc* txn, Directory<Entry>& directory, std::strin
     return admOk;
 }
 
-AdmAnswer admReserveNode(tmTxnDesc* txn, std::string_view name, bool& isFree)
+AdmAnswer admReserveNode(TmTxnDesc* txn, std::string_view name, bool& isFree)
 {
     return reserve(txn, nodeDirectory, name, isFree);
 }
 
-AdmAnswer admReserveAdmin(tmTxnDesc* txn, std::string_view name, bool& isFree)
+AdmAnswer admReserveAdmin(TmTxnDesc* txn, std::string_view name, bool& isFree)
 {
     return reserve(txn, adminDirectory, name, isFree);
 }
@@ -121,7 +121,7 @@ AdmAnswer admReserveAdmin(tmTxnDesc* txn, std::string_view name, bool& isFree)
 
 static int orGone(int rc) { return rc == tbNotFound ? tbOk : rc; }
 
-int admFetchNode(tmTxnDesc* txn, Node& node)
+int admFetchNode(TmTxnDesc* txn, Node& node)
 {
     if (const int rc = nodes.fetch(txn, node)) return rc;
     DomainMember member{node.id};
@@ -130,7 +130,7 @@ int admFetchNode(tmTxnDesc* txn, Node& node)
     return orGone(rc);
 }
 
-static int readNode(tmTxnDesc* txn, const std::string& name, std::shared_ptr<const Node>& entry)
+static int readNode(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const Node>& entry)
 {
     auto node = std::make_shared<Node>();
     node->name = name;
@@ -141,7 +141,7 @@ static int readNode(tmTxnDesc* txn, const std::string& name, std::shared_ptr<con
 
 // Reads the rights of one administrator, or without an id the rights of all, into the entries that rightsOf(id) gives.
 template <typename RightsOf, typename... Id>
-static int readRights(tmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
+static int readRights(TmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
 {
     int rc = tbOk;
     const auto read = [&](const auto& table, const auto& add) {
@@ -164,7 +164,7 @@ static int readRights(tmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
     return rc;
 }
 
-static int readAdmin(tmTxnDesc* txn, const std::string& name, std::shared_ptr<const AdminEntry>& entry)
+static int readAdmin(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const AdminEntry>& entry)
 {
     Administrator row{name};
     if (const int rc = administrators.fetch(txn, row)) return orGone(rc);
@@ -180,7 +180,7 @@ static int readAdmin(tmTxnDesc* txn, const std::string& name, std::shared_ptr<co
     return orGone(rc);
 }
 
-static int readServer(tmTxnDesc* txn, const std::string& name, std::shared_ptr<const ServerEntry>& entry)
+static int readServer(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const ServerEntry>& entry)
 {
     ServerConnect row{name};
     if (const int rc = serverConnects.fetch(txn, row)) return orGone(rc);
@@ -196,7 +196,7 @@ static int readServer(tmTxnDesc* txn, const std::string& name, std::shared_ptr<c
 
 template <typename Entry> struct Kind {
     Directory<Entry>& directory;
-    int (*read)(tmTxnDesc* txn, const std::string& name, std::shared_ptr<const Entry>& entry);
+    int (*read)(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const Entry>& entry);
 };
 static constexpr Kind<Node> nodeKind{nodeDirectory, readNode};
 static constexpr Kind<AdminEntry> adminKind{adminDirectory, readAdmin};
@@ -206,7 +206,7 @@ static std::atomic<void (*)(const std::string& name, bool exists)> onNodeChange{
 
 void admOnNodeChange(void (*routine)(const std::string& name, bool exists)) { onNodeChange = routine; }
 
-template <const auto& kind> static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
+template <const auto& kind> static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     decltype(kind.directory.find(name)) entry;
     const int rc = kind.read(txn, name, entry);
@@ -220,19 +220,19 @@ template <const auto& kind> static int refresh(tmTxnDesc* txn, const std::string
 
 // ---- Following the tables ------------------------------------------------------------------------------------------
 
-template <const auto& kind> static void followName(tmTxnDesc* txn, tbColumns key, int)
+template <const auto& kind> static void followName(TmTxnDesc* txn, TbColumns key, int)
 {
     admRefreshAtCommit(txn, refresh<kind>, key[0].text());
 }
 
 // For tables whose key begins with an id. A new node or administrator has no entry yet; followName adds it.
-template <const auto& kind> static void followId(tmTxnDesc* txn, tbColumns key, int)
+template <const auto& kind> static void followId(TmTxnDesc* txn, TbColumns key, int)
 {
     if (const auto entry = kind.directory.find(static_cast<std::uint32_t>(key[0].number())))
         admRefreshAtCommit(txn, refresh<kind>, entry->name);
 }
 
-static void followExtended(tmTxnDesc* txn, tbColumns key, int)
+static void followExtended(TmTxnDesc* txn, TbColumns key, int)
 {
     if (key[0].number() == static_cast<std::uint32_t>(ExtendedKind::adminPasswordDays))
         admRefreshAtCommit(txn, refresh<adminKind>, key[1].text());
@@ -251,17 +251,17 @@ static void followTables()
     tbFollow(serverInfos.name, followName<serverKind>);
 }
 
-template <typename Row> static AdmAnswer replace(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> static AdmAnswer replace(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     const int rc = table.remove(txn, row);
     return admAnswerOfTable(rc ? rc : table.insert(txn, row));
 }
 
-AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node) { return replace(txn, nodes, node); }
+AdmAnswer admReplaceNode(TmTxnDesc* txn, const Node& node) { return replace(txn, nodes, node); }
 
-AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin) { return replace(txn, administrators, admin); }
+AdmAnswer admReplaceAdmin(TmTxnDesc* txn, const Administrator& admin) { return replace(txn, administrators, admin); }
 
-static int loadNodes(tmTxnDesc* txn)
+static int loadNodes(TmTxnDesc* txn)
 {
     int rc;
     std::unordered_map<std::uint32_t, std::string> domains;
@@ -275,7 +275,7 @@ static int loadNodes(tmTxnDesc* txn)
     return rc;
 }
 
-static int loadAdmins(tmTxnDesc* txn)
+static int loadAdmins(TmTxnDesc* txn)
 {
     std::unordered_map<std::uint32_t, AdminEntry> rights;
     std::unordered_map<std::string, std::uint32_t> days;
@@ -293,7 +293,7 @@ static int loadAdmins(tmTxnDesc* txn)
     return rc;
 }
 
-static int loadServers(tmTxnDesc* txn)
+static int loadServers(TmTxnDesc* txn)
 {
     int rc;
     for (const ServerConnect& row : serverConnects.scan(txn, rc)) {
@@ -304,7 +304,7 @@ static int loadServers(tmTxnDesc* txn)
     return rc;
 }
 
-int admLoadDirectories(tmTxnDesc* txn)
+int admLoadDirectories(TmTxnDesc* txn)
 {
     followTables();
     admClearDirectories();
@@ -326,7 +326,7 @@ void admClearDirectories()
 template <const auto& kind>
 static AdmAnswer askServer(std::string_view name, decltype(kind.directory.find(name))& entry)
 {
-    return admInTxn(HERE, [&](tmTxnDesc* txn) { return admAnswerOfTable(kind.read(txn, std::string(name), entry)); });
+    return admInTxn(HERE, [&](TmTxnDesc* txn) { return admAnswerOfTable(kind.read(txn, std::string(name), entry)); });
 }
 
 // The definition of the agent's own server is not asked for: without it the agent cannot reach that server.

@@ -20,47 +20,47 @@
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
 // Locks a node or administrator against changes until the transaction ends, and reads the row.
-[[nodiscard]] AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node);
-[[nodiscard]] AdmAnswer admLockAdmin(tmTxnDesc* txn, std::string_view name, Administrator& admin);
+[[nodiscard]] AdmAnswer admLockNode(TmTxnDesc* txn, std::string_view name, Node& node);
+[[nodiscard]] AdmAnswer admLockAdmin(TmTxnDesc* txn, std::string_view name, Administrator& admin);
 
 // Adds a node or an administrator, and sets the id, the password and the registration date in the record.
-[[nodiscard]] AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password);
-[[nodiscard]] AdmAnswer admAddAdmin(tmTxnDesc* txn, Administrator& admin, std::string_view password);
+[[nodiscard]] AdmAnswer admAddNode(TmTxnDesc* txn, Node& node, std::string_view password);
+[[nodiscard]] AdmAnswer admAddAdmin(TmTxnDesc* txn, Administrator& admin, std::string_view password);
 // Renames a node or an administrator that the caller has locked. The caller changes the name in rows of other tables.
-[[nodiscard]] AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName);
-[[nodiscard]] AdmAnswer admMoveAdmin(tmTxnDesc* txn, Administrator& admin, const std::string& newName);
+[[nodiscard]] AdmAnswer admMoveNode(TmTxnDesc* txn, Node& node, const std::string& newName);
+[[nodiscard]] AdmAnswer admMoveAdmin(TmTxnDesc* txn, Administrator& admin, const std::string& newName);
 
 // Puts a password into the record in memory, not yet into the table. An empty password means none.
 [[nodiscard]] AdmAnswer admPutPassword(Node& node, std::string_view password);
 [[nodiscard]] AdmAnswer admPutPassword(Administrator& admin, std::string_view password);
 // Puts a password into the record of a locked node, not yet into the table. Administrators who own only this node and
 // had the same password get the new one, too.
-[[nodiscard]] AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password);
-[[nodiscard]] AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node, std::string_view domain);
+[[nodiscard]] AdmAnswer admChangePassword(TmTxnDesc* txn, Node& node, std::string_view password);
+[[nodiscard]] AdmAnswer admPutDomain(TmTxnDesc* txn, Node& node, std::string_view domain);
 
 std::vector<std::string> admAllDomains();
 
 // Assigns nodes to policy domains. The policy component provides the routines while it runs.
 struct AdmDomains {
-    AdmAnswer (*put)(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // the node may have had no domain
+    AdmAnswer (*put)(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain); // the node may have had no domain
     std::vector<std::string> (*all)();
 };
 void admSetDomains(const AdmDomains* domains); // null: policy has ended
 
-[[nodiscard]] int admFetchNode(tmTxnDesc* txn, Node& node); // the row with its domain; TbRc
+[[nodiscard]] int admFetchNode(TmTxnDesc* txn, Node& node); // the row with its domain; TbRc
 
 // Sets the administrator's own password period; null: the server's applies.
-[[nodiscard]] AdmAnswer admSetAdminDays(tmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days);
+[[nodiscard]] AdmAnswer admSetAdminDays(TmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days);
 
-[[nodiscard]] AdmAnswer admReplaceNode(tmTxnDesc* txn, const Node& node); // writes all fields
-[[nodiscard]] AdmAnswer admReplaceAdmin(tmTxnDesc* txn, const Administrator& admin);
+[[nodiscard]] AdmAnswer admReplaceNode(TmTxnDesc* txn, const Node& node); // writes all fields
+[[nodiscard]] AdmAnswer admReplaceAdmin(TmTxnDesc* txn, const Administrator& admin);
 template <typename... Field>
-[[nodiscard]] AdmAnswer admUpdateNode(tmTxnDesc* txn, const Node& node, Field Node::*... fields)
+[[nodiscard]] AdmAnswer admUpdateNode(TmTxnDesc* txn, const Node& node, Field Node::*... fields)
 {
     return admAnswerOfTable(nodes.update(txn, node, fields...));
 }
 template <typename... Field>
-[[nodiscard]] AdmAnswer admUpdateAdmin(tmTxnDesc* txn, const Administrator& admin, Field Administrator::*... fields)
+[[nodiscard]] AdmAnswer admUpdateAdmin(TmTxnDesc* txn, const Administrator& admin, Field Administrator::*... fields)
 {
     return admAnswerOfTable(administrators.update(txn, admin, fields...));
 }
@@ -74,10 +74,10 @@ const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of 
 // `refresh` reads the name's rows, returns a TbRc, and sets `show`. After the commit, show(nullptr) publishes the entry
 // to all. admRefreshOwnView() calls `refresh`, too, and then show(&own) for the transaction's own commands.
 using AdmShow = std::function<void(AdmOwnView* own)>;
-using AdmRefresh = int (*)(tmTxnDesc* txn, const std::string& name, AdmShow& show);
-void admRefreshAtCommit(tmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
+using AdmRefresh = int (*)(TmTxnDesc* txn, const std::string& name, AdmShow& show);
+void admRefreshAtCommit(TmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
 // Publishes the transaction's changes to its own commands now.
-[[nodiscard]] AdmAnswer admRefreshOwnView(tmTxnDesc* txn);
+[[nodiscard]] AdmAnswer admRefreshOwnView(TmTxnDesc* txn);
 
 // The transaction's own version of an object that exists only once; null: it is unchanged.
 template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
@@ -91,8 +91,8 @@ void admOnNodeChange(void (*routine)(const std::string& name, bool exists));
 
 // Reserves a node or an administrator that the caller has locked, to remove or rename it: until the transaction ends,
 // no session or command can begin to use it. isFree false: it is in use, and must not be removed or renamed.
-[[nodiscard]] AdmAnswer admReserveNode(tmTxnDesc* txn, std::string_view name, bool& isFree);
-[[nodiscard]] AdmAnswer admReserveAdmin(tmTxnDesc* txn, std::string_view name, bool& isFree);
+[[nodiscard]] AdmAnswer admReserveNode(TmTxnDesc* txn, std::string_view name, bool& isFree);
+[[nodiscard]] AdmAnswer admReserveAdmin(TmTxnDesc* txn, std::string_view name, bool& isFree);
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
@@ -242,7 +242,7 @@ private:
     }
 
     Ask elsewhere = nullptr; // changes only at the start and the halt
-    mutable pkRwLatch latch;
+    mutable PkRwLatch latch;
     std::map<std::string, Pointer, std::less<>> byName GUARDED_BY(latch);
     std::unordered_map<std::uint32_t, Pointer> byId GUARDED_BY(latch);
     std::map<std::string, int, std::less<>> uses GUARDED_BY(latch);
@@ -254,5 +254,5 @@ extern Directory<Node> nodeDirectory;
 extern Directory<AdminEntry> adminDirectory;
 extern Directory<ServerEntry> serverDirectory;
 
-[[nodiscard]] int admLoadDirectories(tmTxnDesc* txn); // TbRc
+[[nodiscard]] int admLoadDirectories(TmTxnDesc* txn); // TbRc
 void admClearDirectories();

@@ -15,7 +15,7 @@ static bool isAddress(std::string_view address)
     return host > 0 && host <= longestHost;
 }
 
-AdmRc admParseEmails(const admCmdDesc& cmd, std::string_view text, std::vector<std::string>& addresses)
+AdmRc admParseEmails(const AdmCmdDesc& cmd, std::string_view text, std::vector<std::string>& addresses)
 {
     constexpr std::size_t longest = 320;
     for (std::string_view item; strNextCommaItem(text, item);) {
@@ -28,7 +28,7 @@ AdmRc admParseEmails(const admCmdDesc& cmd, std::string_view text, std::vector<s
     return RC_OK;
 }
 
-AdmAnswer admSetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
+AdmAnswer admSetEmailAddrs(TmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
                            const std::vector<std::string>& addresses)
 {
     int rc;
@@ -39,7 +39,7 @@ AdmAnswer admSetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer admGetEmailAddrs(tmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
+AdmAnswer admGetEmailAddrs(TmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
                            std::vector<std::string>& addresses)
 {
     int rc;

@@ -40,7 +40,7 @@ static std::vector<std::string> upperWords(std::string_view line)
     return words;
 }
 
-static void writeLines(outStreamDesc* out, Line from, Line to)
+static void writeLines(OutStreamDesc* out, Line from, Line to)
 {
     for (; from != to; ++from) outWriteText(out, *from);
 }
@@ -81,7 +81,7 @@ static std::string summaryOf(Line section, Line end)
 
 // Shows a line for each command that begins with the verb. For the verb COMMANDS, shows all commands except SHOW.
 // False: fewer than two commands were found.
-static bool listCommands(outStreamDesc* out, const Lines& sections, const std::string& verb)
+static bool listCommands(OutStreamDesc* out, const Lines& sections, const std::string& verb)
 {
     std::vector<std::string> found;
     for (Line line = endOfContents(sections); line != sections.end(); ++line) {
@@ -94,7 +94,7 @@ static bool listCommands(outStreamDesc* out, const Lines& sections, const std::s
     return found.size() > 1;
 }
 
-static AdmRc helpOnSection(admCmdDesc& cmd, const Lines& sections, const std::vector<std::string>& wanted)
+static AdmRc helpOnSection(AdmCmdDesc& cmd, const Lines& sections, const std::vector<std::string>& wanted)
 {
     const auto fits = [&](std::string_view line) {
         return isHeading(line) && headingFits(line, wanted) && isAvailable(line);
@@ -114,7 +114,7 @@ static AdmRc helpOnSection(admCmdDesc& cmd, const Lines& sections, const std::ve
     return RC_NOTFOUND;
 }
 
-static AdmRc helpOnMessage(admCmdDesc& cmd, const Lines& messages, const std::string& identifier)
+static AdmRc helpOnMessage(AdmCmdDesc& cmd, const Lines& messages, const std::string& identifier)
 {
     if (identifier.size() > identifierLength) {
         outTextf(cmd.out, ADM_HELP_NO_MESSAGE, identifier);
@@ -140,7 +140,7 @@ static bool isMessage(std::string_view word)
     return strIsNumeric(word) || (word.size() > 3 && (word.starts_with("KVQ") || word.starts_with("KVJ")));
 }
 
-AdmRc admHelp(admCmdDesc& cmd)
+AdmRc admHelp(AdmCmdDesc& cmd)
 {
     std::vector<std::string> wanted;
     for (std::size_t i = 1; i < cmd.tokens.size(); i++) wanted.push_back(strUpper(cmd.tokens[i].text));

@@ -15,7 +15,7 @@ static const Table<Keyring> keyrings{
 static const bool isHidden = keyrings.hide(&Keyring::password);
 static constexpr std::uint32_t seed = 0x4B455953; // any number, but always the same
 
-AdmAnswer admDefineKeyring(tmTxnDesc* txn, const std::string& file, std::string_view password)
+AdmAnswer admDefineKeyring(TmTxnDesc* txn, const std::string& file, std::string_view password)
 {
     StoredPassword stored;
     if (const AdmAnswer answer = admEncryptPassword(password, seed, stored)) return answer;
@@ -24,7 +24,7 @@ AdmAnswer admDefineKeyring(tmTxnDesc* txn, const std::string& file, std::string_
     return admAnswerOfTable(keyrings.insert(txn, {Keyring().key, file, stored.bytes, stored.cipher}));
 }
 
-AdmAnswer admDeleteKeyring(tmTxnDesc* txn)
+AdmAnswer admDeleteKeyring(TmTxnDesc* txn)
 {
     const int rc = keyrings.remove(txn, {});
     return rc == tbNotFound ? admNoRow : admAnswerOfTable(rc);
@@ -32,7 +32,7 @@ AdmAnswer admDeleteKeyring(tmTxnDesc* txn)
 
 AdmAnswer admGetKeyring(std::string& file, std::string& password)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admNoMemory;
     Keyring row;
     if (const int rc = keyrings.fetch(txn, row)) return rc == tbNotFound ? admNoRow : admAnswerOfTable(rc);

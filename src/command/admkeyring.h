@@ -7,7 +7,7 @@
 #include "command/admanswer.h"
 #include "db/tm.h"
 
-[[nodiscard]] AdmAnswer admDefineKeyring(tmTxnDesc* txn, const std::string& file, std::string_view password);
-[[nodiscard]] AdmAnswer admDeleteKeyring(tmTxnDesc* txn); // admNoRow: none is defined
+[[nodiscard]] AdmAnswer admDefineKeyring(TmTxnDesc* txn, const std::string& file, std::string_view password);
+[[nodiscard]] AdmAnswer admDeleteKeyring(TmTxnDesc* txn); // admNoRow: none is defined
 // Gets the file and the password. Both arguments stay as they are when no key database is defined.
 [[nodiscard]] AdmAnswer admGetKeyring(std::string& file, std::string& password);

@@ -29,7 +29,7 @@ void admRegisterLocks()
     tmRegisterLockTypes(types);
 }
 
-AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name, LockMode mode, bool waits)
+AdmAnswer admLock(TmTxnDesc* txn, AdmLock lock, std::string_view name, LockMode mode, bool waits)
 {
     const auto type = static_cast<std::uint32_t>(lock);
     if (tmLock(HERE, txn, type, 0, name, mode, waits) == lockGranted) return admOk;
@@ -40,7 +40,7 @@ AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name, LockMode 
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
-static pkMutex idMutex("last ids");
+static PkMutex idMutex("last ids");
 
 namespace
 {
@@ -61,7 +61,7 @@ static IdBlock* const idBlocks[] = {&nodeIds, &adminIds, &optionSetIds, &serverI
 
 static AdmAnswer raiseMark(const IdBlock& ids, std::uint32_t mark)
 {
-    return admInTxn(HERE, [&](tmTxnDesc* txn) {
+    return admInTxn(HERE, [&](TmTxnDesc* txn) {
         if (const AdmAnswer answer = admLock(txn, ids.lock)) return answer;
         return admAnswerOfTable(admUpdateAttribute(txn, ids.key, ids.column, mark));
     });
@@ -91,7 +91,7 @@ AdmAnswer admGetNextAdminId(std::uint32_t& id) { return nextId(adminIds, id); }
 AdmAnswer admGetNextOptSetId(std::uint32_t& id) { return nextId(optionSetIds, id); }
 AdmAnswer admGetNextServerId(std::uint32_t& id) { return nextId(serverIds, id); }
 
-int admInstallIds(tmTxnDesc* txn)
+int admInstallIds(TmTxnDesc* txn)
 {
     int rc = tbOk;
     for (const IdBlock* const ids : idBlocks)
@@ -99,9 +99,9 @@ int admInstallIds(tmTxnDesc* txn)
     return rc;
 }
 
-int admLoadIds(tmTxnDesc* txn)
+int admLoadIds(TmTxnDesc* txn)
 {
-    tbRow row;
+    TbRow row;
     for (IdBlock* const ids : idBlocks) {
         if (const int rc = admReadAttribute(txn, ids->key, row)) return rc;
         const Locked lock(idMutex);

@@ -25,7 +25,7 @@ enum class AdmLock : std::uint32_t { // fixed: storage agents ask for them, too
     server = 17013,
 };
 // Locks a name until the transaction ends. Objects that exist only once have no name.
-[[nodiscard]] AdmAnswer admLock(tmTxnDesc* txn, AdmLock lock, std::string_view name = {},
+[[nodiscard]] AdmAnswer admLock(TmTxnDesc* txn, AdmLock lock, std::string_view name = {},
                                 LockMode mode = LockMode::exclusive, bool waits = true);
 void admRegisterLocks();
 
@@ -35,5 +35,5 @@ void admRegisterLocks();
 [[nodiscard]] AdmAnswer admGetNextOptSetId(std::uint32_t& id);
 [[nodiscard]] AdmAnswer admGetNextServerId(std::uint32_t& id);
 
-[[nodiscard]] int admInstallIds(tmTxnDesc* txn); // TbRc
-[[nodiscard]] int admLoadIds(tmTxnDesc* txn);
+[[nodiscard]] int admInstallIds(TmTxnDesc* txn); // TbRc
+[[nodiscard]] int admLoadIds(TmTxnDesc* txn);

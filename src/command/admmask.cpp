@@ -7,7 +7,7 @@
 #include "kernel/optiontable.h"
 #include "kernel/strings.h"
 
-static bool fits(const admToken& token, const char* name, std::size_t least)
+static bool fits(const AdmToken& token, const char* name, std::size_t least)
 {
     return strAbbrevMatch(strUpper(token.text), name, least);
 }
@@ -23,16 +23,16 @@ static constexpr struct {
 };
 
 // Whether the word is the value of a secret option. An unknown option counts as secret.
-static bool isOfSecretOption(const std::vector<admToken>& tokens, std::size_t place)
+static bool isOfSecretOption(const std::vector<AdmToken>& tokens, std::size_t place)
 {
     std::string_view option = tokens[1].text;
     const OptionRow* const row = optFindRow(option);
     return (place > 1 || tokens[1].isKeyword || !option.empty()) && (!row || row->isSecret);
 }
 
-static bool isPassword(const std::string& command, const std::vector<admToken>& tokens, std::size_t place)
+static bool isPassword(const std::string& command, const std::vector<AdmToken>& tokens, std::size_t place)
 {
-    const admToken& token = tokens[place];
+    const AdmToken& token = tokens[place];
     if (command == "SETOPT" && place > 0) return isOfSecretOption(tokens, place);
     if (token.isKeyword) return fits(token, "PASSWORD", 2) || fits(token, "SERVERPASSWORD", 7) || fits(token, "PW", 2);
     return std::any_of(std::begin(places), std::end(places),
@@ -40,22 +40,22 @@ static bool isPassword(const std::string& command, const std::vector<admToken>& 
 }
 
 // Finds the words with passwords, and the word after each: it may be the rest of a password with a blank.
-static std::vector<bool> findPasswords(const std::string& command, const std::vector<admToken>& tokens)
+static std::vector<bool> findPasswords(const std::string& command, const std::vector<AdmToken>& tokens)
 {
     std::vector<bool> found;
-    for (const admToken& token : tokens)
+    for (const AdmToken& token : tokens)
         found.push_back(isPassword(command, tokens, found.size()) ||
                         (!token.isKeyword && !found.empty() && found.back()));
     return found;
 }
 
-std::string admShownWord(const admCmdDesc& cmd, const admToken& token)
+std::string admShownWord(const AdmCmdDesc& cmd, const AdmToken& token)
 {
     const std::vector<bool> isSecret = findPasswords(cmd.name, cmd.tokens);
     return isSecret[static_cast<std::size_t>(&token - cmd.tokens.data())] ? admPasswordMark : token.text;
 }
 
-static bool isCommand(const std::string& command, const admToken& token)
+static bool isCommand(const std::string& command, const AdmToken& token)
 {
     return command.ends_with(" SCHEDULE") && token.isKeyword && fits(token, "CMD", 3);
 }
@@ -65,7 +65,7 @@ static std::string quoted(const std::string& word)
     return word.find(' ') == std::string::npos ? word : admQuote(word);
 }
 
-static std::string onlyVerb(const std::vector<admToken>& tokens)
+static std::string onlyVerb(const std::vector<AdmToken>& tokens)
 {
     const std::string& word = tokens[0].text;
     const std::size_t end = word.find(' ');
@@ -77,7 +77,7 @@ std::string admMaskPasswords(std::string_view text)
     std::string command(text);
     const std::string servers = admTakeServers(command);
     if (!servers.empty()) return servers + ": " + admMaskPasswords(command);
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     (void)admTokenizeCommand(text, tokens); // a line that cannot be split has no name, either
     const std::string name = admNameOfLine(text);
     if (name.empty()) return onlyVerb(tokens); // any word of an unknown command can be a password
@@ -85,7 +85,7 @@ std::string admMaskPasswords(std::string_view text)
     std::string shown;
     const std::vector<bool> isSecret = findPasswords(name, tokens);
     for (std::size_t i = 0; i < tokens.size(); i++) {
-        const admToken& token = tokens[i];
+        const AdmToken& token = tokens[i];
         if (i > 0) shown += ' ';
         if (token.isKeyword) shown += token.text + "=";
         const std::string& word = token.isKeyword ? token.value : token.text;

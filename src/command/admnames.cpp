@@ -44,7 +44,7 @@ AdmNames admNames(const std::vector<std::string>& items)
 
 AdmNames admNames(const std::string& item) { return admNames(std::vector{item}); }
 
-static AdmAnswer addMembers(tmTxnDesc* txn, const std::vector<std::string>& items, AdmNames& names)
+static AdmAnswer addMembers(TmTxnDesc* txn, const std::vector<std::string>& items, AdmNames& names)
 {
     for (const std::string& item : items) {
         NodeGroup group{item};
@@ -59,28 +59,28 @@ static AdmAnswer addMembers(tmTxnDesc* txn, const std::vector<std::string>& item
     return admOk;
 }
 
-void admReportUnknownName(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name)
+void admReportUnknownName(const AdmCmdDesc& cmd, Message<Text, Text> message, const std::string& name)
 {
     outTextf(cmd.out, message, cmd.name, name);
     if (cmd.out) outNoteError(*cmd.out);
 }
 
-AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names)
+AdmRc admReadNodeNames(const AdmCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names)
 {
     names = admNames(items);
     if (names.names.empty()) return RC_OK;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return admReply(cmd, txn ? addMembers(txn, items, names) : admNoMemory);
 }
 
-AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
+AdmRc admFindNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
 {
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
     return admFind(cmd, nodeDirectory, wanted, ADM_NODE_NOT_DEFINED, found);
 }
 
-AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
+AdmRc admFindKnownNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)
 {
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
@@ -93,7 +93,7 @@ AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& i
     return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES) : RC_OK;
 }
 
-AdmRc admNothingFits(const admCmdDesc& cmd)
+AdmRc admNothingFits(const AdmCmdDesc& cmd)
 {
     outTextf(cmd.out, ADM_NO_MATCH, cmd.name);
     return RC_NOTFOUND;

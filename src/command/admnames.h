@@ -19,10 +19,10 @@ struct AdmNames {
 AdmNames admNames(const std::vector<std::string>& items); // without items every name fits
 AdmNames admNames(const std::string& item);
 // As admNames, for nodes; a node group stands for its members.
-[[nodiscard]] AdmRc admReadNodeNames(const admCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);
+[[nodiscard]] AdmRc admReadNodeNames(const AdmCmdDesc& cmd, const std::vector<std::string>& items, AdmNames& names);
 
 // Reports a name that no object has. Scripts and schedules see a failure.
-void admReportUnknownName(const admCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
+void admReportUnknownName(const AdmCmdDesc& cmd, Message<Text, Text> message, const std::string& name);
 
 // Calls `work` for each matching entry, sorted by name, until `work` returns false. No latch is held during the calls.
 template <typename Entry, typename Work>
@@ -46,12 +46,12 @@ void admForEach(const Directory<Entry>& directory, const AdmNames& wanted, Work 
     }
 }
 
-AdmRc admNothingFits(const admCmdDesc& cmd); // reports that no object matches; RC_NOTFOUND
+AdmRc admNothingFits(const AdmCmdDesc& cmd); // reports that no object matches; RC_NOTFOUND
 
 // Finds the names of the matching entries. RC_NOTFOUND, after a message: no entry matches, or a name in the list has no
 // entry, which `missing` reports.
 template <typename Entry>
-[[nodiscard]] AdmRc admFind(const admCmdDesc& cmd, const Directory<Entry>& directory, const AdmNames& wanted,
+[[nodiscard]] AdmRc admFind(const AdmCmdDesc& cmd, const Directory<Entry>& directory, const AdmNames& wanted,
                             Message<Text, Text> missing, std::vector<std::string>& found)
 {
     for (const std::string& name : wanted.names)
@@ -63,8 +63,8 @@ template <typename Entry>
     return found.empty() ? admNothingFits(cmd) : RC_OK;
 }
 // Finds the nodes of a list, and the members of its node groups.
-[[nodiscard]] AdmRc admFindNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
+[[nodiscard]] AdmRc admFindNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& items,
                                  std::vector<std::string>& found);
 // As admFindNodes, but names that are no nodes are reported and skipped.
-[[nodiscard]] AdmRc admFindKnownNodes(const admCmdDesc& cmd, const std::vector<std::string>& items,
+[[nodiscard]] AdmRc admFindKnownNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& items,
                                       std::vector<std::string>& found);

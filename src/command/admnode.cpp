@@ -9,7 +9,7 @@
 #include "messages/command.h"
 #include "output/outmsg.h"
 
-AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node)
+AdmAnswer admLockNode(TmTxnDesc* txn, std::string_view name, Node& node)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::node, name)) return answer;
     node.name = name;
@@ -19,9 +19,9 @@ AdmAnswer admLockNode(tmTxnDesc* txn, std::string_view name, Node& node)
 
 // Reads a node, changes it and writes these fields. Without a given transaction, uses one of its own.
 template <typename Change, typename... Field>
-static AdmAnswer changeNode(tmTxnDesc* txn, std::string_view name, Change change, Field Node::*... fields)
+static AdmAnswer changeNode(TmTxnDesc* txn, std::string_view name, Change change, Field Node::*... fields)
 {
-    const auto work = [&](tmTxnDesc* inside) {
+    const auto work = [&](TmTxnDesc* inside) {
         Node node;
         if (const AdmAnswer answer = admLockNode(inside, name, node)) return answer;
         if (const AdmAnswer answer = change(node)) return answer;
@@ -99,7 +99,7 @@ std::string admGetNodeKey(std::string_view name)
 
 // ---- Signing on ----------------------------------------------------------------------------------------------------
 
-static AdmAnswer noteAddress(tmTxnDesc* txn, std::string_view name, const SignOnNote& note)
+static AdmAnswer noteAddress(TmTxnDesc* txn, std::string_view name, const SignOnNote& note)
 {
     if (note.hostName.empty() && note.hostAddress.empty() && note.guid.empty()) return admOk;
     NodeAddress known;
@@ -118,7 +118,7 @@ static AdmAnswer noteAddress(tmTxnDesc* txn, std::string_view name, const SignOn
 
 static AdmAnswer noteSignOn(std::string_view name, const SignOnNote& note)
 {
-    return admInTxn(HERE, [&](tmTxnDesc* txn) {
+    return admInTxn(HERE, [&](TmTxnDesc* txn) {
         Node node;
         if (const AdmAnswer answer = admLockNode(txn, name, node)) return answer;
         if (const AdmAnswer answer = noteAddress(txn, name, note)) return answer;
@@ -143,7 +143,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
     const int limit = admGetSettings().invalidPasswordLimit;
     int count = 0;
     bool isLockedNow = false;
-    const AdmAnswer answer = admInTxn(HERE, [&](tmTxnDesc* txn) {
+    const AdmAnswer answer = admInTxn(HERE, [&](TmTxnDesc* txn) {
         Node node;
         if (const AdmAnswer failed = admLockNode(txn, name, node)) return failed;
         admReadMistakes(nodeDirectory, node);
@@ -250,7 +250,7 @@ template <typename Row> static bool hasPassword(const Row& row, std::string_view
 
 // Gives the node's new password to an administrator who owns the node, if both had the same old password. An
 // administrator with further rights keeps the old one.
-static AdmAnswer followPassword(tmTxnDesc* txn, const Node& node, const std::string& owner, std::string_view before,
+static AdmAnswer followPassword(TmTxnDesc* txn, const Node& node, const std::string& owner, std::string_view before,
                                 std::string_view password)
 {
     Administrator admin;
@@ -262,7 +262,7 @@ static AdmAnswer followPassword(tmTxnDesc* txn, const Node& node, const std::str
     return admOk;
 }
 
-AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view password)
+AdmAnswer admChangePassword(TmTxnDesc* txn, Node& node, std::string_view password)
 {
     AdmSecret before;
     const bool isKnown =
@@ -275,14 +275,14 @@ AdmAnswer admChangePassword(tmTxnDesc* txn, Node& node, std::string_view passwor
     return admOk;
 }
 
-AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password)
+AdmAnswer admSetNodePassword(TmTxnDesc* txn, std::string_view name, std::string_view password)
 {
     if (password.empty()) return admBadPassword;
     const auto change = [txn, password](Node& node) { return admChangePassword(txn, node, password); };
     return changeNode(txn, name, change, &Node::password, &Node::cipher, &Node::passwordDate, &Node::badPasswords);
 }
 
-AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name, std::string_view owner)
+AdmAnswer admSetNodeSessCanceled(TmTxnDesc* txn, std::string_view name, std::string_view owner)
 {
     const auto change = [owner](Node& node) {
         node.cancelledOwner = admCut(owner, 64);
@@ -291,7 +291,7 @@ AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name, std::str
     return changeNode(txn, name, change, &Node::cancelledOwner);
 }
 
-AdmAnswer admSetDeltaStored(tmTxnDesc* txn, std::string_view name)
+AdmAnswer admSetDeltaStored(TmTxnDesc* txn, std::string_view name)
 {
     const auto change = [](Node& node) {
         node.hasSubfiles = true;
@@ -300,7 +300,7 @@ AdmAnswer admSetDeltaStored(tmTxnDesc* txn, std::string_view name)
     return changeNode(txn, name, change, &Node::hasSubfiles);
 }
 
-AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name, std::string_view key)
+AdmAnswer admUpdateNodeKey(TmTxnDesc* txn, std::string_view name, std::string_view key)
 {
     const auto change = [key](Node& node) {
         node.key = admCut(key, 64);
@@ -315,13 +315,13 @@ void admSetDomains(const AdmDomains* now) { domains = now; }
 
 std::vector<std::string> admAllDomains() { return domains ? domains->all() : std::vector<std::string>(); }
 
-AdmAnswer admPutDomain(tmTxnDesc* txn, Node& node, std::string_view domain)
+AdmAnswer admPutDomain(TmTxnDesc* txn, Node& node, std::string_view domain)
 {
     node.domain = domain;
     return domains ? domains->put(txn, node.id, domain) : admNoDomain;
 }
 
-static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
+static AdmAnswer isNameFree(TmTxnDesc* txn, const std::string& name)
 {
     Node taken;
     const AdmAnswer answer = admLockNode(txn, name, taken);
@@ -332,7 +332,7 @@ static AdmAnswer isNameFree(tmTxnDesc* txn, const std::string& name)
     return rc ? admAnswerOfTable(rc) : admNodeExists;
 }
 
-AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
+AdmAnswer admAddNode(TmTxnDesc* txn, Node& node, std::string_view password)
 {
     if (!admIsName(node.name) || node.name == "NONE") return admBadName;
     if (!password.empty() && !admCheckPassword(password).empty()) return admBadPassword;
@@ -345,7 +345,7 @@ AdmAnswer admAddNode(tmTxnDesc* txn, Node& node, std::string_view password)
     return admAnswerOfTable(nodes.insert(txn, node));
 }
 
-AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName)
+AdmAnswer admMoveNode(TmTxnDesc* txn, Node& node, const std::string& newName)
 {
     if (!admIsName(newName) || newName == "NONE") return admBadName;
     if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
@@ -355,7 +355,7 @@ AdmAnswer admMoveNode(tmTxnDesc* txn, Node& node, const std::string& newName)
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& registration)
+AdmAnswer admRegisterNode(TmTxnDesc* txn, const NodeRegistration& registration)
 {
     Node node;
     node.name = strUpper(registration.name);

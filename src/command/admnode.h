@@ -11,7 +11,7 @@
 #include "command/peer.h"
 #include "kernel/date.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 enum class NodeType : std::uint32_t { client = 1, server = 3, nas = 4 }; // fixed: stored
 
@@ -61,7 +61,7 @@ struct NodeSessionStats {
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
 // Checks the password and stores it in upper case. Clears the count of wrong passwords, but does not unlock the node.
-[[nodiscard]] AdmAnswer admSetNodePassword(tmTxnDesc* txn, std::string_view name, std::string_view password);
+[[nodiscard]] AdmAnswer admSetNodePassword(TmTxnDesc* txn, std::string_view name, std::string_view password);
 
 struct NodeRegistration {
     std::string name{}, password{}, contact{};
@@ -69,16 +69,16 @@ struct NodeRegistration {
     std::uint16_t conversionState = 0;
     std::string by = "OPEN_REGISTRATION", domain = "STANDARD";
 };
-[[nodiscard]] AdmAnswer admRegisterNode(tmTxnDesc* txn, const NodeRegistration& node);
-[[nodiscard]] AdmAnswer admSetNodeSessCanceled(tmTxnDesc* txn, std::string_view name,
+[[nodiscard]] AdmAnswer admRegisterNode(TmTxnDesc* txn, const NodeRegistration& node);
+[[nodiscard]] AdmAnswer admSetNodeSessCanceled(TmTxnDesc* txn, std::string_view name,
                                                std::string_view owner); // txn may be null
-[[nodiscard]] AdmAnswer admSetDeltaStored(tmTxnDesc* txn, std::string_view name);
-[[nodiscard]] AdmAnswer admUpdateNodeKey(tmTxnDesc* txn, std::string_view name, std::string_view key);
+[[nodiscard]] AdmAnswer admSetDeltaStored(TmTxnDesc* txn, std::string_view name);
+[[nodiscard]] AdmAnswer admUpdateNodeKey(TmTxnDesc* txn, std::string_view name, std::string_view key);
 
 // Services of the inventory for nodes.
 struct AdmInventory {
-    AdmAnswer (*addNode)(tmTxnDesc* txn, std::uint32_t node); // called in the transaction that adds the node
-    bool (*hasUnicodeFs)(tmTxnDesc* txn, std::uint32_t node); // also true when that is unknown
+    AdmAnswer (*addNode)(TmTxnDesc* txn, std::uint32_t node); // called in the transaction that adds the node
+    bool (*hasUnicodeFs)(TmTxnDesc* txn, std::uint32_t node); // also true when that is unknown
 };
 extern const AdmInventory admInventory;
 

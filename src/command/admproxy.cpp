@@ -4,7 +4,7 @@
 
 #include "command/admdirectory.h"
 
-AdmAnswer admProxyPartners(tmTxnDesc* txn, ProxySide side, std::uint32_t node, std::vector<std::string>& names)
+AdmAnswer admProxyPartners(TmTxnDesc* txn, ProxySide side, std::uint32_t node, std::vector<std::string>& names)
 {
     int rc;
     for (const ProxyNode& pair : proxyNodes.scan(txn, rc, side, node))
@@ -13,7 +13,7 @@ AdmAnswer admProxyPartners(tmTxnDesc* txn, ProxySide side, std::uint32_t node, s
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer admCheckProxyNode(tmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct)
+AdmAnswer admCheckProxyNode(TmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct)
 {
     ProxyNode pair{ProxySide::target, target, agent};
     const int rc = proxyNodes.fetch(txn, pair);

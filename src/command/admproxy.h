@@ -4,6 +4,6 @@
 #include "command/admtables.h"
 
 // Lists the nodes that may act for a target, or the nodes for which an agent may act.
-[[nodiscard]] AdmAnswer admProxyPartners(tmTxnDesc* txn, ProxySide side, std::uint32_t node,
+[[nodiscard]] AdmAnswer admProxyPartners(TmTxnDesc* txn, ProxySide side, std::uint32_t node,
                                          std::vector<std::string>& names);
-[[nodiscard]] AdmAnswer admCheckProxyNode(tmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct);
+[[nodiscard]] AdmAnswer admCheckProxyNode(TmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct);

@@ -35,7 +35,7 @@ struct Entry : ResourceWaiter {
 };
 } // namespace
 
-static pkMutex mutex("&RESV->mutex");
+static PkMutex mutex("&RESV->mutex");
 static std::map<std::uint64_t, Entry> waiters GUARDED_BY(mutex);
 static std::uint64_t lastNumber GUARDED_BY(mutex) = 0;
 
@@ -125,7 +125,7 @@ static std::string describe(const ResourceWaiter& waiter)
     }
 }
 
-void admResShowWaiters(outStreamDesc* out)
+void admResShowWaiters(OutStreamDesc* out)
 {
     std::vector<Entry> entries;
     {

@@ -43,4 +43,4 @@ private:
 // this storage agent's next steps. False: there are no such waits.
 bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
 void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long
-void admResShowWaiters(outStreamDesc* out);
+void admResShowWaiters(OutStreamDesc* out);

@@ -5,7 +5,7 @@
 #include "command/admchange.h"
 #include "messages/server.h"
 
-AdmRc admReadClasses(const admCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes)
+AdmRc admReadClasses(const AdmCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes)
 {
     classes = 0;
     for (const std::string& word : words) {

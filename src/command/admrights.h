@@ -28,5 +28,5 @@ inline constexpr AdmClassWord admClassWords[] = {
 };
 
 // Reads the words of CLASSES as bits.
-[[nodiscard]] AdmRc admReadClasses(const admCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes);
+[[nodiscard]] AdmRc admReadClasses(const AdmCmdDesc& cmd, const std::vector<std::string>& words, unsigned& classes);
 bool admHolds(const AdminEntry& admin, unsigned classes); // whether the administrator has one of the classes

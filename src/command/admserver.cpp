@@ -18,7 +18,7 @@
 
 // A storage agent reads the definitions of other servers from its own server, but not their keys. The agent agrees on a
 // separate key with each of these servers.
-static pkMutex agentKeysMutex("keys of agents");
+static PkMutex agentKeysMutex("keys of agents");
 static std::map<std::string, std::string, std::less<>> agentKeys GUARDED_BY(agentKeysMutex);
 
 static bool hasAgentKey(std::string_view server) { return isStorageAgent() && server != options.agentServerName.get(); }
@@ -74,7 +74,7 @@ void admReleaseServer(std::string_view name) { serverDirectory.endUse(name); }
 // ---- Defining ------------------------------------------------------------------------------------------------------
 
 // Locks a server's name and reads its rows.
-static AdmAnswer lockServer(tmTxnDesc* txn, std::string_view name, ServerConnect& connect, ServerInfo& info)
+static AdmAnswer lockServer(TmTxnDesc* txn, std::string_view name, ServerConnect& connect, ServerInfo& info)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
     connect.name = info.name = name;
@@ -124,7 +124,7 @@ static void fill(const ServerDefinition& definition, ServerConnect& connect, Ser
     if (!info.lastAccess) info.lastAccess = connect.defined;
 }
 
-AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& definition)
+AdmAnswer admDefineServer(TmTxnDesc* txn, const ServerDefinition& definition)
 {
     const std::string name = strUpper(definition.name);
     if (!admIsName(name)) return admBadName;
@@ -150,7 +150,7 @@ AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& definition)
 // ---- Data of sessions ----------------------------------------------------------------------------------------------
 
 // Reads both rows of a server for a change. `work` writes the rows that it has changed.
-template <typename Work> static AdmAnswer changeServer(tmTxnDesc* txn, std::string_view name, Work work)
+template <typename Work> static AdmAnswer changeServer(TmTxnDesc* txn, std::string_view name, Work work)
 {
     ServerConnect connect;
     ServerInfo info;
@@ -159,14 +159,14 @@ template <typename Work> static AdmAnswer changeServer(tmTxnDesc* txn, std::stri
 }
 template <typename Work> static AdmAnswer changeServer(std::string_view name, Work work)
 {
-    return admInTxn(HERE, [&](tmTxnDesc* txn) { return changeServer(txn, name, work); });
+    return admInTxn(HERE, [&](TmTxnDesc* txn) { return changeServer(txn, name, work); });
 }
 
 bool admIsAgentsServer(std::string_view name) { return isStorageAgent() && name == options.agentServerName.get(); }
 
 static AdmAnswer countWrongPassword(std::string_view name)
 {
-    return changeServer(name, [](tmTxnDesc* txn, ServerConnect& connect, ServerInfo&) {
+    return changeServer(name, [](TmTxnDesc* txn, ServerConnect& connect, ServerInfo&) {
         if (!admCountMistake(connect.badPasswords)) return admOk;
         return admAnswerOfTable(serverConnects.update(txn, connect, &ServerConnect::badPasswords));
     });
@@ -176,7 +176,7 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
 {
     if (isStorageAgent()) return admOk;
     if (!success) return countWrongPassword(name);
-    return admNoted(changeServer(name, [&](tmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
+    return admNoted(changeServer(name, [&](TmTxnDesc* txn, ServerConnect& connect, ServerInfo& info) {
         connect.badPasswords = 0;
         connect.version = level.version;
         connect.release = level.release;
@@ -195,7 +195,7 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
 void admRecordServerStats(std::string_view name, const ServerSessionStats& stats)
 {
     if (isStorageAgent()) return;
-    (void)changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
+    (void)changeServer(name, [&](TmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
         info.lastBytesReceived = stats.bytesReceived;
         info.lastBytesSent = stats.bytesSent;
         info.lastDurationMs = stats.durationMs;
@@ -229,10 +229,10 @@ static AdmAnswer rememberServerKey(std::string_view name, std::string_view key, 
     return admOk;
 }
 
-AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode)
+AdmAnswer admSetServerKey(TmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode)
 {
     if (isStorageAgent()) return rememberServerKey(name, key, ofNode);
-    return changeServer(txn, name, [&](tmTxnDesc*, ServerConnect& connect, ServerInfo& info) {
+    return changeServer(txn, name, [&](TmTxnDesc*, ServerConnect& connect, ServerInfo& info) {
         setKey(connect, info, key, ofNode);
         int rc = serverConnects.update(txn, connect, &ServerConnect::key);
         if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::nodeKey, &ServerInfo::resets);
@@ -244,12 +244,12 @@ AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofN
 {
     if (isStorageAgent()) return rememberServerKey(name, key, ofNode);
     const DbVitalWork vital;
-    return admInTxn(HERE, [&](tmTxnDesc* txn) { return admSetServerKey(txn, name, key, ofNode); });
+    return admInTxn(HERE, [&](TmTxnDesc* txn) { return admSetServerKey(txn, name, key, ofNode); });
 }
 
 AdmAnswer admSetNodePasswordAt(std::string_view name, std::string_view password)
 {
-    return changeServer(name, [&](tmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
+    return changeServer(name, [&](TmTxnDesc* txn, ServerConnect&, ServerInfo& info) {
         StoredPassword stored;
         if (const AdmAnswer answer = admNewPassword(password, admNameSum(name), stored)) return answer;
         if (stored.bytes.empty()) return admBadPassword;

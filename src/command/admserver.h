@@ -10,7 +10,7 @@
 #include "command/peer.h"
 #include "kernel/date.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 struct ServerDefinition {
     std::string name{};
@@ -32,9 +32,9 @@ void admReadServerKeys(ServerDefinition& server);
 // Whether this is the server of this storage agent.
 bool admIsAgentsServer(std::string_view name);
 
-[[nodiscard]] AdmAnswer admDefineServer(tmTxnDesc* txn, const ServerDefinition& server); // or replaces it
+[[nodiscard]] AdmAnswer admDefineServer(TmTxnDesc* txn, const ServerDefinition& server); // or replaces it
 
-[[nodiscard]] AdmAnswer admSetServerKey(tmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
+[[nodiscard]] AdmAnswer admSetServerKey(TmTxnDesc* txn, std::string_view name, std::string_view key, bool ofNode);
 // As admSetServerKey, in its own transaction.
 [[nodiscard]] AdmAnswer admKeepServerKey(std::string_view name, std::string_view key, bool ofNode);
 

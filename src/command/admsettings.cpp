@@ -23,7 +23,7 @@ ServerIdentity::~ServerIdentity() { admWipe(serverPassword); }
 
 // ---- In memory -----------------------------------------------------------------------------------------------------
 
-static pkRwLatch latch;
+static PkRwLatch latch;
 static ServerSettings current GUARDED_BY(latch) = [] {
     ServerSettings before;
     before.serverName = "$$LOCALSERVER$$";
@@ -77,45 +77,45 @@ std::string admGetDefaultServerKey()
 
 static constexpr std::size_t attributeColumns = 30;
 
-int admReadAttribute(tmTxnDesc* txn, std::string_view key, tbRow& row)
+int admReadAttribute(TmTxnDesc* txn, std::string_view key, TbRow& row)
 {
-    tbHandle* table;
+    TbHandle* table;
     if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
-    const tbColValue keyColumn(key);
+    const TbColValue keyColumn(key);
     return tbFetch(*table, {&keyColumn, 1}, row);
 }
 
-int admInsertAttribute(tmTxnDesc* txn, std::span<const tbColValue> row)
+int admInsertAttribute(TmTxnDesc* txn, std::span<const TbColValue> row)
 {
-    tbHandle* table;
+    TbHandle* table;
     if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
     return tbInsert(*table, row);
 }
 
-int admInsertAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value)
+int admInsertAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value)
 {
-    std::array<tbColValue, attributeColumns> row{key};
+    std::array<TbColValue, attributeColumns> row{key};
     row[static_cast<std::size_t>(column)] = value;
     return admInsertAttribute(txn, row);
 }
 
-int admUpdateAttribute(tmTxnDesc* txn, std::string_view key, int column, const tbColValue& value)
+int admUpdateAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value)
 {
-    tbHandle* table;
+    TbHandle* table;
     if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
-    const tbColValue keyColumn(key);
+    const TbColValue keyColumn(key);
     return tbUpdate(*table, {&keyColumn, 1}, column, value);
 }
 
-static int removeAttribute(tmTxnDesc* txn, std::string_view key)
+static int removeAttribute(TmTxnDesc* txn, std::string_view key)
 {
-    tbHandle* table;
+    TbHandle* table;
     if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
-    const tbColValue keyColumn(key);
+    const TbColValue keyColumn(key);
     return tbDelete(*table, {&keyColumn, 1});
 }
 
-int admReplaceAttribute(tmTxnDesc* txn, std::span<const tbColValue> row)
+int admReplaceAttribute(TmTxnDesc* txn, std::span<const TbColValue> row)
 {
     const int rc = removeAttribute(txn, row[0].text());
     return rc && rc != tbNotFound ? rc : admInsertAttribute(txn, row);
@@ -150,9 +150,9 @@ template <typename Settings, typename Column> static void forEachColumn(Settings
 }
 
 // The settings as a row of their table. The password's columns stay empty.
-static std::array<tbColValue, attributeColumns> columnsOf(const ServerSettings& settings)
+static std::array<TbColValue, attributeColumns> columnsOf(const ServerSettings& settings)
 {
-    std::array<tbColValue, attributeColumns> row{settingsKey};
+    std::array<TbColValue, attributeColumns> row{settingsKey};
     forEachColumn(settings, [&](std::size_t column, const auto& field) { row[column] = tbfield::get(field); });
     return row;
 }
@@ -162,20 +162,20 @@ static AdmAnswer encipherPassword(const ServerIdentity& identity, StoredPassword
     return admEncryptPassword(identity.serverPassword, admNameSum(identity.serverName), password);
 }
 
-static int insertSettings(tmTxnDesc* txn, const ServerSettings& settings)
+static int insertSettings(TmTxnDesc* txn, const ServerSettings& settings)
 {
     StoredPassword password;
     if (encipherPassword(settings, password)) return tbNotAvailable;
-    std::array<tbColValue, attributeColumns> row = columnsOf(settings);
+    std::array<TbColValue, attributeColumns> row = columnsOf(settings);
     row[passwordColumn] = password.bytes;
     row[cipherColumn] = password.cipher;
     const int rc = admInsertAttribute(txn, row);
     return rc ? rc : admInsertAttribute(txn, summaryKey, 1, settings.summaryRetentionDays);
 }
 
-static int readSettings(tmTxnDesc* txn, ServerSettings& settings)
+static int readSettings(TmTxnDesc* txn, ServerSettings& settings)
 {
-    tbRow row;
+    TbRow row;
     if (const int rc = admReadAttribute(txn, summaryKey, row)) return rc;
     settings.summaryRetentionDays = static_cast<std::uint16_t>(row[1].number());
     if (const int rc = admReadAttribute(txn, settingsKey, row)) return rc;
@@ -189,7 +189,7 @@ static int readSettings(tmTxnDesc* txn, ServerSettings& settings)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static int refreshSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
+static int refreshSettings(TmTxnDesc* txn, const std::string&, AdmShow& show)
 {
     const auto settings = std::make_shared<ServerSettings>();
     const int rc = readSettings(txn, *settings);
@@ -206,7 +206,7 @@ static int refreshSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
     return rc;
 }
 
-static void followSettings(tmTxnDesc* txn, tbColumns key, int)
+static void followSettings(TmTxnDesc* txn, TbColumns key, int)
 {
     if (key[0].text() == settingsKey || key[0].text() == summaryKey)
         admRefreshAtCommit(txn, refreshSettings, settingsKey);
@@ -220,7 +220,7 @@ AdmAnswer admReadSettings()
 
 AdmAnswer admReadSettingsAgain()
 {
-    return admInTxn(HERE, [](tmTxnDesc* txn) {
+    return admInTxn(HERE, [](TmTxnDesc* txn) {
         AdmShow show;
         const int rc = refreshSettings(txn, {}, show);
         if (!rc) show(nullptr);
@@ -228,23 +228,23 @@ AdmAnswer admReadSettingsAgain()
     });
 }
 
-AdmAnswer admGetSettingsForChange(tmTxnDesc* txn, ServerSettings& settings)
+AdmAnswer admGetSettingsForChange(TmTxnDesc* txn, ServerSettings& settings)
 {
     if (const AdmAnswer answer = admLock(txn, AdmLock::settings)) return answer;
     return admAnswerOfTable(readSettings(txn, settings));
 }
 
-static bool isSame(const tbColValue& one, const tbColValue& other)
+static bool isSame(const TbColValue& one, const TbColValue& other)
 {
     return one.isNull() == other.isNull() && one.number() == other.number() && one.text() == other.text();
 }
 
-AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings)
+AdmAnswer admChangeSettings(TmTxnDesc* txn, const ServerSettings& settings)
 {
     ServerSettings before;
     if (const AdmAnswer answer = admGetSettingsForChange(txn, before)) return answer;
     int rc = tbOk;
-    const auto write = [&](const char* key, std::size_t column, const tbColValue& value) {
+    const auto write = [&](const char* key, std::size_t column, const TbColValue& value) {
         if (!rc) rc = admUpdateAttribute(txn, key, static_cast<int>(column), value);
     };
     const auto old = columnsOf(before), wanted = columnsOf(settings);
@@ -273,7 +273,7 @@ static std::string newServerKey()
     return key;
 }
 
-AdmAnswer admInstall(tmTxnDesc* txn)
+AdmAnswer admInstall(TmTxnDesc* txn)
 {
     ServerSettings settings;
     settings.installDate = localDate();
@@ -287,17 +287,17 @@ AdmAnswer admInstall(tmTxnDesc* txn)
     return admAnswerOfTable(rc);
 }
 
-static AdmAnswer installWhatIsMissing(tmTxnDesc* txn)
+static AdmAnswer installWhatIsMissing(TmTxnDesc* txn)
 {
     if (const int rc = tbCreateDeclared(txn)) return admAnswerOfTable(rc);
-    tbRow row;
+    TbRow row;
     const int rc = admReadAttribute(txn, settingsKey, row);
     return rc == tbNotFound ? admInstall(txn) : admAnswerOfTable(rc);
 }
 
-static AdmAnswer readEverything(tmTxnDesc* txn)
+static AdmAnswer readEverything(TmTxnDesc* txn)
 {
-    tbRow row;
+    TbRow row;
     int rc = admReadAttribute(txn, serverKeyKey, row);
     if (!rc) rc = admLoadServerDate(txn);
     if (!rc) rc = admLoadIds(txn);

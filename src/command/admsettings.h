@@ -8,7 +8,7 @@
 #include "command/admanswer.h"
 #include "kernel/date.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 struct ServerIdentity { // of this process: a storage agent takes all other settings from its server
     std::string serverName = "SERVER1", highAddress, lowAddress;
@@ -43,7 +43,7 @@ void admInitAgent();
 void admTakeIdentity(const ServerIdentity& identity);
 [[nodiscard]] AdmAnswer admReadSettings();
 [[nodiscard]] AdmAnswer admReadSettingsAgain();     // for a storage agent
-[[nodiscard]] AdmAnswer admInstall(tmTxnDesc* txn); // inserts the first rows of a new server
+[[nodiscard]] AdmAnswer admInstall(TmTxnDesc* txn); // inserts the first rows of a new server
 
 ServerSettings admGetSettings();
 ServerIdentity admGetIdentity();
@@ -58,8 +58,8 @@ bool admIsAccountingOn();
 bool admIsArchRetProt();
 
 // Changes settings in a transaction. admGetSettingsForChange locks them until the transaction ends.
-[[nodiscard]] AdmAnswer admGetSettingsForChange(tmTxnDesc* txn, ServerSettings& settings);
-[[nodiscard]] AdmAnswer admChangeSettings(tmTxnDesc* txn, const ServerSettings& settings);
+[[nodiscard]] AdmAnswer admGetSettingsForChange(TmTxnDesc* txn, ServerSettings& settings);
+[[nodiscard]] AdmAnswer admChangeSettings(TmTxnDesc* txn, const ServerSettings& settings);
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
 

@@ -26,7 +26,7 @@ TmRc AdmCmdTxn::end()
     return rc;
 }
 
-static AdmRc commit(admCmdDesc& cmd)
+static AdmRc commit(AdmCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn> txn = std::exchange(cmd.session->txn, nullptr);
     const std::string number = tmFormatTsn(tmGetTsn(*txn));
@@ -41,7 +41,7 @@ static AdmRc commit(admCmdDesc& cmd)
 
 // ---- Commands in the transaction -----------------------------------------------------------------------------------
 
-static AdmRc begin(admCmdDesc& cmd)
+static AdmRc begin(AdmCmdDesc& cmd)
 {
     const auto txn = std::make_shared<AdmCmdTxn>();
     if (*txn) cmd.session->txn = txn;
@@ -49,7 +49,7 @@ static AdmRc begin(admCmdDesc& cmd)
     return admReply(cmd, admServerAway);
 }
 
-AdmRc admJoinTxn(admCmdDesc& cmd)
+AdmRc admJoinTxn(AdmCmdDesc& cmd)
 {
     std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
     if (!txn && cmd.impliedCommit) return RC_OK; // each of its changes is committed at once
@@ -63,7 +63,7 @@ AdmRc admJoinTxn(admCmdDesc& cmd)
     return RC_NOTXN;
 }
 
-AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc)
+AdmRc admLeaveTxn(AdmCmdDesc& cmd, AdmRc rc)
 {
     std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
     if (!txn) return rc; // no transaction was open, or the command has ended it
@@ -76,13 +76,13 @@ AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc)
 
 // ---- COMMIT, ROLLBACK ----------------------------------------------------------------------------------------------
 
-AdmRc admCommit(admCmdDesc& cmd)
+AdmRc admCommit(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return cmd.session->txn ? commit(cmd) : RC_OK;
 }
 
-AdmRc admRollback(admCmdDesc& cmd)
+AdmRc admRollback(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     cmd.session->txn = nullptr;
@@ -100,4 +100,4 @@ AdmSight::AdmSight(std::shared_ptr<const AdmCmdTxn> txn)
 
 AdmSight::~AdmSight() { seenTxn = before; }
 
-tmTxnDesc* AdmSight::txn() { return seenTxn ? static_cast<tmTxnDesc*>(*seenTxn) : nullptr; }
+TmTxnDesc* AdmSight::txn() { return seenTxn ? static_cast<TmTxnDesc*>(*seenTxn) : nullptr; }

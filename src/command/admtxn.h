@@ -9,14 +9,14 @@ class AdmCmdTxn
 public:
     AdmCmdTxn() : txn(HERE) {}
     explicit operator bool() const { return static_cast<bool>(txn); }
-    operator tmTxnDesc*() const { return txn; }
+    operator TmTxnDesc*() const { return txn; }
     [[nodiscard]] TmRc end(); // commits, and writes the device configuration files if changesDevices is set
 
     bool hasFailed = false;      // the transaction can only be rolled back
     bool changesDevices = false; // something that the device configuration files record
 
 private:
-    tmTxn txn;
+    TmTxn txn;
 };
 
 // Sets the routine that writes the device configuration files.
@@ -24,9 +24,9 @@ void admOnDeviceChange(void (*write)());
 void admTellDeviceChange();
 
 // Joins a command to its session's open transaction. If there is none, begins one unless `impliedCommit` is set.
-[[nodiscard]] AdmRc admJoinTxn(admCmdDesc& cmd);
+[[nodiscard]] AdmRc admJoinTxn(AdmCmdDesc& cmd);
 // Called when the command has ended with this code; returns the code for its issuer.
-[[nodiscard]] AdmRc admLeaveTxn(admCmdDesc& cmd, AdmRc rc);
+[[nodiscard]] AdmRc admLeaveTxn(AdmCmdDesc& cmd, AdmRc rc);
 
 // While an AdmSight exists, directories and settings show its thread the uncommitted changes of this transaction.
 class AdmSight
@@ -36,13 +36,13 @@ public:
     ~AdmSight();
     AdmSight(const AdmSight&) = delete;
     AdmSight& operator=(const AdmSight&) = delete;
-    static tmTxnDesc* txn();
+    static TmTxnDesc* txn();
 
 private:
     const std::shared_ptr<const AdmCmdTxn> seen;
     const AdmCmdTxn* const before;
-    const tmWithin within;
+    const TmWithin within;
 };
 
-AdmRc admCommit(admCmdDesc& cmd);
-AdmRc admRollback(admCmdDesc& cmd);
+AdmRc admCommit(AdmCmdDesc& cmd);
+AdmRc admRollback(AdmCmdDesc& cmd);

@@ -3,13 +3,13 @@
 
 #include "command/command.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 struct AdmWatch {
-    AdmRc (*mayChange)(const admCmdDesc& cmd, tmTxnDesc* txn); // RC_OK, or another code after a message
-    AdmRc (*note)(const admCmdDesc& cmd, tmTxnDesc* txn);      // after the change, which commits only with RC_OK
+    AdmRc (*mayChange)(const AdmCmdDesc& cmd, TmTxnDesc* txn); // RC_OK, or another code after a message
+    AdmRc (*note)(const AdmCmdDesc& cmd, TmTxnDesc* txn);      // after the change, which commits only with RC_OK
     // After a new password, or the registration with a node.
-    AdmAnswer (*noteAdmin)(tmTxnDesc* txn, const std::string& administrator, bool isNew);
+    AdmAnswer (*noteAdmin)(TmTxnDesc* txn, const std::string& administrator, bool isNew);
     std::string (*managerOf)(const std::string& administrator); // who alone may change the administrator
 };
 extern const AdmWatch admWatch;

@@ -23,7 +23,7 @@ static std::uint16_t numberOf(std::string_view name) // 0: no client option
 
 bool admIsClientOption(std::string_view name) { return numberOf(name) != 0; }
 
-AdmAnswer admGetClientOptions(tmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options)
+AdmAnswer admGetClientOptions(TmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options)
 {
     const auto attributes = nodeDirectory.find(node);
     if (!attributes || attributes->optionSet.empty()) return admOk;

@@ -8,7 +8,7 @@
 
 #include "command/admanswer.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 bool admIsClientOption(std::string_view name); // `name`: in capitals
 
@@ -18,4 +18,4 @@ struct GivenOption {
     std::string value{};
 };
 // Reads the options in the node's option set, sorted by name.
-[[nodiscard]] AdmAnswer admGetClientOptions(tmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options);
+[[nodiscard]] AdmAnswer admGetClientOptions(TmTxnDesc* txn, std::string_view node, std::vector<GivenOption>& options);

@@ -103,7 +103,7 @@ std::string admNameOfLine(std::string_view text)
 {
     std::string command(text);
     admTakeServers(command);
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     if (admTokenizeCommand(command, tokens) != TokenRc::ok) return "";
     const std::string verb = strUpper(tokens[0].text), object = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
     const AdmCommandInfo* const info = findInfo(verb, object);
@@ -114,7 +114,7 @@ std::string admNameOfLine(std::string_view text)
 
 // ---- Running a command ---------------------------------------------------------------------------------------------
 
-AdmRc admSplitCommand(admCmdDesc& cmd)
+AdmRc admSplitCommand(AdmCmdDesc& cmd)
 {
     switch (admTokenizeCommand(cmd.text, cmd.tokens)) {
     case TokenRc::ok:
@@ -141,7 +141,7 @@ AdmRc admSplitCommand(admCmdDesc& cmd)
     return RC_ERROR;
 }
 
-static std::string objectOf(const admCmdDesc& cmd) { return cmd.tokens.size() > 1 ? strUpper(cmd.tokens[1].text) : ""; }
+static std::string objectOf(const AdmCmdDesc& cmd) { return cmd.tokens.size() > 1 ? strUpper(cmd.tokens[1].text) : ""; }
 
 namespace
 {
@@ -152,7 +152,7 @@ struct Command {
 };
 } // namespace
 
-static Command identify(admCmdDesc& cmd)
+static Command identify(AdmCmdDesc& cmd)
 {
     if (!cmd.tokens[0].text.empty() && strUpper(cmd.tokens[0].text) == strUpper(options.haltAlias.get()))
         cmd.tokens[0].text = "HALT";
@@ -163,7 +163,7 @@ static Command identify(admCmdDesc& cmd)
     return {info, isOneWord ? findHandler(cmd.name) : nullptr};
 }
 
-static bool lacksObject(const admCmdDesc& cmd)
+static bool lacksObject(const AdmCmdDesc& cmd)
 {
     const std::string verb = strUpper(cmd.tokens[0].text);
     if (!objectOf(cmd).empty()) return false;
@@ -184,7 +184,7 @@ AdmAnswer admMayQuery(std::string_view administrator)
     return right && administrator != serverConsole ? right(administrator) : admOk;
 }
 
-static AdmRc demandQueryRight(const admCmdDesc& cmd)
+static AdmRc demandQueryRight(const AdmCmdDesc& cmd)
 {
     const bool looks = cmd.name.starts_with("QUERY ") || cmd.name.starts_with("SHOW ") || cmd.name == "SELECT" ||
                        cmd.name == "OPEN CURSOR";
@@ -193,12 +193,12 @@ static AdmRc demandQueryRight(const admCmdDesc& cmd)
 
 // Checks the right to keywords that name files or programs. Keywords that take a list or a file with the list are
 // checked where they are read.
-static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
+static AdmRc demandOperands(const AdmCmdDesc& cmd, const AdmCommandInfo& info)
 {
     for (const AdmKeywordInfo& keyword : info.keywords) {
         const std::string_view value = keyword.value;
         if (value != "file" && value != "program") continue;
-        for (const admToken& token : cmd.tokens) {
+        for (const AdmToken& token : cmd.tokens) {
             if (!token.isKeyword || !admFits(token.text, keyword.name, keyword.least)) continue;
             const AdmRc rc = value == "program" ? admDemand(cmd, admAuthSystem) : admDemandFiles(cmd);
             if (rc) return rc;
@@ -207,7 +207,7 @@ static AdmRc demandOperands(const admCmdDesc& cmd, const AdmCommandInfo& info)
     return RC_OK;
 }
 
-static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
+static AdmRc demandOneOf(const AdmCmdDesc& cmd, std::uint8_t rights)
 {
     struct Right {
         AdmRight right;
@@ -234,7 +234,7 @@ static AdmRc demandOneOf(const admCmdDesc& cmd, std::uint8_t rights)
 static bool isForwarded(const AdmCommandInfo& info) { return isStorageAgent() && info.agentUse == forwardedByAgent; }
 
 // Whether the administrator may run a known command on this server.
-static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
+static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
 {
     if (const AdmRc rc = demandQueryRight(cmd)) return rc;
     if (info.agentUse == wordOnly) {
@@ -253,7 +253,7 @@ static AdmRc checkCommand(const admCmdDesc& cmd, const AdmCommandInfo& info, con
     return RC_NOTAVAILABLE;
 }
 
-static void echo(const admCmdDesc& cmd, const std::string& text)
+static void echo(const AdmCmdDesc& cmd, const std::string& text)
 {
     const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
     const bool isForPage =
@@ -262,7 +262,7 @@ static void echo(const admCmdDesc& cmd, const std::string& text)
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }
 
-static AdmRc run(admCmdDesc& cmd, const Command& command)
+static AdmRc run(AdmCmdDesc& cmd, const Command& command)
 {
     if (cmd.name.empty()) return RC_SYNTAX;
     if (!command && lacksObject(cmd)) return RC_SYNTAX;
@@ -281,7 +281,7 @@ static AdmRc run(admCmdDesc& cmd, const Command& command)
 }
 
 // Refuses commands of schedules, and of sessions that must accept the date first, while the server's date is in doubt.
-static AdmRc checkDate(const admCmdDesc& cmd)
+static AdmRc checkDate(const AdmCmdDesc& cmd)
 {
     const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
     if ((isFree && Scheduled::by().schedule.empty()) || cmd.name == "ACCEPT DATE") return RC_OK;
@@ -294,14 +294,14 @@ static AdmRc checkDate(const admCmdDesc& cmd)
 
 // Whether the command stays outside of the session's transaction. This holds for SHOW, and for commands that are run by
 // a command in that transaction.
-static bool standsApart(const admCmdDesc& cmd)
+static bool standsApart(const AdmCmdDesc& cmd)
 {
     const std::shared_ptr<AdmCmdTxn>& txn = cmd.session->txn;
-    const bool isInside = txn && AdmSight::txn() == static_cast<tmTxnDesc*>(*txn);
+    const bool isInside = txn && AdmSight::txn() == static_cast<TmTxnDesc*>(*txn);
     return isInside || strAbbrevMatch(strUpper(cmd.tokens[0].text), "SHOW", 2);
 }
 
-AdmRc admCommand(admCmdDesc& cmd)
+AdmRc admCommand(AdmCmdDesc& cmd)
 {
     const std::string servers = admTakeServers(cmd.text);
     if (const AdmRc rc = admSplitCommand(cmd)) return rc;
@@ -319,7 +319,7 @@ AdmRc admCommand(admCmdDesc& cmd)
     return isApart ? rc : admLeaveTxn(cmd, rc);
 }
 
-AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule)
+AdmRc admCheckCommand(AdmCmdDesc& cmd, bool& maySchedule)
 {
     maySchedule = false;
     admTakeServers(cmd.text);
@@ -333,12 +333,12 @@ AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule)
 
 // ---- For handlers --------------------------------------------------------------------------------------------------
 
-bool admIsService(const admCmdDesc& cmd)
+bool admIsService(const AdmCmdDesc& cmd)
 {
     return cmd.administrator == serverConsole || cmd.administrator == options.serviceAdministrator.get();
 }
 
-AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
+AdmRc admDemand(const AdmCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
 {
     if (cmd.administrator == serverConsole) return RC_OK;
     const AdmAnswer answer = right(cmd.administrator);
@@ -349,7 +349,7 @@ AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
 
 // ---- HALT ----------------------------------------------------------------------------------------------------------
 
-AdmRc admHalt(admCmdDesc& cmd)
+AdmRc admHalt(AdmCmdDesc& cmd)
 {
     if (cmd.tokens.size() > 1) {
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[1].text);

@@ -11,11 +11,11 @@
 #include "command/rc.h"
 
 class AdmCmdTxn;
-class outStreamDesc;
+class OutStreamDesc;
 struct AdmSqlSession;
 
 // A word of a command as it was typed, without its quotes. KEYWORD=value is one token.
-struct admToken {
+struct AdmToken {
     std::string text;
     std::string value;
     bool isKeyword = false;
@@ -29,12 +29,12 @@ struct AdmSessionState {
     bool mayWait = false;                 // WAIT=YES is allowed even for the server's console
 };
 
-struct admCmdDesc {
-    outStreamDesc* out = nullptr;
+struct AdmCmdDesc {
+    OutStreamDesc* out = nullptr;
     std::string administrator;
     std::string text;
     std::string name;             // as messages call the command: "QUERY NODE"
-    std::vector<admToken> tokens; // at least one, the verb
+    std::vector<AdmToken> tokens; // at least one, the verb
     bool impliedCommit = true;    // false: the command's transaction stays open for the next one
     bool confirms = false;        // true: a command that needs a confirmation only asks for it
     bool isRegistration = false;  // the administrator is another server, which may only define itself
@@ -45,18 +45,18 @@ inline constexpr int admCommandLimit = 1500; // in characters; quotes and repeat
 enum class TokenRc { ok, noClosingQuote, missingValue, missingKeyword, tooLong, tooManyTokens };
 
 // Splits a command line. Of a SELECT statement only the first word is a token.
-TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens);
+TokenRc admTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens);
 std::string admQuote(std::string_view text, char quote = '"'); // makes the text one word of a command
 
 // Runs one command line.
-AdmRc admCommand(admCmdDesc& cmd);
+AdmRc admCommand(AdmCmdDesc& cmd);
 
 // Checks a command that a schedule will run later. RC_UNKNOWN: the command does not exist; the caller must report it.
-AdmRc admCheckCommand(admCmdDesc& cmd, bool& maySchedule);
+AdmRc admCheckCommand(AdmCmdDesc& cmd, bool& maySchedule);
 
 struct AdmCommandRow {
     const char* name;
-    AdmRc (*handler)(admCmdDesc&); // the tokens begin with the words of the command
+    AdmRc (*handler)(AdmCmdDesc&); // the tokens begin with the words of the command
 };
 void admRegisterCommands(std::span<const AdmCommandRow> rows); // call before any command runs; rows are not copied
 
@@ -67,16 +67,16 @@ std::string admResolveCmdName(std::string_view verb, std::string_view object);
 std::string admNameOfLine(std::string_view text);
 
 // Runs a command on other servers. `cmd.text` does not contain their names.
-extern AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers);
-AdmRc admRoute(admCmdDesc& cmd, const std::string& servers);
+extern AdmRc (*const admRunElsewhere)(AdmCmdDesc& cmd, std::string_view servers);
+AdmRc admRoute(AdmCmdDesc& cmd, const std::string& servers);
 std::string admTakeServers(std::string& text); // takes the servers' names out of the command, and returns them
 
 // RC_OK: the command's administrator has the right, such as admAuthOperator. Otherwise, reports that it is missing.
-[[nodiscard]] AdmRc admDemand(const admCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
+[[nodiscard]] AdmRc admDemand(const AdmCmdDesc& cmd, AdmAnswer (*right)(std::string_view administrator));
 // Whether the command comes from the server's console or from the administrator whom the option SERVICEADMIN names.
-bool admIsService(const admCmdDesc& cmd);
+bool admIsService(const AdmCmdDesc& cmd);
 
 std::string admMaskPasswords(std::string_view text);
 
-AdmRc admHelp(admCmdDesc& cmd);
-AdmRc admHalt(admCmdDesc& cmd);
+AdmRc admHelp(AdmCmdDesc& cmd);
+AdmRc admHalt(AdmCmdDesc& cmd);

@@ -41,7 +41,7 @@ constexpr SettingRow settingRows[] = {{"DRM.PLNPFX", readText<&DrmSettings::plan
                                       {"DRM.CMDFILE", readText<&DrmSettings::commandFile>}};
 } // namespace
 
-int drmReadSettings(tmTxnDesc* txn, DrmSettings& settings)
+int drmReadSettings(TmTxnDesc* txn, DrmSettings& settings)
 {
     int rc;
     for (const DrmAttribute& row : drmAttributes.scan(txn, rc))
@@ -50,7 +50,7 @@ int drmReadSettings(tmTxnDesc* txn, DrmSettings& settings)
     return rc;
 }
 
-int drmWriteSetting(tmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values)
+int drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values)
 {
     int rc = drmRemoveIf(txn, drmAttributes, [&](const DrmAttribute& row) { return row.name == name; });
     DrmAttribute row{name};
@@ -62,7 +62,7 @@ int drmWriteSetting(tmTxnDesc* txn, const std::string& name, const std::vector<T
     return rc;
 }
 
-int drmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to)
+int drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to)
 {
     int rc;
     std::vector<DrmAttribute> found;

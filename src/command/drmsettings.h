@@ -23,16 +23,16 @@ struct DrmSettings {
     bool checksLabels = true, movesFileVolumes = false;
     std::string commandFile{};
 };
-[[nodiscard]] int drmReadSettings(tmTxnDesc* txn, DrmSettings& settings); // returns a TbRc
+[[nodiscard]] int drmReadSettings(TmTxnDesc* txn, DrmSettings& settings); // returns a TbRc
 
 // Replaces the rows of a setting by one row for each value. Returns a TbRc.
-[[nodiscard]] int drmWriteSetting(tmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
+[[nodiscard]] int drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
 // Renames a storage pool in the lists of pools for the recovery plan. Returns a TbRc.
-[[nodiscard]] int drmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);
+[[nodiscard]] int drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to);
 bool drmIsSetting(const std::string& name); // whether a setting has this name
 
 // Removes all rows for which fits(row) is true. Returns a TbRc.
-template <typename Row, typename Fits> [[nodiscard]] int drmRemoveIf(tmTxnDesc* txn, const Table<Row>& table, Fits fits)
+template <typename Row, typename Fits> [[nodiscard]] int drmRemoveIf(TmTxnDesc* txn, const Table<Row>& table, Fits fits)
 {
     int rc;
     std::vector<Row> found;

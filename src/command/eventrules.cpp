@@ -113,7 +113,7 @@ using Rules = std::vector<KnownRule>;
 using RulesPointer = std::shared_ptr<const Rules>; // replaced as a whole
 } // namespace
 
-static pkMutex mutex("event rules");
+static PkMutex mutex("event rules");
 static RulesPointer serverRules GUARDED_BY(mutex) = std::make_shared<Rules>();
 static RulesPointer clientRules GUARDED_BY(mutex) = std::make_shared<Rules>();
 
@@ -231,7 +231,7 @@ static std::vector<std::byte> clientVector(std::string_view node)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-template <EventSource source> static int refresh(tmTxnDesc* txn, const std::string&, AdmShow& show)
+template <EventSource source> static int refresh(TmTxnDesc* txn, const std::string&, AdmShow& show)
 {
     int rc;
     const auto rules = std::make_shared<Rules>();
@@ -247,7 +247,7 @@ template <EventSource source> static int refresh(tmTxnDesc* txn, const std::stri
     return rc;
 }
 
-template <EventSource source> static void follow(tmTxnDesc* txn, tbColumns, int)
+template <EventSource source> static void follow(TmTxnDesc* txn, TbColumns, int)
 {
     admRefreshAtCommit(txn, refresh<source>, tableOf(source).name);
 }
@@ -261,7 +261,7 @@ static bool replaces(const KnownRule& rule, const KnownRule& older)
     return rule.partner == "*" || (!patternHasWildcards(older.pattern) && matchPattern(older.partner, rule.pattern));
 }
 
-AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
+AdmAnswer admElAddRule(TmTxnDesc* txn, EventSource source, EventRule rule)
 {
     const Table<EventRule>& table = tableOf(source);
     if (const AdmAnswer answer =
@@ -281,7 +281,7 @@ AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule)
 
 static AdmAnswer readRules()
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return admServerAway;
     AdmShow showServers, showClients;
     int rc = refresh<EventSource::server>(txn, {}, showServers);

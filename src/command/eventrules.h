@@ -12,7 +12,7 @@
 #include "command/admtables.h"
 #include "output/events.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 // Bits 0 to 999 stand for the events KVJ4000 to KVJ4999, the other bits for events of applications.
 using ClientEventVector = std::bitset<2500>;
@@ -40,7 +40,7 @@ inline constexpr const char* admElOwnEvents = "$$LOCALSERVER$$"; // the partner 
 std::vector<EventRule> admElRules(EventSource source); // the oldest first
 
 // Stores a rule, and deletes rules that it makes ineffective. The rule applies after the commit.
-[[nodiscard]] AdmAnswer admElAddRule(tmTxnDesc* txn, EventSource source, EventRule rule);
+[[nodiscard]] AdmAnswer admElAddRule(TmTxnDesc* txn, EventSource source, EventRule rule);
 
 int admElStartRules(); // start step: loads the stored rules; 0 or an AdmAnswer
 // On a storage agent, reads the present rules from its server.

@@ -15,7 +15,7 @@
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 
-static AdmRc isInvalid(const admCmdDesc& cmd, const std::string& word)
+static AdmRc isInvalid(const AdmCmdDesc& cmd, const std::string& word)
 {
     outTextf(cmd.out, ADM_INV_ARG, cmd.name, word);
     return RC_SYNTAX;
@@ -28,7 +28,7 @@ static bool hasControls(std::string_view text)
                        [](unsigned char one) { return (one < ' ' && one != '\t') || one == 0x7F; });
 }
 
-bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword)
+bool admIsKeyword(const AdmCmdDesc& cmd, const AdmToken& token, std::string_view keyword)
 {
     const std::span<const AdmKeywordInfo> known = admKeywordsOf(cmd.name);
     return token.isKeyword && std::any_of(known.begin(), known.end(), [&](const AdmKeywordInfo& info) {
@@ -36,14 +36,14 @@ bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view
            });
 }
 
-static AdmRc isUnknown(const admCmdDesc& cmd, const admToken& token)
+static AdmRc isUnknown(const AdmCmdDesc& cmd, const AdmToken& token)
 {
     if (token.isKeyword) return isInvalid(cmd, token.text);
     outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
     return RC_SYNTAX;
 }
 
-static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, const AdmKeyword& keyword)
+static AdmRc takeKeyword(const AdmCmdDesc& cmd, const AdmToken& token, const AdmKeyword& keyword)
 {
     if (keyword.value(token.value)) return RC_OK;
     const AdmRefusal& refusal = keyword.refusal;
@@ -54,13 +54,13 @@ static AdmRc takeKeyword(const admCmdDesc& cmd, const admToken& token, const Adm
     return RC_SYNTAX;
 }
 
-AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
+AdmRc admOperands(AdmCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                   std::span<const AdmKeyword> keywords)
 {
     const std::size_t words = 1 + (cmd.name.find(' ') != std::string::npos);
     const auto begin = cmd.tokens.begin() + static_cast<std::ptrdiff_t>(std::min(words, cmd.tokens.size()));
     const auto firstKeyword =
-        std::find_if(begin, cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });
+        std::find_if(begin, cmd.tokens.end(), [](const AdmToken& token) { return token.isKeyword; });
     const auto count = static_cast<std::size_t>(firstKeyword - begin);
     if (count < required) {
         outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
@@ -71,7 +71,7 @@ AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<A
         if (hasControls(token->text) || hasControls(token->value)) return isInvalid(cmd, token->text);
     for (auto token = begin; token != firstKeyword; ++token)
         if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
-    std::multimap<const AdmKeyword*, const admToken*> given; // in the order of `keywords`
+    std::multimap<const AdmKeyword*, const AdmToken*> given; // in the order of `keywords`
     for (auto token = firstKeyword; token != cmd.tokens.end(); ++token) {
         const auto keyword = std::find_if(keywords.begin(), keywords.end(),
                                           [&](const AdmKeyword& one) { return admIsKeyword(cmd, *token, one.name); });
@@ -178,7 +178,7 @@ AdmValue aFormat(AdmFormat& to)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-AdmRc admReply(const admCmdDesc& cmd, int answer)
+AdmRc admReply(const AdmCmdDesc& cmd, int answer)
 {
     struct Row {
         int answer;
@@ -206,7 +206,7 @@ AdmRc admReply(const admCmdDesc& cmd, int answer)
     return RC_ERROR;
 }
 
-AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object)
+AdmRc admReply(const AdmCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object)
 {
     for (const AdmReply& reply : replies) {
         if (reply.answer != answer) continue;
@@ -219,14 +219,14 @@ AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply
     return admReply(cmd, answer);
 }
 
-AdmRc admMayWait(const admCmdDesc& cmd, bool waits)
+AdmRc admMayWait(const AdmCmdDesc& cmd, bool waits)
 {
     if (!waits || cmd.administrator != serverConsole || cmd.session->mayWait) return RC_OK;
     outTextf(cmd.out, ADM_FOREGROUND_NOT_ALLOWED, cmd.name);
     return RC_SYNTAX;
 }
 
-AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process)
+AdmRc admReplyProcess(const AdmCmdDesc& cmd, ProcRc rc, ProcessNumber process)
 {
     if (rc == procNoThread) {
         outTextf(cmd.out, ADM_NO_THREAD, cmd.name);

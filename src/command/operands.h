@@ -42,14 +42,14 @@ struct AdmKeyword {
 };
 
 // Splits the command's text into its tokens, or says what is wrong with it.
-AdmRc admSplitCommand(admCmdDesc& cmd);
+AdmRc admSplitCommand(AdmCmdDesc& cmd);
 
 // Whether the token is this keyword of the command.
-bool admIsKeyword(const admCmdDesc& cmd, const admToken& token, std::string_view keyword);
+bool admIsKeyword(const AdmCmdDesc& cmd, const AdmToken& token, std::string_view keyword);
 
-AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
+AdmRc admOperands(AdmCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                   std::span<const AdmKeyword> keywords); // for keywords that several commands share
-inline AdmRc admOperands(admCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
+inline AdmRc admOperands(AdmCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
                          std::initializer_list<AdmKeyword> keywords = {})
 {
     return admOperands(cmd, required, positional, std::span(keywords.begin(), keywords.size()));
@@ -119,10 +119,10 @@ struct AdmReply {
     AdmRc rc;
 };
 // Reports a component's answer. An answer that is not in the list is taken as an AdmAnswer.
-AdmRc admReply(const admCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
-AdmRc admReply(const admCmdDesc& cmd, int answer);
+AdmRc admReply(const AdmCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
+AdmRc admReply(const AdmCmdDesc& cmd, int answer);
 
 // Refuses WAIT=YES to a person at the server's own console.
-[[nodiscard]] AdmRc admMayWait(const admCmdDesc& cmd, bool waits);
+[[nodiscard]] AdmRc admMayWait(const AdmCmdDesc& cmd, bool waits);
 // Ends a command that has started a process or waited for its end. Reports the process if its number is given.
-[[nodiscard]] AdmRc admReplyProcess(const admCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);
+[[nodiscard]] AdmRc admReplyProcess(const AdmCmdDesc& cmd, ProcRc rc, ProcessNumber process = 0);

@@ -13,7 +13,7 @@ struct ChangeRoutine {
     std::function<int(std::int64_t)> routine;
 };
 
-static pkMutex changeMutex("change of an option");
+static PkMutex changeMutex("change of an option");
 static std::vector<ChangeRoutine> changeRoutines GUARDED_BY(changeMutex);
 
 void optOnChange(const NumberOption& option, std::function<int(std::int64_t)> routine)

@@ -77,7 +77,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
 // The password key in a statement. The key follows the first `before` characters.
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     const bool isWord = admTokenizeCommand(strTrim(statement), tokens) == TokenRc::ok && tokens.size() == 3;
     return isWord && !tokens[2].isKeyword ? tokens[2].text : std::string(strTrim(statement.substr(before)));
 }

@@ -1,11 +1,11 @@
 // Waits for a process that is in a command's way, and tells whether a command has failed.
 #pragma once
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // For a command that cannot begin because of another process. With WAIT=YES, waits for a second. True: try again.
-[[nodiscard]] bool admAwaitTurn(const outStreamDesc* out, bool waits);
+[[nodiscard]] bool admAwaitTurn(const OutStreamDesc* out, bool waits);
 
 // Whether a command has failed: it has reported an error since the last call, or its return code is neither RC_OK nor
 // RC_NOTFOUND.
-bool admHasFailed(outStreamDesc* out, int returnCode);
+bool admHasFailed(OutStreamDesc* out, int returnCode);

@@ -10,14 +10,14 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-template <void (*display)(admCmdDesc&)> static AdmRc show(admCmdDesc& cmd)
+template <void (*display)(AdmCmdDesc&)> static AdmRc show(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     display(cmd);
     return RC_OK;
 }
 
-static void showAffinity(admCmdDesc& cmd)
+static void showAffinity(AdmCmdDesc& cmd)
 {
     outPrintf(cmd.out, "This computer has %u processors.~", psGetNumProcessors());
     std::vector<bool> usable;
@@ -26,27 +26,27 @@ static void showAffinity(admCmdDesc& cmd)
         outPrintf(cmd.out, "Processor %zu: %s~", i, usable[i] ? "the server may use it" : "not used by the server");
 }
 
-static void showMutexes(admCmdDesc& cmd)
+static void showMutexes(AdmCmdDesc& cmd)
 {
     const bool all = cmd.tokens.size() > 2;
     for (const std::string& line : pkxGetInfoMtx(all)) outWriteText(cmd.out, line);
     outPrintf(cmd.out, "%d mutexes exist now.~", pkxNumMtx());
 }
 
-static void showThreads(admCmdDesc& cmd)
+static void showThreads(AdmCmdDesc& cmd)
 {
     const bool full = cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "FULL", 1);
     outWriteText(cmd.out, pkShowThreads(full));
 }
 
-static void showMemoryByThread(admCmdDesc& cmd)
+static void showMemoryByThread(AdmCmdDesc& cmd)
 {
     const std::string thread = cmd.tokens.size() > 2 ? cmd.tokens[2].text : "";
     const ThreadIndex index = thread.empty() ? pkGetThreadIndex() : static_cast<int>(aToInt64(thread));
     outWriteText(cmd.out, pkShowMemoryByThread(index));
 }
 
-static void showNames(admCmdDesc& cmd)
+static void showNames(AdmCmdDesc& cmd)
 {
     outPrintf(cmd.out, "Name of this server: %s~Its entry in the registry: %s~", admGetServerName().c_str(),
               psRegGetKeyName().c_str());
@@ -54,11 +54,11 @@ static void showNames(admCmdDesc& cmd)
 
 static constexpr AdmCommandRow rows[] = {
     {"SHOW AFFINITY", show<showAffinity>},
-    {"SHOW PATHS", show<[](admCmdDesc& cmd) { outWriteText(cmd.out, psShowPaths()); }>},
+    {"SHOW PATHS", show<[](AdmCmdDesc& cmd) { outWriteText(cmd.out, psShowPaths()); }>},
     {"SHOW MUTEX", show<showMutexes>},
-    {"SHOW CONDVAR", show<[](admCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", pkxNumCnd()); }>},
+    {"SHOW CONDVAR", show<[](AdmCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", pkxNumCnd()); }>},
     {"SHOW THREADS", show<showThreads>},
-    {"SHOW MEMORY", show<[](admCmdDesc& cmd) { outWriteText(cmd.out, pkShowMemory()); }>},
+    {"SHOW MEMORY", show<[](AdmCmdDesc& cmd) { outWriteText(cmd.out, pkShowMemory()); }>},
     {"SHOW MEMUTIL", show<showMemoryByThread>},
     {"SHOW REGKEY", show<showNames>},
 };

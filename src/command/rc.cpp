@@ -106,12 +106,12 @@ bool admConditionIsValid(std::string_view condition)
     return condition.find_first_not_of(", ") != condition.npos && !anyWord(condition, isUnknown);
 }
 
-bool admAwaitTurn(const outStreamDesc* out, bool waits)
+bool admAwaitTurn(const OutStreamDesc* out, bool waits)
 {
     return waits && !pkDelayThread(1000) && !(out && outStreamIsCancelled(*out));
 }
 
-bool admHasFailed(outStreamDesc* out, int returnCode)
+bool admHasFailed(OutStreamDesc* out, int returnCode)
 {
     const bool hasError = out && outTakeError(*out);
     return hasError || (returnCode != RC_OK && returnCode != RC_NOTFOUND);

@@ -15,7 +15,7 @@ std::string admTakeServers(std::string& text)
     return servers;
 }
 
-AdmRc admRoute(admCmdDesc& cmd, const std::string& servers)
+AdmRc admRoute(AdmCmdDesc& cmd, const std::string& servers)
 {
     std::string command = cmd.text;
     if (!admTakeServers(command).empty()) { // a second list of servers

@@ -152,7 +152,7 @@ static std::string fillInSelect(std::string_view text, std::span<const std::stri
 
 std::string admFillIn(std::string_view text, std::span<const std::string> parameters)
 {
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     if (text.find('$') == text.npos || admTokenizeCommand(text, tokens) != TokenRc::ok) return std::string(text);
     if (tokens[0].text == "SELECT") return fillInSelect(text, parameters);
     const auto fillIn = [parameters](const std::string& word) {
@@ -161,7 +161,7 @@ std::string admFillIn(std::string_view text, std::span<const std::string> parame
         return !filled.empty() && filled.find_first_of(" '\"=") == filled.npos ? filled : admQuote(filled);
     };
     std::string filled;
-    for (const admToken& token : tokens) {
+    for (const AdmToken& token : tokens) {
         if (!filled.empty()) filled += ' ';
         filled += fillIn(token.text);
         if (token.isKeyword) filled += "=" + fillIn(token.value);

@@ -11,7 +11,7 @@
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-AdmAnswer admReadScript(tmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows)
+AdmAnswer admReadScript(TmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows)
 {
     int rc;
     rows.clear();
@@ -19,7 +19,7 @@ AdmAnswer admReadScript(tmTxnDesc* txn, std::string_view script, std::vector<Sto
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row)
+AdmAnswer admPutScriptLine(TmTxnDesc* txn, StoredCommand row)
 {
     row.changed = latestDate();
     int rc = storedCommands.insert(txn, row);
@@ -28,14 +28,14 @@ AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row)
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& rows)
+AdmAnswer admDeleteScriptRows(TmTxnDesc* txn, const std::vector<StoredCommand>& rows)
 {
     for (const StoredCommand& row : rows)
         if (const int rc = storedCommands.remove(txn, row)) return admAnswerOfTable(rc);
     return admOk;
 }
 
-AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+AdmAnswer admRenameAuthor(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     std::set<std::string> scripts;
     int rc;
@@ -59,7 +59,7 @@ AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::st
 bool admRunsScript(std::string_view command, std::string& script)
 {
     std::string text(command);
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     if (!admTakeServers(text).empty() || admNameOfLine(text) != "RUN") return false;
     (void)admTokenizeCommand(text, tokens); // cannot fail, as the command has a name
     script = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
@@ -73,7 +73,7 @@ void admAddRun(const std::string& command, std::vector<std::string>& scripts)
     if (std::find(scripts.begin(), scripts.end(), script) == scripts.end()) scripts.push_back(script);
 }
 
-bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant)
+bool admGivesLine(TmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant)
 {
     std::vector<std::string> reached;
     std::vector<StoredCommand> rows{{{}, 1, command, {}, {}}};
@@ -89,7 +89,7 @@ bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::functio
 
 // ---- Running -------------------------------------------------------------------------------------------------------
 
-static pkMutex runningMutex("running scripts");
+static PkMutex runningMutex("running scripts");
 static std::multiset<std::string> running GUARDED_BY(runningMutex);
 
 RunningScript::RunningScript(const std::string& name) : name(name)
@@ -112,20 +112,20 @@ bool admScriptIsRunning(const std::string& name)
 
 // ---- For the configuration manager ---------------------------------------------------------------------------------
 
-static AdmAnswer lockNow(tmTxnDesc* txn, const std::string& script)
+static AdmAnswer lockNow(TmTxnDesc* txn, const std::string& script)
 {
     constexpr bool waits = false;
     if (const AdmAnswer answer = admLock(txn, AdmLock::command, script, LockMode::exclusive, waits)) return answer;
     return admScriptIsRunning(script) ? admLockConflict : admOk;
 }
 
-AdmAnswer admAddScriptLine(tmTxnDesc* txn, const std::string& script, std::uint32_t line, const std::string& text)
+AdmAnswer admAddScriptLine(TmTxnDesc* txn, const std::string& script, std::uint32_t line, const std::string& text)
 {
     if (const AdmAnswer answer = lockNow(txn, script)) return answer;
     return admPutScriptLine(txn, {script, line, text, {}, admConfigManager});
 }
 
-AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, CcDeletion, CcFate& fate)
+AdmAnswer admDeleteScriptObj(TmTxnDesc* txn, const std::string& script, CcDeletion, CcFate& fate)
 {
     std::vector<StoredCommand> rows;
     if (const AdmAnswer answer = lockNow(txn, script)) return answer;

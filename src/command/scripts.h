@@ -16,12 +16,12 @@ inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 // Reads all lines of the script. No rows: the script does not exist.
-[[nodiscard]] AdmAnswer admReadScript(tmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows);
-[[nodiscard]] AdmAnswer admPutScriptLine(tmTxnDesc* txn, StoredCommand row); // adds or replaces the line
-[[nodiscard]] AdmAnswer admDeleteScriptRows(tmTxnDesc* txn, const std::vector<StoredCommand>& rows);
-[[nodiscard]] AdmAnswer admRenameAuthor(tmTxnDesc* txn, const std::string& name, const std::string& newName);
+[[nodiscard]] AdmAnswer admReadScript(TmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows);
+[[nodiscard]] AdmAnswer admPutScriptLine(TmTxnDesc* txn, StoredCommand row); // adds or replaces the line
+[[nodiscard]] AdmAnswer admDeleteScriptRows(TmTxnDesc* txn, const std::vector<StoredCommand>& rows);
+[[nodiscard]] AdmAnswer admRenameAuthor(TmTxnDesc* txn, const std::string& name, const std::string& newName);
 // Whether `isMeant` holds for the command, or for any line of the scripts that it runs.
-bool admGivesLine(tmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant);
+bool admGivesLine(TmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant);
 // Gives the name of the script that the command runs. False: the command runs no script, or a script on another server.
 bool admRunsScript(std::string_view command, std::string& script);
 void admAddRun(const std::string& line, std::vector<std::string>& scripts); // adds the script that the line runs, once
@@ -42,6 +42,6 @@ bool admScriptIsRunning(const std::string& name);
 // ---- For the configuration manager ---------------------------------------------------------------------------------
 
 // Stores a line that was received with a profile. Does not wait: admLockConflict if the script is locked or runs.
-[[nodiscard]] AdmAnswer admAddScriptLine(tmTxnDesc* txn, const std::string& script, std::uint32_t line,
+[[nodiscard]] AdmAnswer admAddScriptLine(TmTxnDesc* txn, const std::string& script, std::uint32_t line,
                                          const std::string& text);
-[[nodiscard]] AdmAnswer admDeleteScriptObj(tmTxnDesc* txn, const std::string& script, CcDeletion reason, CcFate& fate);
+[[nodiscard]] AdmAnswer admDeleteScriptObj(TmTxnDesc* txn, const std::string& script, CcDeletion reason, CcFate& fate);

@@ -43,7 +43,7 @@ static TokenRc takeValue(std::string_view text, std::size_t& position, std::stri
     return TokenRc::ok;
 }
 
-static TokenRc takeToken(std::string_view text, std::size_t& position, admToken& token)
+static TokenRc takeToken(std::string_view text, std::size_t& position, AdmToken& token)
 {
     if (isQuote(text[position])) return takeQuoted(text, position, token.text) ? TokenRc::ok : TokenRc::noClosingQuote;
     takePlain(text, position, token.text, " =");
@@ -55,7 +55,7 @@ static TokenRc takeToken(std::string_view text, std::size_t& position, admToken&
 
 static bool isSelect(std::string_view text) { return text.size() >= 6 && strncasecmp(text.data(), "SELECT", 6) == 0; }
 
-TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
+TokenRc admTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens)
 {
     tokens.clear();
     text = text.substr(0, text.find('\0'));
@@ -67,7 +67,7 @@ TokenRc admTokenizeCommand(std::string_view text, std::vector<admToken>& tokens)
     std::size_t length = 0;
     while (position < text.size()) {
         if (tokens.size() == tokenLimit) return TokenRc::tooManyTokens;
-        admToken& token = tokens.emplace_back();
+        AdmToken& token = tokens.emplace_back();
         if (const TokenRc rc = takeToken(text, position, token); rc != TokenRc::ok) return rc;
         length += token.text.size() + 1 + token.value.size() + token.isKeyword;
         if (length > admCommandLimit + 1) return TokenRc::tooLong;

@@ -2,14 +2,14 @@
 
 #include "config/ccobjects.h"
 
-LockRc ccLockUniverse(tmTxnDesc* txn, LockMode mode)
+LockRc ccLockUniverse(TmTxnDesc* txn, LockMode mode)
 {
     static constexpr std::uint32_t universe = 300000;
     return tmLock(HERE, txn, universe, 0, {}, mode);
 }
 
 // A server is managed if it has subscriptions to profiles of another server.
-int ccReadRole(tmTxnDesc* txn, CcRole& role)
+int ccReadRole(TmTxnDesc* txn, CcRole& role)
 {
     CcSettings row;
     const int missing = ccSettings.fetch(txn, row);
@@ -24,7 +24,7 @@ int ccReadRole(tmTxnDesc* txn, CcRole& role)
     return rc;
 }
 
-int ccWriteSettings(tmTxnDesc* txn, const std::function<void(CcSettings&)>& change)
+int ccWriteSettings(TmTxnDesc* txn, const std::function<void(CcSettings&)>& change)
 {
     CcSettings row;
     const int rc = ccSettings.fetch(txn, row);
@@ -35,14 +35,14 @@ int ccWriteSettings(tmTxnDesc* txn, const std::function<void(CcSettings&)>& chan
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-int ccListProfiles(tmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found)
+int ccListProfiles(TmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found)
 {
     int rc;
     for (const Profile& profile : profiles.scan(txn, rc, manager)) found.push_back(profile);
     return rc;
 }
 
-int ccBumpProfileVersion(tmTxnDesc* txn, const std::string& name, std::uint64_t& version)
+int ccBumpProfileVersion(TmTxnDesc* txn, const std::string& name, std::uint64_t& version)
 {
     Profile profile{.name = name};
     if (const int rc = profiles.fetch(txn, profile)) return rc;
@@ -50,7 +50,7 @@ int ccBumpProfileVersion(tmTxnDesc* txn, const std::string& name, std::uint64_t&
     return profiles.update(txn, profile, &Profile::version);
 }
 
-int ccListObjects(tmTxnDesc* txn, const std::string& manager, const std::string& profile,
+int ccListObjects(TmTxnDesc* txn, const std::string& manager, const std::string& profile,
                   std::vector<ProfileObject>& found)
 {
     int rc;
@@ -58,26 +58,26 @@ int ccListObjects(tmTxnDesc* txn, const std::string& manager, const std::string&
     return rc;
 }
 
-int ccAddObject(tmTxnDesc* txn, const ProfileObject& object)
+int ccAddObject(TmTxnDesc* txn, const ProfileObject& object)
 {
     const int rc = profileObjects.insert(txn, object);
     return rc ? rc : objectProfiles.insert(txn, {object.manager, object.name, object.type, object.profile});
 }
 
-int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object)
+int ccRemoveObject(TmTxnDesc* txn, const ProfileObject& object)
 {
     int rc = profileObjects.remove(txn, object);
     if (!rc) rc = objectProfiles.remove(txn, {object.manager, object.name, object.type, object.profile});
     return rc == tbNotFound && object.hasLeft() ? int{tbOk} : rc;
 }
 
-int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object)
+int ccNoteUndeletedObject(TmTxnDesc* txn, ProfileObject object)
 {
     object.version = ProfileObject::left;
     return profileObjects.insert(txn, object);
 }
 
-int ccDeleteProfile(tmTxnDesc* txn, const std::string& manager, const std::string& profile)
+int ccDeleteProfile(TmTxnDesc* txn, const std::string& manager, const std::string& profile)
 {
     std::vector<ProfileObject> objects;
     int rc = ccListObjects(txn, manager, profile, objects);
@@ -88,7 +88,7 @@ int ccDeleteProfile(tmTxnDesc* txn, const std::string& manager, const std::strin
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static int profilesWith(tmTxnDesc* txn, const std::string& manager, CcType type, const std::string& name,
+static int profilesWith(TmTxnDesc* txn, const std::string& manager, CcType type, const std::string& name,
                         std::vector<std::string>& found)
 {
     int rc;
@@ -96,7 +96,7 @@ static int profilesWith(tmTxnDesc* txn, const std::string& manager, CcType type,
     return rc;
 }
 
-int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name, std::vector<std::string>& found)
+int ccManagingProfiles(TmTxnDesc* txn, CcType type, const std::string& name, std::vector<std::string>& found)
 {
     CcRole role;
     bool isFrom = false;
@@ -113,7 +113,7 @@ int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name, std
     return tbOk;
 }
 
-int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name, std::vector<std::string>& found)
+int ccNamingProfiles(TmTxnDesc* txn, CcType type, const std::string& name, std::vector<std::string>& found)
 {
     std::vector<std::string> withAll;
     int rc = profilesWith(txn, ccLocalServer, type, name, found);
@@ -122,7 +122,7 @@ int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name, std::
     return rc;
 }
 
-int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change)
+int ccChangeObject(TmTxnDesc* txn, CcType type, const std::string& name, CcChange change)
 {
     std::vector<std::string> holding;
     const bool isNew = change == CcChange::defined;
@@ -138,7 +138,7 @@ int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChang
     return tbOk;
 }
 
-int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names)
+int ccListExisting(TmTxnDesc* txn, CcType type, std::vector<std::string>& names)
 {
     return ccObjectKind(type).list(txn, names);
 }

@@ -13,32 +13,32 @@ struct CcRole {
     std::uint32_t refreshMinutes = 60;
     Date lastRefresh{};
 };
-[[nodiscard]] int ccReadRole(tmTxnDesc* txn, CcRole& role);
-[[nodiscard]] int ccWriteSettings(tmTxnDesc* txn, const std::function<void(CcSettings&)>& change);
-[[nodiscard]] LockRc ccLockUniverse(tmTxnDesc* txn, LockMode mode);
+[[nodiscard]] int ccReadRole(TmTxnDesc* txn, CcRole& role);
+[[nodiscard]] int ccWriteSettings(TmTxnDesc* txn, const std::function<void(CcSettings&)>& change);
+[[nodiscard]] LockRc ccLockUniverse(TmTxnDesc* txn, LockMode mode);
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] int ccBumpProfileVersion(tmTxnDesc* txn, const std::string& profile, std::uint64_t& version);
-[[nodiscard]] int ccDeleteProfile(tmTxnDesc* txn, const std::string& manager, const std::string& profile);
-[[nodiscard]] int ccListProfiles(tmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found);
+[[nodiscard]] int ccBumpProfileVersion(TmTxnDesc* txn, const std::string& profile, std::uint64_t& version);
+[[nodiscard]] int ccDeleteProfile(TmTxnDesc* txn, const std::string& manager, const std::string& profile);
+[[nodiscard]] int ccListProfiles(TmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found);
 
-[[nodiscard]] int ccListObjects(tmTxnDesc* txn, const std::string& manager, const std::string& profile,
+[[nodiscard]] int ccListObjects(TmTxnDesc* txn, const std::string& manager, const std::string& profile,
                                 std::vector<ProfileObject>& found);
-[[nodiscard]] int ccAddObject(tmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
-[[nodiscard]] int ccRemoveObject(tmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
+[[nodiscard]] int ccAddObject(TmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
+[[nodiscard]] int ccRemoveObject(TmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
 // Records an object that was removed from its profile but could not be deleted on this server.
-[[nodiscard]] int ccNoteUndeletedObject(tmTxnDesc* txn, ProfileObject object);
+[[nodiscard]] int ccNoteUndeletedObject(TmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 // Call this after a change of an object. It raises the version of each profile on this server that contains the object.
 enum class CcChange { defined, updated, deleted };
-[[nodiscard]] int ccChangeObject(tmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
+[[nodiscard]] int ccChangeObject(TmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
 // The profiles that manage the object on this server.
-[[nodiscard]] int ccManagingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
+[[nodiscard]] int ccManagingProfiles(TmTxnDesc* txn, CcType type, const std::string& name,
                                      std::vector<std::string>& found);
 // The profiles of this server that list the object by name. Profiles that contain all objects of its type are left out.
-[[nodiscard]] int ccNamingProfiles(tmTxnDesc* txn, CcType type, const std::string& name,
+[[nodiscard]] int ccNamingProfiles(TmTxnDesc* txn, CcType type, const std::string& name,
                                    std::vector<std::string>& found);
-[[nodiscard]] int ccListExisting(tmTxnDesc* txn, CcType type, std::vector<std::string>& names);
+[[nodiscard]] int ccListExisting(TmTxnDesc* txn, CcType type, std::vector<std::string>& names);

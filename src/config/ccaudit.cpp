@@ -69,7 +69,7 @@ void ProfileAudit::checkOwner(const Profile& profile)
     const bool isManager = tables.find(ccSettings, row) && row.isManager == 1;
     if (isOwn ? isManager : managers.contains(profile.manager)) return;
     if (tables.hasFailed() || !control.found(CC_AUD_EXTRA_PROFILE, CC_AUD_EXTRA_PROFILE_FIX)) return;
-    tables.write([&profile](tmTxnDesc* txn) { return ccDeleteProfile(txn, profile.manager, profile.name); });
+    tables.write([&profile](TmTxnDesc* txn) { return ccDeleteProfile(txn, profile.manager, profile.name); });
 }
 
 // ---- Objects in profiles -------------------------------------------------------------------------------------------
@@ -80,7 +80,7 @@ void ProfileAudit::checkAll(const ProfileObject& all)
         ProfileObject object{all.manager, all.profile, all.type, name, all.version};
         if (tables.find(profileObjects, object) || tables.hasFailed()) continue;
         if (control.found(CC_AUD_MISSING_PROFASSOC, CC_AUD_MISSING_PROFASSOC_FIX))
-            tables.write([&object](tmTxnDesc* txn) { return ccAddObject(txn, object); });
+            tables.write([&object](TmTxnDesc* txn) { return ccAddObject(txn, object); });
     }
 }
 

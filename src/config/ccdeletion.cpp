@@ -60,20 +60,20 @@ constexpr News all[] = {
 };
 } // namespace
 
-void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name)
+void ccTellFate(OutStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name)
 {
     if (fate == ccReplacedGroup) return outTextf(out, CC_SERVER_REPLACED_SRVGROUP, name, name);
     for (const News& one : all)
         if (one.type == type && one.reason == reason && one.fate == fate) return outTextf(out, one.message, name);
 }
 
-void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name)
+void ccTellFailure(OutStreamDesc* out, AdmAnswer answer, const std::string& name)
 {
     if (answer == admLockConflict) return outTextf(out, CC_OBJECT_IN_USE, name);
     outTextf(out, CC_OBJECT_FAILED, name, answer);
 }
 
-bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason)
+bool ccDropObject(OutStreamDesc* out, const ProfileObject& object, CcDeletion reason)
 {
     CcFate fate = ccAbsent;
     bool isFrom = false;

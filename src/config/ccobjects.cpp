@@ -2,7 +2,7 @@
 
 const CcObjectKind& ccObjectKind(CcType type) { return ccObjectKinds[static_cast<std::size_t>(type) - 1]; }
 
-int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom)
+int ccIsFromManager(TmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom)
 {
     std::string changer;
     const int rc = ccObjectKind(type).findChanger(txn, name, changer);

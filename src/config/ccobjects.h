@@ -10,7 +10,7 @@
 #include "session/signon/outbound.h"
 
 struct CcReceived { // an object that arrives from the configuration manager in several pieces
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
     const SmServSess& from;
     std::string name{};
     bool isFirst = true;              // the next piece is the object's first one
@@ -20,13 +20,13 @@ struct CcReceived { // an object that arrives from the configuration manager in 
 
 struct CcObjectKind {
     CcType type;
-    int (*list)(tmTxnDesc* txn, std::vector<std::string>& names); // returns a TbRc
-    int (*findChanger)(tmTxnDesc* txn, const std::string& name,
+    int (*list)(TmTxnDesc* txn, std::vector<std::string>& names); // returns a TbRc
+    int (*findChanger)(TmTxnDesc* txn, const std::string& name,
                        std::string& changer); // who has changed the object last; returns a TbRc
     // Sends the object's definition; 0, or -1.
-    int (*send)(tmTxnDesc* txn, SESSDESC& sess, const std::string& name);
+    int (*send)(TmTxnDesc* txn, SESSDESC& sess, const std::string& name);
     // Deletes this server's object with that name, or prepares it to be replaced.
-    AdmAnswer (*remove)(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
+    AdmAnswer (*remove)(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes a piece; admNoRow: the object cannot have it
     AdmAnswer (*end)(CcReceived& object) = nullptr;
 };
@@ -34,12 +34,12 @@ extern const std::span<const CcObjectKind> ccObjectKinds; // in the order of CcT
 const CcObjectKind& ccObjectKind(CcType type);
 
 // Whether the object has come from a configuration manager and was not changed here since. Returns a TbRc.
-[[nodiscard]] int ccIsFromManager(tmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom);
+[[nodiscard]] int ccIsFromManager(TmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom);
 
 // These report what has become of an object, or why it could not be changed. If `out` is null, they write to the log.
-void ccTellFate(outStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);
-void ccTellFailure(outStreamDesc* out, AdmAnswer answer, const std::string& name);
+void ccTellFate(OutStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);
+void ccTellFailure(OutStreamDesc* out, AdmAnswer answer, const std::string& name);
 
 // Deletes an object that was removed from its profile, unless another profile contains it or it belongs to this server.
 // False: the object could not be deleted, which has been reported.
-[[nodiscard]] bool ccDropObject(outStreamDesc* out, const ProfileObject& object, CcDeletion reason);
+[[nodiscard]] bool ccDropObject(OutStreamDesc* out, const ProfileObject& object, CcDeletion reason);

@@ -22,8 +22,8 @@ struct Call { // a call to another server that is still to be made
 };
 } // namespace
 
-static pkMutex mutex("&CCV->mutex");
-static pkCondition wanted, ended;
+static PkMutex mutex("&CCV->mutex");
+static PkCondition wanted, ended;
 static bool isRunning GUARDED_BY(mutex), isHalting GUARDED_BY(mutex), isDue GUARDED_BY(mutex);
 static int retries GUARDED_BY(mutex), pauses GUARDED_BY(mutex);
 static std::atomic<bool> isOvertaken;
@@ -33,7 +33,7 @@ static std::map<std::string, Call> calls GUARDED_BY(mutex);
 static CcRole roleNow()
 {
     CcRole role;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccReadRole(txn, role)) return {};
     return role;
 }

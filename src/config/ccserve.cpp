@@ -24,7 +24,7 @@ static int end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, s
 
 // ---- Subscriptions of the other server -----------------------------------------------------------------------------
 
-static int noteSubscription(tmTxnDesc* txn, const std::string& subscriber, const std::string& profile,
+static int noteSubscription(TmTxnDesc* txn, const std::string& subscriber, const std::string& profile,
                             std::uint64_t version)
 {
     const Subscription row{ccLocalServer, subscriber, profile, version, localDate()};
@@ -42,7 +42,7 @@ static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
     if (!verb) return loseSession(sess);
     if (verb.code() != VB_EndRefConfig || verb[vb::EndRefConfig::abortCode]) return servFailed;
     hasAny = !wanted.empty();
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
     int rc;
     std::vector<Subscription> gone;
@@ -69,7 +69,7 @@ struct Offer { // a profile for one subscriber
 static int makeOffers(const std::string& subscriber, const std::string& only, std::vector<Offer>& offers)
 {
     std::vector<Profile> all;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
     int rc = ccListProfiles(txn, ccLocalServer, all);
     for (Profile& profile : all) {
@@ -100,7 +100,7 @@ static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefi
     };
     if (frame(VB_AssocObject)) return loseSession(sess);
     if (withDefinition && object.name != ccAllObjects) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || ccObjectKind(object.type).send(txn, sess, object.name))
             return smHasEnded(sess) ? loseSession(sess) : int{servFailed};
     }
@@ -133,7 +133,7 @@ static int takeConfirmation(SESSDESC& sess, bool& isApplied)
     }
     isApplied = verb[status] == 0;
     if (!isApplied || verb[subscribed] != 1) return servOk;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const bool isNoted = txn && !ccLockUniverse(txn, LockMode::exclusive) &&
                          !noteSubscription(txn, sess.id, std::string(verb[profile]), verb[profileVersion]);
     return isNoted && txn.end() == tmOk ? servOk : servFailed;
@@ -181,7 +181,7 @@ static void handleQryProfile(SESSDESC& sess, const Verb& question)
     std::vector<Offer> offers;
     CcRole role;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || ccReadRole(txn, role)) return;
     }
     VerbBuilder begin(VB_QryProfileResp);
@@ -196,7 +196,7 @@ static void handlePingSubscriber(SESSDESC& sess, const Verb& call)
 {
     CcRole role;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || ccReadRole(txn, role)) return;
     }
     const bool isOurs = role.manager == sess.id;

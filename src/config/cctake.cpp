@@ -34,7 +34,7 @@ private:
     int takeObject(const Profile& profile, const Verb& head, bool& isTaken);
     int receivePieces(Pieces& pieces);
     int store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken);
-    bool needs(tmTxnDesc* txn, const Profile& profile) const;
+    bool needs(TmTxnDesc* txn, const Profile& profile) const;
     int apply(Profile profile, bool isWanted, bool isWhole);
     int deleteRemovedObjects(const Profile& profile);
     int noteLocked(Profile profile);
@@ -70,7 +70,7 @@ int Refresh::askFor()
 {
     std::vector<Subscription> wanted;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc = txn ? tbOk : tbNoMemory;
         if (txn)
             for (const Subscription& row : subscriptions.scan(txn, rc, manager, std::string(ccLocalServer)))
@@ -103,7 +103,7 @@ int Refresh::receivePieces(Pieces& pieces)
 static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
 
 // Records the object at once: DELETE SUBSCRIPTION must find it even if the refresh fails later.
-static AdmAnswer note(tmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
+static AdmAnswer note(TmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
     int rc = profiles.insert(txn, profile);
     if (!rc || rc == tbExists) rc = ccAddObject(txn, object);
@@ -142,7 +142,7 @@ int Refresh::store(const Profile& profile, CcType type, const std::string& name,
 }
 
 // Whether the profile's objects are still to be stored.
-bool Refresh::needs(tmTxnDesc* txn, const Profile& profile) const
+bool Refresh::needs(TmTxnDesc* txn, const Profile& profile) const
 {
     Subscription mine{manager, ccLocalServer, profile.name};
     return !ccWasRefreshPaused() && subscriptions.fetch(txn, mine) == tbOk && mine.version <= profile.version;
@@ -167,7 +167,7 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
 {
     std::vector<ProfileObject> known;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
         if (!needs(txn, profile)) return servOk;
         if (ccListObjects(txn, manager, profile.name, known)) return servFailed;
@@ -182,7 +182,7 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
 
 int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     CcRole role;
     if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
     if (role.manager != manager) return servOk; // the last subscription has been deleted meanwhile
@@ -205,7 +205,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 
 int Refresh::noteLocked(Profile profile)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
     int rc = profiles.fetch(txn, profile);
     if (rc == tbNotFound) return servOk;
@@ -237,7 +237,7 @@ int Refresh::takeProfile(const Verb& offer)
         if (const int rc = noteLocked(profile)) return rc;
     }
     if (isWanted) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         Subscription mine{manager, ccLocalServer, profile.name};
         const int rc = txn ? subscriptions.fetch(txn, mine) : int{tbNoMemory};
         if (rc && rc != tbNotFound) return servFailed;
@@ -274,7 +274,7 @@ int Refresh::finish(const Verb& end)
         if (code == reason) outMsgf(message, manager);
     if (reason && reason != skipped) return servFailed;
     std::vector<Profile> all;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
     int rc = ccListProfiles(txn, manager, all);
     for (const Profile& profile : all) {
@@ -338,7 +338,7 @@ int ccNotifyServer(const std::string& name)
     const Verb answer = server->receive(VB_PingSubscriberAck);
     if (!answer) return servUnreachable;
     if (answer[vb::PingSubscriberAck::status] != isNoSubscriber) return servOk;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
     int rc;
     std::vector<Subscription> rows;

@@ -17,7 +17,7 @@
 class AuditTables
 {
 public:
-    explicit AuditTables(const procStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
+    explicit AuditTables(const ProcStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
 
     // Reads the row that has the key in `row`. False: no such row exists, or the audit has failed; see hasFailed().
     template <typename Row> bool find(const Table<Row>& table, Row& row) { return look(table.fetch(reads, row)); }
@@ -48,15 +48,15 @@ public:
 
     template <typename Row> void insert(const Table<Row>& table, const Row& row)
     {
-        write([&](tmTxnDesc* txn) { return table.insert(txn, row); });
+        write([&](TmTxnDesc* txn) { return table.insert(txn, row); });
     }
     template <typename Row> void remove(const Table<Row>& table, const Row& row)
     {
-        write([&](tmTxnDesc* txn) { return gone(table.remove(txn, row)); });
+        write([&](TmTxnDesc* txn) { return gone(table.remove(txn, row)); });
     }
     template <typename Row> void replace(const Table<Row>& table, const Row& old, const Row& row)
     {
-        write([&](tmTxnDesc* txn) {
+        write([&](TmTxnDesc* txn) {
             const int failed = gone(table.remove(txn, old));
             return failed ? failed : table.insert(txn, row);
         });
@@ -67,7 +67,7 @@ public:
     template <typename Change> void write(Change change)
     {
         if (rc) return;
-        rc = changes.txn() ? change(static_cast<tmTxnDesc*>(changes.txn())) : static_cast<int>(tbNoMemory);
+        rc = changes.txn() ? change(static_cast<TmTxnDesc*>(changes.txn())) : static_cast<int>(tbNoMemory);
         if (!rc && changes.changed()) rc = changes.end();
     }
 
@@ -84,7 +84,7 @@ public:
             rc = changes.end();
         return rc;
     }
-    tmTxnDesc* txn() const { return reads; }
+    TmTxnDesc* txn() const { return reads; }
 
 private:
     static int gone(int removed) { return removed == tbNotFound ? tbOk : removed; }
@@ -94,8 +94,8 @@ private:
         return found == tbOk && !rc;
     }
 
-    const procStatus* const process; // null: the audit cannot be cancelled
-    const tmTxn reads{HERE};
-    tmSteps changes{HERE};
+    const ProcStatus* const process; // null: the audit cannot be cancelled
+    const TmTxn reads{HERE};
+    TmSteps changes{HERE};
     int rc;
 };

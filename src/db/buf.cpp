@@ -15,44 +15,44 @@ std::unique_ptr<BufGlobals> BUFV;
 // Spreads the space map pages over many buckets.
 static std::uint32_t hashOf(PageAddr page) { return page ^ page >> 10; }
 
-static std::atomic<bufDesc*>& bucketOf(const BufTable& table, PageAddr page)
+static std::atomic<BufDesc*>& bucketOf(const BufTable& table, PageAddr page)
 {
     return table.buckets[hashOf(page) & (table.size - 1)];
 }
 
-static std::atomic<bufDesc*>& bucketOf(PageAddr page)
+static std::atomic<BufDesc*>& bucketOf(PageAddr page)
 {
     return bucketOf(*BUFV->table.load(std::memory_order_acquire), page);
 }
 
 // The latch of the page's stripe. While a thread holds it, no other one enters or removes pages of the stripe.
-static pkRwLatch& stripeOf(PageAddr page) { return BUFV->stripes[hashOf(page) % BUFV->stripes.size()].lock; }
+static PkRwLatch& stripeOf(PageAddr page) { return BUFV->stripes[hashOf(page) % BUFV->stripes.size()].lock; }
 
 // Finds a page's descriptor. The result is certain only with the stripe locked.
-static bufDesc* find(PageAddr page)
+static BufDesc* find(PageAddr page)
 {
-    bufDesc* desc = bucketOf(page).load(std::memory_order_acquire);
+    BufDesc* desc = bucketOf(page).load(std::memory_order_acquire);
     while (desc && desc->page.load(std::memory_order_relaxed) != page)
         desc = desc->next.load(std::memory_order_acquire);
     return desc;
 }
 
-static void link(const BufTable& table, bufDesc& desc, PageAddr page)
+static void link(const BufTable& table, BufDesc& desc, PageAddr page)
 {
-    std::atomic<bufDesc*>& bucket = bucketOf(table, page);
+    std::atomic<BufDesc*>& bucket = bucketOf(table, page);
     desc.next.store(bucket.load());
     bucket.store(&desc);
 }
 
-static void beginVersion(bufDesc& desc) // under its latch
+static void beginVersion(BufDesc& desc) // under its latch
 {
     desc.version.store(desc.version.load(std::memory_order_relaxed) + 1, std::memory_order_relaxed);
 }
 
-static void unlink(bufDesc& desc)
+static void unlink(BufDesc& desc)
 {
     beginVersion(desc);
-    std::atomic<bufDesc*>* at = &bucketOf(desc.page);
+    std::atomic<BufDesc*>* at = &bucketOf(desc.page);
     while (at->load() != &desc) at = &at->load()->next;
     at->store(desc.next.load());
     desc.page.store(dbNullPage);
@@ -60,7 +60,7 @@ static void unlink(bufDesc& desc)
 
 bool bufIsInPool(PageAddr page) { return find(page) != nullptr; }
 
-bool bufEnterPage(bufDesc& desc, PageAddr page)
+bool bufEnterPage(BufDesc& desc, PageAddr page)
 {
     const LatchedAlone lock(stripeOf(page));
     if (find(page)) return false;
@@ -71,7 +71,7 @@ bool bufEnterPage(bufDesc& desc, PageAddr page)
     return true;
 }
 
-void bufForgetPage(bufDesc& desc)
+void bufForgetPage(BufDesc& desc)
 {
     const LatchedAlone lock(stripeOf(desc.page));
     unlink(desc);
@@ -81,7 +81,7 @@ void bufUseTable(BufTable& table) NO_THREAD_SAFETY_ANALYSIS
 {
     for (BufStripe& stripe : BUFV->stripes) stripe.lock.acquire();
     for (std::uint32_t i = 0; i < BUFV->count; i++) {
-        bufDesc& desc = BUFV->desc(i);
+        BufDesc& desc = BUFV->desc(i);
         if (desc.page != dbNullPage) link(table, desc, desc.page);
     }
     BUFV->table = &table;
@@ -90,36 +90,36 @@ void bufUseTable(BufTable& table) NO_THREAD_SAFETY_ANALYSIS
 
 // ---- Latches -------------------------------------------------------------------------------------------------------
 
-static void latch(bufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
+static void latch(BufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
 {
     isExclusive ? desc.latch.acquire() : desc.latch.acquireShared();
 }
 
-static void unlatch(bufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
+static void unlatch(BufDesc& desc, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
 {
     isExclusive ? desc.latch.release() : desc.latch.releaseShared();
 }
 
 // Latches a page if that needs no wait. Null: the page is not in memory, or its latch is taken.
-static bufDesc* latchAtOnce(PageAddr page, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
+static BufDesc* latchAtOnce(PageAddr page, bool isExclusive) NO_THREAD_SAFETY_ANALYSIS
 {
-    bufDesc* const desc = find(page);
+    BufDesc* const desc = find(page);
     if (!desc || !(isExclusive ? desc->latch.tryAcquire() : desc->latch.tryAcquireShared())) return nullptr;
     if (desc->page.load(std::memory_order_relaxed) == page) return desc;
     unlatch(*desc, isExclusive);
     return nullptr;
 }
 
-static bufDesc* pin(PageAddr page)
+static BufDesc* pin(PageAddr page)
 {
     const LatchedAlone lock(stripeOf(page));
-    bufDesc* const desc = find(page);
+    BufDesc* const desc = find(page);
     if (desc) desc->pins++;
     return desc;
 }
 
 // Latches the frame of a page that pin() has found. False: the page has left the frame meanwhile.
-static bool latchPinned(bufDesc& desc, PageAddr page, bool isExclusive)
+static bool latchPinned(BufDesc& desc, PageAddr page, bool isExclusive)
 {
     latch(desc, isExclusive);
     desc.pins--;
@@ -128,16 +128,16 @@ static bool latchPinned(bufDesc& desc, PageAddr page, bool isExclusive)
     return false;
 }
 
-bufDesc* bufLatchIfInPool(PageAddr page)
+BufDesc* bufLatchIfInPool(PageAddr page)
 {
-    while (bufDesc* const desc = pin(page))
+    while (BufDesc* const desc = pin(page))
         if (latchPinned(*desc, page, true)) return desc;
     return nullptr;
 }
 
 // ---- Frames --------------------------------------------------------------------------------------------------------
 
-void bufSettle(bufDesc& desc)
+void bufSettle(BufDesc& desc)
 {
     if (desc.copy == BufCopy::written) {
         desc.recLsn.store(desc.nextRecLsn);
@@ -146,9 +146,9 @@ void bufSettle(bufDesc& desc)
     if (!desc.isDirty && desc.copy == BufCopy::none && desc.recLsn != 0) desc.recLsn.store(0);
 }
 
-static bool isWaitingForVolume(const bufDesc& desc) { return desc.isDirty || desc.copy == BufCopy::underway; }
+static bool isWaitingForVolume(const BufDesc& desc) { return desc.isDirty || desc.copy == BufCopy::underway; }
 
-bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
+bool bufClaim(BufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
 {
     const PageAddr page = desc.page;
     const LatchedAlone lock(stripeOf(page));
@@ -164,14 +164,14 @@ bool bufClaim(bufDesc& desc) NO_THREAD_SAFETY_ANALYSIS
 }
 
 // Clock replacement: the hand goes round the frames and takes the first clean one whose `uses` is 0.
-bufDesc* bufFindFrame()
+BufDesc* bufFindFrame()
 {
     static constexpr int turns = 5;
     for (int turn = 0; turn < turns; turn++) {
         const std::uint32_t count = BUFV->count;
         bool isAnyClean = false;
         for (std::uint32_t i = 0; i < count; i++) {
-            bufDesc& desc = BUFV->desc(static_cast<std::uint32_t>(BUFV->clockHand.fetch_add(1) % count));
+            BufDesc& desc = BUFV->desc(static_cast<std::uint32_t>(BUFV->clockHand.fetch_add(1) % count));
             if (isWaitingForVolume(desc)) continue;
             isAnyClean = true;
             if (const std::uint8_t uses = desc.uses) {
@@ -191,17 +191,17 @@ bufDesc* bufFindFrame()
 
 // Takes a frame for a page that is not in memory. If the writer frees no frame, adds one: the writer may be waiting for
 // a page that the caller has latched.
-static bufDesc& takeFrame()
+static BufDesc& takeFrame()
 {
     static constexpr int patience = 10;
     for (int i = 0; i < patience; i++) {
-        if (bufDesc* const desc = bufFindFrame()) return *desc;
+        if (BufDesc* const desc = bufFindFrame()) return *desc;
         BUFV->waits++;
         const Instrumented timing(instrBufferWait);
         if (!bufAwaitFrames()) break;
     }
-    if (bufDesc* const desc = bufFindFrame()) return *desc;
-    if (bufDesc* const desc = bufAddEmergencyFrame()) return *desc;
+    if (BufDesc* const desc = bufFindFrame()) return *desc;
+    if (BufDesc* const desc = bufAddEmergencyFrame()) return *desc;
     outDiagf(HERE, "No memory is left for another page of the database.~");
     pkException("NOMEMBUF");
 }
@@ -211,7 +211,7 @@ static bufDesc& takeFrame()
 static bool isFresh(BufMode mode) { return mode == BufMode::fresh || mode == BufMode::temporaryFresh; }
 static bool isTemporary(BufMode mode) { return mode == BufMode::temporary || mode == BufMode::temporaryFresh; }
 
-static bool readPage(bufDesc& desc)
+static bool readPage(BufDesc& desc)
 {
     TRACE(BUF, "Reading database page %u\n", desc.page.load());
     BUFV->reads++;
@@ -220,15 +220,15 @@ static bool readPage(bufDesc& desc)
 }
 
 // Latches a page, and reads it if it is not in memory. Null: the page cannot be read.
-static bufDesc* latchOrRead(PageAddr page, BufMode mode)
+static BufDesc* latchOrRead(PageAddr page, BufMode mode)
 {
     const bool isExclusive = mode != BufMode::shared;
     for (;;) {
-        if (bufDesc* const desc = pin(page)) {
+        if (BufDesc* const desc = pin(page)) {
             if (latchPinned(*desc, page, isExclusive)) return desc;
             continue;
         }
-        bufDesc& desc = takeFrame();
+        BufDesc& desc = takeFrame();
         if (!bufEnterPage(desc, page)) {
             unlatch(desc, true);
             continue;
@@ -251,10 +251,10 @@ void bufCountRequests(std::uint64_t rows)
     BUFV->counters[threadOrdinal() % BUFV->counters.size()].requests.fetch_add(rows, std::memory_order_relaxed);
 }
 
-static bufDesc* latchPage(PageAddr page, BufMode mode)
+static BufDesc* latchPage(PageAddr page, BufMode mode)
 {
     bufCountRequests(1);
-    bufDesc* desc = latchAtOnce(page, mode != BufMode::shared);
+    BufDesc* desc = latchAtOnce(page, mode != BufMode::shared);
     if (!desc) desc = latchOrRead(page, mode);
     if (desc && desc->uses == 0) {
         const std::uint8_t type = dbPageType(desc->frame);
@@ -265,7 +265,7 @@ static bufDesc* latchPage(PageAddr page, BufMode mode)
 
 // Notes the log's head as the page's recLsn before any change is logged, so that a checkpoint that begins now lists the
 // page. A page that becomes temporary keeps its recLsn.
-static void beginChange(bufDesc& desc, BufMode mode)
+static void beginChange(BufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {
         if (!desc.isTemporary) desc.isTemporary = true;
@@ -276,39 +276,39 @@ static void beginChange(bufDesc& desc, BufMode mode)
         desc.nextRecLsn = logGetHeadLsn();
     }
     if (desc.recLsn != 0) return;
-    const logLsn head = logGetHeadLsn();
+    const LogLsn head = logGetHeadLsn();
     (void)POINT("buf.beginChange");
     desc.recLsn = head;
 }
 
 // Clears the page. A temporary page gets a new LSN, so that a restart does not repeat older logged changes on it.
-static void clearPage(bufDesc& desc)
+static void clearPage(BufDesc& desc)
 {
     putLe64(desc.frame, desc.isTemporary ? logGetHeadLsn() - 1 : 0);
     std::memset(desc.frame + dbLoggedFrom, 0, dbLoggedSize);
 }
 
-bufPage bufLatchPage(PageAddr page, BufMode mode)
+BufPage bufLatchPage(PageAddr page, BufMode mode)
 {
-    bufDesc* const desc = latchPage(page, mode);
+    BufDesc* const desc = latchPage(page, mode);
     if (!desc) throw DbPageLost(page);
     if (mode != BufMode::shared) beginChange(*desc, mode);
     if (isFresh(mode)) clearPage(*desc);
     return {desc, desc->frame, mode != BufMode::shared};
 }
 
-bufPage bufTryLatchPage(PageAddr page)
+BufPage bufTryLatchPage(PageAddr page)
 {
-    bufDesc* const desc = latchPage(page, BufMode::shared);
+    BufDesc* const desc = latchPage(page, BufMode::shared);
     if (!desc) return {};
     return {desc, desc->frame, false};
 }
 
 // ---- Latched pages -------------------------------------------------------------------------------------------------
 
-PageAddr bufPage::address() const { return desc->page.load(std::memory_order_relaxed); }
+PageAddr BufPage::address() const { return desc->page.load(std::memory_order_relaxed); }
 
-void bufPage::changed(logLsn lsn)
+void BufPage::changed(LogLsn lsn)
 {
     changedTemporary();
     putLe64(bytes, lsn);
@@ -317,7 +317,7 @@ void bufPage::changed(logLsn lsn)
     if (lsn < desc->nextRecLsn) desc->nextRecLsn = lsn;
 }
 
-void bufPage::changedTemporary()
+void BufPage::changedTemporary()
 {
     KORB_CHECK(isExclusive, "BUF012");
     beginVersion(*desc);
@@ -326,7 +326,7 @@ void bufPage::changedTemporary()
     if (++BUFV->dirtyPages == BUFV->dirtyLimit) bufWakeWriter();
 }
 
-void bufPage::release()
+void BufPage::release()
 {
     if (!desc) return;
     if (isExclusive) bufSettle(*desc);
@@ -337,6 +337,6 @@ void bufPage::release()
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-bufSeen::bufSeen(const bufPage& page) : desc(page.desc), version(desc->version.load(std::memory_order_relaxed)) {}
+BufSeen::BufSeen(const BufPage& page) : desc(page.desc), version(desc->version.load(std::memory_order_relaxed)) {}
 
-bool bufSeen::isCurrent() const { return desc->version.load(std::memory_order_relaxed) == version; }
+bool BufSeen::isCurrent() const { return desc->version.load(std::memory_order_relaxed) == version; }

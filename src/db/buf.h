@@ -1,6 +1,6 @@
 // The buffer pool: database pages in memory. A thread holds the latch of a page while it uses the page.
 //
-//     bufPage page = bufLatchPage(address, BufMode::exclusive);
+//     BufPage page = bufLatchPage(address, BufMode::exclusive);
 //     ... change page.data(), log the change ...
 //     page.changed(lsn);
 //
@@ -14,8 +14,8 @@
 
 #include "db/page.h"
 
-class outStreamDesc;
-struct bufDesc;
+class OutStreamDesc;
+struct BufDesc;
 
 enum class BufMode {
     shared,
@@ -25,16 +25,16 @@ enum class BufMode {
     temporaryFresh,
 };
 
-class bufPage
+class BufPage
 {
 public:
-    bufPage() = default;
-    bufPage(bufPage&& other) noexcept
+    BufPage() = default;
+    BufPage(BufPage&& other) noexcept
         : desc(std::exchange(other.desc, nullptr)), bytes(std::exchange(other.bytes, nullptr)),
           isExclusive(other.isExclusive)
     {
     }
-    bufPage& operator=(bufPage&& other) noexcept
+    BufPage& operator=(BufPage&& other) noexcept
     {
         if (this != &other) {
             release();
@@ -44,39 +44,39 @@ public:
         }
         return *this;
     }
-    ~bufPage() { release(); }
+    ~BufPage() { release(); }
 
     explicit operator bool() const { return desc != nullptr; }
     std::byte* data() const { return bytes; }
     PageAddr address() const;
-    logLsn lsn() const { return dbPageLsn(bytes); }
+    LogLsn lsn() const { return dbPageLsn(bytes); }
 
     // Notes that the page was changed as the log record at this LSN says. Needs an exclusive latch.
-    void changed(logLsn lsn);
+    void changed(LogLsn lsn);
     void changedTemporary();
     void release();
 
 private:
-    friend class bufSeen;
-    friend bufPage bufLatchPage(PageAddr page, BufMode mode);
-    friend bufPage bufTryLatchPage(PageAddr page);
-    bufPage(bufDesc* desc, std::byte* bytes, bool isExclusive) : desc(desc), bytes(bytes), isExclusive(isExclusive) {}
+    friend class BufSeen;
+    friend BufPage bufLatchPage(PageAddr page, BufMode mode);
+    friend BufPage bufTryLatchPage(PageAddr page);
+    BufPage(BufDesc* desc, std::byte* bytes, bool isExclusive) : desc(desc), bytes(bytes), isExclusive(isExclusive) {}
 
-    bufDesc* desc = nullptr;
+    BufDesc* desc = nullptr;
     std::byte* bytes = nullptr;
     bool isExclusive = false;
 };
 
 // Tells a thread that keeps a copy of a page whether the page is still the same.
-class bufSeen
+class BufSeen
 {
 public:
-    bufSeen() = default;
-    explicit bufSeen(const bufPage& page); // create it while the page is latched for the copy
+    BufSeen() = default;
+    explicit BufSeen(const BufPage& page); // create it while the page is latched for the copy
     bool isCurrent() const;                // needs no latch
 
 private:
-    const bufDesc* desc = nullptr;
+    const BufDesc* desc = nullptr;
     std::uint64_t version = 0;
 };
 
@@ -90,9 +90,9 @@ struct DbPageLost : std::exception {
 };
 
 // Latches a page, and reads it if it is not in the pool. Can wait. Throws DbPageLost.
-[[nodiscard]] bufPage bufLatchPage(PageAddr page, BufMode mode);
+[[nodiscard]] BufPage bufLatchPage(PageAddr page, BufMode mode);
 // For displays and checks: latches the page shared; null when it has no good copy.
-[[nodiscard]] bufPage bufTryLatchPage(PageAddr page);
+[[nodiscard]] BufPage bufTryLatchPage(PageAddr page);
 
 void bufPrefetch(std::span<const PageAddr> pages); // starts to read pages that will be needed soon; does not wait
 void bufDiscardPages(PageAddr first, std::uint32_t count);
@@ -102,7 +102,7 @@ void bufDiscardPages(PageAddr first, std::uint32_t count);
 // Logs a DirtyPage record for each page that is being changed or not written yet. Has the writer write the pages that
 // were changed before the previous checkpoint.
 void bufCheckpoint();
-logLsn bufMinRecLsn(); // the oldest log record that a restart would need for any page, or the log's head
+LogLsn bufMinRecLsn(); // the oldest log record that a restart would need for any page, or the log's head
 void bufFullFlush();   // every change logged before the call is on the volumes when it returns
 
 // ---- Start, size, figures ------------------------------------------------------------------------------------------
@@ -121,7 +121,7 @@ struct BufStats {
 };
 BufStats bufGetStats();
 void bufResetStats();
-void bufShowStats(outStreamDesc* out);
-void bufShowGlobals(outStreamDesc* out);
-void bufShowDirtyPages(outStreamDesc* out);
-void bufShowCleanPages(outStreamDesc* out);
+void bufShowStats(OutStreamDesc* out);
+void bufShowGlobals(OutStreamDesc* out);
+void bufShowDirtyPages(OutStreamDesc* out);
+void bufShowCleanPages(OutStreamDesc* out);

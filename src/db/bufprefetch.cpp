@@ -12,8 +12,8 @@ static constexpr int fewestReaders = 4, readers = 8;
 namespace
 {
 struct Prefetch {
-    pkMutex mutex{"pages to be read ahead"};
-    pkCondition wanted;
+    PkMutex mutex{"pages to be read ahead"};
+    PkCondition wanted;
     std::deque<PageAddr> pages GUARDED_BY(mutex);
     // `most` grows while the disk answers quickly.
     int reading GUARDED_BY(mutex) = 0, most GUARDED_BY(mutex) = fewestReaders;
@@ -24,10 +24,10 @@ Prefetch prefetch;
 } // namespace
 
 // Enters a page that is to be read, latched exclusively. Null: it is in the pool already, or no frame is free.
-static bufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
+static BufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
     if (bufIsInPool(page)) return nullptr;
-    bufDesc* const desc = bufFindFrame();
+    BufDesc* const desc = bufFindFrame();
     if (!desc || bufEnterPage(*desc, page)) return desc;
     desc->latch.release();
     return nullptr;
@@ -36,11 +36,11 @@ static bufDesc* enter(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 // Reads pages. False: there was nothing to read.
 static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSIS
 {
-    std::array<bufDesc*, lvmMaxBatch> descs;
-    std::array<lvmPage, lvmMaxBatch> pages;
+    std::array<BufDesc*, lvmMaxBatch> descs;
+    std::array<LvmPage, lvmMaxBatch> pages;
     std::size_t count = 0;
     for (const PageAddr page : wanted) {
-        bufDesc* const desc = enter(page);
+        BufDesc* const desc = enter(page);
         if (!desc) continue;
         descs[count] = desc;
         pages[count++] = {page, desc->frame};

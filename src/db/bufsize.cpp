@@ -18,7 +18,7 @@ static constexpr std::uint32_t pageKB = lvmPageSize / 1024;
 // ---- Memory --------------------------------------------------------------------------------------------------------
 
 BufTable::BufTable(std::uint32_t frames)
-    : size(std::max(1024u, std::bit_ceil(2 * frames))), buckets(new std::atomic<bufDesc*>[size]())
+    : size(std::max(1024u, std::bit_ceil(2 * frames))), buckets(new std::atomic<BufDesc*>[size]())
 {
 }
 
@@ -44,13 +44,13 @@ static bool makeBlock(std::unique_ptr<BufBlock>& block)
 }
 
 // Adds a frame, latched exclusively. Null: the memory is exhausted.
-static bufDesc* addFrame() REQUIRES(BUFV->sizeMutex)
+static BufDesc* addFrame() REQUIRES(BUFV->sizeMutex)
 {
     const std::uint32_t number = BUFV->count;
     if (number == BufGlobals::maxFrames) return nullptr;
     std::unique_ptr<BufBlock>& block = BUFV->blocks[number / BufBlock::frameCount];
     if (number % BufBlock::frameCount == 0 && !makeBlock(block)) return nullptr;
-    bufDesc& desc = BUFV->desc(number);
+    BufDesc& desc = BUFV->desc(number);
     desc.frame = block->frames.get() + number % BufBlock::frameCount * lvmPageSize;
     BUFV->count = number + 1;
     return &desc;
@@ -66,7 +66,7 @@ static bool grow(std::uint32_t frames) REQUIRES(BUFV->sizeMutex) NO_THREAD_SAFET
 {
     if (frames > BUFV->count && frames - BUFV->count > availableFrames()) return false;
     while (BUFV->count < frames) {
-        bufDesc* const desc = addFrame();
+        BufDesc* const desc = addFrame();
         if (!desc) return false;
         desc->latch.release();
     }
@@ -78,9 +78,9 @@ static bool grow(std::uint32_t frames) REQUIRES(BUFV->sizeMutex) NO_THREAD_SAFET
     return true;
 }
 
-bufDesc* bufAddEmergencyFrame()
+BufDesc* bufAddEmergencyFrame()
 try {
-    bufDesc* added;
+    BufDesc* added;
     {
         const Locked lock(BUFV->sizeMutex);
         BUFV->emergencyFrames++;
@@ -223,7 +223,7 @@ void bufResetStats()
     BUFV->reads = BUFV->framesTaken = BUFV->steals = BUFV->waits = 0;
 }
 
-void bufShowStats(outStreamDesc* out)
+void bufShowStats(OutStreamDesc* out)
 {
     const BufStats stats = bufGetStats();
     const auto line = [&](const char* title, unsigned long long count) {
@@ -238,7 +238,7 @@ void bufShowStats(outStreamDesc* out)
     outPrintf(out, "~   %-30s %8.2f%%~~", "Cache Hit Percentage:", stats.hitPercent);
 }
 
-void bufShowGlobals(outStreamDesc* out)
+void bufShowGlobals(OutStreamDesc* out)
 {
     const std::uint32_t size = BUFV->size, count = BUFV->count;
     outPrintf(out, "~Database buffer pool global variables:~~");
@@ -248,12 +248,12 @@ void bufShowGlobals(outStreamDesc* out)
               logLsnToString(bufMinRecLsn()).c_str());
 }
 
-void bufShowDirtyPages(outStreamDesc* out)
+void bufShowDirtyPages(OutStreamDesc* out)
 {
     outPrintf(out, "~Database Buffer Pool - Dirty Pages Table:~~");
     for (std::uint32_t i = 0; i < BUFV->count; i++) {
-        const bufDesc& desc = BUFV->desc(i);
-        const logLsn recLsn = desc.recLsn;
+        const BufDesc& desc = BUFV->desc(i);
+        const LogLsn recLsn = desc.recLsn;
         if (recLsn == 0 && !desc.isDirty) continue;
         outPrintf(out, "  PageAddr %u: Dirty=%d, Temp=%d, Writing=%d, RecLsn=%s.~", desc.page.load(),
                   desc.isDirty.load(), desc.isTemporary.load(), desc.copy == BufCopy::underway,
@@ -261,12 +261,12 @@ void bufShowDirtyPages(outStreamDesc* out)
     }
 }
 
-void bufShowCleanPages(outStreamDesc* out)
+void bufShowCleanPages(OutStreamDesc* out)
 {
     outPrintf(out, "~Database Buffer Pool - Clean Pages:~~");
     std::uint32_t pages = 0;
     for (std::uint32_t i = 0; i < BUFV->count && !(out && outStreamIsCancelled(*out)); i++) {
-        const bufDesc& desc = BUFV->desc(i);
+        const BufDesc& desc = BUFV->desc(i);
         const PageAddr page = desc.page;
         if (page == dbNullPage || desc.recLsn != 0 || desc.isDirty) continue;
         outPrintf(out, "  PageAddr %u: Temp=%d, Uses=%u.~", page, desc.isTemporary.load(), desc.uses.load());

@@ -19,26 +19,26 @@ namespace
 struct Candidate {
     bool isYoung; // false: the page keeps the log from being truncated, and is written first
     PageAddr page;
-    bufDesc* desc;
+    BufDesc* desc;
 };
 
 struct Work { // the pages to write in a round
     bool everything = false;
     bool logged = false;    // for a flush: all pages with logged changes; the writer waits for their latches
-    logLsn before = 0;      // pages whose oldest unwritten change is before this LSN
+    LogLsn before = 0;      // pages whose oldest unwritten change is before this LSN
     bool leftovers = false; // no request, but too many pages are dirty, or there are surplus frames
 
     explicit operator bool() const { return everything || logged || before != 0 || leftovers; }
 };
 
 struct Writer {
-    pkMutex mutex{"page writers"};
-    pkCondition wanted, helpWanted, progress;
+    PkMutex mutex{"page writers"};
+    PkCondition wanted, helpWanted, progress;
 
     bool framesWanted GUARDED_BY(mutex) = false;
     bool ends GUARDED_BY(mutex) = false;
     std::uint64_t flushesAsked GUARDED_BY(mutex) = 0, flushesDone GUARDED_BY(mutex) = 0;
-    logLsn writeBefore GUARDED_BY(mutex) = 0, lastCheckpoint GUARDED_BY(mutex) = 0;
+    LogLsn writeBefore GUARDED_BY(mutex) = 0, lastCheckpoint GUARDED_BY(mutex) = 0;
 
     std::vector<Candidate> round GUARDED_BY(mutex);
     std::size_t next GUARDED_BY(mutex) = 0;
@@ -61,12 +61,12 @@ public:
     std::size_t write(std::span<const Candidate> candidates, bool isFlush); // number of pages written
 
 private:
-    void copy(const Candidate& candidate, logLsn head, bool isFlush);
+    void copy(const Candidate& candidate, LogLsn head, bool isFlush);
     void forceLog() const;
 
     std::array<PagePointer, lvmMaxBatch> buffers;
-    std::array<lvmPage, lvmMaxBatch> pages;
-    std::array<bufDesc*, lvmMaxBatch> descs;
+    std::array<LvmPage, lvmMaxBatch> pages;
+    std::array<BufDesc*, lvmMaxBatch> descs;
     std::size_t count = 0;
 };
 } // namespace
@@ -78,16 +78,16 @@ static bool awaitLatch(const Candidate& candidate) NO_THREAD_SAFETY_ANALYSIS
 {
     (void)POINT("buf.copy.latch");
     writer.latchWaits++;
-    bufDesc* const latched = bufLatchIfInPool(candidate.page);
+    BufDesc* const latched = bufLatchIfInPool(candidate.page);
     writer.latchWaits--;
     if (latched && latched != candidate.desc) latched->latch.release();
     return latched == candidate.desc;
 }
 
 // Copies a page into the batch, unless it is being changed and neither a flush nor the log's truncation needs it now.
-void Batch::copy(const Candidate& candidate, logLsn head, bool isFlush) NO_THREAD_SAFETY_ANALYSIS
+void Batch::copy(const Candidate& candidate, LogLsn head, bool isFlush) NO_THREAD_SAFETY_ANALYSIS
 {
-    bufDesc& desc = *candidate.desc;
+    BufDesc& desc = *candidate.desc;
     const bool isShared = desc.latch.tryAcquireShared();
     if (!isShared && ((!isFlush && candidate.isYoung) || !awaitLatch(candidate))) return;
     bufSettle(desc);
@@ -107,7 +107,7 @@ void Batch::copy(const Candidate& candidate, logLsn head, bool isFlush) NO_THREA
 
 void Batch::forceLog() const
 {
-    logLsn newest = 0;
+    LogLsn newest = 0;
     for (std::size_t i = 0; i < count; i++) newest = std::max(newest, dbPageLsn(pages[i].buffer));
     logForce(newest);
 }
@@ -115,7 +115,7 @@ void Batch::forceLog() const
 std::size_t Batch::write(std::span<const Candidate> candidates, bool isFlush) NO_THREAD_SAFETY_ANALYSIS
 {
     count = 0;
-    const logLsn head = logGetHeadLsn();
+    const LogLsn head = logGetHeadLsn();
     for (const Candidate& candidate : candidates) copy(candidate, head, isFlush);
     if (count == 0) return 0;
     forceLog();
@@ -127,7 +127,7 @@ std::size_t Batch::write(std::span<const Candidate> candidates, bool isFlush) NO
         pkException("BUF087");
     }
     for (std::size_t i = 0; i < count; i++) {
-        bufDesc& desc = *descs[i];
+        BufDesc& desc = *descs[i];
         desc.copy = BufCopy::written;
         if (!desc.latch.tryAcquireShared()) continue; // the latch's holder, or the next one, calls bufSettle
         bufSettle(desc);
@@ -143,8 +143,8 @@ static std::vector<Candidate> findCandidates(const Work& work)
     std::vector<Candidate> found;
     const std::uint32_t count = BUFV->count, size = BUFV->size;
     for (std::uint32_t i = 0; i < count; i++) {
-        bufDesc& desc = BUFV->desc(i);
-        const logLsn recLsn = desc.recLsn;
+        BufDesc& desc = BUFV->desc(i);
+        const LogLsn recLsn = desc.recLsn;
         const bool isOld = recLsn != 0 && recLsn < work.before;
         const bool isInTheWay = (work.everything || i >= size) && (desc.isDirty || desc.copy == BufCopy::written);
         if (isOld || isInTheWay || (work.logged && recLsn != 0)) found.push_back({!isOld, desc.page, &desc});
@@ -295,7 +295,7 @@ void bufFullFlush()
     while (writer.flushesDone < mine) writer.progress.wait(writer.mutex);
 }
 
-static void writeDirtyPage(PageAddr page, logLsn recLsn)
+static void writeDirtyPage(PageAddr page, LogLsn recLsn)
 {
     std::byte record[16] = {std::byte{recDirtyPage}};
     putLe32(record + 4, page);
@@ -308,9 +308,9 @@ void bufCheckpoint()
 {
     const std::uint32_t count = BUFV->count;
     for (std::uint32_t i = 0; i < count; i++) {
-        const bufDesc& desc = BUFV->desc(i);
+        const BufDesc& desc = BUFV->desc(i);
         const PageAddr page = desc.page;
-        const logLsn recLsn = desc.recLsn;
+        const LogLsn recLsn = desc.recLsn;
         if (recLsn != 0 && page != dbNullPage) writeDirtyPage(page, recLsn);
     }
     const Locked lock(writer.mutex);
@@ -319,24 +319,24 @@ void bufCheckpoint()
 }
 
 // The log's head is read first, since pages that are changed later need no older record.
-logLsn bufMinRecLsn()
+LogLsn bufMinRecLsn()
 {
-    logLsn oldest = logGetHeadLsn();
+    LogLsn oldest = logGetHeadLsn();
     const std::uint32_t count = BUFV->count;
     for (std::uint32_t i = 0; i < count; i++)
-        if (const logLsn recLsn = BUFV->desc(i).recLsn) oldest = std::min(oldest, recLsn);
+        if (const LogLsn recLsn = BUFV->desc(i).recLsn) oldest = std::min(oldest, recLsn);
     return oldest;
 }
 
 // ---- Pages that are no longer needed -------------------------------------------------------------------------------
 
 // Whether a temporary page still has logged changes from before it became temporary.
-static bool hasUnwrittenLoggedChanges(const bufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
+static bool hasUnwrittenLoggedChanges(const BufDesc& desc) { return desc.isTemporary && desc.recLsn != 0; }
 
 // Discards a page, unless it must be written. Not null: the page is still being written; call this again afterwards.
-static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
+static BufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 {
-    bufDesc* const desc = bufLatchIfInPool(page);
+    BufDesc* const desc = bufLatchIfInPool(page);
     if (!desc) return nullptr;
     bufSettle(*desc);
     const bool isKept = hasUnwrittenLoggedChanges(*desc), isUnderway = desc->copy == BufCopy::underway;
@@ -352,7 +352,7 @@ static bufDesc* discard(PageAddr page) NO_THREAD_SAFETY_ANALYSIS
 void bufDiscardPages(PageAddr first, std::uint32_t count)
 {
     for (PageAddr page = first; page < first + count; page++) {
-        while (const bufDesc* const desc = discard(page)) {
+        while (const BufDesc* const desc = discard(page)) {
             (void)POINT("buf.discard.wait");
             const Locked lock(writer.mutex);
             while (desc->copy == BufCopy::underway) writer.progress.wait(writer.mutex);

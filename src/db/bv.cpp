@@ -48,7 +48,7 @@ static BvRange loggedRange(const DbLogRecord& record)
     return range;
 }
 
-static void logRange(dbTxnDesc& txn, bufPage& page, DbAction action, BvRange range, const DbLogRecord* undone = nullptr)
+static void logRange(DbTxnDesc& txn, BufPage& page, DbAction action, BvRange range, const DbLogRecord* undone = nullptr)
 {
     std::byte bytes[8];
     putLe32(bytes, range.start);
@@ -63,9 +63,9 @@ void bvRedoRange(const DbLogRecord& record, std::byte* page)
     putBits(page, loggedRange(record), record.action == actSetRange);
 }
 
-void bvUndoRange(dbTxnDesc& txn, const DbLogRecord& record)
+void bvUndoRange(DbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    BufPage page = bufLatchPage(record.page, BufMode::exclusive);
     logRange(txn, page, record.action == actSetRange ? actResetRange : actSetRange, loggedRange(record), &record);
 }
 
@@ -80,7 +80,7 @@ std::string bvDescribeRange(const DbLogRecord& record)
 namespace
 {
 struct Vector {
-    pkMutex mutex{"bit vector", LockRank::dbSpace};
+    PkMutex mutex{"bit vector", LockRank::dbSpace};
     std::uint32_t capacity = 0;                  // never changes
     std::vector<PageAddr> pages;                 // never changes
     std::uint32_t allocated = 0;                 // number of set bits, by committed transactions
@@ -136,15 +136,15 @@ std::uint32_t countOf(const Ranges& ranges)
 }
 } // namespace
 
-class bvHandle final : public DbOpen
+class BvHandle final : public DbOpen
 {
 public:
-    bvHandle(dbTxnDesc& txn, std::shared_ptr<dbObjDesc> object, std::shared_ptr<Vector> vector)
+    BvHandle(DbTxnDesc& txn, std::shared_ptr<DbObjDesc> object, std::shared_ptr<Vector> vector)
         : txn(txn), itsObject(std::move(object)), vector(std::move(vector))
     {
     }
     void close(bool aborts) override;
-    const dbObjDesc* object() const override { return itsObject.get(); }
+    const DbObjDesc* object() const override { return itsObject.get(); }
 
     bool isRange(BvRange range) const
     {
@@ -152,21 +152,21 @@ public:
     }
     [[nodiscard]] BvRc write(DbAction action, BvRange range);
 
-    dbTxnDesc& txn;
-    const std::shared_ptr<dbObjDesc> itsObject;
+    DbTxnDesc& txn;
+    const std::shared_ptr<DbObjDesc> itsObject;
     const std::shared_ptr<Vector> vector;
     // Used by the transaction's threads one at a time.
     Ranges reserved, allocated, deallocated;
 };
 
-BvRc bvHandle::write(DbAction action, BvRange range)
+BvRc BvHandle::write(DbAction action, BvRange range)
 try {
     const std::size_t pages = range.count / bitsOfPage + 2;
     if (!dbLogRoom(txn, pages * 256)) return bvNoLogSpace;
     const DbWork work(txn);
     while (range.count > 0) {
         const std::uint32_t first = range.start % bitsOfPage, count = std::min(range.count, bitsOfPage - first);
-        bufPage page = bufLatchPage(vector->pages[range.start / bitsOfPage], BufMode::exclusive);
+        BufPage page = bufLatchPage(vector->pages[range.start / bitsOfPage], BufMode::exclusive);
         logRange(txn, page, action, {first, count});
         range = {range.start + count, range.count - count};
     }
@@ -176,7 +176,7 @@ try {
     return bvInvalid;
 }
 
-void bvHandle::close(bool aborts)
+void BvHandle::close(bool aborts)
 {
     {
         const Locked lock(vector->mutex);
@@ -204,10 +204,10 @@ BvRc bvCheckMaxBvCap(std::uint64_t capacity)
     return capacity > 0 && capacity <= bvMaxCapacity ? bvOk : bvBadCapacity;
 }
 
-static void formatPage(dbTxnDesc& txn, std::string_view name, const std::vector<PageAddr>& pages, std::uint32_t number,
+static void formatPage(DbTxnDesc& txn, std::string_view name, const std::vector<PageAddr>& pages, std::uint32_t number,
                        std::uint32_t capacity)
 {
-    bufPage page = bufLatchPage(pages[number], BufMode::fresh);
+    BufPage page = bufLatchPage(pages[number], BufMode::fresh);
     std::byte* const at = page.data();
     dbSetPageHeader(at, objBitVector, pageBitVector, name);
     putLe32(at + 40, number + 1 < pages.size() ? pages[number + 1] : dbNullPage);
@@ -218,18 +218,18 @@ static void formatPage(dbTxnDesc& txn, std::string_view name, const std::vector<
     dbLogPageImage(txn, page, actInitPage);
 }
 
-BvRc bvCreate(tmTxnDesc* txn, std::string_view name, std::uint32_t capacity)
+BvRc bvCreate(TmTxnDesc* txn, std::string_view name, std::uint32_t capacity)
 try {
     if (name.size() > dbMaxObjectName) return bvNameTooLong;
     if (bvCheckMaxBvCap(capacity) != bvOk) return bvBadCapacity;
-    dbTxnDesc* const participant = dbParticipate(txn);
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return bvNoMemory;
     std::vector<PageAddr> pages(pagesOf(capacity));
     if (!dbLogRoom(*participant, dbStructureBytes + pages.size() * 512)) return bvNoLogSpace;
     DbSavePoint savePoint(*participant);
     for (PageAddr& page : pages)
         if (dbAllocPage(*participant, page) != 0) return bvNoDbSpace;
-    std::shared_ptr<dbObjDesc> object;
+    std::shared_ptr<DbObjDesc> object;
     switch (dbCreateObject(*participant, std::string(name), objBitVector, pages[0], object)) {
     case objOk:
         break;
@@ -247,7 +247,7 @@ try {
     return bvInvalid;
 }
 
-static bufPage latchIfGood(PageAddr page)
+static BufPage latchIfGood(PageAddr page)
 {
     try {
         return bufLatchPage(page, BufMode::exclusive);
@@ -256,13 +256,13 @@ static bufPage latchIfGood(PageAddr page)
     }
 }
 
-BvRc bvDestroy(tmTxnDesc* txn, std::string_view name)
+BvRc bvDestroy(TmTxnDesc* txn, std::string_view name)
 try {
     if (name.size() > dbMaxObjectName) return bvNameTooLong;
-    dbTxnDesc* const participant = dbParticipate(txn);
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return bvNoMemory;
     DbSavePoint savePoint(*participant);
-    std::shared_ptr<dbObjDesc> object;
+    std::shared_ptr<DbObjDesc> object;
     switch (dbDestroyObject(*participant, std::string(name), object)) {
     case objOk:
         break;
@@ -277,7 +277,7 @@ try {
     std::uint32_t left = 1;
     for (PageAddr next = object->home; left > 0 && next != dbNullPage; left--) {
         if (!dbLogRoom(*participant, 2 * lvmPageSize + 512)) return bvNoLogSpace;
-        bufPage page = latchIfGood(next);
+        BufPage page = latchIfGood(next);
         if (!page || !isPageOf(page.data(), name)) {
             outDiagf(HERE, "Page %u is no page of bit vector %s.", next, object->name.c_str());
             rc = bvInvalid; // the object and the pages found so far are still removed
@@ -296,7 +296,7 @@ try {
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
 // Reads all pages of a vector. Null after a message.
-static std::shared_ptr<Vector> load(const dbObjDesc& object)
+static std::shared_ptr<Vector> load(const DbObjDesc& object)
 try {
     auto vector = std::make_shared<Vector>();
     const Locked lock(vector->mutex);
@@ -305,7 +305,7 @@ try {
     std::uint32_t bit = 0;
     do {
         if (next == dbNullPage) break;
-        const bufPage page = bufLatchPage(next, BufMode::shared);
+        const BufPage page = bufLatchPage(next, BufMode::shared);
         const std::uint32_t bits = le32(page.data() + 64);
         if (vector->pages.empty()) vector->capacity = le32(page.data() + 52);
         if (!isPageOf(page.data(), object.name) || le32(page.data() + 60) != bit || bits > bitsOfPage) break;
@@ -329,25 +329,25 @@ try {
     return nullptr;
 }
 
-BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
+BvRc bvOpen(TmTxnDesc* txn, std::string_view name, BvHandle*& handle)
 {
     handle = nullptr;
     if (name.size() > dbMaxObjectName) return bvNameTooLong;
-    dbTxnDesc* const participant = dbParticipate(txn);
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return bvNoMemory;
     const DbWork work(*participant);
     for (const auto& open : participant->opens) {
-        auto* const opened = dynamic_cast<bvHandle*>(open.object.get());
+        auto* const opened = dynamic_cast<BvHandle*>(open.object.get());
         if (!opened || opened->object()->name != name) continue;
         handle = opened;
         return bvOk;
     }
-    std::shared_ptr<dbObjDesc> object = dbOpenObject(participant->tsn, std::string(name));
+    std::shared_ptr<DbObjDesc> object = dbOpenObject(participant->tsn, std::string(name));
     if (!object || object->kind != objBitVector) {
         if (object) dbCloseObject(*object);
         return bvTooFew;
     }
-    static pkMutex loading("loading of bit vectors"); // two transactions must not both build the state in memory
+    static PkMutex loading("loading of bit vectors"); // two transactions must not both build the state in memory
     {
         const Locked lock(loading);
         if (!object->state) object->state = load(*object);
@@ -356,7 +356,7 @@ BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& handle)
         dbCloseObject(*object);
         return bvInvalid;
     }
-    auto opened = std::make_unique<bvHandle>(*participant, object, std::static_pointer_cast<Vector>(object->state));
+    auto opened = std::make_unique<BvHandle>(*participant, object, std::static_pointer_cast<Vector>(object->state));
     handle = opened.get();
     dbKeepOpen(*participant, std::move(opened));
     return bvOk;
@@ -399,7 +399,7 @@ static void reserveAnything(Vector& vector, std::uint32_t& needed, Ranges& range
     }
 }
 
-BvRc bvReserve(bvHandle& handle, std::uint32_t wanted, std::uint32_t& granted)
+BvRc bvReserve(BvHandle& handle, std::uint32_t wanted, std::uint32_t& granted)
 {
     granted = 0;
     if (wanted == 0) return bvInvalid;
@@ -423,7 +423,7 @@ BvRc bvReserve(bvHandle& handle, std::uint32_t wanted, std::uint32_t& granted)
     return bvOk;
 }
 
-void bvUnreserve(bvHandle& handle)
+void bvUnreserve(BvHandle& handle)
 {
     const Locked lock(handle.vector->mutex);
     handle.vector->reserved -= countOf(handle.reserved);
@@ -431,7 +431,7 @@ void bvUnreserve(bvHandle& handle)
     handle.reserved.clear();
 }
 
-BvRc bvAlloc(bvHandle& handle, std::uint32_t wanted, std::vector<std::uint32_t>& bits)
+BvRc bvAlloc(BvHandle& handle, std::uint32_t wanted, std::vector<std::uint32_t>& bits)
 {
     if (wanted == 0) return bvInvalid;
     if (wanted > countOf(handle.reserved)) return bvTooFew;
@@ -448,7 +448,7 @@ BvRc bvAlloc(bvHandle& handle, std::uint32_t wanted, std::vector<std::uint32_t>&
     return bvOk;
 }
 
-BvRc bvDealloc(bvHandle& handle, BvRange range)
+BvRc bvDealloc(BvHandle& handle, BvRange range)
 {
     if (!handle.isRange(range)) return bvInvalid;
     if (const BvRc rc = handle.write(actResetRange, range)) return rc;
@@ -458,11 +458,11 @@ BvRc bvDealloc(bvHandle& handle, BvRange range)
 
 // ---- Single bits ---------------------------------------------------------------------------------------------------
 
-BvRc bvSetBits(bvHandle& handle, BvRange range)
+BvRc bvSetBits(BvHandle& handle, BvRange range)
 {
     return handle.isRange(range) ? handle.write(actSetRange, range) : bvInvalid;
 }
-BvRc bvResetBits(bvHandle& handle, BvRange range)
+BvRc bvResetBits(BvHandle& handle, BvRange range)
 {
     return handle.isRange(range) ? handle.write(actResetRange, range) : bvInvalid;
 }
@@ -471,7 +471,7 @@ static Ranges setRanges(const Vector& vector)
 {
     Ranges ranges;
     for (std::uint32_t number = 0; number < vector.pages.size(); number++) {
-        const bufPage page = bufLatchPage(vector.pages[number], BufMode::shared);
+        const BufPage page = bufLatchPage(vector.pages[number], BufMode::shared);
         for (std::uint32_t i = 0; i < le32(page.data() + 64); i++) {
             const std::uint32_t bit = number * bitsOfPage + i;
             if (!testBit(page.data(), i)) continue;
@@ -484,7 +484,7 @@ static Ranges setRanges(const Vector& vector)
     return ranges;
 }
 
-BvRc bvDeallocAll(bvHandle& handle)
+BvRc bvDeallocAll(BvHandle& handle)
 try {
     for (const BvRange& range : setRanges(*handle.vector))
         if (const BvRc rc = bvDealloc(handle, range)) return rc;
@@ -493,12 +493,12 @@ try {
     return bvInvalid;
 }
 
-BvRc bvTestBits(bvHandle& handle, BvRange range, bool& allSet)
+BvRc bvTestBits(BvHandle& handle, BvRange range, bool& allSet)
 try {
     if (!handle.isRange(range)) return bvInvalid;
     allSet = true;
     for (std::uint32_t bit = range.start; bit < range.start + range.count && allSet;) {
-        const bufPage page = bufLatchPage(handle.vector->pages[bit / bitsOfPage], BufMode::shared);
+        const BufPage page = bufLatchPage(handle.vector->pages[bit / bitsOfPage], BufMode::shared);
         do allSet = testBit(page.data(), bit % bitsOfPage);
         while (allSet && ++bit < range.start + range.count && bit % bitsOfPage != 0);
     }
@@ -507,7 +507,7 @@ try {
     return bvInvalid;
 }
 
-BvStatus bvGetStatus(bvHandle& handle)
+BvStatus bvGetStatus(BvHandle& handle)
 {
     const Locked lock(handle.vector->mutex);
     return {handle.vector->capacity, handle.vector->allocated, handle.vector->reserved};
@@ -515,7 +515,7 @@ BvStatus bvGetStatus(bvHandle& handle)
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-void bvShowPage(outStreamDesc* out, PageAddr address)
+void bvShowPage(OutStreamDesc* out, PageAddr address)
 {
     const PagePointer page = dbCopyPage(address);
     if (!page) return outPrintf(out, "Page %u cannot be read.~", address);
@@ -534,9 +534,9 @@ void bvShowPage(outStreamDesc* out, PageAddr address)
     }
 }
 
-BvRc bvVerify(outStreamDesc* out, std::string_view name, bool dump)
+BvRc bvVerify(OutStreamDesc* out, std::string_view name, bool dump)
 {
-    const std::shared_ptr<dbObjDesc> object = dbOpenObject({}, std::string(name));
+    const std::shared_ptr<DbObjDesc> object = dbOpenObject({}, std::string(name));
     if (!object || object->kind != objBitVector) {
         if (object) dbCloseObject(*object);
         outPrintf(out, "Bit vector object %.*s not found in object directory.~", static_cast<int>(name.size()),

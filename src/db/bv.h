@@ -25,26 +25,26 @@ struct BvRange {
 inline constexpr std::uint32_t bvMaxCapacity = 514'048'000;
 
 [[nodiscard]] BvRc bvCheckMaxBvCap(std::uint64_t capacity);
-[[nodiscard]] BvRc bvCreate(tmTxnDesc* txn, std::string_view name, std::uint32_t capacity); // all bits are clear
-[[nodiscard]] BvRc bvDestroy(tmTxnDesc* txn, std::string_view name);
+[[nodiscard]] BvRc bvCreate(TmTxnDesc* txn, std::string_view name, std::uint32_t capacity); // all bits are clear
+[[nodiscard]] BvRc bvDestroy(TmTxnDesc* txn, std::string_view name);
 
-class bvHandle; // a vector that is open in one transaction, until the transaction ends
-[[nodiscard]] BvRc bvOpen(tmTxnDesc* txn, std::string_view name, bvHandle*& vector);
+class BvHandle; // a vector that is open in one transaction, until the transaction ends
+[[nodiscard]] BvRc bvOpen(TmTxnDesc* txn, std::string_view name, BvHandle*& vector);
 
 // Blocks are first reserved, in memory only, and then allocated.
-[[nodiscard]] BvRc bvReserve(bvHandle& vector, std::uint32_t wanted, std::uint32_t& granted);
-void bvUnreserve(bvHandle& vector);
-[[nodiscard]] BvRc bvAlloc(bvHandle& vector, std::uint32_t wanted, std::vector<std::uint32_t>& bits);
-[[nodiscard]] BvRc bvDealloc(bvHandle& vector, BvRange range); // other transactions can use the blocks after the commit
-[[nodiscard]] BvRc bvDeallocAll(bvHandle& vector);
+[[nodiscard]] BvRc bvReserve(BvHandle& vector, std::uint32_t wanted, std::uint32_t& granted);
+void bvUnreserve(BvHandle& vector);
+[[nodiscard]] BvRc bvAlloc(BvHandle& vector, std::uint32_t wanted, std::vector<std::uint32_t>& bits);
+[[nodiscard]] BvRc bvDealloc(BvHandle& vector, BvRange range); // other transactions can use the blocks after the commit
+[[nodiscard]] BvRc bvDeallocAll(BvHandle& vector);
 
 // These use only the bits in the database, not the vector's state in memory.
-[[nodiscard]] BvRc bvSetBits(bvHandle& vector, BvRange range);
-[[nodiscard]] BvRc bvResetBits(bvHandle& vector, BvRange range);
-[[nodiscard]] BvRc bvTestBits(bvHandle& vector, BvRange range, bool& allSet);
+[[nodiscard]] BvRc bvSetBits(BvHandle& vector, BvRange range);
+[[nodiscard]] BvRc bvResetBits(BvHandle& vector, BvRange range);
+[[nodiscard]] BvRc bvTestBits(BvHandle& vector, BvRange range, bool& allSet);
 
 struct BvStatus {
     std::uint32_t capacity, allocated, reserved;
 };
-BvStatus bvGetStatus(bvHandle& vector);
-[[nodiscard]] BvRc bvVerify(outStreamDesc* out, std::string_view name, bool dump);
+BvStatus bvGetStatus(BvHandle& vector);
+[[nodiscard]] BvRc bvVerify(OutStreamDesc* out, std::string_view name, bool dump);

@@ -4,6 +4,6 @@
 #include "db/db_private.h"
 
 void bvRedoRange(const DbLogRecord& record, std::byte* page);
-void bvUndoRange(dbTxnDesc& txn, const DbLogRecord& record);
+void bvUndoRange(DbTxnDesc& txn, const DbLogRecord& record);
 std::string bvDescribeRange(const DbLogRecord& record);
-void bvShowPage(outStreamDesc* out, PageAddr page);
+void bvShowPage(OutStreamDesc* out, PageAddr page);

@@ -7,7 +7,7 @@ inline constexpr std::uint16_t admLastOfSecond = 32767; // higher numbers would 
 
 // Inserts the row behind all others of its second, or in a later second when its own is full. Returns a TbRc.
 template <typename Row>
-[[nodiscard]] int admInsertDated(tmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
+[[nodiscard]] int admInsertDated(TmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
 {
     int rc;
     do {

@@ -31,7 +31,7 @@ static bool writeMap(std::byte* page, std::uint32_t group)
 }
 
 // Writes a new space map, whose creation is not logged. A restart repeats only changes later than `lsn` on the map.
-static bool writeNewMap(std::byte* page, std::uint32_t group, logLsn lsn)
+static bool writeNewMap(std::byte* page, std::uint32_t group, LogLsn lsn)
 {
     dbFormatSmp(page, group);
     putLe64(page, lsn);
@@ -47,10 +47,10 @@ static bool writeDirectoryRoot(std::byte* page)
     return lvmWritePage(lvDb, dbDirectoryRoot, page) == lvmOk;
 }
 
-static logLsn writeFirstCheckpoint()
+static LogLsn writeFirstCheckpoint()
 {
     const std::byte mark[4] = {std::byte{recBeginCkpt}};
-    const logLsn checkpoint = logWriteRecord(logDb, mark);
+    const LogLsn checkpoint = logWriteRecord(logDb, mark);
     logForce(checkpoint);
     return checkpoint;
 }
@@ -324,7 +324,7 @@ static DbRc extendBy(std::uint32_t groups)
         return answer(rc, "lvmResize");
     }
     const PagePointer page = pkNewPage();
-    const logLsn lsn = logGetHeadLsn() - 1;
+    const LogLsn lsn = logGetHeadLsn() - 1;
     logForce(lsn);
     for (std::uint32_t group = old / dbSmpPages; group < larger / dbSmpPages; group++) {
         if (writeNewMap(page.get(), group, lsn)) continue;
@@ -351,7 +351,7 @@ DbRc dbExtend(std::uint32_t megabytes)
     return extendBy(static_cast<std::uint32_t>(groups));
 }
 
-bool dbExtendFor(dbTxnDesc& txn)
+bool dbExtendFor(DbTxnDesc& txn)
 {
     const Maintenance slot;
     if (!slot.granted || groupsLeftOnVolumes() == 0) return false;

@@ -3,7 +3,7 @@
 // A change of a page is made in this order:
 //
 //     if (!dbLogRoom(txn, bytes)) return dbNoLogSpace;         // before any latch, since it can wait
-//     bufPage page = bufLatchPage(address, BufMode::exclusive);
+//     BufPage page = bufLatchPage(address, BufMode::exclusive);
 //     dbLogChange(txn, page, {action, value}, body);           // sets the page's LSN
 //     ... change page.data() ...
 //
@@ -85,13 +85,13 @@ enum DbAction : std::uint16_t { // fixed: stored
 inline constexpr std::size_t dbRecordHeader = 56;
 
 struct DbLogRecord { // a parsed record, which refers to the original's bytes
-    logLsn lsn = 0;
+    LogLsn lsn = 0;
     DbRecordType type = recUpdate;
     std::uint8_t flags = 0;
     std::uint16_t action = 0;
     Tsn tsn;
     PageAddr page = dbNullPage;
-    logLsn prevLsn = 0, undoNextLsn = 0, updtLsn = 0;
+    LogLsn prevLsn = 0, undoNextLsn = 0, updtLsn = 0;
     std::uint32_t value = 0;
     std::span<const std::byte> all;  // the record from its type on
     std::span<const std::byte> body; // the bytes after the header; some types have no header
@@ -100,15 +100,15 @@ struct DbLogRecord { // a parsed record, which refers to the original's bytes
 
 void dbPutTsn(std::byte* at, const Tsn& tsn); // writes 12 bytes of a record
 // Repeats a logged change on a latched page that lacks it. False: the page lacks an earlier change, too.
-[[nodiscard]] bool dbRedoOnPage(const DbLogRecord& record, bufPage& page);
+[[nodiscard]] bool dbRedoOnPage(const DbLogRecord& record, BufPage& page);
 
-struct dbTxnDesc;
+struct DbTxnDesc;
 
 struct DbActionRow {
     const char* name = nullptr; // null: no such action
     void (*redo)(const DbLogRecord& record, std::byte* page) = nullptr;
     // Undoes the change, and logs this as a compensation. Latches the pages that it needs.
-    void (*undo)(dbTxnDesc& txn, const DbLogRecord& record) = nullptr;
+    void (*undo)(DbTxnDesc& txn, const DbLogRecord& record) = nullptr;
     std::string (*describe)(const DbLogRecord& record) = nullptr;
 };
 extern const std::array<DbActionRow, actCount> dbActions;
@@ -121,35 +121,35 @@ struct DbChange {
     const DbLogRecord* undone = nullptr; // not null: this change is the compensation of that record
 };
 // Logs a change of an exclusively latched page, which gets the new LSN and a mark for the next incremental backup.
-void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPieces body = {});
+void dbLogChange(DbTxnDesc& txn, BufPage& page, const DbChange& change, LogPieces body = {});
 // Logs the content of a new page, or of a page that will be cleared.
-void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone = nullptr);
+void dbLogPageImage(DbTxnDesc& txn, BufPage& page, DbAction action, const DbLogRecord* undone = nullptr);
 
 // ---- Transactions of the database (dbtxn.cpp) ----------------------------------------------------------------------
 
-struct dbObjDesc;
+struct DbObjDesc;
 
 class DbOpen // an object that a transaction keeps open until its end
 {
 public:
     virtual ~DbOpen() = default;
     virtual void close(bool /*aborts*/) {}
-    virtual const dbObjDesc* object() const = 0;
+    virtual const DbObjDesc* object() const = 0;
 };
 
-struct dbTxnDesc final : tmParticipant {
-    explicit dbTxnDesc(tmTxnDesc* tid); // enters the transaction table; the destructor leaves it
-    ~dbTxnDesc() override;
-    TmVote prepare(tmTxnDesc*) override;
-    void end(tmTxnDesc*, bool aborts) override;
+struct DbTxnDesc final : TmParticipant {
+    explicit DbTxnDesc(TmTxnDesc* tid); // enters the transaction table; the destructor leaves it
+    ~DbTxnDesc() override;
+    TmVote prepare(TmTxnDesc*) override;
+    void end(TmTxnDesc*, bool aborts) override;
 
-    tmTxnDesc* const tid;
+    TmTxnDesc* const tid;
     const Tsn tsn;
     const Date started;
 
     // Orders the transaction's records. Held while a record is written.
-    pkMutex latch{"database transaction", LockRank::dbTxn};
-    logLsn minLsn = 0, lastLsn = 0;
+    PkMutex latch{"database transaction", LockRank::dbTxn};
+    LogLsn minLsn = 0, lastLsn = 0;
     std::uint32_t logRecs = 0;
     std::uint64_t logBytes = 0;
     bool commitLogged = false;
@@ -161,14 +161,14 @@ struct dbTxnDesc final : tmParticipant {
     };
     std::vector<Dealloc> deallocs;
     struct LsnMove { // a record that was written again at the log's head
-        logLsn from, to;
+        LogLsn from, to;
     };
     std::vector<LsnMove> moves;
 
     // Only one thread at a time works for the transaction; see DbWork.
     const void* worker = nullptr;
     int workDepth = 0;
-    pkCondition workDone;
+    PkCondition workDone;
 
     // The members below are changed only by the working thread.
     std::atomic<bool> inRollback{false};
@@ -183,12 +183,12 @@ struct dbTxnDesc final : tmParticipant {
         std::unordered_set<std::uint64_t> leaves; // page number times 2; plus 1 if space was freed in the leaf
         std::uint64_t lastLeaf = 0;
     } removed;
-    logLsn undoNextLsn = 0;         // at a restart: the next record to undo
-    logLsn takenBackLsn = 0;        // a rollback skips this record: the update that it belongs to is undone already
-    std::vector<logLsn> savePoints; // the LSN before each open save point or nested action
+    LogLsn undoNextLsn = 0;         // at a restart: the next record to undo
+    LogLsn takenBackLsn = 0;        // a rollback skips this record: the update that it belongs to is undone already
+    std::vector<LogLsn> savePoints; // the LSN before each open save point or nested action
     struct ObjectChange {
         int savePoint;
-        std::shared_ptr<dbObjDesc> object;
+        std::shared_ptr<DbObjDesc> object;
         bool created;
     };
     std::vector<ObjectChange> objects;
@@ -196,9 +196,9 @@ struct dbTxnDesc final : tmParticipant {
         int savePoint;
         std::unique_ptr<DbOpen> object;
     };
-    std::map<std::string, std::shared_ptr<dbObjDesc>, std::less<>> shown; // temporary tables that replace stored ones
+    std::map<std::string, std::shared_ptr<DbObjDesc>, std::less<>> shown; // temporary tables that replace stored ones
     std::vector<Open> opens;
-    tbOpenTables tables;
+    TbOpenTables tables;
 };
 
 // Thrown when a rollback finds no free page for restoring a row.
@@ -208,31 +208,31 @@ struct DbNoPageLeft : std::exception {
     const std::uint32_t megabytes;
 };
 
-dbTxnDesc* dbParticipate(tmTxnDesc* txn); // null after a message
-std::vector<dbTxnDesc*> dbRestartTxns();  // all transactions; call it only while none begins or ends
+DbTxnDesc* dbParticipate(TmTxnDesc* txn); // null after a message
+std::vector<DbTxnDesc*> dbRestartTxns();  // all transactions; call it only while none begins or ends
 // Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft.
-void dbUndoTo(dbTxnDesc& txn, logLsn savePoint);
+void dbUndoTo(DbTxnDesc& txn, LogLsn savePoint);
 // The space in the database that the rest of the rollback may need.
-std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn);
-void dbWriteEnd(dbTxnDesc& txn);
-void dbLogUndone(dbTxnDesc& txn, logLsn undoNext); // logs that the rollback continues with record `undoNext`
+std::uint32_t dbMegabytesToUndo(DbTxnDesc& txn);
+void dbWriteEnd(DbTxnDesc& txn);
+void dbLogUndone(DbTxnDesc& txn, LogLsn undoNext); // logs that the rollback continues with record `undoNext`
 // Logs the commit or, for a nested action, its end. A rollback continues with the record `undoNext`.
-void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext);
-[[nodiscard]] int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record); // also finds records that were moved
+void dbWriteEndOf(DbTxnDesc& txn, int savePoint, LogLsn undoNext);
+[[nodiscard]] int dbReadLogRecord(DbTxnDesc& txn, LogLsn lsn, LogRecord& record); // also finds records that were moved
 
 // Calls the routine for each open transaction that has written to the log, with the transaction's latch held.
-void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit);
+void dbForEachTxn(const std::function<void(DbTxnDesc&)>& visit);
 // Like dbForEachTxn, for reports of a failed thread, which may hold the mutexes. False: a mutex was not free in time.
-bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit);
-std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn)); // does not latch the transactions
+bool dbForEachTxnSoon(const std::function<void(const DbTxnDesc&)>& visit);
+std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const DbTxnDesc& txn)); // does not latch the transactions
 struct DbTxnStats { // for transactions that have written to the log, since the start
     Statistics milliseconds, logRecords, logBytes;
 };
 DbTxnStats dbGetTxnStats();
-logLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head when there is none
+LogLsn dbMinTxnLsn(); // the first record of the oldest transaction; the log's head when there is none
 
 // Call it before a transaction's first change: waits while a DbHold exists. False: the transaction may change nothing.
-[[nodiscard]] bool dbMayChange(dbTxnDesc& txn, bool waits = true);
+[[nodiscard]] bool dbMayChange(DbTxnDesc& txn, bool waits = true);
 
 // Holds back new changes, and waits for the end of changes that have begun.
 void dbSuspendLogWrites();
@@ -244,19 +244,19 @@ void dbSetTxnDelay(int milliseconds); // delay before a transaction gets more lo
 class DbWork
 {
 public:
-    explicit DbWork(dbTxnDesc& txn);
+    explicit DbWork(DbTxnDesc& txn);
     ~DbWork();
     DbWork(const DbWork&) = delete;
     DbWork& operator=(const DbWork&) = delete;
 
 private:
-    dbTxnDesc& txn;
+    DbTxnDesc& txn;
 };
 
 class DbWorkPause // lets dbSuspendLogWrites go on while the working thread waits; no change may be half done
 {
 public:
-    explicit DbWorkPause(dbTxnDesc& txn);
+    explicit DbWorkPause(DbTxnDesc& txn);
     ~DbWorkPause();
     DbWorkPause(const DbWorkPause&) = delete;
     DbWorkPause& operator=(const DbWorkPause&) = delete;
@@ -269,7 +269,7 @@ private:
 class DbSavePoint
 {
 public:
-    explicit DbSavePoint(dbTxnDesc& txn);
+    explicit DbSavePoint(DbTxnDesc& txn);
     ~DbSavePoint();
     DbSavePoint(const DbSavePoint&) = delete;
     DbSavePoint& operator=(const DbSavePoint&) = delete;
@@ -279,7 +279,7 @@ private:
     void leaveToTheEnd(); // leaves the rest of the undo to the transaction's end
 
     const DbWork work;
-    dbTxnDesc& txn;
+    DbTxnDesc& txn;
     const std::uint64_t undoBytes; // the transaction's undoBytes before the save point
     bool isOpen = true;
 };
@@ -289,20 +289,20 @@ private:
 class DbNestedAction
 {
 public:
-    explicit DbNestedAction(dbTxnDesc& txn);
+    explicit DbNestedAction(DbTxnDesc& txn);
     ~DbNestedAction();
     DbNestedAction(const DbNestedAction&) = delete;
     DbNestedAction& operator=(const DbNestedAction&) = delete;
 
 private:
     const DbWork work;
-    dbTxnDesc& txn;
+    DbTxnDesc& txn;
     const int exceptions = std::uncaught_exceptions();
 };
 
 // Reserves log space for `bytes` of the transaction's records, and for their rollback. Can wait for checkpoints and
 // backups. False: no change may begin.
-[[nodiscard]] bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes);
+[[nodiscard]] bool dbLogRoom(DbTxnDesc& txn, std::size_t bytes);
 class DbSpareLog // log space for optional work, also during a rollback; never waits
 {
 public:
@@ -316,9 +316,9 @@ private:
     const std::uint64_t bytes;
     const bool granted;
 };
-void dbReturnLogRoom(dbTxnDesc& txn);
+void dbReturnLogRoom(DbTxnDesc& txn);
 // Waits until the log no longer keeps the records at `keptFrom`. False: they are still needed.
-[[nodiscard]] bool dbReclaimLog(dbTxnDesc& txn, logLsn keptFrom);
+[[nodiscard]] bool dbReclaimLog(DbTxnDesc& txn, LogLsn keptFrom);
 inline constexpr std::size_t dbStructureBytes = 64 * 1024; // the most that a change of a tree's structure logs
 
 bool dbInRecovery();
@@ -326,16 +326,16 @@ bool dbInRecovery();
 // ---- Pages (dballoc.cpp) -------------------------------------------------------------------------------------------
 
 [[nodiscard]] int dbSpaceMapOpen();                            // at the start; 0, or -1 after a message
-[[nodiscard]] int dbAllocPage(dbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace; always 0 with a DbPageReserve
-void dbDeallocPage(dbTxnDesc& txn, bufPage& page);             // the page is cleared now, and freed by dbFreeDeallocs
-void dbCommitDeallocs(dbTxnDesc& txn, int savePoint);          // gives a save point's freed pages to the enclosing one
-void dbAbortDeallocs(dbTxnDesc& txn, int savePoint); // forgets the freed pages of a save point that was undone
-void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain); // under the transaction's latch
-bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint); // lets other transactions use the pages; false: there were none
-void dbMarkChanged(dbTxnDesc& txn, bufPage& page);  // for the next incremental backup
+[[nodiscard]] int dbAllocPage(DbTxnDesc& txn, PageAddr& page); // 0, or dbNoDbSpace; always 0 with a DbPageReserve
+void dbDeallocPage(DbTxnDesc& txn, BufPage& page);             // the page is cleared now, and freed by dbFreeDeallocs
+void dbCommitDeallocs(DbTxnDesc& txn, int savePoint);          // gives a save point's freed pages to the enclosing one
+void dbAbortDeallocs(DbTxnDesc& txn, int savePoint); // forgets the freed pages of a save point that was undone
+void dbLogDealloc(const DbTxnDesc& txn, PageAddr page, bool isCertain); // under the transaction's latch
+bool dbFreeDeallocs(DbTxnDesc& txn, int savePoint); // lets other transactions use the pages; false: there were none
+void dbMarkChanged(DbTxnDesc& txn, BufPage& page);  // for the next incremental backup
 // Latches a group's map page exclusively. A lost map is replaced; all pages of its group then count as taken.
-bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group);
-void dbLogMap(dbTxnDesc& txn, bufPage& map); // logs the whole map, and counts its free pages anew
+BufPage dbLatchMap(DbTxnDesc& txn, std::uint32_t group);
+void dbLogMap(DbTxnDesc& txn, BufPage& map); // logs the whole map, and counts its free pages anew
 void dbSetAuditNeeded(bool isNeeded);        // stored on the volumes
 [[nodiscard]] bool dbIsAuditNeeded();
 
@@ -348,7 +348,7 @@ void dbResetLeastFree();
 void dbAddGroups(std::uint32_t groups); // adds groups, whose maps are on the volumes, at the database's end
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little space would remain
 // Extends the database within its volumes.
-[[nodiscard]] bool dbExtendFor(dbTxnDesc& txn);
+[[nodiscard]] bool dbExtendFor(DbTxnDesc& txn);
 // Copies a page for displays, which must not write texts with a latch held. Null: the page cannot be read.
 PagePointer dbCopyPage(PageAddr address);
 bool dbWasNeverWritten(PageAddr address);
@@ -359,8 +359,8 @@ void dbRedoAlloc(const DbLogRecord& record, std::byte* page);
 void dbRedoDealloc(const DbLogRecord& record, std::byte* page);
 void dbRedoImage(const DbLogRecord& record, std::byte* page);
 void dbRedoClear(const DbLogRecord& record, std::byte* page);
-void dbUndoAlloc(dbTxnDesc& txn, const DbLogRecord& record);
-void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record);
+void dbUndoAlloc(DbTxnDesc& txn, const DbLogRecord& record);
+void dbUndoImage(DbTxnDesc& txn, const DbLogRecord& record);
 std::string dbDescribeBit(const DbLogRecord& record);
 std::string dbDescribeImage(const DbLogRecord& record);
 
@@ -371,14 +371,14 @@ std::uint64_t dbReservedPages();      // a fast estimate, which is never too low
 std::uint64_t dbCountReservedPages(); // exact
 [[nodiscard]] bool dbHasUnreservedPages();
 // Whether a transaction that deletes rows may still insert rows, or make them longer, when the database is full.
-[[nodiscard]] bool dbLendPages(const dbTxnDesc& txn, bool isForSplit);
+[[nodiscard]] bool dbLendPages(const DbTxnDesc& txn, bool isForSplit);
 // Call it before a row is deleted or replaced, with the leaf latched. leavesGap: the change frees space in the leaf.
-void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap);
+void dbNoteRemoved(DbTxnDesc& txn, PageAddr leaf, bool leavesGap);
 void dbNoteLeafSplit();
 void dbNoteLeafJoin();
-void dbReturnReserved(dbTxnDesc& txn); // call it at the transaction's end
+void dbReturnReserved(DbTxnDesc& txn); // call it at the transaction's end
 // Joins a nearly empty leaf, where a search for `key` ends, with a neighbour. Postpones this if space is scarce.
-void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
+void dbJoinLeaf(DbTxnDesc& txn, DbObjDesc& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinLater(const std::string& table, PageAddr leaf, std::span<const std::byte> key);
 void dbJoinWaiting();  // joins some of the leaves whose join was postponed
 void dbStartJoining(); // joins leaves that the restart has emptied
@@ -388,14 +388,14 @@ void dbForgetJoins();
 class DbPageReserve // reserves 16 pages for a change of structure
 {
 public:
-    explicit DbPageReserve(dbTxnDesc& txn);
+    explicit DbPageReserve(DbTxnDesc& txn);
     ~DbPageReserve();
     DbPageReserve(const DbPageReserve&) = delete;
     DbPageReserve& operator=(const DbPageReserve&) = delete;
     explicit operator bool() const { return granted; }
 
 private:
-    dbTxnDesc& txn;
+    DbTxnDesc& txn;
     const bool granted;
 };
 
@@ -420,13 +420,13 @@ private:
 
 // ---- Objects (dbobj.cpp) -------------------------------------------------------------------------------------------
 
-struct dbObjDesc {
-    dbObjDesc(std::string name, DbObjectType kind, PageAddr home) : name(std::move(name)), kind(kind), home(home) {}
+struct DbObjDesc {
+    DbObjDesc(std::string name, DbObjectType kind, PageAddr home) : name(std::move(name)), kind(kind), home(home) {}
     const std::string name;
     const DbObjectType kind;
     const PageAddr home; // a table's root or a bit vector's first page; never moves
     // Held exclusively by operations that join nodes of a tree or change the whole object, and shared by all others.
-    pkCommonLatch latch;
+    PkCommonLatch latch;
 
     // Guarded by the directory's mutex.
     Tsn changedBy; // the transaction that creates or destroys it
@@ -443,27 +443,27 @@ struct dbObjDesc {
 };
 enum DbObjRc { objOk = 0, objNoDbSpace = 4, objNoLogSpace = 5, objExists = 10, objNotFound = 11, objInUse = 12 };
 [[nodiscard]] int dbLoadObjectDirectory(); // 0, or -1 after a message
-void dbReadCounts(dbObjDesc& table);       // reads the numbers of columns
-void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit);
-[[nodiscard]] DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
-                                     std::shared_ptr<dbObjDesc>& object);
-[[nodiscard]] DbObjRc dbDestroyObject(dbTxnDesc& txn, const std::string& name, std::shared_ptr<dbObjDesc>& object);
+void dbReadCounts(DbObjDesc& table);       // reads the numbers of columns
+void dbForEachObject(const std::function<void(const DbObjDesc&)>& visit);
+[[nodiscard]] DbObjRc dbCreateObject(DbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home,
+                                     std::shared_ptr<DbObjDesc>& object);
+[[nodiscard]] DbObjRc dbDestroyObject(DbTxnDesc& txn, const std::string& name, std::shared_ptr<DbObjDesc>& object);
 // Null: the object does not exist, is being destroyed, or is being created by another transaction.
-std::shared_ptr<dbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
-void dbCloseObject(dbObjDesc& object);
-std::shared_ptr<dbObjDesc> dbFindObject(const std::string& name); // also an object that is being created or destroyed
-bool dbIsSettled(const dbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
+std::shared_ptr<DbObjDesc> dbOpenObject(Tsn tsn, const std::string& name);
+void dbCloseObject(DbObjDesc& object);
+std::shared_ptr<DbObjDesc> dbFindObject(const std::string& name); // also an object that is being created or destroyed
+bool dbIsSettled(const DbObjDesc& object, Tsn tsn);               // false: another transaction creates or destroys it
 // Confirm or undo the creation and destruction of objects, at the end of a save point or, with 0, the transaction.
-void dbCommitObjects(dbTxnDesc& txn, int savePoint);
-void dbRollbackObjects(dbTxnDesc& txn, int savePoint);
-void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object);
+void dbCommitObjects(DbTxnDesc& txn, int savePoint);
+void dbRollbackObjects(DbTxnDesc& txn, int savePoint);
+void dbKeepOpen(DbTxnDesc& txn, std::unique_ptr<DbOpen> object);
 
 // ---- Checkpoints and recovery --------------------------------------------------------------------------------------
 
 struct DbRestart { // restart record 2, 72 bytes
     std::uint32_t installId = 0, version = 20, formatCapacity = 0, capacity = 0, newCapacity = 0, formatDate = 0,
                   resizeDate = 0;
-    logLsn checkpoint = 0;
+    LogLsn checkpoint = 0;
     std::uint8_t access = 0;
     std::uint32_t loadedDump = 0; // `dump` of dbBeginLoad
 };
@@ -471,16 +471,16 @@ struct DbRestart { // restart record 2, 72 bytes
 void dbWriteRestart(const DbRestart& record);        // the record is on all volumes when this returns
 
 struct DbGlobals {
-    pkMutex mutex{"&DBV->mutex", LockRank::database};
+    PkMutex mutex{"&DBV->mutex", LockRank::database};
     std::atomic<std::uint32_t> capacity{0};                     // pages
-    pkMutex restartMutex{"restart record", LockRank::database}; // held while the record is written
+    PkMutex restartMutex{"restart record", LockRank::database}; // held while the record is written
     DbRestart restart GUARDED_BY(restartMutex);
     std::atomic<bool> inRecovery{false};
     bool isStarting = true; // false during dbBringForward()
     std::atomic<bool> maintenance{false};
-    pkCommonLatch works;                        // shared by all changes; exclusive while changes are suspended
+    PkCommonLatch works;                        // shared by all changes; exclusive while changes are suspended
     std::atomic<std::uint32_t> changedPages{0}; // since the last backup
-    std::atomic<logLsn> icbuLsn{0}; // pages with this LSN or a later one are marked for the next incremental backup
+    std::atomic<LogLsn> icbuLsn{0}; // pages with this LSN or a later one are marked for the next incremental backup
 };
 extern std::unique_ptr<DbGlobals> DBV;
 
@@ -511,5 +511,5 @@ inline bool dbIsWholePage(const DbLogRecord& record)
 }
 [[nodiscard]] int dbStartCheckpoints();
 void dbStopCheckpoints();
-void dbNoteLogged(logLsn lsn); // requests a checkpoint when enough was logged since the last one
-logLsn dbLastCheckpoint();
+void dbNoteLogged(LogLsn lsn); // requests a checkpoint when enough was logged since the last one
+LogLsn dbLastCheckpoint();

@@ -21,7 +21,7 @@ static constexpr std::uint64_t keptForRows = 16384; // 64 MB that temporary tabl
 namespace
 {
 struct Space {
-    pkMutex mutex{"database space", LockRank::dbSpace};
+    PkMutex mutex{"database space", LockRank::dbSpace};
     std::vector<std::uint16_t> free;
     std::uint32_t firstFree = 0; // no group before this one has free pages
     std::uint64_t pages = 0;
@@ -43,7 +43,7 @@ struct Space {
         return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
     }
     // Whether a transaction that deletes rows may take reserved pages.
-    bool canLend(const dbTxnDesc& txn) const
+    bool canLend(const DbTxnDesc& txn) const
     {
         return canSpare(pagesOfReserve, 0, neverReserved / 2) && dbLendPages(txn, true);
     }
@@ -111,7 +111,7 @@ static void formatTaken(std::byte* page, std::uint32_t group)
     }
 }
 
-bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group)
+BufPage dbLatchMap(DbTxnDesc& txn, std::uint32_t group)
 {
     try {
         return bufLatchPage(group * dbSmpPages, BufMode::exclusive);
@@ -119,14 +119,14 @@ bufPage dbLatchMap(dbTxnDesc& txn, std::uint32_t group)
         dbSetAuditNeeded(true);
         outMsgf(DB_SMP_AUDIT_NEEDED);
     }
-    bufPage map = bufLatchPage(group * dbSmpPages, BufMode::fresh);
+    BufPage map = bufLatchPage(group * dbSmpPages, BufMode::fresh);
     formatTaken(map.data(), group);
     DBV->changedPages += dbSmpPages; // an upper limit
     dbLogMap(txn, map);
     return map;
 }
 
-void dbLogMap(dbTxnDesc& txn, bufPage& map)
+void dbLogMap(DbTxnDesc& txn, BufPage& map)
 {
     const std::span<const std::byte> image[] = {{map.data() + dbLoggedFrom, dbLoggedSize}};
     dbLogChange(txn, map, {actInitPage, 0, false}, image);
@@ -146,7 +146,7 @@ static bool isSound(std::byte* page, std::uint32_t group)
 }
 
 // Reads a map, or replaces a lost map. The new map's LSN is later than the lost map's changes in the log.
-static bool readMap(const lvmPage& map)
+static bool readMap(const LvmPage& map)
 {
     const std::uint32_t group = map.page / dbSmpPages;
     if (lvmReadPage(lvDb, map.page, map.buffer) == lvmOk && isSound(map.buffer, group)) return true;
@@ -177,13 +177,13 @@ int dbSpaceMapOpen()
     std::vector<PagePointer> buffers;
     for (std::size_t i = 0; i < lvmMaxBatch; i++) buffers.push_back(pkNewPage());
     for (std::uint32_t first = 0; first < groups; first += lvmMaxBatch) {
-        std::vector<lvmPage> batch;
+        std::vector<LvmPage> batch;
         for (std::uint32_t group = first; group < std::min<std::uint32_t>(groups, first + lvmMaxBatch); group++)
             batch.push_back({group * dbSmpPages, buffers[group - first].get()});
-        const auto isGood = [](const lvmPage& map) { return isSound(map.buffer, map.page / dbSmpPages); };
+        const auto isGood = [](const LvmPage& map) { return isSound(map.buffer, map.page / dbSmpPages); };
         const bool areGood = lvmBatchRead(lvDb, batch) == lvmOk && std::all_of(batch.begin(), batch.end(), isGood);
         if (!areGood && !std::all_of(batch.begin(), batch.end(), readMap)) return -1;
-        for (const lvmPage& page : batch) countMap(page.buffer);
+        for (const LvmPage& page : batch) countMap(page.buffer);
     }
     if (dbIsAuditNeeded()) outMsgf(DB_SMP_AUDIT_NEEDED);
     space.publish();
@@ -198,14 +198,14 @@ std::uint64_t dbFreePages() { return space.forRows.load(std::memory_order_relaxe
 // ---- Reserves ------------------------------------------------------------------------------------------------------
 
 // Makes sure that a rollback finds free pages.
-static bool hasPagesFor(dbTxnDesc& txn)
+static bool hasPagesFor(DbTxnDesc& txn)
 {
     while (dbFreePages() < pagesOfReserve)
         if (!dbExtendFor(txn)) return false;
     return true;
 }
 
-static bool reserve(dbTxnDesc& txn)
+static bool reserve(DbTxnDesc& txn)
 {
     const bool isEntitled = txn.inRollback || dbInRecovery();
     if (isEntitled && !hasPagesFor(txn)) return false;
@@ -217,7 +217,7 @@ static bool reserve(dbTxnDesc& txn)
     return true;
 }
 
-DbPageReserve::DbPageReserve(dbTxnDesc& txn) : txn(txn), granted(reserve(txn)) {}
+DbPageReserve::DbPageReserve(DbTxnDesc& txn) : txn(txn), granted(reserve(txn)) {}
 
 DbPageReserve::~DbPageReserve()
 {
@@ -239,7 +239,7 @@ static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) 
 }
 
 // Chooses a group with a free page and counts that page as taken.
-static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
+static bool promisePage(DbTxnDesc& txn, std::uint32_t& group)
 {
     int toTell = 0;
     const bool isEntitled = txn.pageReserves > 0 || txn.inRollback || dbInRecovery();
@@ -264,10 +264,10 @@ static bool promisePage(dbTxnDesc& txn, std::uint32_t& group)
     return true;
 }
 
-int dbAllocPage(dbTxnDesc& txn, PageAddr& page)
+int dbAllocPage(DbTxnDesc& txn, PageAddr& page)
 {
     for (std::uint32_t group; promisePage(txn, group);) {
-        bufPage map = dbLatchMap(txn, group);
+        BufPage map = dbLatchMap(txn, group);
         DbSmp smp(map.data());
         const int bit = smp.firstClear();
         if (bit < 0) continue; // the map has been replaced since promisePage
@@ -279,7 +279,7 @@ int dbAllocPage(dbTxnDesc& txn, PageAddr& page)
     return dbNoDbSpace;
 }
 
-void dbDeallocPage(dbTxnDesc& txn, bufPage& page)
+void dbDeallocPage(DbTxnDesc& txn, BufPage& page)
 {
     dbLogPageImage(txn, page, actResetPage);
     std::memset(page.data() + dbLoggedFrom, 0, dbLoggedSize);
@@ -293,7 +293,7 @@ static void countFree(PageAddr page)
     space.count(page / dbSmpPages, 1);
 }
 
-static bool lastDealloc(dbTxnDesc& txn, int savePoint, PageAddr& page)
+static bool lastDealloc(DbTxnDesc& txn, int savePoint, PageAddr& page)
 {
     const Locked lock(txn.latch);
     if (txn.deallocs.empty() || txn.deallocs.back().savePoint < savePoint) return false;
@@ -301,11 +301,11 @@ static bool lastDealloc(dbTxnDesc& txn, int savePoint, PageAddr& page)
     return true;
 }
 
-bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint)
+bool dbFreeDeallocs(DbTxnDesc& txn, int savePoint)
 {
     bool any = false;
     for (PageAddr page; lastDealloc(txn, savePoint, page); any = true) {
-        bufPage map = dbLatchMap(txn, page / dbSmpPages);
+        BufPage map = dbLatchMap(txn, page / dbSmpPages);
         dbLogChange(txn, map, {actDeallocPage, page % dbSmpPages, false});
         DbSmp(map.data()).free(static_cast<int>(page % dbSmpPages));
         countFree(page);
@@ -313,19 +313,19 @@ bool dbFreeDeallocs(dbTxnDesc& txn, int savePoint)
     return any;
 }
 
-void dbCommitDeallocs(dbTxnDesc& txn, int savePoint)
+void dbCommitDeallocs(DbTxnDesc& txn, int savePoint)
 {
     const Locked lock(txn.latch);
-    for (dbTxnDesc::Dealloc& dealloc : txn.deallocs) dealloc.savePoint = std::min(dealloc.savePoint, savePoint - 1);
+    for (DbTxnDesc::Dealloc& dealloc : txn.deallocs) dealloc.savePoint = std::min(dealloc.savePoint, savePoint - 1);
 }
 
-void dbAbortDeallocs(dbTxnDesc& txn, int savePoint)
+void dbAbortDeallocs(DbTxnDesc& txn, int savePoint)
 {
     const Locked lock(txn.latch);
     while (!txn.deallocs.empty() && txn.deallocs.back().savePoint >= savePoint) txn.deallocs.pop_back();
 }
 
-void dbLogDealloc(const dbTxnDesc& txn, PageAddr page, bool isCertain)
+void dbLogDealloc(const DbTxnDesc& txn, PageAddr page, bool isCertain)
 {
     std::byte record[20] = {std::byte{recDealloc}, std::byte{0}, std::byte{isCertain}};
     dbPutTsn(record + 4, txn.tsn);
@@ -348,9 +348,9 @@ void dbRedoDealloc(const DbLogRecord& record, std::byte* page)
     countFree(record.page);
 }
 
-void dbUndoAlloc(dbTxnDesc& txn, const DbLogRecord& record)
+void dbUndoAlloc(DbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage map = dbLatchMap(txn, record.page / dbSmpPages);
+    BufPage map = dbLatchMap(txn, record.page / dbSmpPages);
     dbLogChange(txn, map, {actDeallocPage, record.value, false, &record});
     DbSmp(map.data()).free(static_cast<int>(record.value));
     countFree(record.page);
@@ -383,10 +383,10 @@ static bool isRoot(const DbLogRecord& record)
 
 // Undoes an InitPage by clearing the page, and a ResetPage by restoring its content. With a new table's first page, the
 // table's other pages are freed.
-void dbUndoImage(dbTxnDesc& txn, const DbLogRecord& record)
+void dbUndoImage(DbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.action == actInitPage && isRoot(record)) tbFreeNodes(txn, record.page);
-    bufPage page = bufLatchPage(record.page, BufMode::fresh);
+    BufPage page = bufLatchPage(record.page, BufMode::fresh);
     if (record.action == actInitPage) {
         dbRedoClear(record, page.data());
         return dbLogPageImage(txn, page, actResetPage, &record);

@@ -20,7 +20,7 @@ static std::size_t countOnlyIn(const Pages& these, const Pages& others)
     return count;
 }
 
-static void setMap(bufPage& page, const Pages& taken)
+static void setMap(BufPage& page, const Pages& taken)
 {
     DbSmp map(page.data());
     int free = 0;
@@ -35,13 +35,13 @@ static void setMap(bufPage& page, const Pages& taken)
 
 static int correctMap(std::uint32_t group, const Pages& taken)
 {
-    tmTxn txn(HERE);
-    dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    TmTxn txn(HERE);
+    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return tmAborted;
     if (!dbLogRoom(*participant, 2 * lvmPageSize)) return dbNoLogSpace;
     {
         const DbWork work(*participant);
-        bufPage map = dbLatchMap(*participant, group);
+        BufPage map = dbLatchMap(*participant, group);
         setMap(map, taken);
         dbLogMap(*participant, map);
     }

@@ -12,15 +12,15 @@
 namespace
 {
 struct Checkpoints {
-    pkMutex mutex{"checkpoints"};
-    pkCondition wanted, done;
+    PkMutex mutex{"checkpoints"};
+    PkCondition wanted, done;
     std::uint64_t asked = 0, finished = 0; // counters, so that a request during a checkpoint leads to another one
     bool ending = false;
     ThreadIndex thread = -1;
 };
 Checkpoints checkpoints;
-constexpr logLsn never = ~logLsn{0};
-std::atomic<logLsn> nextAt{never}; // the LSN at which the next checkpoint is due
+constexpr LogLsn never = ~LogLsn{0};
+std::atomic<LogLsn> nextAt{never}; // the LSN at which the next checkpoint is due
 std::vector<void (*)()> listeners;
 } // namespace
 
@@ -42,13 +42,13 @@ static void tellListeners()
 
 // ---- One checkpoint ------------------------------------------------------------------------------------------------
 
-static logLsn writeMark(DbRecordType type)
+static LogLsn writeMark(DbRecordType type)
 {
     const std::byte mark[4] = {std::byte{type}};
     return logWriteRecord(logDb, mark);
 }
 
-static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
+static void writeMove(const Tsn& tsn, const DbTxnDesc::LsnMove& move)
 {
     std::byte record[32] = {std::byte{recLsnMap}};
     dbPutTsn(record + 4, tsn);
@@ -58,7 +58,7 @@ static void writeMove(const Tsn& tsn, const dbTxnDesc::LsnMove& move)
 }
 
 // Writes a checkpoint's records for a transaction under its latch.
-static void writeTxn(dbTxnDesc& txn)
+static void writeTxn(DbTxnDesc& txn)
 {
     std::byte record[40] = {std::byte{recTrans}, std::byte{0}, std::byte{2}};
     dbPutTsn(record + 4, txn.tsn);
@@ -66,8 +66,8 @@ static void writeTxn(dbTxnDesc& txn)
     putLe64(record + 24, txn.minLsn);
     putLe64(record + 32, txn.lastLsn);
     logWriteRecord(logDb, record);
-    for (const dbTxnDesc::LsnMove& move : txn.moves) writeMove(txn.tsn, move);
-    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs) // a rollback may still need pages that are not certain
+    for (const DbTxnDesc::LsnMove& move : txn.moves) writeMove(txn.tsn, move);
+    for (const DbTxnDesc::Dealloc& dealloc : txn.deallocs) // a rollback may still need pages that are not certain
         if (dealloc.isCertain) dbLogDealloc(txn, dealloc.page, true);
 }
 
@@ -78,7 +78,7 @@ static std::uint64_t bytesBetween()
     return std::clamp(std::uint64_t{logQuerySpace().usablePages} * lvmPageSize / 8, least, most);
 }
 
-static logLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
+static LogLsn oldestNeeded() { return std::min({bufMinRecLsn(), dbMinTxnLsn(), icGetLogPinLsn()}); }
 
 // Whether to take a checkpoint. When the log is full, all changed pages are written first, to free log space.
 static bool wouldAllowTruncation()
@@ -92,8 +92,8 @@ static void takeCheckpoint()
 {
     nextAt = logGetHeadLsn() + bytesBetween();
     if (!wouldAllowTruncation()) return;
-    const logLsn keep = oldestNeeded();
-    const logLsn begin = writeMark(recBeginCkpt);
+    const LogLsn keep = oldestNeeded();
+    const LogLsn begin = writeMark(recBeginCkpt);
     bufCheckpoint();
     dbForEachTxn(writeTxn);
     logForce(writeMark(recEndCkpt));
@@ -165,7 +165,7 @@ void dbCheckpointAndWait()
     while (checkpoints.finished < asked && checkpoints.thread >= 0) checkpoints.done.wait(checkpoints.mutex);
 }
 
-void dbNoteLogged(logLsn lsn)
+void dbNoteLogged(LogLsn lsn)
 {
     if (lsn >= nextAt.load(std::memory_order_relaxed) && nextAt.exchange(never) != never) dbRequestCheckpoint();
 }
@@ -177,25 +177,25 @@ static constexpr std::uint64_t mostBytesMoved = 512 * 1024;
 static constexpr std::uint64_t bytesOfMove = 200; // the move is logged now and by the next checkpoint
 
 // Writes a transaction's records again at the log's head. They are still found by their old LSNs.
-static void moveRecords(dbTxnDesc& txn) REQUIRES(txn.latch)
+static void moveRecords(DbTxnDesc& txn) REQUIRES(txn.latch)
 {
-    std::vector<dbTxnDesc::LsnMove> moved;
+    std::vector<DbTxnDesc::LsnMove> moved;
     LogRecord record;
-    const auto placeOf = [&](logLsn lsn) {
-        for (const dbTxnDesc::LsnMove& move : txn.moves)
+    const auto placeOf = [&](LogLsn lsn) {
+        for (const DbTxnDesc::LsnMove& move : txn.moves)
             if (move.from == lsn) return move.to;
         return lsn;
     };
-    for (logLsn lsn = txn.lastLsn; lsn != 0;) {
+    for (LogLsn lsn = txn.lastLsn; lsn != 0;) {
         std::vector<std::byte> converted;
         DbLogRecord parsed;
         if (logReadRecord(placeOf(lsn), record) != 0 || !parsed.parse(record, converted)) return;
-        const logLsn previous = parsed.prevLsn;
+        const LogLsn previous = parsed.prevLsn;
         record.body[1] |= std::byte{recMoved};
         moved.push_back({lsn, logWriteRecord(logDb, record.body)});
         lsn = previous;
     }
-    for (const dbTxnDesc::LsnMove& move : moved) writeMove(txn.tsn, move);
+    for (const DbTxnDesc::LsnMove& move : moved) writeMove(txn.tsn, move);
     logForce(logGetHeadLsn() - 1);
     txn.minLsn = moved.front().to;
     txn.moves = std::move(moved);
@@ -204,10 +204,10 @@ static void moveRecords(dbTxnDesc& txn) REQUIRES(txn.latch)
 static bool compressLog()
 {
     if (icGetLogMode() != LogMode::normal || icIsBackupRunning()) return false;
-    const logLsn scanned = std::min(bufMinRecLsn(), dbLastCheckpoint());
-    const logLsn oldest = dbMinTxnLsn();
+    const LogLsn scanned = std::min(bufMinRecLsn(), dbLastCheckpoint());
+    const LogLsn oldest = dbMinTxnLsn();
     bool hasMoved = false;
-    dbForEachTxn([&](dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS {
+    dbForEachTxn([&](DbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS {
         if (txn.minLsn != oldest || txn.lastLsn >= scanned || txn.inRollback) return;
         if (txn.logRecs > mostRecordsMoved || txn.logBytes > mostBytesMoved) return;
         if (!logCanSpare(txn.logBytes + txn.logRecs * bytesOfMove)) return;
@@ -224,13 +224,13 @@ static bool isKeptForBackups()
 {
     const std::uint64_t first = logSegmentOf(logKeptFrom());
     bool isNeeded = false;
-    dbForEachTxn([&](const dbTxnDesc& txn) { isNeeded |= !txn.neverWaitsForLog && logSegmentOf(txn.minLsn) <= first; });
+    dbForEachTxn([&](const DbTxnDesc& txn) { isNeeded |= !txn.neverWaitsForLog && logSegmentOf(txn.minLsn) <= first; });
     const bool isForRunning = icIsBackupRunning() && logSegmentOf(icGetLogPinLsn()) <= first;
     return !isNeeded && (isForRunning || icGetLogMode() == LogMode::rollForward);
 }
 
 // Waits for the end of a backup, which frees log space. True: a backup has ended since the caller read `wasExpected`.
-static bool awaitBackup(dbTxnDesc& txn, bool wasExpected)
+static bool awaitBackup(DbTxnDesc& txn, bool wasExpected)
 {
     static constexpr int patienceMs = 60'000, stepMs = 20, lookMs = 1000;
     if (txn.neverWaitsForLog) return false;
@@ -246,9 +246,9 @@ static bool awaitBackup(dbTxnDesc& txn, bool wasExpected)
     return true;
 }
 
-static bool reclaim(dbTxnDesc& txn, logLsn keptFrom)
+static bool reclaim(DbTxnDesc& txn, LogLsn keptFrom)
 {
-    static pkMutex reclaiming("reclaiming of log space");
+    static PkMutex reclaiming("reclaiming of log space");
     const auto hasGained = [=] { return logKeptFrom() > keptFrom; };
     const Locked lock(reclaiming);
     if (hasGained()) return true;
@@ -263,7 +263,7 @@ static bool reclaim(dbTxnDesc& txn, logLsn keptFrom)
     return hasGained();
 }
 
-bool dbReclaimLog(dbTxnDesc& txn, logLsn keptFrom)
+bool dbReclaimLog(DbTxnDesc& txn, LogLsn keptFrom)
 {
     bool wasExpected;
     do {
@@ -273,7 +273,7 @@ bool dbReclaimLog(dbTxnDesc& txn, logLsn keptFrom)
     return logKeptFrom() > keptFrom;
 }
 
-logLsn dbLastCheckpoint()
+LogLsn dbLastCheckpoint()
 {
     const Locked lock(DBV->restartMutex);
     return DBV->restart.checkpoint;

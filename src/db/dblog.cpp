@@ -132,7 +132,7 @@ static std::uint64_t undoSize(std::uint16_t action, std::size_t size)
     return (size + 16) * (action == actExtDelete ? 4 : 1);
 }
 
-static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQUIRES(txn.latch)
+static LogLsn writeRecord(DbTxnDesc& txn, std::byte* header, LogPieces body) REQUIRES(txn.latch)
 {
     static constexpr std::size_t mostPieces = 8;
     std::span<const std::byte> pieces[mostPieces] = {{header, dbRecordHeader}};
@@ -147,7 +147,7 @@ static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQ
     putLe64(header + 24, txn.lastLsn);
     std::byte packed[packedHead + packedBytes];
     if (size >= packedBytes) pieces[0] = {packed, pack(pieces, packed)};
-    const logLsn lsn = logWriteRecord(logDb, LogPieces(pieces, body.size() + 1));
+    const LogLsn lsn = logWriteRecord(logDb, LogPieces(pieces, body.size() + 1));
     txn.lastLsn = lsn;
     if (txn.minLsn == 0) txn.minLsn = lsn;
     txn.logRecs++;
@@ -157,7 +157,7 @@ static logLsn writeRecord(dbTxnDesc& txn, std::byte* header, LogPieces body) REQ
     return lsn;
 }
 
-void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPieces body)
+void dbLogChange(DbTxnDesc& txn, BufPage& page, const DbChange& change, LogPieces body)
 {
     dbMarkChanged(txn, page);
     std::byte header[dbRecordHeader] = {};
@@ -173,7 +173,7 @@ void dbLogChange(dbTxnDesc& txn, bufPage& page, const DbChange& change, LogPiece
     if (change.action == actDeallocPage && !change.undone) txn.deallocs.pop_back(); // the list's last page is free now
 }
 
-void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogRecord* undone)
+void dbLogPageImage(DbTxnDesc& txn, BufPage& page, DbAction action, const DbLogRecord* undone)
 {
     std::size_t size = dbLoggedSize;
     while (size > 32 && page.data()[dbLoggedFrom + size - 1] == std::byte{0}) size--;
@@ -181,7 +181,7 @@ void dbLogPageImage(dbTxnDesc& txn, bufPage& page, DbAction action, const DbLogR
     dbLogChange(txn, page, {action, 0, undone == nullptr, undone}, image);
 }
 
-static void writeEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext) REQUIRES(txn.latch)
+static void writeEnd(DbTxnDesc& txn, DbRecordType type, LogLsn undoNext) REQUIRES(txn.latch)
 {
     std::byte header[dbRecordHeader] = {};
     header[0] = std::byte{type};
@@ -191,25 +191,25 @@ static void writeEnd(dbTxnDesc& txn, DbRecordType type, logLsn undoNext) REQUIRE
     txn.hasEnded = type == recEnd;
 }
 
-void dbWriteEnd(dbTxnDesc& txn)
+void dbWriteEnd(DbTxnDesc& txn)
 {
     const Locked lock(txn.latch);
     writeEnd(txn, recEnd, 0);
 }
 
 // Logs a compensation that changes no page.
-void dbLogUndone(dbTxnDesc& txn, logLsn undoNext)
+void dbLogUndone(DbTxnDesc& txn, LogLsn undoNext)
 {
     const Locked lock(txn.latch);
     writeEnd(txn, recCompensation, undoNext);
 }
 
 // Logs the freed pages, then the end.
-void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
+void dbWriteEndOf(DbTxnDesc& txn, int savePoint, LogLsn undoNext)
 {
     const Locked lock(txn.latch);
     bool freesPages = false;
-    for (dbTxnDesc::Dealloc& dealloc : txn.deallocs) {
+    for (DbTxnDesc::Dealloc& dealloc : txn.deallocs) {
         if (dealloc.savePoint < savePoint) continue;
         dbLogDealloc(txn, dealloc.page, false);
         dealloc.isCertain = freesPages = true;
@@ -221,12 +221,12 @@ void dbWriteEndOf(dbTxnDesc& txn, int savePoint, logLsn undoNext)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
+int dbReadLogRecord(DbTxnDesc& txn, LogLsn lsn, LogRecord& record)
 {
-    const logLsn asked = lsn;
+    const LogLsn asked = lsn;
     {
         const Locked lock(txn.latch);
-        for (const dbTxnDesc::LsnMove& move : txn.moves)
+        for (const DbTxnDesc::LsnMove& move : txn.moves)
             if (move.from == lsn) lsn = move.to;
     }
     const int rc = logReadRecord(lsn, record);
@@ -239,7 +239,7 @@ int dbReadLogRecord(dbTxnDesc& txn, logLsn lsn, LogRecord& record)
 // Log space is granted in steps. A checkpoint may have to list every page of the buffer pool.
 static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
 static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // a restored row may split its leaf
-static pkMutex granting("granted log space");
+static PkMutex granting("granted log space");
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
 static std::atomic<int> delayMs{0};
 
@@ -280,7 +280,7 @@ DbSpareLog::~DbSpareLog()
     if (granted) returnGrant(bytes);
 }
 
-bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
+bool dbLogRoom(DbTxnDesc& txn, std::size_t bytes)
 {
     static constexpr std::uint64_t leftToCheckpoints = 512 * 1024;
     if (txn.inRollback || dbInRecovery()) return true;
@@ -294,7 +294,7 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
         if (tmIsCondemned(txn.tid)) return false;
     }
     const std::uint64_t more = needed + stretch - granted;
-    for (logLsn keptFrom = logKeptFrom(); !grant(more, txn.neverWaitsForLog); keptFrom = logKeptFrom()) {
+    for (LogLsn keptFrom = logKeptFrom(); !grant(more, txn.neverWaitsForLog); keptFrom = logKeptFrom()) {
         if (txn.isVital && logCanSpare(needed + leftToCheckpoints)) return true;
         if (!dbReclaimLog(txn, keptFrom)) return txn.neverWaitsForLog;
     }
@@ -303,7 +303,7 @@ bool dbLogRoom(dbTxnDesc& txn, std::size_t bytes)
     return true;
 }
 
-void dbReturnLogRoom(dbTxnDesc& txn) { returnGrant(txn.grantedBytes.exchange(0)); }
+void dbReturnLogRoom(DbTxnDesc& txn) { returnGrant(txn.grantedBytes.exchange(0)); }
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
@@ -326,7 +326,7 @@ std::string dbDescribeLogRecord(const LogRecord& logged)
         std::snprintf(piece, sizeof piece, format, values...);
         text += piece;
     };
-    const auto lsn = [](logLsn value) { return logLsnToString(value); };
+    const auto lsn = [](LogLsn value) { return logLsnToString(value); };
     add(", Flags=%.2X", record.flags);
     const std::byte* const at = record.all.data();
     if (record.type == recDirtyPage && record.all.size() >= 16) {

@@ -11,14 +11,14 @@
 
 static constexpr const char* directoryName = "$Object_Directory$";
 
-using Object = std::shared_ptr<dbObjDesc>;
-static pkMutex mutex("database objects", LockRank::dbSpace);
+using Object = std::shared_ptr<DbObjDesc>;
+static PkMutex mutex("database objects", LockRank::dbSpace);
 static std::unordered_map<std::string, Object> objects GUARDED_BY(mutex);
 
 static const Object& directoryObject()
 {
     static const Object table = [] {
-        auto made = std::make_shared<dbObjDesc>(directoryName, objTable, dbDirectoryRoot);
+        auto made = std::make_shared<DbObjDesc>(directoryName, objTable, dbDirectoryRoot);
         made->columns = 3;
         made->keyColumns = 1;
         return made;
@@ -26,9 +26,9 @@ static const Object& directoryObject()
     return table;
 }
 
-static dbObjDesc& directory() { return *directoryObject(); }
+static DbObjDesc& directory() { return *directoryObject(); }
 
-static std::vector<std::byte> encoded(std::initializer_list<tbColValue> columns)
+static std::vector<std::byte> encoded(std::initializer_list<TbColValue> columns)
 {
     std::vector<std::byte> bytes(100);
     const int size = tbEncodeCols(std::span(columns.begin(), columns.size()), bytes);
@@ -39,19 +39,19 @@ static std::vector<std::byte> encoded(std::initializer_list<tbColValue> columns)
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-void dbReadCounts(dbObjDesc& table)
+void dbReadCounts(DbObjDesc& table)
 {
-    static pkMutex reading("counts of database objects");
+    static PkMutex reading("counts of database objects");
     if (table.columns != 0) return;
     const Locked lock(reading);
-    const bufPage root = bufLatchPage(table.home, BufMode::shared);
+    const BufPage root = bufLatchPage(table.home, BufMode::shared);
     const TbNode node(root.data());
     table.keyColumns = node.keyCols();
     table.partitionColumns = node.partCols();
     table.columns = node.numCols(); // last, since it shows that the other fields are valid
 }
 
-static void readCounts(dbObjDesc& table)
+static void readCounts(DbObjDesc& table)
 {
     try {
         dbReadCounts(table);
@@ -63,16 +63,16 @@ int dbLoadObjectDirectory()
 {
     std::unordered_map<std::string, Object> found;
     TbPosition position;
-    TbRow row;
+    TbEncodedRow row;
     TbTreeRc rc = tbTreeSeek(directory(), {}, 0, TbSeek::atOrAfter, row, &position);
     for (; rc == treeOk; rc = tbTreeNext(directory(), position, row)) {
-        tbColValue columns[3];
+        TbColValue columns[3];
         char texts[100];
         if (tbDecodeCols(row.bytes, columns, texts) < 0) {
             outMsgf(DB_OBJDIR_LOAD_FAILED);
             return -1;
         }
-        auto object = std::make_shared<dbObjDesc>(std::string(columns[0].text()), DbObjectType(columns[1].number()),
+        auto object = std::make_shared<DbObjDesc>(std::string(columns[0].text()), DbObjectType(columns[1].number()),
                                                   static_cast<PageAddr>(columns[2].number()));
         if (object->kind == objTable) readCounts(*object);
         found.emplace(object->name, object);
@@ -82,7 +82,7 @@ int dbLoadObjectDirectory()
     return 0;
 }
 
-void dbForEachObject(const std::function<void(const dbObjDesc&)>& visit)
+void dbForEachObject(const std::function<void(const DbObjDesc&)>& visit)
 {
     const Locked lock(mutex);
     for (const auto& [name, object] : objects) visit(*object);
@@ -96,17 +96,17 @@ static DbObjRc answer(TbTreeRc rc)
     return DbObjRc(rc);
 }
 
-static void noteChange(dbTxnDesc& txn, const Object& object, bool created) REQUIRES(mutex)
+static void noteChange(DbTxnDesc& txn, const Object& object, bool created) REQUIRES(mutex)
 {
     object->changedBy = txn.tsn;
     (created ? object->created : object->destroyed) = true;
     txn.objects.push_back({static_cast<int>(txn.savePoints.size()), object, created});
 }
 
-DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home, Object& object)
+DbObjRc dbCreateObject(DbTxnDesc& txn, const std::string& name, DbObjectType kind, PageAddr home, Object& object)
 {
     KORB_CHECK(!txn.savePoints.empty() && name.size() <= dbMaxObjectName, "DBOBJ014");
-    object = std::make_shared<dbObjDesc>(name, kind, home);
+    object = std::make_shared<DbObjDesc>(name, kind, home);
     {
         const Locked lock(mutex);
         if (name == directoryName || !objects.emplace(name, object).second) return objExists;
@@ -116,13 +116,13 @@ DbObjRc dbCreateObject(dbTxnDesc& txn, const std::string& name, DbObjectType kin
     return answer(tbTreeInsert(&txn, directory(), key, data));
 }
 
-static int opensOf(const dbTxnDesc& txn, const dbObjDesc& object)
+static int opensOf(const DbTxnDesc& txn, const DbObjDesc& object)
 {
     return static_cast<int>(std::count_if(txn.opens.begin(), txn.opens.end(),
                                           [&](const auto& open) { return open.object->object() == &object; }));
 }
 
-DbObjRc dbDestroyObject(dbTxnDesc& txn, const std::string& name, Object& object)
+DbObjRc dbDestroyObject(DbTxnDesc& txn, const std::string& name, Object& object)
 {
     KORB_CHECK(!txn.savePoints.empty(), "DBOBJ017");
     if (name == directoryName) return objInUse;
@@ -161,26 +161,26 @@ Object dbOpenObject(Tsn tsn, const std::string& name)
     return object;
 }
 
-bool dbIsSettled(const dbObjDesc& object, Tsn tsn)
+bool dbIsSettled(const DbObjDesc& object, Tsn tsn)
 {
     const Locked lock(mutex);
     return object.changedBy == tsn || (!object.created && !object.destroyed);
 }
 
-void dbCloseObject(dbObjDesc& object)
+void dbCloseObject(DbObjDesc& object)
 {
     const Locked lock(mutex);
     object.opens--;
 }
 
-void dbKeepOpen(dbTxnDesc& txn, std::unique_ptr<DbOpen> object)
+void dbKeepOpen(DbTxnDesc& txn, std::unique_ptr<DbOpen> object)
 {
     txn.opens.push_back({static_cast<int>(txn.savePoints.size()), std::move(object)});
 }
 
 // ---- Ends of save points and transactions --------------------------------------------------------------------------
 
-static void closeOpens(dbTxnDesc& txn, int savePoint, bool aborts)
+static void closeOpens(DbTxnDesc& txn, int savePoint, bool aborts)
 {
     while (!txn.opens.empty() && txn.opens.back().savePoint >= savePoint) {
         const std::unique_ptr<DbOpen> object = std::move(txn.opens.back().object);
@@ -189,7 +189,7 @@ static void closeOpens(dbTxnDesc& txn, int savePoint, bool aborts)
     }
 }
 
-void dbCommitObjects(dbTxnDesc& txn, int savePoint)
+void dbCommitObjects(DbTxnDesc& txn, int savePoint)
 {
     if (savePoint > 0) {
         for (auto& change : txn.objects) change.savePoint = std::min(change.savePoint, savePoint - 1);
@@ -198,7 +198,7 @@ void dbCommitObjects(dbTxnDesc& txn, int savePoint)
     }
     closeOpens(txn, 0, false);
     const Locked lock(mutex);
-    for (const dbTxnDesc::ObjectChange& change : txn.objects) {
+    for (const DbTxnDesc::ObjectChange& change : txn.objects) {
         if (change.created)
             change.object->created = false;
         else
@@ -207,12 +207,12 @@ void dbCommitObjects(dbTxnDesc& txn, int savePoint)
     txn.objects.clear();
 }
 
-void dbRollbackObjects(dbTxnDesc& txn, int savePoint)
+void dbRollbackObjects(DbTxnDesc& txn, int savePoint)
 {
     closeOpens(txn, savePoint, true);
     const Locked lock(mutex);
     while (!txn.objects.empty() && txn.objects.back().savePoint >= savePoint) {
-        const dbTxnDesc::ObjectChange change = txn.objects.back();
+        const DbTxnDesc::ObjectChange change = txn.objects.back();
         txn.objects.pop_back();
         if (change.created)
             objects.erase(change.object->name);

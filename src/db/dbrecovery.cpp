@@ -17,8 +17,8 @@ bool dbInRecovery() { return DBV->inRecovery; }
 namespace
 {
 struct OpenTxn {
-    tmTxnDesc* tid = nullptr;
-    std::unique_ptr<dbTxnDesc> txn;
+    TmTxnDesc* tid = nullptr;
+    std::unique_ptr<DbTxnDesc> txn;
 
     OpenTxn() = default;
     OpenTxn(const OpenTxn&) = delete;
@@ -33,14 +33,14 @@ struct OpenTxn {
 class Recovery
 {
 public:
-    void analyse(logLsn from, logLsn head);
-    void redo(logLsn head);
+    void analyse(LogLsn from, LogLsn head);
+    void redo(LogLsn head);
     void freePages();
     void undoStructure();
     void undo();
 
 private:
-    OpenTxn& open(const Tsn& tsn, logLsn lsn);
+    OpenTxn& open(const Tsn& tsn, LogLsn lsn);
     void analyse(const DbLogRecord& record);
     void noteChange(const DbLogRecord& record);
     void noteOpenTxn(const DbLogRecord& record);
@@ -49,12 +49,12 @@ private:
     void prefetch();
 
     std::map<Tsn, OpenTxn> txns;
-    std::unordered_map<PageAddr, logLsn> pages; // pages that may lack changes, with the LSN of the first such change
+    std::unordered_map<PageAddr, LogLsn> pages; // pages that may lack changes, with the LSN of the first such change
     std::set<PageAddr> lost;                    // pages without a good copy
 };
 } // namespace
 
-static void forEachRecord(logLsn from, logLsn to, auto routine)
+static void forEachRecord(LogLsn from, LogLsn to, auto routine)
 {
     if (from >= to) return;
     LogScan scan(from, to);
@@ -70,12 +70,12 @@ static void forEachRecord(logLsn from, logLsn to, auto routine)
 
 // ---- Transactions and pages to recover -----------------------------------------------------------------------------
 
-OpenTxn& Recovery::open(const Tsn& tsn, logLsn lsn)
+OpenTxn& Recovery::open(const Tsn& tsn, LogLsn lsn)
 {
     OpenTxn& opened = txns[tsn];
     if (opened.txn) return opened;
     KORB_CHECK(tmResurrectTxn(tsn, opened.tid) == tmOk, "DBREC8911");
-    opened.txn = std::make_unique<dbTxnDesc>(opened.tid);
+    opened.txn = std::make_unique<DbTxnDesc>(opened.tid);
     opened.txn->inRollback = true;
     opened.txn->minLsn = lsn;
     return opened;
@@ -86,7 +86,7 @@ static PageAddr freedPage(const DbLogRecord& record) { return record.page + reco
 void Recovery::noteChange(const DbLogRecord& record)
 {
     OpenTxn& opened = open(record.tsn, record.lsn);
-    dbTxnDesc& txn = *opened.txn;
+    DbTxnDesc& txn = *opened.txn;
     std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
     if (record.type == recCompensation)
         txn.undoNextLsn = record.undoNextLsn;
@@ -102,7 +102,7 @@ void Recovery::noteChange(const DbLogRecord& record)
 
 void Recovery::noteOpenTxn(const DbLogRecord& record)
 {
-    dbTxnDesc& txn = *open(record.tsn, record.lsn).txn;
+    DbTxnDesc& txn = *open(record.tsn, record.lsn).txn;
     txn.lastLsn = txn.undoNextLsn = le64(&record.all[16]);
     txn.minLsn = le64(&record.all[24]);
 }
@@ -128,7 +128,7 @@ void Recovery::analyse(const DbLogRecord& record)
         OpenTxn& opened = open(record.tsn, record.lsn);
         opened.txn->lastLsn = record.lsn;
         opened.txn->undoNextLsn = record.undoNextLsn;
-        for (dbTxnDesc::Dealloc& dealloc : opened.txn->deallocs) dealloc.isCertain = true;
+        for (DbTxnDesc::Dealloc& dealloc : opened.txn->deallocs) dealloc.isCertain = true;
         return;
     }
     case recTrans:
@@ -152,7 +152,7 @@ void Recovery::analyse(const DbLogRecord& record)
     logGiveUp("that record is of an unknown type", record.lsn);
 }
 
-void Recovery::analyse(logLsn from, logLsn head)
+void Recovery::analyse(LogLsn from, LogLsn head)
 {
     outMsgf(DB_LOG_ANALYSIS_PASS);
     forEachRecord(from, head, [&](const DbLogRecord& record) { analyse(record); });
@@ -160,7 +160,7 @@ void Recovery::analyse(logLsn from, logLsn head)
 
 // ---- Repeating the changes -----------------------------------------------------------------------------------------
 
-bool dbRedoOnPage(const DbLogRecord& record, bufPage& page)
+bool dbRedoOnPage(const DbLogRecord& record, BufPage& page)
 {
     if (!dbIsWholePage(record) && record.updtLsn != 0 && record.updtLsn != page.lsn()) {
         outDiagf(HERE, "Error applying update to database page %u; Page Lsn = %s, Log Record Update Lsn = %s.",
@@ -181,7 +181,7 @@ void Recovery::redo(const DbLogRecord& record)
     const bool isWhole = dbIsWholePage(record);
     if (isWhole) lost.erase(record.page);
     if (lost.contains(record.page)) return;
-    bufPage page;
+    BufPage page;
     try {
         page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
     } catch (const DbPageLost&) {
@@ -205,10 +205,10 @@ void Recovery::prefetch()
     bufPrefetch(wanted);
 }
 
-void Recovery::redo(logLsn head)
+void Recovery::redo(LogLsn head)
 {
     outMsgf(DB_LOG_REDO_PASS);
-    logLsn from = head;
+    LogLsn from = head;
     for (const auto& [page, lsn] : pages) from = std::min(from, lsn);
     from = std::max(from, logGetTruncLsn()); // a page can be listed with an LSN slightly before its first change
     prefetch();
@@ -221,7 +221,7 @@ void Recovery::redo(logLsn head)
 void Recovery::freePages()
 {
     for (auto& [tsn, opened] : txns) {
-        dbTxnDesc& txn = *opened.txn;
+        DbTxnDesc& txn = *opened.txn;
         // Frees a page only if the log says that its transaction no longer needs it.
         std::erase_if(txn.deallocs, [](const auto& dealloc) { return !dealloc.isCertain; });
         dbRecover([&txn] { dbFreeDeallocs(txn, 0); });
@@ -229,7 +229,7 @@ void Recovery::freePages()
 }
 
 // Undoes an incomplete change of a tree's structure, which can block the way to other rows.
-static void undoStructureOf(dbTxnDesc& txn)
+static void undoStructureOf(DbTxnDesc& txn)
 {
     LogRecord logged;
     std::vector<std::byte> converted;
@@ -262,7 +262,7 @@ void Recovery::undo()
         const auto next = std::max_element(txns.begin(), txns.end(), [](const auto& a, const auto& b) {
             return a.second.txn->undoNextLsn < b.second.txn->undoNextLsn;
         });
-        dbTxnDesc& txn = *next->second.txn;
+        DbTxnDesc& txn = *next->second.txn;
         if (txn.undoNextLsn == 0) {
             rows.finish();
             dbWriteEnd(txn);
@@ -286,7 +286,7 @@ void Recovery::undo()
 
 void dbRestartRecovery()
 {
-    const logLsn checkpoint = dbLastCheckpoint(), head = logGetHeadLsn();
+    const LogLsn checkpoint = dbLastCheckpoint(), head = logGetHeadLsn();
     if (checkpoint >= head) logGiveUp("it ends before that", checkpoint);
     DBV->inRecovery = true;
     Recovery recovery;

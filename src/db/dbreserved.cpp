@@ -29,9 +29,9 @@ static void noteStructure(std::uint64_t pages)
 void dbNoteLeafSplit() { noteStructure(pagesOfRow); }
 void dbNoteLeafJoin() { noteStructure(pagesOfLeaf); }
 
-void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
+void dbNoteRemoved(DbTxnDesc& txn, PageAddr leaf, bool leavesGap)
 {
-    dbTxnDesc::Removed& removed = txn.removed;
+    DbTxnDesc::Removed& removed = txn.removed;
     if (removed.rows == 0) {
         removingTxns++;
         removed.structureBefore = owedForStructure.load();
@@ -47,13 +47,13 @@ void dbNoteRemoved(dbTxnDesc& txn, PageAddr leaf, bool leavesGap)
     removed.leavesWithGaps += leavesGap;
 }
 
-void dbReturnReserved(dbTxnDesc& txn)
+void dbReturnReserved(DbTxnDesc& txn)
 {
     if (txn.removed.rows.exchange(0) != 0) removingTxns--;
 }
 
 // The pages reserved for a transaction.
-static std::uint64_t owedTo(const dbTxnDesc& txn)
+static std::uint64_t owedTo(const DbTxnDesc& txn)
 {
     const std::uint64_t rows = txn.removed.rows;
     if (rows == 0) return 0;
@@ -65,7 +65,7 @@ static std::uint64_t owedTo(const dbTxnDesc& txn)
 
 std::uint64_t dbCountReservedPages()
 {
-    static pkMutex counting("owed pages");
+    static PkMutex counting("owed pages");
     const Locked lock(counting);
     const std::uint64_t before = owed, now = dbSumOfTxns(owedTo);
     owed -= before - now; // keeps reservations that were added meanwhile
@@ -97,7 +97,7 @@ bool dbHasUnreservedPages()
     return has;
 }
 
-bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
+bool dbLendPages(const DbTxnDesc& txn, bool isForSplit)
 {
     if (2 * txn.removed.rows <= txn.insertedRows) return false;
     const bool isOwnGap = !isForSplit && removingTxns == 1;
@@ -106,13 +106,13 @@ bool dbLendPages(const dbTxnDesc& txn, bool isForSplit)
 
 // ---- Shortage of pages ---------------------------------------------------------------------------------------------
 
-static std::uint64_t pagesToUndo(dbTxnDesc& txn)
+static std::uint64_t pagesToUndo(DbTxnDesc& txn)
 {
     std::unordered_set<PageAddr> leaves;
     std::uint64_t bytes = 0;
     LogRecord logged;
     std::vector<std::byte> converted;
-    for (logLsn lsn = txn.lastLsn; lsn != 0;) {
+    for (LogLsn lsn = txn.lastLsn; lsn != 0;) {
         DbLogRecord record;
         if (dbReadLogRecord(txn, lsn, logged) != 0 || !record.parse(logged, converted)) break;
         if (record.type == recUpdate && record.action == actExtDelete) {
@@ -124,11 +124,11 @@ static std::uint64_t pagesToUndo(dbTxnDesc& txn)
     return leaves.size() + 2 * bytes / tbNodeArea;
 }
 
-std::uint32_t dbMegabytesToUndo(dbTxnDesc& txn)
+std::uint32_t dbMegabytesToUndo(DbTxnDesc& txn)
 {
     std::uint64_t pages = 0;
     if (dbInRecovery())
-        for (dbTxnDesc* const open : dbRestartTxns()) pages += pagesToUndo(*open);
+        for (DbTxnDesc* const open : dbRestartTxns()) pages += pagesToUndo(*open);
     else
         pages = pagesToUndo(txn);
     return static_cast<std::uint32_t>(pages / dbSmpPages + 1) * 4;
@@ -144,7 +144,7 @@ struct Join {
 };
 } // namespace
 
-static pkMutex joinsMutex("pages to be joined", LockRank::dbSpace);
+static PkMutex joinsMutex("pages to be joined", LockRank::dbSpace);
 static std::map<PageAddr, Join> waiting GUARDED_BY(joinsMutex);
 static std::size_t sinceReadAhead GUARDED_BY(joinsMutex) = 0;
 static std::atomic<bool> anyWaits{false};
@@ -177,15 +177,15 @@ static std::pair<PageAddr, Join> takeWaiting()
     return {taken.key(), std::move(taken.mapped())};
 }
 
-void dbJoinLeaf(dbTxnDesc& txn, dbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
+void dbJoinLeaf(DbTxnDesc& txn, DbObjDesc& table, PageAddr leaf, std::span<const std::byte> key)
 {
     const bool isPossible = !dbInRecovery() && hasUnreservedPages(); // a restart may need all log space
     if (!isPossible || tbJoinNodes(txn, table, key) == TbJoined::noRoom) dbJoinLater(table.name, leaf, key);
 }
 
-static TbJoined joinNow(dbTxnDesc& txn, const Join& join, int& most)
+static TbJoined joinNow(DbTxnDesc& txn, const Join& join, int& most)
 {
-    const std::shared_ptr<dbObjDesc> table = dbFindObject(join.table);
+    const std::shared_ptr<DbObjDesc> table = dbFindObject(join.table);
     TbJoined joined = TbJoined::none;
     if (!table || table->kind != objTable) return joined;
     do joined = hasUnreservedPages() ? tbJoinNodes(txn, *table, join.key) : TbJoined::noRoom;
@@ -198,8 +198,8 @@ static bool joinSome()
 try {
     int most = 5000; // takes some 20 ms
     if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
-    tmTxn txn(HERE); // ends with an abort, which does not undo joins
-    dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    TmTxn txn(HERE); // ends with an abort, which does not undo joins
+    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return false;
     while (most > 0) {
         const auto [leaf, join] = takeWaiting();

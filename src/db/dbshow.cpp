@@ -14,7 +14,7 @@
 static constexpr const char* directoryName = "$Object_Directory$";
 PagePointer dbCopyPage(PageAddr address)
 {
-    const bufPage page = bufTryLatchPage(address);
+    const BufPage page = bufTryLatchPage(address);
     if (!page) return nullptr;
     PagePointer copy = pkNewPage();
     std::memcpy(copy.get(), page.data(), lvmPageSize);
@@ -50,7 +50,7 @@ struct ObjectFigures {
 static std::vector<ObjectFigures> sortedObjects()
 {
     std::vector<ObjectFigures> objects;
-    dbForEachObject([&](const dbObjDesc& object) {
+    dbForEachObject([&](const DbObjDesc& object) {
         objects.push_back({object.name, object.kind, object.home, object.opens, object.created, object.destroyed,
                            object.changedBy, object.columns, object.keyColumns, object.partitionColumns});
     });
@@ -58,7 +58,7 @@ static std::vector<ObjectFigures> sortedObjects()
     return objects;
 }
 
-int dbShowScan(outStreamDesc* out)
+int dbShowScan(OutStreamDesc* out)
 {
     unsigned tables = 0, vectors = 0, bad = dbShowTableCheck(out, directoryName) != tableSound;
     for (const ObjectFigures& object : sortedObjects()) {
@@ -74,18 +74,18 @@ int dbShowScan(outStreamDesc* out)
     return static_cast<int>(bad);
 }
 
-static std::shared_ptr<dbObjDesc> openTable(outStreamDesc* out, const std::string& name)
+static std::shared_ptr<DbObjDesc> openTable(OutStreamDesc* out, const std::string& name)
 {
-    std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name);
+    std::shared_ptr<DbObjDesc> table = dbOpenObject({}, name);
     if (table && table->kind == objTable) return table;
     if (table) dbCloseObject(*table);
     outPrintf(out, "There is no table %s.~", name.c_str());
     return nullptr;
 }
 
-DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name)
+DbTableCheck dbShowTableCheck(OutStreamDesc* out, const std::string& name)
 {
-    const std::shared_ptr<dbObjDesc> table = openTable(out, name);
+    const std::shared_ptr<DbObjDesc> table = openTable(out, name);
     if (!table) return tableNotFound;
     outPrintf(out, "Object           : %s~Number of Columns: %u~Key Columns      : %u~Partition Columns: %u~",
               name.c_str(), table->columns.load(), table->keyColumns, table->partitionColumns);
@@ -97,9 +97,9 @@ DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name)
     return found.faults ? tableBad : tableSound;
 }
 
-void dbShowTreeStats(outStreamDesc* out, const std::string& name)
+void dbShowTreeStats(OutStreamDesc* out, const std::string& name)
 {
-    const std::shared_ptr<dbObjDesc> table = openTable(out, name);
+    const std::shared_ptr<DbObjDesc> table = openTable(out, name);
     if (!table) return;
     const TbTreeFigures found = tbVerifyTree(out, *table);
     dbCloseObject(*table);
@@ -119,7 +119,7 @@ void dbShowTreeStats(outStreamDesc* out, const std::string& name)
     show("Filled part of an inner node", found.innerFill);
 }
 
-void dbShowObjectDirectory(outStreamDesc* out)
+void dbShowObjectDirectory(OutStreamDesc* out)
 {
     const std::vector<ObjectFigures> objects = sortedObjects();
     outPrintf(out, "~Defined Database Object Names (Home Address):~~");
@@ -131,7 +131,7 @@ void dbShowObjectDirectory(outStreamDesc* out)
     outPrintf(out, "~~Number of defined objects: %zu.~~", objects.size());
 }
 
-void dbShowObjects(outStreamDesc* out, bool onlyOpen, bool isBrief)
+void dbShowObjects(OutStreamDesc* out, bool onlyOpen, bool isBrief)
 {
     if (onlyOpen) outPrintf(out, "Open Objects:~~");
     for (const ObjectFigures& object : sortedObjects()) {
@@ -163,14 +163,14 @@ static bool isKnownType(std::uint8_t type)
 }
 
 // Copies a page from the pool or the volumes, without filling the pool.
-static bool copyPage(outStreamDesc* out, PageAddr address, PageCopy& copy)
+static bool copyPage(OutStreamDesc* out, PageAddr address, PageCopy& copy)
 {
     if (address >= DBV->capacity) {
         outPrintf(out, "Invalid page address %u.~", address);
         return false;
     }
     if (bufIsInPool(address)) {
-        if (const bufPage page = bufTryLatchPage(address)) {
+        if (const BufPage page = bufTryLatchPage(address)) {
             std::memcpy(copy.bytes, page.data(), sizeof copy.bytes);
             return true;
         }
@@ -185,7 +185,7 @@ static bool copyPage(outStreamDesc* out, PageAddr address, PageCopy& copy)
     return false;
 }
 
-static void showType(outStreamDesc* out, PageAddr address, const PageCopy& page)
+static void showType(OutStreamDesc* out, PageAddr address, const PageCopy& page)
 {
     if (page.type() == pageFree)
         outPrintf(out, "Page %u is unused.~", address);
@@ -193,7 +193,7 @@ static void showType(outStreamDesc* out, PageAddr address, const PageCopy& page)
         outPrintf(out, "Unknown page type '%.2X' in page %u.~", page.type(), address);
 }
 
-void dbShowPage(outStreamDesc* out, PageAddr address, bool headerOnly)
+void dbShowPage(OutStreamDesc* out, PageAddr address, bool headerOnly)
 {
     PageCopy page;
     if (!copyPage(out, address, page)) return;
@@ -213,7 +213,7 @@ void dbShowPage(outStreamDesc* out, PageAddr address, bool headerOnly)
     }
 }
 
-void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr address)
+void dbShowBitVector(OutStreamDesc* out, const std::string& name, PageAddr address)
 {
     PageCopy page;
     if (!copyPage(out, address, page)) return;
@@ -221,7 +221,7 @@ void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr addre
     outPrintf(out, "Page %u is not part of bit vector %s.~", address, name.c_str());
 }
 
-void dbDumpPage(outStreamDesc* out, PageAddr address)
+void dbDumpPage(OutStreamDesc* out, PageAddr address)
 {
     PageCopy page;
     if (!copyPage(out, address, page)) return;
@@ -229,14 +229,14 @@ void dbDumpPage(outStreamDesc* out, PageAddr address)
     outMemDump(out, page.bytes);
 }
 
-void dbShowPageLsn(outStreamDesc* out, PageAddr address)
+void dbShowPageLsn(OutStreamDesc* out, PageAddr address)
 {
     PageCopy page;
     if (copyPage(out, address, page))
         outPrintf(out, "Page=%u, Lsn=%s~", address, logLsnToString(dbPageLsn(page.bytes)).c_str());
 }
 
-void dbShowAllPageLsns(outStreamDesc* out, bool quiet)
+void dbShowAllPageLsns(OutStreamDesc* out, bool quiet)
 {
     for (PageAddr first = 0; first < DBV->capacity; first += dbSmpPages) {
         PageCopy map, page;
@@ -251,7 +251,7 @@ void dbShowAllPageLsns(outStreamDesc* out, bool quiet)
 
 // ---- Space maps ----------------------------------------------------------------------------------------------------
 
-static bool copySmp(outStreamDesc* out, PageAddr address, PageCopy& page)
+static bool copySmp(OutStreamDesc* out, PageAddr address, PageCopy& page)
 {
     if (!copyPage(out, address, page)) return false;
     if (page.type() == pageSpaceMap) return true;
@@ -259,7 +259,7 @@ static bool copySmp(outStreamDesc* out, PageAddr address, PageCopy& page)
     return false;
 }
 
-static void showNextSmp(outStreamDesc* out, PageAddr address)
+static void showNextSmp(OutStreamDesc* out, PageAddr address)
 {
     if (address + dbSmpPages < DBV->capacity)
         outPrintf(out, "~-> Next SMP is at page address %u.~", address + dbSmpPages);
@@ -277,7 +277,7 @@ static std::string pagesOf(const DbSmp& map, bool (DbSmp::*isSet)(int) const)
     return text.empty() ? "none" : text;
 }
 
-void dbShowSmp(outStreamDesc* out, PageAddr address, bool headerOnly)
+void dbShowSmp(OutStreamDesc* out, PageAddr address, bool headerOnly)
 {
     PageCopy page;
     if (!copySmp(out, address, page)) return;
@@ -294,7 +294,7 @@ void dbShowSmp(outStreamDesc* out, PageAddr address, bool headerOnly)
     showNextSmp(out, address);
 }
 
-void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
+void dbShowSmpBit(OutStreamDesc* out, PageAddr address, int bit)
 {
     PageCopy page;
     if (!copySmp(out, address, page)) return;
@@ -312,10 +312,10 @@ void dbShowSmpBit(outStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
+static bool changeWord(DbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
 {
     const DbWork work(txn);
-    bufPage page = bufLatchPage(address, BufMode::exclusive);
+    BufPage page = bufLatchPage(address, BufMode::exclusive);
     std::byte* const at = page.data() + offset;
     if (!std::equal(expected.begin(), expected.end(), at)) return false;
     std::copy(value.begin(), value.end(), at);
@@ -324,7 +324,7 @@ static bool changeWord(dbTxnDesc& txn, PageAddr address, std::uint32_t offset, P
     return true;
 }
 
-int dbPatchPage(outStreamDesc* out, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
+int dbPatchPage(OutStreamDesc* out, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
 {
     if (offset < dbLoggedFrom || offset + expected.size() > dbLoggedTo) {
         outPrintf(out, "Offset %.3X cannot be changed: only %.3zX to %.3zX can.~", offset, dbLoggedFrom,
@@ -336,8 +336,8 @@ int dbPatchPage(outStreamDesc* out, PageAddr address, std::uint32_t offset, Page
     showType(out, address, page);
     if (page.type() == pageFree || !isKnownType(page.type())) return -1;
 
-    tmTxn txn(HERE);
-    dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    TmTxn txn(HERE);
+    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant || !dbLogRoom(*participant, 2 * lvmPageSize)) {
         outPrintf(out, "Page %u cannot be changed: there is no room in the recovery log.~", address);
         return -1;
@@ -355,7 +355,7 @@ int dbPatchPage(outStreamDesc* out, PageAddr address, std::uint32_t offset, Page
     return 0;
 }
 
-DbRecordRc tbGetRecordInfo(PageAddr address, std::uint32_t record, std::string& table, tbRow& row)
+DbRecordRc tbGetRecordInfo(PageAddr address, std::uint32_t record, std::string& table, TbRow& row)
 {
     const PagePointer page = address < DBV->capacity ? dbCopyPage(address) : nullptr;
     if (!page || dbObjType(page.get()) != objTable) return recordNoLeaf;

@@ -9,47 +9,47 @@
 #include "db/page.h"
 #include "db/tb.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // ---- Objects (dbshow.cpp) ------------------------------------------------------------------------------------------
 
-int dbShowScan(outStreamDesc* out); // checks the objects; returns the number of damaged ones
+int dbShowScan(OutStreamDesc* out); // checks the objects; returns the number of damaged ones
 enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 };
-DbTableCheck dbShowTableCheck(outStreamDesc* out, const std::string& name);
-void dbShowObjectDirectory(outStreamDesc* out);
-void dbShowObjects(outStreamDesc* out, bool onlyOpen, bool isBrief);
-void dbShowTreeStats(outStreamDesc* out, const std::string& name);
+DbTableCheck dbShowTableCheck(OutStreamDesc* out, const std::string& name);
+void dbShowObjectDirectory(OutStreamDesc* out);
+void dbShowObjects(OutStreamDesc* out, bool onlyOpen, bool isBrief);
+void dbShowTreeStats(OutStreamDesc* out, const std::string& name);
 
 // ---- Pages (dbshow.cpp) --------------------------------------------------------------------------------------------
 
-void dbShowPage(outStreamDesc* out, PageAddr page, bool headerOnly);
-void dbDumpPage(outStreamDesc* out, PageAddr page);
-void dbShowPageLsn(outStreamDesc* out, PageAddr page);
-void dbShowAllPageLsns(outStreamDesc* out, bool quiet); // of all taken pages; quiet: only unreadable ones
-void dbShowBitVector(outStreamDesc* out, const std::string& name, PageAddr page);
-void dbShowSmp(outStreamDesc* out, PageAddr page, bool headerOnly);
-void dbShowSmpBit(outStreamDesc* out, PageAddr page, int bit);
+void dbShowPage(OutStreamDesc* out, PageAddr page, bool headerOnly);
+void dbDumpPage(OutStreamDesc* out, PageAddr page);
+void dbShowPageLsn(OutStreamDesc* out, PageAddr page);
+void dbShowAllPageLsns(OutStreamDesc* out, bool quiet); // of all taken pages; quiet: only unreadable ones
+void dbShowBitVector(OutStreamDesc* out, const std::string& name, PageAddr page);
+void dbShowSmp(OutStreamDesc* out, PageAddr page, bool headerOnly);
+void dbShowSmpBit(OutStreamDesc* out, PageAddr page, int bit);
 
 // Replaces four bytes of a page if they have the expected value. 0, or -1 after a line with the reason.
 using PageWord = std::span<const std::byte, 4>;
-[[nodiscard]] int dbPatchPage(outStreamDesc* out, PageAddr page, std::uint32_t offset, PageWord expected,
+[[nodiscard]] int dbPatchPage(OutStreamDesc* out, PageAddr page, std::uint32_t offset, PageWord expected,
                               PageWord value);
 
 // Finds a row by the position that the displays show.
 enum DbRecordRc { recordFound = 0, recordNoSuch = 7, recordNoLeaf = 9 };
-[[nodiscard]] DbRecordRc tbGetRecordInfo(PageAddr page, std::uint32_t record, std::string& table, tbRow& row);
+[[nodiscard]] DbRecordRc tbGetRecordInfo(PageAddr page, std::uint32_t record, std::string& table, TbRow& row);
 
 // ---- Displays from the volumes of a server that cannot start (dbshowstored.cpp) ------------------------------------
 
-void dbShowActivityLogPages(outStreamDesc* out, std::size_t count); // the pages that were changed last
-void dbShowCheckpointRecords(outStreamDesc* out);
+void dbShowActivityLogPages(OutStreamDesc* out, std::size_t count); // the pages that were changed last
+void dbShowCheckpointRecords(OutStreamDesc* out);
 
 // ---- Transactions and the log (dbshowtxn.cpp) ----------------------------------------------------------------------
 
-void dbShowTxnTable(outStreamDesc* out); // transactions that have written to the log
-void dbShowTxnStats(outStreamDesc* out);
-void dbTxnContextReport(outStreamDesc* out); // transactions of the calling thread and of its session
-void dbShowGlobals(outStreamDesc* out);
+void dbShowTxnTable(OutStreamDesc* out); // transactions that have written to the log
+void dbShowTxnStats(OutStreamDesc* out);
+void dbTxnContextReport(OutStreamDesc* out); // transactions of the calling thread and of its session
+void dbShowGlobals(OutStreamDesc* out);
 
 enum LogPin { // the numbers are fixed
     logNotPinned = 90,
@@ -63,12 +63,12 @@ enum LogPin { // the numbers are fixed
 };
 // Shows what keeps the oldest part of the recovery log from being reused. If it is a transaction, `cancels` marks it
 // for rollback.
-LogPin dbShowLogPinned(outStreamDesc* out, bool cancels);
+LogPin dbShowLogPinned(OutStreamDesc* out, bool cancels);
 // Marks a transaction for rollback if it keeps the log from truncation past `keptFrom`. True: one was marked.
-bool dbCancelLogPinning(logLsn keptFrom = logKeptFrom());
+bool dbCancelLogPinning(LogLsn keptFrom = logKeptFrom());
 
 // ---- State of database backups (dbshowtxn.cpp) ---------------------------------------------------------------------
 
-void icShowGlobals(outStreamDesc* out);
-void icShowHeaderPage(outStreamDesc* out);
-void icShowVolHistory(outStreamDesc* out, bool volumeNames);
+void icShowGlobals(OutStreamDesc* out);
+void icShowHeaderPage(OutStreamDesc* out);
+void icShowVolHistory(OutStreamDesc* out, bool volumeNames);

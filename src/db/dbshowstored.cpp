@@ -14,7 +14,7 @@
 using Visit = std::function<void(std::uint32_t address, std::byte* page)>;
 
 // Visits all pages that can be read, even damaged ones.
-static void forEachPage(outStreamDesc* out, LvId volume, const Visit& visit)
+static void forEachPage(OutStreamDesc* out, LvId volume, const Visit& visit)
 {
     const std::uint32_t pages = lvmGetAllocatedPages(volume);
     for (std::uint32_t address = 0; address < pages; address++) {
@@ -35,7 +35,7 @@ struct FoundLeaf {
     std::uint32_t address;
     alignas(8) std::array<std::byte, lvmPageSize> bytes;
 };
-using NewestLeaves = std::multimap<logLsn, FoundLeaf>;
+using NewestLeaves = std::multimap<LogLsn, FoundLeaf>;
 } // namespace
 
 static bool isOfActivityLog(std::byte* page)
@@ -43,13 +43,13 @@ static bool isOfActivityLog(std::byte* page)
     return dbObjName(page) == "Activity.Log" && !TbNode(page).fault() && TbNode(page).isLeaf();
 }
 
-static void showEntry(outStreamDesc* out, const TbNode& leaf, int index)
+static void showEntry(OutStreamDesc* out, const TbNode& leaf, int index)
 {
     enum { date = 0, message = 3, originator = 4, session = 5, columnCount = 19 };
     std::vector<std::byte> row = leaf.fullKey(index);
     const TbBytes data = leaf.record(index).data;
     row.insert(row.end(), data.begin(), data.end());
-    std::array<tbColValue, columnCount> columns;
+    std::array<TbColValue, columnCount> columns;
     std::array<char, lvmPageSize> texts;
     outPrintf(out, "++++ Record %d:  ", index);
     if (tbDecodeCols(row, columns, texts) < 0) {
@@ -57,7 +57,7 @@ static void showEntry(outStreamDesc* out, const TbNode& leaf, int index)
         return;
     }
     outPrintf(out, "%s ", columns[date].isNull() ? "No date" : dateTimeStr(columns[date].date()).c_str());
-    const auto showNumber = [&](const char* name, const tbColValue& value) {
+    const auto showNumber = [&](const char* name, const TbColValue& value) {
         if (!value.isNull()) outPrintf(out, "(%s=%llu) ", name, static_cast<unsigned long long>(value.number()));
     };
     showNumber("ORIGINATOR", columns[originator]);
@@ -66,7 +66,7 @@ static void showEntry(outStreamDesc* out, const TbNode& leaf, int index)
     outPrintf(out, "%s~", columns[message].isNull() ? "No message" : text.c_str());
 }
 
-void dbShowActivityLogPages(outStreamDesc* out, std::size_t count)
+void dbShowActivityLogPages(OutStreamDesc* out, std::size_t count)
 {
     NewestLeaves newest;
     forEachPage(out, lvDb, [&](std::uint32_t address, std::byte* page) {
@@ -91,7 +91,7 @@ static const char* checkpointRecordName(std::uint8_t type)
     return type >= recBeginCkpt && type <= recLsnMap ? names[type - recBeginCkpt] : nullptr;
 }
 
-static void showCheckpointRecords(outStreamDesc* out, std::uint32_t address, const LogPage& page)
+static void showCheckpointRecords(OutStreamDesc* out, std::uint32_t address, const LogPage& page)
 {
     if (page.firstRec() == logNoRecord) return;
     for (std::size_t offset = logPageHeader + page.firstRec(); page.roomFrom(offset) > LogRecordHeader::size;) {
@@ -109,7 +109,7 @@ static void showCheckpointRecords(outStreamDesc* out, std::uint32_t address, con
     }
 }
 
-void dbShowCheckpointRecords(outStreamDesc* out)
+void dbShowCheckpointRecords(OutStreamDesc* out)
 {
     forEachPage(out, lvLog,
                 [&](std::uint32_t address, std::byte* page) { showCheckpointRecords(out, address, LogPage(page)); });

@@ -16,7 +16,7 @@
 
 static const char* flag(bool value) { return value ? "True" : "False"; }
 static unsigned long long number(std::uint64_t value) { return value; }
-static std::string text(logLsn lsn) { return logLsnToString(lsn); }
+static std::string text(LogLsn lsn) { return logLsnToString(lsn); }
 static std::string dateText(std::uint32_t seconds) { return seconds ? dateTimeStr(timeToDate(seconds)) : "none"; }
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
@@ -24,7 +24,7 @@ static std::string dateText(std::uint32_t seconds) { return seconds ? dateTimeSt
 namespace
 {
 struct TxnFigures {
-    explicit TxnFigures(const dbTxnDesc& txn) REQUIRES(txn.latch)
+    explicit TxnFigures(const DbTxnDesc& txn) REQUIRES(txn.latch)
         : tsn(txn.tsn), started(txn.started), thread(txn.tid->threadId), creator(txn.tid->creator),
           isCondemned(txn.tid->mustAbort), commits(txn.commitLogged), records(txn.logRecs), bytes(txn.logBytes),
           undoBytes(txn.undoBytes), reserve(txn.grantedBytes), minLsn(txn.minLsn), lastLsn(txn.lastLsn),
@@ -38,12 +38,12 @@ struct TxnFigures {
     bool isCondemned, commits;
     std::uint32_t records;
     std::uint64_t bytes, undoBytes, reserve;
-    logLsn minLsn, lastLsn;
-    std::vector<dbTxnDesc::Dealloc> deallocs;
+    LogLsn minLsn, lastLsn;
+    std::vector<DbTxnDesc::Dealloc> deallocs;
 };
 } // namespace
 
-static void showTxn(outStreamDesc* out, const TxnFigures& txn)
+static void showTxn(OutStreamDesc* out, const TxnFigures& txn)
 {
     outPrintf(out,
               "~Tsn=%s --> Thread=%d, Creator=%s(%d), Elapsed=%lld (secs), mustAbort=%s, Committing=%s,~"
@@ -54,7 +54,7 @@ static void showTxn(outStreamDesc* out, const TxnFigures& txn)
               text(txn.minLsn).c_str(), text(txn.lastLsn).c_str());
     if (txn.deallocs.empty()) return;
     outPrintf(out, "  Deallocated pages:");
-    for (const dbTxnDesc::Dealloc& dealloc : txn.deallocs)
+    for (const DbTxnDesc::Dealloc& dealloc : txn.deallocs)
         outPrintf(out, " Page=%u (sp=%d),", dealloc.page, dealloc.savePoint);
     outPrintf(out, "~");
 }
@@ -62,11 +62,11 @@ static void showTxn(outStreamDesc* out, const TxnFigures& txn)
 static std::vector<TxnFigures> copyTxns()
 {
     std::vector<TxnFigures> txns;
-    dbForEachTxn([&](const dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS { txns.emplace_back(txn); });
+    dbForEachTxn([&](const DbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS { txns.emplace_back(txn); });
     return txns;
 }
 
-void dbShowTxnTable(outStreamDesc* out)
+void dbShowTxnTable(OutStreamDesc* out)
 {
     if (!DBV) return; // on a storage agent
     const std::vector<TxnFigures> txns = copyTxns();
@@ -76,11 +76,11 @@ void dbShowTxnTable(outStreamDesc* out)
     outPrintf(out, "End Database Transaction Table.~~");
 }
 
-void dbTxnContextReport(outStreamDesc* out)
+void dbTxnContextReport(OutStreamDesc* out)
 {
     if (!DBV) return;
     std::vector<TxnFigures> own;
-    const bool isComplete = dbForEachTxnSoon([&](const dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS {
+    const bool isComplete = dbForEachTxnSoon([&](const DbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS {
         if (tmIsOfThread(*txn.tid)) own.emplace_back(txn);
     });
     for (const TxnFigures& txn : own) showTxn(out, txn);
@@ -88,7 +88,7 @@ void dbTxnContextReport(outStreamDesc* out)
 }
 static const bool isReported = (pkAtLogicAbort(dbTxnContextReport), true);
 
-void dbShowTxnStats(outStreamDesc* out)
+void dbShowTxnStats(OutStreamDesc* out)
 {
     const DbTxnStats stats = dbGetTxnStats();
     outPrintf(out, "~Database Transaction Statistics:~~  Sampled transaction duration (ms):~");
@@ -107,7 +107,7 @@ static DbRestart copyRestart()
     return DBV->restart;
 }
 
-void dbShowGlobals(outStreamDesc* out)
+void dbShowGlobals(OutStreamDesc* out)
 {
     const DbSpace space = dbGetSpace();
     const DbRestart restart = copyRestart();
@@ -133,11 +133,11 @@ void dbShowGlobals(outStreamDesc* out)
 namespace
 {
 struct Holders { // what keeps the log from being truncated
-    const logLsn keptFrom, head = logGetHeadLsn();
-    logLsn lastBackup = 0, runningBackup = 0; // the oldest record that each backup needs; 0: none
+    const LogLsn keptFrom, head = logGetHeadLsn();
+    LogLsn lastBackup = 0, runningBackup = 0; // the oldest record that each backup needs; 0: none
     std::optional<TxnFigures> txn;
 
-    explicit Holders(logLsn keptFrom) : keptFrom(keptFrom)
+    explicit Holders(LogLsn keptFrom) : keptFrom(keptFrom)
     {
         for (const TxnFigures& each : copyTxns())
             if (!txn || each.minLsn < txn->minLsn) txn = each;
@@ -147,7 +147,7 @@ struct Holders { // what keeps the log from being truncated
             runningBackup = icGetLogPinLsn();
     }
     // The log is truncated by whole segments.
-    bool pins(logLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(keptFrom); }
+    bool pins(LogLsn lsn) const { return lsn != 0 && logSegmentOf(lsn) <= logSegmentOf(keptFrom); }
     bool isPinned() const { return logSegmentOf(keptFrom) < logSegmentOf(head); }
 
     // Reasons that the end of a transaction would not remove come first.
@@ -164,7 +164,7 @@ struct Holders { // what keeps the log from being truncated
 static LogPin condemn(const TxnFigures& pinning)
 {
     LogPin answer = logNotPinned;
-    dbForEachTxn([&](const dbTxnDesc& txn) {
+    dbForEachTxn([&](const DbTxnDesc& txn) {
         if (txn.tsn != pinning.tsn || txn.minLsn != pinning.minLsn) return;
         answer = tmEvict(*txn.tid) && !txn.commitLogged ? pinCancelStarted : pinCancelPending;
     });
@@ -197,12 +197,12 @@ static const char* explain(LogPin answer)
     return "";
 }
 
-static std::string textOrNone(logLsn lsn) { return lsn ? text(lsn) : "none"; }
+static std::string textOrNone(LogLsn lsn) { return lsn ? text(lsn) : "none"; }
 
-LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
+LogPin dbShowLogPinned(OutStreamDesc* out, bool cancels)
 {
     const Holders holders(logKeptFrom());
-    const logLsn dirtyPage = bufMinRecLsn();
+    const LogLsn dirtyPage = bufMinRecLsn();
     LogPin answer = holders.answer();
     if (answer == freedAtNextCheckpoint && holders.pins(dirtyPage)) answer = pinnedByDirtyPage;
     outPrintf(out,
@@ -221,7 +221,7 @@ LogPin dbShowLogPinned(outStreamDesc* out, bool cancels)
     return cancelled;
 }
 
-bool dbCancelLogPinning(logLsn keptFrom)
+bool dbCancelLogPinning(LogLsn keptFrom)
 {
     static constexpr std::uint64_t pauseNs = 200'000'000;
     static std::atomic<std::uint64_t> nextCheckpoint{0};
@@ -235,7 +235,7 @@ bool dbCancelLogPinning(logLsn keptFrom)
 
 // ---- Database backups ----------------------------------------------------------------------------------------------
 
-void icShowGlobals(outStreamDesc* out)
+void icShowGlobals(OutStreamDesc* out)
 {
     std::byte record[80];
     lvmReadRestartRecord(restartIc, record);
@@ -251,7 +251,7 @@ void icShowGlobals(outStreamDesc* out)
               le32(record + 8), le32(record + 12), le32(record + 16), textOrNone(le64(record + 20)).c_str());
 }
 
-void icShowHeaderPage(outStreamDesc* out)
+void icShowHeaderPage(OutStreamDesc* out)
 try {
     const IcHeader header = icReadHeader();
     outPrintf(out,
@@ -265,7 +265,7 @@ try {
 }
 
 // Reads a record of the log's list of backups; false after a message.
-static bool readHistory(outStreamDesc* out, logLsn lsn, DbRecordType type, LogRecord& record)
+static bool readHistory(OutStreamDesc* out, LogLsn lsn, DbRecordType type, LogRecord& record)
 {
     const bool isThere = logReadRecord(lsn, record) == 0 && record.owner == logDb && record.body.size() >= 24 &&
                          DbRecordType(record.body[0]) == type;
@@ -273,7 +273,7 @@ static bool readHistory(outStreamDesc* out, logLsn lsn, DbRecordType type, LogRe
     return isThere;
 }
 
-static void showBackup(outStreamDesc* out, int index, logLsn lsn, bool volumeNames)
+static void showBackup(OutStreamDesc* out, int index, LogLsn lsn, bool volumeNames)
 {
     static constexpr std::byte listsLsns{2};
     LogRecord record;
@@ -289,10 +289,10 @@ static void showBackup(outStreamDesc* out, int index, logLsn lsn, bool volumeNam
     }
 }
 
-void icShowVolHistory(outStreamDesc* out, bool volumeNames)
+void icShowVolHistory(OutStreamDesc* out, bool volumeNames)
 try {
     static constexpr std::size_t firstLsn = 24, seriesSize = 288;
-    const logLsn lsn = icReadHeader().volHistLsn;
+    const LogLsn lsn = icReadHeader().volHistLsn;
     LogRecord series;
     if (lsn == 0) {
         outPrintf(out, "No volume history available.~");
@@ -303,7 +303,7 @@ try {
     outWriteText(out, dbDescribeLogRecord(series) + "\n\n");
     int index = 0;
     for (std::size_t at = firstLsn; at + 8 <= std::min(series.body.size(), seriesSize); at += 8)
-        if (const logLsn backup = le64(&series.body[at])) showBackup(out, ++index, backup, volumeNames);
+        if (const LogLsn backup = le64(&series.body[at])) showBackup(out, ++index, backup, volumeNames);
 } catch (const DbPageLost& lost) {
     outPrintf(out, "Page %u cannot be read.~", lost.page);
 }

@@ -9,7 +9,7 @@
 #include "output/outmsg.h"
 
 static std::atomic<DbSnapshot*> current{nullptr}; // changes under the mutex
-pkMutex DbSnapshot::mutex("database moment");
+PkMutex DbSnapshot::mutex("database moment");
 
 DbSnapshot::DbSnapshot()
 {
@@ -30,7 +30,7 @@ DbSnapshot::~DbSnapshot()
 void DbSnapshot::add(std::uint32_t page)
 {
     const PagePointer old = pkNewPage();
-    lvmPage wanted{page, old.get()};
+    LvmPage wanted{page, old.get()};
     if (error || places.count(page)) return;
     lvmReadAhead(lvDb, {&wanted, 1});
     if (!wanted.buffer && dbWasNeverWritten(page)) return;                     // the snapshot does not use the page
@@ -41,12 +41,12 @@ void DbSnapshot::add(std::uint32_t page)
     places.emplace(page, place);
 }
 
-void DbSnapshot::keep(std::span<const lvmPage> pages)
+void DbSnapshot::keep(std::span<const LvmPage> pages)
 {
     if (!current) return;
     const Locked lock(mutex);
     if (DbSnapshot* const moment = current)
-        for (const lvmPage& one : pages) moment->add(one.page);
+        for (const LvmPage& one : pages) moment->add(one.page);
 }
 
 bool DbSnapshot::fetch(std::uint32_t page, std::byte* buffer)

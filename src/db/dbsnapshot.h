@@ -22,12 +22,12 @@ public:
     bool fetch(std::uint32_t page, std::byte* buffer);
     bool isWhole(); // false after a message
 
-    static void keep(std::span<const lvmPage> pages); // call it before these pages are written
+    static void keep(std::span<const LvmPage> pages); // call it before these pages are written
 
 private:
     void add(std::uint32_t page) REQUIRES(mutex);
 
-    static pkMutex mutex; // also held while the file is read or written
+    static PkMutex mutex; // also held while the file is read or written
     File file;
     int error GUARDED_BY(mutex) = 0;
     std::unordered_map<std::uint32_t, std::uint64_t> places GUARDED_BY(mutex);

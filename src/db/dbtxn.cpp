@@ -15,16 +15,16 @@
 
 // ---- The table of transactions -------------------------------------------------------------------------------------
 
-static std::map<Tsn, dbTxnDesc*> txns GUARDED_BY(DBV->mutex);
+static std::map<Tsn, DbTxnDesc*> txns GUARDED_BY(DBV->mutex);
 static int holds GUARDED_BY(DBV->mutex) = 0;
 static DbTxnStats stats GUARDED_BY(DBV->mutex);
-static pkCondition txnsChanged;
+static PkCondition txnsChanged;
 
 static thread_local bool isVitalWork = false;
 DbVitalWork::DbVitalWork() : before(std::exchange(isVitalWork, true)) {}
 DbVitalWork::~DbVitalWork() { isVitalWork = before; }
 
-dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(localDate())
+DbTxnDesc::DbTxnDesc(TmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(localDate())
 {
     neverWaitsForLog = IcLogRelief::isMine();
     isVital = isVitalWork;
@@ -32,7 +32,7 @@ dbTxnDesc::dbTxnDesc(tmTxnDesc* tid) : tid(tid), tsn(tmGetTsn(tid)), started(loc
     KORB_CHECK(txns.emplace(tsn, this).second, "DBTXN003");
 }
 
-static void count(const dbTxnDesc& txn) REQUIRES(DBV->mutex)
+static void count(const DbTxnDesc& txn) REQUIRES(DBV->mutex)
 {
     if (txn.logRecs == 0 || dbInRecovery()) return;
     statAddSample(static_cast<double>(clockMonotonicNs() - txn.tid->startedNs) / 1e6, stats.milliseconds);
@@ -46,7 +46,7 @@ DbTxnStats dbGetTxnStats()
     return stats;
 }
 
-dbTxnDesc::~dbTxnDesc()
+DbTxnDesc::~DbTxnDesc()
 {
     dbReturnLogRoom(*this);
     dbReturnReserved(*this);
@@ -59,26 +59,26 @@ dbTxnDesc::~dbTxnDesc()
     if (hasEnded && !dbInRecovery()) dbJoinWaiting();
 }
 
-dbTxnDesc* dbParticipate(tmTxnDesc* txn)
+DbTxnDesc* dbParticipate(TmTxnDesc* txn)
 {
-    if (tmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<dbTxnDesc*>(anchor);
-    static pkMutex joining("joining a transaction"); // several threads may begin to work for a transaction at once
+    if (TmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<DbTxnDesc*>(anchor);
+    static PkMutex joining("joining a transaction"); // several threads may begin to work for a transaction at once
     const Locked lock(joining);
-    if (tmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<dbTxnDesc*>(anchor);
-    auto joined = std::make_unique<dbTxnDesc>(txn);
-    dbTxnDesc* const result = joined.get();
+    if (TmParticipant* const anchor = tmGetAnchor(tmPartDb, txn)) return static_cast<DbTxnDesc*>(anchor);
+    auto joined = std::make_unique<DbTxnDesc>(txn);
+    DbTxnDesc* const result = joined.get();
     return tmAddParticipant(tmPartDb, txn, std::move(joined)) == tmOk ? result : nullptr;
 }
 
-std::vector<dbTxnDesc*> dbRestartTxns()
+std::vector<DbTxnDesc*> dbRestartTxns()
 {
     const Locked lock(DBV->mutex);
-    std::vector<dbTxnDesc*> all;
+    std::vector<DbTxnDesc*> all;
     for (const auto& [tsn, txn] : txns) all.push_back(txn);
     return all;
 }
 
-void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit)
+void dbForEachTxn(const std::function<void(DbTxnDesc&)>& visit)
 {
     const Locked lock(DBV->mutex);
     for (const auto& [tsn, txn] : txns) {
@@ -87,7 +87,7 @@ void dbForEachTxn(const std::function<void(dbTxnDesc&)>& visit)
     }
 }
 
-bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit)
+bool dbForEachTxnSoon(const std::function<void(const DbTxnDesc&)>& visit)
 {
     const TimedLock lock(DBV->mutex);
     if (!lock) return false;
@@ -99,7 +99,7 @@ bool dbForEachTxnSoon(const std::function<void(const dbTxnDesc&)>& visit)
     return true;
 }
 
-std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn))
+std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const DbTxnDesc& txn))
 {
     const Locked lock(DBV->mutex);
     std::uint64_t sum = 0;
@@ -107,10 +107,10 @@ std::uint64_t dbSumOfTxns(std::uint64_t (*figure)(const dbTxnDesc& txn))
     return sum;
 }
 
-logLsn dbMinTxnLsn()
+LogLsn dbMinTxnLsn()
 {
-    logLsn oldest = logGetHeadLsn(); // read first: later transactions write behind it
-    dbForEachTxn([&](const dbTxnDesc& txn) { oldest = std::min(oldest, txn.minLsn); });
+    LogLsn oldest = logGetHeadLsn(); // read first: later transactions write behind it
+    dbForEachTxn([&](const DbTxnDesc& txn) { oldest = std::min(oldest, txn.minLsn); });
     return oldest;
 }
 
@@ -152,7 +152,7 @@ static bool canLeave() REQUIRES(DBV->mutex)
 }
 
 // Waits while a DbHold exists, but not during the halt.
-bool dbMayChange(dbTxnDesc& txn, bool waits)
+bool dbMayChange(DbTxnDesc& txn, bool waits)
 {
     if (txn.mayChange) return true;
     const Locked lock(DBV->mutex);
@@ -175,7 +175,7 @@ static const void* me()
     return &mine;
 }
 
-DbWork::DbWork(dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS : txn(txn)
+DbWork::DbWork(DbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS : txn(txn)
 {
     const Locked lock(txn.latch);
     while (txn.worker && txn.worker != me()) txn.workDone.wait(txn.latch);
@@ -194,7 +194,7 @@ DbWork::~DbWork() NO_THREAD_SAFETY_ANALYSIS
     DBV->works.releaseShared();
 }
 
-DbWorkPause::DbWorkPause(dbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS
+DbWorkPause::DbWorkPause(DbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS
 {
     const Locked lock(txn.latch);
     isWorking = txn.worker == me(); // another thread may be working for the transaction
@@ -208,17 +208,17 @@ DbWorkPause::~DbWorkPause() NO_THREAD_SAFETY_ANALYSIS
 
 // ---- Taking back ---------------------------------------------------------------------------------------------------
 
-static logLsn lastLsnOf(dbTxnDesc& txn)
+static LogLsn lastLsnOf(DbTxnDesc& txn)
 {
     const Locked lock(txn.latch);
     return txn.lastLsn;
 }
 
-void dbUndoTo(dbTxnDesc& txn, logLsn savePoint)
+void dbUndoTo(DbTxnDesc& txn, LogLsn savePoint)
 {
     LogRecord logged;
     std::vector<std::byte> converted;
-    for (logLsn lsn = lastLsnOf(txn); lsn > savePoint;) {
+    for (LogLsn lsn = lastLsnOf(txn); lsn > savePoint;) {
         DbLogRecord record;
         if (dbReadLogRecord(txn, lsn, logged) != 0 || logged.owner != logDb || !record.parse(logged, converted)) {
             outDiagf(HERE, "Transaction %s cannot be taken back: its log record %s cannot be read.",
@@ -230,7 +230,7 @@ void dbUndoTo(dbTxnDesc& txn, logLsn savePoint)
     }
 }
 
-DbSavePoint::DbSavePoint(dbTxnDesc& txn) : work(txn), txn(txn), undoBytes(txn.undoBytes)
+DbSavePoint::DbSavePoint(DbTxnDesc& txn) : work(txn), txn(txn), undoBytes(txn.undoBytes)
 {
     txn.savePoints.push_back(lastLsnOf(txn));
 }
@@ -269,12 +269,12 @@ DbSavePoint::~DbSavePoint()
     txn.inRollback = inRollback;
 }
 
-DbNestedAction::DbNestedAction(dbTxnDesc& txn) : work(txn), txn(txn) { txn.savePoints.push_back(lastLsnOf(txn)); }
+DbNestedAction::DbNestedAction(DbTxnDesc& txn) : work(txn), txn(txn) { txn.savePoints.push_back(lastLsnOf(txn)); }
 
 DbNestedAction::~DbNestedAction()
 {
     const int level = static_cast<int>(txn.savePoints.size());
-    if (const logLsn began = txn.savePoints.back(); lastLsnOf(txn) != began) {
+    if (const LogLsn began = txn.savePoints.back(); lastLsnOf(txn) != began) {
         if (std::uncaught_exceptions() > exceptions) pkException("DBTXN079"); // the restart undoes the action
         dbWriteEndOf(txn, level, began);
         dbFreeDeallocs(txn, level);
@@ -285,7 +285,7 @@ DbNestedAction::~DbNestedAction()
 // ---- The end -------------------------------------------------------------------------------------------------------
 
 // Logs the commit. If pages are still to be freed, the record is a recEndNTA, and a recEnd follows when they are free.
-TmVote dbTxnDesc::prepare(tmTxnDesc*)
+TmVote DbTxnDesc::prepare(TmTxnDesc*)
 {
     const DbWork work(*this);
     if (lastLsnOf(*this) == 0) {
@@ -299,7 +299,7 @@ TmVote dbTxnDesc::prepare(tmTxnDesc*)
     return TmVote::commit;
 }
 
-void dbTxnDesc::end(tmTxnDesc*, bool aborts)
+void DbTxnDesc::end(TmTxnDesc*, bool aborts)
 {
     const DbWork work(*this);
     if (aborts) {

@@ -37,7 +37,7 @@ void DlPages::skip(PageAddr page)
 bool DlPages::visitEach(std::span<const PageAddr> pages, const Visit& visit)
 {
     while (!pages.empty()) {
-        std::vector<lvmPage> wanted;
+        std::vector<LvmPage> wanted;
         for (const PageAddr page : pages.first(std::min(pages.size(), lvmMaxBatch)))
             wanted.push_back({page, batch.data() + wanted.size() * lvmPageSize});
         pages = pages.subspan(wanted.size());
@@ -197,7 +197,7 @@ static bool readObjects(const TbNode& leaf, std::vector<Object>& objects)
         std::vector<std::byte> row = leaf.fullKey(i);
         const TbBytes data = leaf.record(i).data;
         row.insert(row.end(), data.begin(), data.end());
-        tbColValue columns[3];
+        TbColValue columns[3];
         char texts[100];
         if (tbDecodeCols(row, columns, texts) < 0) return false;
         objects.push_back(

@@ -60,10 +60,10 @@ bool DlLoad::fail(int rc, const std::string& name)
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 // Finds or creates the record's table. Null: `rc` has an error, or the record does not fit a table.
-std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
+std::shared_ptr<DbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
 {
-    const tbHandle::Counts counts{record.rows.columns, record.rows.keyColumns, record.rows.partitionColumns};
-    std::shared_ptr<dbObjDesc> table = dbFindObject(record.name);
+    const TbHandle::Counts counts{record.rows.columns, record.rows.keyColumns, record.rows.partitionColumns};
+    std::shared_ptr<DbObjDesc> table = dbFindObject(record.name);
     if (!table) {
         rc = tbCreate(*txn, record.name, counts);
         if (rc == tbBadColumns) rc = tbOk;
@@ -77,7 +77,7 @@ std::shared_ptr<dbObjDesc> DlLoad::openTable(const DlReader& record, int& rc)
 }
 
 // Inserts a row. It may exist already, since a dump can contain a row twice.
-int DlLoad::addRow(dbObjDesc& table, TbBytes data)
+int DlLoad::addRow(DbObjDesc& table, TbBytes data)
 {
     const int keyColumns = tbCheckEncodedRow(key), others = data.empty() ? 0 : tbCheckEncodedRow(data);
     if (keyColumns != table.keyColumns || others < 0 || others > table.columns - keyColumns ||
@@ -87,7 +87,7 @@ int DlLoad::addRow(dbObjDesc& table, TbBytes data)
     }
     const TbTreeRc rc = tbTreeInsert(participant, table, key, data);
     if (rc != treeExists) return rc;
-    TbRow existing;
+    TbEncodedRow existing;
     const bool isSame = tbTreeFind(table, key, existing) == treeOk &&
                         std::equal(data.begin(), data.end(), existing.data().begin(), existing.data().end());
     badRecords += !isSame;
@@ -97,7 +97,7 @@ int DlLoad::addRow(dbObjDesc& table, TbBytes data)
 bool DlLoad::addRows(const DlReader& record)
 {
     int rc = tbOk;
-    const std::shared_ptr<dbObjDesc> table = openTable(record, rc);
+    const std::shared_ptr<DbObjDesc> table = openTable(record, rc);
     if (rc) return fail(rc, record.name);
     counts.rows += record.rows.records.size();
     if (!table) {
@@ -114,7 +114,7 @@ bool DlLoad::addRows(const DlReader& record)
 
 // ---- Bits ----------------------------------------------------------------------------------------------------------
 
-static BvRc openVector(tmTxnDesc* txn, const DlReader& record, bvHandle*& vector)
+static BvRc openVector(TmTxnDesc* txn, const DlReader& record, BvHandle*& vector)
 {
     const bool isNew = !dbFindObject(record.name);
     if (isNew)
@@ -123,7 +123,7 @@ static BvRc openVector(tmTxnDesc* txn, const DlReader& record, bvHandle*& vector
     return rc || !isNew ? rc : bvSetBits(*vector, {0, record.bits.capacity});
 }
 
-static BvRc clearBits(bvHandle& vector, const DlReader::Bits& bits)
+static BvRc clearBits(BvHandle& vector, const DlReader::Bits& bits)
 {
     const auto isSet = [&](std::uint32_t bit) {
         return (bits.map[bit / 8] & std::byte(0x80 >> bit % 8)) != std::byte{};
@@ -139,7 +139,7 @@ static BvRc clearBits(bvHandle& vector, const DlReader::Bits& bits)
 
 bool DlLoad::addBits(const DlReader& record)
 {
-    bvHandle* vector = nullptr;
+    BvHandle* vector = nullptr;
     BvRc rc = openVector(*txn, record, vector);
     if (!rc) rc = clearBits(*vector, record.bits);
     counts.bitPages++;
@@ -161,10 +161,10 @@ try {
 std::string dlFindContent()
 try {
     std::vector<std::string> names;
-    dbForEachObject([&](const dbObjDesc& object) { names.push_back(object.name); });
+    dbForEachObject([&](const DbObjDesc& object) { names.push_back(object.name); });
     for (const std::string& name : names) {
-        const std::shared_ptr<dbObjDesc> object = dbFindObject(name);
-        TbRow row;
+        const std::shared_ptr<DbObjDesc> object = dbFindObject(name);
+        TbEncodedRow row;
         if (object->kind != objTable || tbTreeSeek(*object, {}, 0, TbSeek::atOrAfter, row) == treeOk) return name;
     }
     return {};

@@ -7,8 +7,8 @@
 #include "db/dlstream.h"
 #include "db/tm.h"
 
-struct dbTxnDesc;
-struct dbObjDesc;
+struct DbTxnDesc;
+struct DbObjDesc;
 
 class DlLoad
 {
@@ -28,13 +28,13 @@ private:
     [[nodiscard]] bool commit();
     [[nodiscard]] bool fail(int rc, const std::string& name);
     [[nodiscard]] bool addRows(const DlReader& record);
-    [[nodiscard]] int addRow(dbObjDesc& table, TbBytes data);
+    [[nodiscard]] int addRow(DbObjDesc& table, TbBytes data);
     [[nodiscard]] bool addBits(const DlReader& record);
-    std::shared_ptr<dbObjDesc> openTable(const DlReader& record, int& rc);
+    std::shared_ptr<DbObjDesc> openTable(const DlReader& record, int& rc);
 
     const char* const command;
-    std::optional<tmTxn> txn;
-    dbTxnDesc* participant = nullptr;
+    std::optional<TmTxn> txn;
+    DbTxnDesc* participant = nullptr;
     std::vector<std::byte> key;
 };
 // Names a table with rows, a bit vector or a lost page in the database, for a message. Empty: there is no data.

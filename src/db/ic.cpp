@@ -14,12 +14,12 @@
 #include "output/outmsg.h"
 #include "platform/point.h"
 
-static DbSmp mapOf(const bufPage& page) { return DbSmp(page.data()); }
+static DbSmp mapOf(const BufPage& page) { return DbSmp(page.data()); }
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
 // Marks a page as changed. The first mark in a map also marks the map page.
-static void mark(dbTxnDesc& txn, bufPage& map, int bit)
+static void mark(DbTxnDesc& txn, BufPage& map, int bit)
 {
     if (mapOf(map).isChanged(bit)) return;
     DBV->changedPages += 1 + (bit != 0 && !mapOf(map).isChanged(0));
@@ -28,13 +28,13 @@ static void mark(dbTxnDesc& txn, bufPage& map, int bit)
     dbLogChange(txn, map, {actSetIcb, static_cast<std::uint32_t>(bit), false});
 }
 
-void dbMarkChanged(dbTxnDesc& txn, bufPage& page)
+void dbMarkChanged(DbTxnDesc& txn, BufPage& page)
 {
     if (page.lsn() >= DBV->icbuLsn) return;
     const int bit = static_cast<int>(page.address() % dbSmpPages);
     if (bit == 0) return mark(txn, page, 0);
     {
-        bufPage map = dbLatchMap(txn, page.address() / dbSmpPages);
+        BufPage map = dbLatchMap(txn, page.address() / dbSmpPages);
         mark(txn, map, bit);
     }
     (void)POINT("ic.marked");
@@ -73,9 +73,9 @@ void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page)
     putMarks(record, page, record.type == recCompensation);
 }
 
-void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record)
+void icUndoSetIcbRange(DbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage page = dbLatchMap(txn, record.page / dbSmpPages);
+    BufPage page = dbLatchMap(txn, record.page / dbSmpPages);
     const std::span<const std::byte> body[] = {record.body};
     dbLogChange(txn, page, {actSetIcbRange, 0, false, &record}, body);
     putMarks(record, page.data(), true);
@@ -157,7 +157,7 @@ static void store(const IcHeader& header, std::byte* page)
 
 IcHeader icReadHeader()
 {
-    const bufPage page = bufLatchPage(dbIchpPage, BufMode::shared);
+    const BufPage page = bufLatchPage(dbIchpPage, BufMode::shared);
     return load(page.data());
 }
 
@@ -180,11 +180,11 @@ std::uint32_t icGetChangedPages() { return DBV->changedPages; }
 // The log has the bytes 40 to 119 of the page before and after the change; all but the changed field are zero.
 static constexpr std::size_t imageFrom = 40, imageSize = 80;
 
-IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value)
+IcRc icUpdateHeader(DbTxnDesc& txn, IcField field, const IcHeader& value)
 {
     if (!dbLogRoom(txn, 1024)) return icNoLogSpace;
     const DbWork work(txn);
-    bufPage page = bufLatchPage(dbIchpPage, BufMode::exclusive);
+    BufPage page = bufLatchPage(dbIchpPage, BufMode::exclusive);
     std::byte wanted[lvmPageSize] = {};
     store(value, wanted);
     const Place place = placeOf(field);
@@ -208,9 +208,9 @@ static void putField(const DbLogRecord& record, std::byte* page, std::size_t ima
 
 void icRedoHeader(const DbLogRecord& record, std::byte* page) { putField(record, page, imageSize); }
 
-void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record)
+void icUndoHeader(DbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    BufPage page = bufLatchPage(record.page, BufMode::exclusive);
     const auto before = record.body.first(imageSize);
     const std::span<const std::byte> body[] = {before, before};
     dbLogChange(txn, page, {actUpdIcHdrPage, record.value, false, &record}, body);
@@ -244,10 +244,10 @@ std::string icDescribeHeader(const DbLogRecord& record)
 namespace
 {
 struct IcState {
-    pkMutex mutex{"database backup", LockRank::database};
+    PkMutex mutex{"database backup", LockRank::database};
     std::array<std::byte, 80> record GUARDED_BY(mutex) = {};
     std::optional<IcBackupType> running GUARDED_BY(mutex);
-    logLsn backupTail GUARDED_BY(mutex) = 0; // the oldest record that the running backup needs
+    LogLsn backupTail GUARDED_BY(mutex) = 0; // the oldest record that the running backup needs
 };
 IcState state;
 } // namespace
@@ -266,7 +266,7 @@ static std::array<std::byte, 80> firstRecord()
 }
 
 // Writes a new header page. Its LSN must be later than all logged changes.
-static int writeHeaderPage(std::byte* page, logLsn lsn, const std::array<std::byte, 80>& record)
+static int writeHeaderPage(std::byte* page, LogLsn lsn, const std::array<std::byte, 80>& record)
 {
     std::memset(page, 0, lvmPageSize);
     putLe64(page, lsn);
@@ -334,12 +334,12 @@ std::optional<IcBackupType> icGetRunningBackup()
     return state.running;
 }
 
-logLsn icGetLogPinLsn()
+LogLsn icGetLogPinLsn()
 {
-    const logLsn head = logGetHeadLsn();
+    const LogLsn head = logGetHeadLsn();
     const Locked lock(state.mutex);
     const bool canRollForward = LogMode(le32(&state.record[4])) == LogMode::rollForward && le64(&state.record[40]) != 0;
-    const logLsn pin = canRollForward ? le64(&state.record[40]) : head;
+    const LogLsn pin = canRollForward ? le64(&state.record[40]) : head;
     return state.running ? std::min(pin, state.backupTail) : pin;
 }
 
@@ -347,22 +347,22 @@ static std::atomic<bool> isBackupCalledFor{false};
 void icExpectBackup(bool isCalledFor) { isBackupCalledFor = isCalledFor; }
 bool icIsBackupExpected() { return isBackupCalledFor || icIsBackupRunning(); }
 
-static void pinLog(std::optional<IcBackupType> running, logLsn tail)
+static void pinLog(std::optional<IcBackupType> running, LogLsn tail)
 {
     const Locked lock(state.mutex);
     state.running = running;
     state.backupTail = tail;
 }
 
-void icKeepLog(IcBackupType type, logLsn tail) { pinLog(type, tail); }
+void icKeepLog(IcBackupType type, LogLsn tail) { pinLog(type, tail); }
 void icReleaseLog() { pinLog({}, 0); }
 
 // ---- The mode of the log -------------------------------------------------------------------------------------------
 
 static IcRc changeHeader(const IcHeader& value, std::initializer_list<IcField> fields)
 try {
-    tmTxn txn(HERE);
-    dbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    TmTxn txn(HERE);
+    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
     if (!participant) return icFailed;
     participant->neverWaitsForLog = true;
     for (const IcField field : fields)
@@ -429,7 +429,7 @@ IcRc icSetLogMode(LogMode mode)
     return rc;
 }
 
-int icCommitBackup(tmTxn& txn, bool isSnapshot)
+int icCommitBackup(TmTxn& txn, bool isSnapshot)
 {
     const LogMode mode = icGetLogMode();
     if (isSnapshot || mode == LogMode::normal) return txn.end();
@@ -447,7 +447,7 @@ static std::array<std::byte, 80> readRecord()
 }
 
 bool icIsRollForwardLog() { return LogMode(le32(&readRecord()[4])) == LogMode::rollForward; }
-logLsn icGetLoggedBackups() { return le64(&readRecord()[32]); }
+LogLsn icGetLoggedBackups() { return le64(&readRecord()[32]); }
 
 IcRestoredBackup icGetRestoredBackup()
 {

@@ -13,7 +13,7 @@
 #include "log/log.h"
 
 struct DbLogRecord;
-struct dbTxnDesc;
+struct DbTxnDesc;
 
 [[nodiscard]] int icFormat(); // writes header page and restart record of a new database; 0, or -1 after a diagnostic
 // Reads the restart record and the header page, at the start before any page is changed. 0, or -1 after a message.
@@ -47,13 +47,13 @@ std::optional<IcBackupType> icGetRunningBackup();
 inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
 void icExpectBackup(bool isCalledFor); // says whether the caller will start a backup soon
 bool icIsBackupExpected();             // also true while a backup runs
-logLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
+LogLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
 
-inline constexpr logLsn icNoRecords = ~logLsn{0}; // for icKeepLog: the backup needs no records yet
-void icKeepLog(IcBackupType type, logLsn tail);   // notes that a backup runs and needs the log from `tail` on
+inline constexpr LogLsn icNoRecords = ~LogLsn{0}; // for icKeepLog: the backup needs no records yet
+void icKeepLog(IcBackupType type, LogLsn tail);   // notes that a backup runs and needs the log from `tail` on
 void icReleaseLog();
-class tmTxn;
-[[nodiscard]] int icCommitBackup(tmTxn& txn, bool isSnapshot); // TmRc
+class TmTxn;
+[[nodiscard]] int icCommitBackup(TmTxn& txn, bool isSnapshot); // TmRc
 
 // The newest series of backups, listed in the recovery log.
 struct IcLoggedBackup {
@@ -61,14 +61,14 @@ struct IcLoggedBackup {
     std::vector<std::string> volumes{};
 };
 // Writes the list to the log, and returns its LSN. 0: the list is too long, or the log is full.
-logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
-[[nodiscard]] bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups);
-logLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
+LogLsn icLogBackups(DbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups);
+[[nodiscard]] bool icReadLoggedBackups(LogLsn list, std::vector<IcLoggedBackup>& backups);
+LogLsn icGetLoggedBackups(); // LSN of the list, read from the volumes before the database is open; 0: none
 
 // The header page. A rollback undoes only changes of backupDate and of fields whose IcField ends with Undo.
 struct IcHeader {
     bool fullRequired;
-    logLsn icbuLsn, dumpTailLsn, volHistLsn;
+    LogLsn icbuLsn, dumpTailLsn, volHistLsn;
     std::uint32_t series, number, snapshotSeries;
     std::uint32_t backupDate; // seconds since 1970
 };
@@ -87,16 +87,16 @@ enum class IcField : std::uint32_t {   // fixed: stored in the log
     snapshotSeries = 11,
     snapshotSeriesUndo = 12
 };
-[[nodiscard]] IcRc icUpdateHeader(dbTxnDesc& txn, IcField field, const IcHeader& value);
+[[nodiscard]] IcRc icUpdateHeader(DbTxnDesc& txn, IcField field, const IcHeader& value);
 // Writes the numbers and the date of the last backups to the header page.
 [[nodiscard]] IcRc icRecallBackups(const IcHeader& last);
 
 // How logged changes of marks and header page are repeated, undone and described.
 void icRedoSetIcb(const DbLogRecord& record, std::byte* page);
 void icRedoSetIcbRange(const DbLogRecord& record, std::byte* page);
-void icUndoSetIcbRange(dbTxnDesc& txn, const DbLogRecord& record);
+void icUndoSetIcbRange(DbTxnDesc& txn, const DbLogRecord& record);
 void icRedoHeader(const DbLogRecord& record, std::byte* page);
-void icUndoHeader(dbTxnDesc& txn, const DbLogRecord& record);
+void icUndoHeader(DbTxnDesc& txn, const DbLogRecord& record);
 std::string icDescribeHeader(const DbLogRecord& record);
 
 // ---- Restores ------------------------------------------------------------------------------------------------------
@@ -116,7 +116,7 @@ void icNoteRestoredBackup(const IcRestoredBackup& backup);
 // Repeats the record's change if its page may lack it.
 void icRedoLogRecord(const DbLogRecord& record);
 // Repeats all changes of this server's own log from this LSN on.
-void icOnlineMediaRedo(logLsn from);
+void icOnlineMediaRedo(LogLsn from);
 
 // Transactions that were open when a backup was taken. Their changes are undone with records from the backup, the
 // newest first. The destructor ends the transactions.
@@ -130,7 +130,7 @@ public:
     void undo(const DbLogRecord& record);
 
 private:
-    std::map<Tsn, std::unique_ptr<dbTxnDesc>> txns;
+    std::map<Tsn, std::unique_ptr<DbTxnDesc>> txns;
 };
 
 std::string icFormatIcLogRecord(const DbLogRecord& record); // describes a record of the list of backups

@@ -28,7 +28,7 @@ static void suspendChanges()
     bool isRollingBack = true;
     for (int i = 0; i < patience && isRollingBack && !tmIsUnwanted(); i++) {
         isRollingBack = false;
-        dbForEachTxn([&](const dbTxnDesc& txn) { isRollingBack |= txn.inRollback; });
+        dbForEachTxn([&](const DbTxnDesc& txn) { isRollingBack |= txn.inRollback; });
         if (isRollingBack) pkDelayThread(10);
     }
     dbSuspendLogWrites();
@@ -44,7 +44,7 @@ bool IcLogRelief::isMine() { return makesLogRoom; }
 static bool hasMovedRecords()
 {
     bool has = false;
-    dbForEachTxn([&has](const dbTxnDesc& txn) { has |= !txn.moves.empty(); });
+    dbForEachTxn([&has](const DbTxnDesc& txn) { has |= !txn.moves.empty(); });
     return has;
 }
 
@@ -72,14 +72,14 @@ IcBackup::~IcBackup()
 {
     if (!hasBegun) return;
     txn.reset();
-    if (DBV->icbuLsn == ~logLsn{0}) DBV->icbuLsn = header.icbuLsn;
+    if (DBV->icbuLsn == ~LogLsn{0}) DBV->icbuLsn = header.icbuLsn;
     icReleaseLog();
     dbRequestCheckpoint();
     dbEndMaintenance(); // last, since the end of the database waits for this
 }
 
 // Logs the series' list of backups, which ends with this one. 0: the list would be incomplete.
-logLsn IcBackup::addToLog(const IcLoggedBackup& backup)
+LogLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 {
     std::vector<IcLoggedBackup> series;
     if (itsId.number > 0 && !icReadLoggedBackups(header.volHistLsn, series)) return 0;
@@ -119,7 +119,7 @@ IcRc IcBackup::chooseGroup(std::uint32_t group)
 {
     if (!dbLogRoom(*participant, 1024)) return icNoLogSpace;
     const DbWork work(*participant);
-    bufPage page = dbLatchMap(*participant, group);
+    BufPage page = dbLatchMap(*participant, group);
     const DbSmp map(page.data());
     const std::byte *const taken = page.data() + 72, *const marks = page.data() + 200;
     std::array<std::byte, 128>& wanted = chosen.emplace_back();
@@ -181,9 +181,9 @@ private:
     bool isAheadOfLog() const;
 
     const std::uint64_t pages;
-    const logLsn begunAt = logGetHeadLsn();
+    const LogLsn begunAt = logGetHeadLsn();
     const std::uint32_t usedBefore = logQuerySpace().pagesInUse;
-    logLsn logged = begunAt;
+    LogLsn logged = begunAt;
     std::uint64_t loggedNs = 0, done = 0, owedNs = 0;
 };
 
@@ -191,7 +191,7 @@ bool IcPace::isAnybodyActive()
 {
     static constexpr std::uint64_t activeNs = 50'000'000;
     const std::uint64_t now = clockMonotonicNs();
-    const logLsn head = logGetHeadLsn();
+    const LogLsn head = logGetHeadLsn();
     if (head != logged) loggedNs = now;
     logged = head;
     return now - loggedNs < activeNs;
@@ -225,7 +225,7 @@ namespace
 struct Batch {
     const CheckedBuffer buffer{HERE, lvmMaxBatch* lvmPageSize};
     std::vector<PageAddr> wanted;
-    std::vector<lvmPage> pages; // the wanted pages; unreadable ones have no buffer
+    std::vector<LvmPage> pages; // the wanted pages; unreadable ones have no buffer
     std::uint64_t readNs = 0;
 };
 
@@ -291,7 +291,7 @@ static bool isUnused(PageAddr page)
     if (dbIsAuditNeeded()) return true;
     dbSuspendLogWrites();
     dbResumeLogWrites();
-    const bufPage map = bufLatchPage(page / dbSmpPages * dbSmpPages, BufMode::shared);
+    const BufPage map = bufLatchPage(page / dbSmpPages * dbSmpPages, BufMode::shared);
     return !DbSmp(map.data()).isAllocated(static_cast<int>(page % dbSmpPages));
 }
 
@@ -305,7 +305,7 @@ static bool readAgain(PageAddr page, std::byte* to)
 IcRc PageCopier::write(const Batch& from)
 {
     std::vector<PageAddr> copied;
-    for (const lvmPage& page : from.pages) {
+    for (const LvmPage& page : from.pages) {
         std::byte* const to = from.buffer.data() + copied.size() * lvmPageSize;
         if (page.buffer && page.buffer != to) {
             std::copy_n(page.buffer, lvmPageSize, to);
@@ -345,7 +345,7 @@ void IcBackup::findEnd()
         isBetween = false;
         openTxns.clear();
         suspendChanges();
-        dbForEachTxn([&](const dbTxnDesc& one) {
+        dbForEachTxn([&](const DbTxnDesc& one) {
             isBetween |= one.commitLogged;
             if (&one != participant) openTxns[one.tsn] = one.lastLsn;
         });
@@ -358,7 +358,7 @@ void IcBackup::findEnd()
 IcRc IcBackup::copyRedo(IcRecordWriter& writer, IcPace& pace)
 {
     static constexpr std::uint64_t pagesAtOnce = 64;
-    logLsn restedAt = redoLsn;
+    LogLsn restedAt = redoLsn;
     std::uint64_t restedNs = clockMonotonicNs();
     LogScan scan(redoLsn, endLsn);
     LogRecord logged;
@@ -398,7 +398,7 @@ IcRc IcBackup::copyUndo(IcRecordWriter& writer)
 
 // ---- The whole backup ----------------------------------------------------------------------------------------------
 
-static bool putEnd(IcRecordWriter& writer, IcRecordType type, logLsn lsn)
+static bool putEnd(IcRecordWriter& writer, IcRecordType type, LogLsn lsn)
 {
     std::array<std::byte, 16> item{};
     putLe32(item.data(), static_cast<std::uint32_t>(serverSeconds()));
@@ -438,7 +438,7 @@ try {
     if (!participant) return icFailed;
     participant->neverWaitsForLog = true;
     icKeepLog(type, dbMinTxnLsn());
-    DBV->icbuLsn = ~logLsn{0}; // marks every page that changes from now on
+    DBV->icbuLsn = ~LogLsn{0}; // marks every page that changes from now on
     suspendChanges();          // waits for changes that have begun before
     dbResumeLogWrites();
     redoLsn = logGetHeadLsn();

@@ -57,16 +57,16 @@ private:
     [[nodiscard]] IcRc copyRedo(IcRecordWriter& writer, IcPace& pace);
     [[nodiscard]] IcRc copyUndo(IcRecordWriter& writer);
     [[nodiscard]] IcRc write(IcRecordWriter& writer);
-    logLsn addToLog(const IcLoggedBackup& backup);
+    LogLsn addToLog(const IcLoggedBackup& backup);
 
     const IcBackupType type;
     IcProgress& progress;
     IcBackupId itsId;
     IcHeader header{};
     bool hasBegun = false;
-    std::optional<tmTxn> txn;
-    dbTxnDesc* participant = nullptr;
+    std::optional<TmTxn> txn;
+    DbTxnDesc* participant = nullptr;
     std::vector<std::array<std::byte, 128>> chosen; // by group: one bit per page, as in the space map
-    logLsn redoLsn = 0, endLsn = 0;
-    std::map<Tsn, logLsn> openTxns; // transactions that are open at the end, with their last records
+    LogLsn redoLsn = 0, endLsn = 0;
+    std::map<Tsn, LogLsn> openTxns; // transactions that are open at the end, with their last records
 };

@@ -11,7 +11,7 @@
 
 // Whether the record is the first change of a new space map. When the database is extended, the creation of its new
 // maps is not logged.
-static bool isOfNewMap(const DbLogRecord& record, const bufPage& page)
+static bool isOfNewMap(const DbLogRecord& record, const BufPage& page)
 {
     return record.page % dbSmpPages == 0 && page.lsn() == 0;
 }
@@ -20,14 +20,14 @@ void icRedoLogRecord(const DbLogRecord& record)
 {
     if (record.type > recCompensation || !(record.flags & recRedo) || record.page >= DBV->capacity) return;
     const bool isWhole = dbIsWholePage(record);
-    bufPage page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
+    BufPage page = bufLatchPage(record.page, isWhole ? BufMode::fresh : BufMode::exclusive);
     if (!isWhole && page.lsn() >= record.lsn) return;
     if (isOfNewMap(record, page)) putLe64(page.data(), record.updtLsn);
     TRACE(ICLOG, "REDO: Redo of page=%u by Lsn=%s\n", record.page, logLsnToString(record.lsn).c_str());
     if (!dbRedoOnPage(record, page)) pkException("ICLOG106");
 }
 
-void icOnlineMediaRedo(logLsn from)
+void icOnlineMediaRedo(LogLsn from)
 {
     static constexpr std::uint64_t progressEvery = 4096;
     LogScan scan(from, logGetHeadLsn());
@@ -50,7 +50,7 @@ IcRestoredTxns::IcRestoredTxns() { DBV->inRecovery = true; }
 IcRestoredTxns::~IcRestoredTxns()
 {
     for (auto& [tsn, txn] : txns) {
-        tmTxnDesc* const tid = txn->tid;
+        TmTxnDesc* const tid = txn->tid;
         if (txn->lastLsn != 0) dbWriteEnd(*txn);
         txn.reset();
         tmAbort(tid);
@@ -62,11 +62,11 @@ void IcRestoredTxns::undo(const DbLogRecord& record)
 {
     if (record.type != recUpdate || !(record.flags & recUndo)) return;
     KORB_CHECK(record.action < actCount && dbActions[record.action].undo, "ICLOG6773");
-    std::unique_ptr<dbTxnDesc>& txn = txns[record.tsn];
+    std::unique_ptr<DbTxnDesc>& txn = txns[record.tsn];
     if (!txn) {
-        tmTxnDesc* tid;
+        TmTxnDesc* tid;
         KORB_CHECK(tmResurrectTxn(record.tsn, tid) == tmOk, "DBTXN6689");
-        txn = std::make_unique<dbTxnDesc>(tid);
+        txn = std::make_unique<DbTxnDesc>(tid);
         txn->inRollback = true;
     }
     TRACE(ICLOG, "UNDO: Undo of page=%u by Lsn=%s.\n", record.page, logLsnToString(record.lsn).c_str());

@@ -18,14 +18,14 @@ struct LoggedVolume {
 };
 struct VolumesRecord {
     std::string_view deviceClass{};
-    std::vector<logLsn> records{};
+    std::vector<LogLsn> records{};
     std::vector<LoggedVolume> volumes{};
 };
 } // namespace
 
-static std::vector<logLsn> readLsns(std::span<const std::byte> from, std::size_t most)
+static std::vector<LogLsn> readLsns(std::span<const std::byte> from, std::size_t most)
 {
-    std::vector<logLsn> lsns;
+    std::vector<LogLsn> lsns;
     for (; lsns.size() < most && from.size() >= 8; from = from.subspan(8)) lsns.push_back(le64(from.data()));
     return lsns;
 }
@@ -60,14 +60,14 @@ static void append(std::vector<std::byte>& to, std::string_view text)
     to.insert(to.end(), bytes.begin(), bytes.end());
 }
 
-static std::vector<std::byte> makeLsns(const std::vector<logLsn>& lsns, std::size_t count)
+static std::vector<std::byte> makeLsns(const std::vector<LogLsn>& lsns, std::size_t count)
 {
     std::vector<std::byte> items(8 * count);
     for (std::size_t i = 0; i < lsns.size(); i++) putLe64(&items[8 * i], lsns[i]);
     return items;
 }
 
-static logLsn writeItems(const std::string& deviceClass, const std::vector<std::byte>& items, std::size_t count,
+static LogLsn writeItems(const std::string& deviceClass, const std::vector<std::byte>& items, std::size_t count,
                          std::uint8_t flags = 0)
 {
     std::vector<std::byte> record(headSize);
@@ -95,10 +95,10 @@ static void addVolume(std::vector<std::byte>& items, const std::string& name)
 }
 
 // Logs the volumes of a backup, and returns the LSN to find them by; 0: there are too many volumes.
-static logLsn writeBackup(const IcLoggedBackup& backup)
+static LogLsn writeBackup(const IcLoggedBackup& backup)
 {
     const std::size_t room = longestRecord - headSize - backup.deviceClass.size();
-    std::vector<logLsn> records;
+    std::vector<LogLsn> records;
     std::vector<std::byte> items;
     std::size_t count = 0;
     for (const std::string& name : backup.volumes) {
@@ -115,13 +115,13 @@ static logLsn writeBackup(const IcLoggedBackup& backup)
     return writeItems(backup.deviceClass, makeLsns(records, records.size()), records.size(), listsRecords);
 }
 
-logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups)
+LogLsn icLogBackups(DbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups)
 {
     std::size_t size = longestRecord;
     for (const IcLoggedBackup& backup : backups)
         for (const std::string& name : backup.volumes) size += volumeHead + name.size();
     if (backups.size() > seriesEntries || !dbLogRoom(txn, size)) return 0;
-    std::vector<logLsn> lsns;
+    std::vector<LogLsn> lsns;
     for (const IcLoggedBackup& backup : backups) {
         lsns.push_back(writeBackup(backup));
         if (lsns.back() == 0) return 0;
@@ -137,13 +137,13 @@ logLsn icLogBackups(dbTxnDesc& txn, const std::vector<IcLoggedBackup>& backups)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-static bool read(logLsn lsn, DbRecordType type, LogRecord& record)
+static bool read(LogLsn lsn, DbRecordType type, LogRecord& record)
 {
     return lsn >= logGetTruncLsn() && logReadRecord(lsn, record) == 0 && record.owner == logDb &&
            record.body.size() >= headSize && DbRecordType(record.body[0]) == type;
 }
 
-static bool readBackup(logLsn lsn, IcLoggedBackup& backup)
+static bool readBackup(LogLsn lsn, IcLoggedBackup& backup)
 {
     LogRecord record;
     if (!read(lsn, recIcVolume, record)) return false;
@@ -151,22 +151,22 @@ static bool readBackup(logLsn lsn, IcLoggedBackup& backup)
     backup.deviceClass = own.deviceClass;
     for (const LoggedVolume& volume : own.volumes) backup.volumes.emplace_back(volume.name);
     return std::all_of(own.records.begin(), own.records.end(),
-                       [&backup](logLsn further) { return readBackup(further, backup); });
+                       [&backup](LogLsn further) { return readBackup(further, backup); });
 }
 
-bool icReadLoggedBackups(logLsn list, std::vector<IcLoggedBackup>& backups)
+bool icReadLoggedBackups(LogLsn list, std::vector<IcLoggedBackup>& backups)
 {
     LogRecord series;
     if (list == 0 || !read(list, recIcSeries, series)) return false;
     const std::span<const std::byte> body = series.body;
-    const std::vector<logLsn> lsns = readLsns(body.subspan(headSize), le32(&body[16]));
+    const std::vector<LogLsn> lsns = readLsns(body.subspan(headSize), le32(&body[16]));
     return std::all_of(lsns.begin(), lsns.end(),
-                       [&backups](logLsn lsn) { return readBackup(lsn, backups.emplace_back()); });
+                       [&backups](LogLsn lsn) { return readBackup(lsn, backups.emplace_back()); });
 }
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
-static std::string formatLsns(const std::vector<logLsn>& lsns)
+static std::string formatLsns(const std::vector<LogLsn>& lsns)
 {
     std::string text;
     for (std::size_t i = 0; i < lsns.size(); i++)

@@ -25,14 +25,14 @@ namespace
 {
 struct Batch {
     CheckedBuffer buffer{HERE, icLargestData};
-    std::vector<lvmPage> pages;
+    std::vector<LvmPage> pages;
     bool isWritten = true;
 };
 
 class PageWriter // writes several batches at once while the next ones are read
 {
 public:
-    bool add(std::vector<lvmPage> pages, IcRecordReader& reader) // false after a message: an earlier write has failed
+    bool add(std::vector<LvmPage> pages, IcRecordReader& reader) // false after a message: an earlier write has failed
     {
         if (pages.empty()) return true;
         Batch& batch = line.next();
@@ -60,9 +60,9 @@ private:
 };
 } // namespace
 
-std::vector<lvmPage> IcRestore::wantedPages() const
+std::vector<LvmPage> IcRestore::wantedPages() const
 {
-    std::vector<lvmPage> pages;
+    std::vector<LvmPage> pages;
     for (std::size_t i = 0; i < reader.pages.size(); i++)
         if (const PageAddr page = reader.pages[i]; page >= firstPage && page <= lastPage)
             pages.push_back({page, reader.page(i)});

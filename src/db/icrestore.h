@@ -25,12 +25,12 @@ public:
 
     PageAddr firstPage = 0, lastPage = dbNullPage; // only these pages are written to the database
     IcContent content;
-    logLsn endLsn = 0; // the LSN of the restored state; known after readPages()
+    LogLsn endLsn = 0; // the LSN of the restored state; known after readPages()
 
 private:
     [[nodiscard]] bool isAt(IcRecordType type);
     [[nodiscard]] bool nextPages(bool areWanted);
-    std::vector<lvmPage> wantedPages() const;
+    std::vector<LvmPage> wantedPages() const;
     [[nodiscard]] bool repeat(Log use);
     [[nodiscard]] bool takeBack(Log use);
 

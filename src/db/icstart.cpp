@@ -9,7 +9,7 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 
-static bool commit(tmTxn& txn)
+static bool commit(TmTxn& txn)
 {
     const std::string name = tmFormatTsn(tmGetTsn(txn));
     const TmRc rc = txn.end();
@@ -32,7 +32,7 @@ Date icGetLastBackupDate()
     return seconds ? timeToDate(seconds) : noDate;
 }
 
-static int findLastBackup(tmTxnDesc* txn)
+static int findLastBackup(TmTxnDesc* txn)
 {
     std::vector<VolHistRow> backups;
     const int rc = icReadBackups(txn, backups);
@@ -44,7 +44,7 @@ static int findLastBackup(tmTxnDesc* txn)
 static void openHistory()
 {
     lastBackup = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
     const int rc = findLastBackup(txn);
     if (rc == tbNoTable) {
@@ -56,7 +56,7 @@ static void openHistory()
 }
 
 // Finds the numbers of existing backups for a new header page.
-static int findBackups(tmTxnDesc* txn, IcHeader& last)
+static int findBackups(TmTxnDesc* txn, IcHeader& last)
 {
     std::vector<VolHistRow> backups;
     const int rc = icReadBackups(txn, backups);
@@ -79,7 +79,7 @@ try {
     IcHeader last{};
     last.fullRequired = true;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || findBackups(txn, last) != tbOk) return;
     }
     if (last.series != 0 || last.snapshotSeries > header.snapshotSeries) (void)icRecallBackups(last);
@@ -95,7 +95,7 @@ static constexpr const char* oldTable = "Sequential.Volume.History";
 static constexpr int oldColumns = 9;
 static constexpr int rowsInTxn = 8; // so few that the move works in a nearly full log or database
 
-static bool convert(const tbRow& old, VolHistRow& entry)
+static bool convert(const TbRow& old, VolHistRow& entry)
 {
     static constexpr VolHistType types[] = {VolHistType::dbDump, VolHistType::stgReuse, VolHistType::stgDelete};
     const std::uint64_t type = old[2].number();
@@ -122,23 +122,23 @@ static bool tell(int rc, Message<Here, Int, Text> otherwise, const char* table)
     return rc == tbOk;
 }
 
-static bool moveRow(tmTxnDesc* txn, tbHandle& old, const tbRow& row)
+static bool moveRow(TmTxnDesc* txn, TbHandle& old, const TbRow& row)
 {
     const auto keyColumns = static_cast<std::size_t>(old.counts().keyColumns);
     VolHistRow entry;
-    return convert(row, entry) && tell(tbDelete(old, tbColumns(row).first(keyColumns)), DIAG_TB_DELETE, oldTable) &&
+    return convert(row, entry) && tell(tbDelete(old, TbColumns(row).first(keyColumns)), DIAG_TB_DELETE, oldTable) &&
            tell(icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory.name);
 }
 
 // Moves some rows to the new table, and drops the old table when it is empty. False: finished or failed.
-static bool moveRows(tmTxn& txn)
+static bool moveRows(TmTxn& txn)
 {
-    tbHandle* old;
+    TbHandle* old;
     TbRc rc = tbOpen(txn, oldTable, old);
     if (rc == tbNoTable) return false;
     if (rc == tbOk) rc = tbSearchBounds(*old, {});
     if (!tell(rc, DIAG_TB_OPEN, oldTable)) return false;
-    tbRow row;
+    TbRow row;
     for (int i = 0; i < rowsInTxn; i++) {
         rc = tbFetchNext(*old, row);
         if (rc == tbNotFound && i == 0) return tell(tbDrop(txn, oldTable), DIAG_TB_DELETE, oldTable) && commit(txn);
@@ -151,7 +151,7 @@ static bool moveRows(tmTxn& txn)
 static void convertHistory()
 {
     for (bool mayHaveMore = true; mayHaveMore;) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
         mayHaveMore = moveRows(txn);
     }

@@ -93,7 +93,7 @@ bool IcRecordWriter::putPages(std::span<const PageAddr> addresses, std::span<con
     return put(IcRecordType::pages, addresses.size(), pages);
 }
 
-bool IcRecordWriter::putItem(IcRecordType kind, logLsn lsn, std::span<const std::byte> item)
+bool IcRecordWriter::putItem(IcRecordType kind, LogLsn lsn, std::span<const std::byte> item)
 {
     const bool fits = lengths.size() < icMostItems && data.size() + 8 + item.size() <= icLargestData;
     if ((type != kind || !fits) && !flush()) return false;

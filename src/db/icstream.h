@@ -54,7 +54,7 @@ struct IcContent { // the content of the stream's first record
     IcBackupId id;
     LogMode logMode = LogMode::normal;
     std::uint32_t logEpoch = 0, logPages = 0;
-    logLsn redoLsn = 0;
+    LogLsn redoLsn = 0;
     std::uint32_t databasePages = 0, copiedPages = 0;
     std::uint32_t databaseVersion = 0, installId = 0;
 };
@@ -68,7 +68,7 @@ public:
     // The put routines and flush() return false when the output has failed.
     [[nodiscard]] bool putPages(std::span<const PageAddr> addresses, std::span<const std::byte> pages);
     // Adds an item. Successive items of the same type share a record.
-    [[nodiscard]] bool putItem(IcRecordType type, logLsn lsn, std::span<const std::byte> item);
+    [[nodiscard]] bool putItem(IcRecordType type, LogLsn lsn, std::span<const std::byte> item);
     [[nodiscard]] bool flush();
 
 private:
@@ -95,7 +95,7 @@ public:
     // Lets a caller keep the pages: it takes their buffer and gives another one of icLargestData bytes.
     void exchangeBuffer(CheckedBuffer& other) { std::swap(data, other); }
     struct Item {
-        logLsn lsn;
+        LogLsn lsn;
         std::span<const std::byte> bytes;
     };
     std::vector<Item> items; // for all other records

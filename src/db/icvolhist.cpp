@@ -36,7 +36,7 @@ VolHistType icVolHistTypeOf(IcBackupType type)
                                                : VolHistType::dbSnapshot;
 }
 
-int icCreateVolHistTable(tmTxnDesc* txn)
+int icCreateVolHistTable(TmTxnDesc* txn)
 {
     const TbRc rc = tbCreate(txn, volumeHistory.name, volumeHistory.counts);
     if (rc == tbOk) return 0;
@@ -44,7 +44,7 @@ int icCreateVolHistTable(tmTxnDesc* txn)
     return -1;
 }
 
-int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
+int icInsertVolHist(TmTxnDesc* txn, VolHistRow entry)
 {
     int rc;
     while ((rc = volumeHistory.insert(txn, entry)) == tbExists) entry.unique++;
@@ -54,10 +54,10 @@ int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry)
 
 static constexpr std::uint32_t universe = 77777; // the type of the lock
 
-int icLockVolHist(tmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, universe, 0, {}, mode); }
-void icUnlockVolHist(tmTxnDesc* txn) { tmUnlock(txn, universe, 0, {}); }
+int icLockVolHist(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, universe, 0, {}, mode); }
+void icUnlockVolHist(TmTxnDesc* txn) { tmUnlock(txn, universe, 0, {}); }
 
-int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
+int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                 const std::vector<std::string>& volumes, const std::string& location)
 {
     VolHistRow entry;
@@ -78,7 +78,7 @@ int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceC
 
 bool icIsNewerVolume(std::uint32_t id, std::uint32_t known)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     int rc = tbNoMemory;
     bool isNewer = false;
     if (txn)
@@ -95,7 +95,7 @@ static bool isUsedByFile(const std::string& volume)
     return icUsedVolumes(entries).contains(volume);
 }
 
-int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed)
+int icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
     isUsed = !txn ? isUsedByFile(volume) : true;
     if (!txn) return tbOk;
@@ -129,7 +129,7 @@ void icSortBackups(std::vector<VolHistRow>& entries)
                      [&place](const VolHistRow& a, const VolHistRow& b) { return place(a) < place(b); });
 }
 
-int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups)
+int icReadBackups(TmTxnDesc* txn, std::vector<VolHistRow>& backups)
 {
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc))

@@ -43,15 +43,15 @@ const char* icVolHistTypeName(VolHistType type); // such as "BACKUPFULL"
 bool icHoldsData(VolHistType type);              // the entry's volume has data that must not be overwritten
 VolHistType icVolHistTypeOf(IcBackupType type);
 
-[[nodiscard]] int icCreateVolHistTable(tmTxnDesc* txn);              // 0, or -1 after a message
-[[nodiscard]] int icInsertVolHist(tmTxnDesc* txn, VolHistRow entry); // TbRc; raises `unique` until the key is new
+[[nodiscard]] int icCreateVolHistTable(TmTxnDesc* txn);              // 0, or -1 after a message
+[[nodiscard]] int icInsertVolHist(TmTxnDesc* txn, VolHistRow entry); // TbRc; raises `unique` until the key is new
 
 // Locks the volume history until the transaction's end. Take the lock exclusively to change or remove entries or to add
 // a database backup's entries, and shared to rely on existing entries. Take it after locks on volume names and before
 // locks on libraries. Returns a LockRc.
-[[nodiscard]] int icLockVolHist(tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
-void icUnlockVolHist(tmTxnDesc* txn); // after shared use
-[[nodiscard]] int icAddBackup(tmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
+[[nodiscard]] int icLockVolHist(TmTxnDesc* txn, LockMode mode = LockMode::exclusive);
+void icUnlockVolHist(TmTxnDesc* txn); // after shared use
+[[nodiscard]] int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                               const std::vector<std::string>& volumes, const std::string& location = {}); // TbRc
 void icNoteLastBackup(std::uint32_t time);
 // Whether a volume was written after the backup from which the database was restored. An entry with this name then
@@ -60,14 +60,14 @@ inline constexpr const char* icNewerVolumes = "*"; // fixed: stored
 bool icIsNewerVolume(std::uint32_t id = 0, std::uint32_t known = 0);
 // Whether a volume has data that must not be overwritten. Returns a TbRc; after a failure the volume counts as used. If
 // `txn` is null, a volume history file is read instead of the table; without a readable file the volume counts as free.
-[[nodiscard]] int icIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool& isUsed);
+[[nodiscard]] int icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
 bool icIsRecoveryPlan(VolHistType type);
 
 // Sorts backups by series and number. Snapshots come last.
 void icSortBackups(std::vector<VolHistRow>& entries);
-[[nodiscard]] int icReadBackups(tmTxnDesc* txn, std::vector<VolHistRow>& backups); // returns a TbRc
+[[nodiscard]] int icReadBackups(TmTxnDesc* txn, std::vector<VolHistRow>& backups); // returns a TbRc
 
 // The newest backups and recovery plans, which must not be deleted.
 class IcNewestBackups
@@ -86,10 +86,10 @@ private:
 //
 // The option VOLUMEHISTORY names text files with the whole volume history.
 
-void icNoteHistoryChange(tmTxnDesc* txn); // call it after changing entries; the files are written after the transaction
-[[nodiscard]] int icMakeHistory(tmTxnDesc* txn, std::string& text);             // TbRc
-[[nodiscard]] bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file); // false: an error, reported only once
-[[nodiscard]] bool icWriteHistoryFiles(tmTxnDesc* txn);
+void icNoteHistoryChange(TmTxnDesc* txn); // call it after changing entries; the files are written after the transaction
+[[nodiscard]] int icMakeHistory(TmTxnDesc* txn, std::string& text);             // TbRc
+[[nodiscard]] bool icWriteHistoryFile(TmTxnDesc* txn, const std::string& file); // false: an error, reported only once
+[[nodiscard]] bool icWriteHistoryFiles(TmTxnDesc* txn);
 std::string icHistoryLine(const VolHistRow& entry);
 // Read a volume history file, or the first complete one that the option names. False after a message.
 [[nodiscard]] bool icReadHistoryFile(const std::string& file, std::vector<VolHistRow>& entries);
@@ -104,5 +104,5 @@ void icEndHistoryFiles();
 
 // Releases the volumes of a backup set, identified by its entries' time and its object's number. Returns 0; 1: the
 // database is full; 2: the log is full; 6: other failures; 19: no such class as `deviceClass`; 26: no volumes.
-[[nodiscard]] int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
+[[nodiscard]] int icDelObjectSetVols(TmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
                                      std::string& deviceClass);

@@ -72,7 +72,7 @@ std::string icHistoryLine(const VolHistRow& entry)
            (isQuoted ? psQuoteString(entry.volume) : entry.volume) + "\n";
 }
 
-int icMakeHistory(tmTxnDesc* txn, std::string& text)
+int icMakeHistory(TmTxnDesc* txn, std::string& text)
 {
     text = makeHead();
     int rc;
@@ -90,9 +90,9 @@ static bool isHistory(std::string_view start)
 }
 
 // Files are written by one thread at a time, so that the last write has the latest state.
-static pkMutex writing("volume history files");
+static PkMutex writing("volume history files");
 
-bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)
+bool icWriteHistoryFile(TmTxnDesc* txn, const std::string& file)
 {
     static std::set<std::string> failing; // files with an error that was reported
     const Locked lock(writing);
@@ -107,7 +107,7 @@ bool icWriteHistoryFile(tmTxnDesc* txn, const std::string& file)
     return !error;
 }
 
-bool icWriteHistoryFiles(tmTxnDesc* txn)
+bool icWriteHistoryFiles(TmTxnDesc* txn)
 {
     bool areWritten = true;
     for (const std::string& file : options.volumeHistoryFiles.get()) areWritten &= icWriteHistoryFile(txn, file);
@@ -207,8 +207,8 @@ std::map<std::string, VolHistRow> icUsedVolumes(const std::vector<VolHistRow>& e
 
 // ---- Updating the files --------------------------------------------------------------------------------------------
 
-static pkMutex mutex("&ICV->refreshMutex");
-static pkCondition wanted;
+static PkMutex mutex("&ICV->refreshMutex");
+static PkCondition wanted;
 static bool isWanted GUARDED_BY(mutex) = false, ends GUARDED_BY(mutex) = false;
 static ThreadIndex thread = -1; // used only by the thread that starts and ends the database
 
@@ -224,19 +224,19 @@ namespace
 // Writes the files at the transaction's end, also after an abort.
 struct HistoryChange final : DbOpen {
     void close(bool) override { refresh(); }
-    const dbObjDesc* object() const override { return nullptr; }
+    const DbObjDesc* object() const override { return nullptr; }
 };
 } // namespace
 
-void icNoteHistoryChange(tmTxnDesc* txn)
+void icNoteHistoryChange(TmTxnDesc* txn)
 {
-    if (dbTxnDesc* const participant = DBV ? dbParticipate(txn) : nullptr)
+    if (DbTxnDesc* const participant = DBV ? dbParticipate(txn) : nullptr)
         dbKeepOpen(*participant, std::make_unique<HistoryChange>());
 }
 
 static bool writeAll()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return txn && icWriteHistoryFiles(txn);
 }
 

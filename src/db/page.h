@@ -30,7 +30,7 @@ enum DbPageType : std::uint8_t {                                                
 // The logged part of a page: all but its LSN and the volume manager's trailer.
 inline constexpr std::size_t dbLoggedFrom = 8, dbLoggedTo = 4088, dbLoggedSize = dbLoggedTo - dbLoggedFrom;
 
-inline logLsn dbPageLsn(const std::byte* page) { return le64(page); }
+inline LogLsn dbPageLsn(const std::byte* page) { return le64(page); }
 inline std::uint8_t dbObjType(const std::byte* page) { return std::uint8_t(page[8]); }
 inline std::uint8_t dbPageType(const std::byte* page) { return std::uint8_t(page[9]); }
 inline std::string_view dbObjName(const std::byte* page)

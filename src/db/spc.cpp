@@ -64,7 +64,7 @@ constexpr Kind kinds[] = {
 enum class Held { no, byMaximum, byLimit }; // the reason why a trigger does not act
 
 struct Triggers {
-    pkMutex mutex{"&SPCV->mutex"};
+    PkMutex mutex{"&SPCV->mutex"};
     SpcTrigger triggers[lvLog + 1] GUARDED_BY(mutex);
     bool grows GUARDED_BY(mutex) = false;
     bool changed GUARDED_BY(mutex) = false; // since the last check
@@ -121,9 +121,9 @@ static bool mustGrow(const Kind& kind)
 
 // ---- Growing -------------------------------------------------------------------------------------------------------
 
-static bool makeVolume(psVolumeGrowth& growth, const std::string& name, std::uint32_t megabytes, auto define)
+static bool makeVolume(PsVolumeGrowth& growth, const std::string& name, std::uint32_t megabytes, auto define)
 {
-    const auto file = std::make_shared<psVolumeFormat>(name, megabytes + 1); // plus 1 MB for the volume manager
+    const auto file = std::make_shared<PsVolumeFormat>(name, megabytes + 1); // plus 1 MB for the volume manager
     growth.show(file);
     LvmRc rc = lvmFailed;
     const auto take = [&] {
@@ -152,7 +152,7 @@ static const std::string& copyPrefix(const SpcTrigger& trigger, std::size_t copy
     return trigger.prefix;
 }
 
-static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t megabytes, psVolumeGrowth& growth)
+static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t megabytes, PsVolumeGrowth& growth)
 {
     const std::size_t copies = copiesOfVolumes(kind);
     const std::string name = psNewVolumeName(trigger.prefix, kind.letter, kind.suffix);
@@ -172,7 +172,7 @@ static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t
     return true;
 }
 
-static bool grow(const Kind& kind, psVolumeGrowth& growth)
+static bool grow(const Kind& kind, PsVolumeGrowth& growth)
 {
     const SpcTrigger trigger = triggerOf(kind.volume);
     if (!isActive(trigger)) return true; // the trigger was removed meanwhile
@@ -183,7 +183,7 @@ static bool grow(const Kind& kind, psVolumeGrowth& growth)
     return addVolume(kind, trigger, needed, growth) && kind.extend(needed);
 }
 
-static bool growAll(const std::vector<const Kind*>& due, psVolumeGrowth& growth)
+static bool growAll(const std::vector<const Kind*>& due, PsVolumeGrowth& growth)
 {
     outMsgf(SPC_SPACE_EXPANSION_TRIGGERED);
     (void)POINT("spc.growth");
@@ -232,9 +232,9 @@ static void check()
     for (const Kind& kind : kinds)
         if (mustGrow(kind)) due.push_back(&kind);
     if (due.empty()) return;
-    const auto growth = std::make_shared<psVolumeGrowth>();
+    const auto growth = std::make_shared<PsVolumeGrowth>();
     // The run belongs to the work, so that it ends even when the work throws or no thread can be started.
-    const auto work = [due, growth, run = std::make_shared<GrowthRun>()](procStatus&) {
+    const auto work = [due, growth, run = std::make_shared<GrowthRun>()](ProcStatus&) {
         return run->hasGrown = growAll(due, *growth);
     };
     (void)procBeginProcess("SPACE TRIGGER", growth, work);

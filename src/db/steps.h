@@ -1,7 +1,7 @@
 // Splits long work into transactions of moderate size. The data must be consistent after each step, and show how far
 // the work has come.
 //
-//     tmSteps steps(HERE);
+//     TmSteps steps(HERE);
 //     for (const Row& row : rows.scan(reads, rc)) { // in a transaction of its own
 //         if (!steps.txn()) return ...;
 //         if (int rc = rows.remove(steps.txn(), row)) return rc; // undoes the changes since the last commit
@@ -15,13 +15,13 @@
 
 #include "db/tm.h"
 
-class tmSteps
+class TmSteps
 {
 public:
-    explicit tmSteps(SourceLine creator, std::uint32_t most = 64) : creator(creator), most(most) {}
+    explicit TmSteps(SourceLine creator, std::uint32_t most = 64) : creator(creator), most(most) {}
 
     bool isOpen() const { return open && *open; }
-    tmTxn& txn() // the open transaction, or a new one without locks; false: no transaction can begin
+    TmTxn& txn() // the open transaction, or a new one without locks; false: no transaction can begin
     {
         if (!isOpen()) {
             open.emplace(creator);
@@ -43,6 +43,6 @@ public:
 private:
     const SourceLine creator;
     const std::uint32_t most;
-    std::optional<tmTxn> open{};
+    std::optional<TmTxn> open{};
     std::uint32_t left = 0;
 };

@@ -6,17 +6,17 @@ static std::vector<const TableBase*>& declared()
     return tables;
 }
 
-TableBase::TableBase(const char* name, tbHandle::Counts counts, bool isStored) : name(name), counts(counts)
+TableBase::TableBase(const char* name, TbHandle::Counts counts, bool isStored) : name(name), counts(counts)
 {
     if (!isStored) return;
     declared().push_back(this);
     tbRegisterTableName(name, counts.columns);
 }
 
-TbRc tbCreateDeclared(tmTxnDesc* txn)
+TbRc tbCreateDeclared(TmTxnDesc* txn)
 {
     for (const TableBase* const table : declared()) {
-        tbHandle* handle;
+        TbHandle* handle;
         TbRc rc = tbOpen(txn, table->name, handle);
         const int missing = rc == tbOk ? table->counts.columns - handle->counts().columns : 0;
         if (rc == tbNoTable) rc = tbCreate(txn, table->name, table->counts);

@@ -37,7 +37,7 @@ public:
     TableValue() = default;
     TableValue(std::uint64_t number) : content(number) {}
     TableValue(std::string text) : content(std::move(text)) {}
-    TableValue(const Date& date) : content(std::string(tbColValue(date).text())) {}
+    TableValue(const Date& date) : content(std::string(TbColValue(date).text())) {}
 
     // number(), text() and date() return 0 or an empty value when the column has another type.
     std::uint64_t number() const { return get().number(); }
@@ -45,7 +45,7 @@ public:
     Date date() const { return get().date(); }
     bool isNull() const { return content.index() == 0; }
 
-    tbColValue get() const
+    TbColValue get() const
     {
         if (const auto* const number = std::get_if<std::uint64_t>(&content)) return *number;
         if (const auto* const text = std::get_if<std::string>(&content)) return *text;
@@ -58,32 +58,32 @@ private:
 
 namespace tbfield
 {
-inline tbColValue get(const TableValue& field) { return field.get(); }
-inline void set(TableValue& field, const tbColValue& value)
+inline TbColValue get(const TableValue& field) { return field.get(); }
+inline void set(TableValue& field, const TbColValue& value)
 {
     if (value.isNull())
         field = {};
-    else if (value.type() == tbColType::text)
+    else if (value.type() == TbColType::text)
         field = std::string(value.text());
     else
         field = value.number();
 }
 
-template <typename T> tbColValue get(const T& field)
+template <typename T> TbColValue get(const T& field)
 {
     if constexpr (std::is_enum_v<T>)
-        return tbColValue(static_cast<std::make_unsigned_t<std::underlying_type_t<T>>>(field));
+        return TbColValue(static_cast<std::make_unsigned_t<std::underlying_type_t<T>>>(field));
     else if constexpr (std::is_same_v<T, bool>)
-        return tbColValue(static_cast<std::uint8_t>(field));
+        return TbColValue(static_cast<std::uint8_t>(field));
     else if constexpr (std::is_integral_v<T>)
-        return tbColValue(static_cast<std::make_unsigned_t<T>>(field));
+        return TbColValue(static_cast<std::make_unsigned_t<T>>(field));
     else
-        return tbColValue(field);
+        return TbColValue(field);
 }
-template <typename T> tbColValue get(const std::optional<T>& field) { return field ? get(*field) : tbColValue(); }
+template <typename T> TbColValue get(const std::optional<T>& field) { return field ? get(*field) : TbColValue(); }
 
 // A null column does not change a field that cannot be null.
-template <typename T> void set(T& field, const tbColValue& value)
+template <typename T> void set(T& field, const TbColValue& value)
 {
     if (value.isNull()) return;
     if constexpr (std::is_same_v<T, std::string>)
@@ -93,7 +93,7 @@ template <typename T> void set(T& field, const tbColValue& value)
     else
         field = static_cast<T>(value.number());
 }
-template <typename T> void set(std::optional<T>& field, const tbColValue& value)
+template <typename T> void set(std::optional<T>& field, const TbColValue& value)
 {
     if (value.isNull())
         field.reset();
@@ -109,13 +109,13 @@ public:
     TableColumn(std::uint32_t constant) : constant(constant) {}
     template <typename T> TableColumn(T Row::*field) : field(std::make_shared<Of<T>>(field)) {}
 
-    tbColValue get(const Row& row) const { return field ? field->get(row) : constant; }
-    void set(Row& row, const tbColValue& value) const
+    TbColValue get(const Row& row) const { return field ? field->get(row) : constant; }
+    void set(Row& row, const TbColValue& value) const
     {
         if (field) field->set(row, value);
     }
     const void* placeIn(const Row& row) const { return field ? field->placeIn(row) : nullptr; }
-    const tbColValue* constantValue() const { return field ? nullptr : &constant; }
+    const TbColValue* constantValue() const { return field ? nullptr : &constant; }
     template <typename T> bool is(T Row::*other) const
     {
         const auto* const mine = dynamic_cast<const Of<T>*>(field.get());
@@ -125,14 +125,14 @@ public:
 private:
     struct Field {
         virtual ~Field() = default;
-        virtual tbColValue get(const Row& row) const = 0;
-        virtual void set(Row& row, const tbColValue& value) const = 0;
+        virtual TbColValue get(const Row& row) const = 0;
+        virtual void set(Row& row, const TbColValue& value) const = 0;
         virtual const void* placeIn(const Row& row) const = 0;
     };
     template <typename T> struct Of final : Field {
         explicit Of(T Row::*member) : member(member) {}
-        tbColValue get(const Row& row) const override { return tbfield::get(row.*member); }
-        void set(Row& row, const tbColValue& value) const override
+        TbColValue get(const Row& row) const override { return tbfield::get(row.*member); }
+        void set(Row& row, const TbColValue& value) const override
         {
             static const Row declared{};
             if (value.isNull()) row.*member = declared.*member; // the row object may have been used for another row
@@ -142,7 +142,7 @@ private:
         T Row::*const member;
     };
     std::shared_ptr<const Field> field;
-    tbColValue constant{};
+    TbColValue constant{};
 };
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
@@ -150,16 +150,16 @@ private:
 class TableBase
 {
 public:
-    TableBase(const char* name, tbHandle::Counts counts, bool isStored = true); // registers a stored table
+    TableBase(const char* name, TbHandle::Counts counts, bool isStored = true); // registers a stored table
     const char* const name;
-    const tbHandle::Counts counts;
+    const TbHandle::Counts counts;
 };
-[[nodiscard]] TbRc tbCreateDeclared(tmTxnDesc* txn); // creates all declared tables and columns that the database lacks
+[[nodiscard]] TbRc tbCreateDeclared(TmTxnDesc* txn); // creates all declared tables and columns that the database lacks
 
 template <typename Row> class TableScan
 {
 public:
-    TableScan(const std::vector<TableColumn<Row>>& columns, int& rc, tbHandle* handle, bool backwards, tbScan own = {})
+    TableScan(const std::vector<TableColumn<Row>>& columns, int& rc, TbHandle* handle, bool backwards, TbScan own = {})
         : columns(columns), rc(rc), own(std::move(own)), handle(rc == tbOk ? handle : nullptr), backwards(backwards)
     {
     }
@@ -182,7 +182,7 @@ public:
     };
     Iterator begin() { return Iterator(handle && read() ? this : nullptr); }
     Iterator end() { return Iterator(nullptr); }
-    void restart(const tbBounds& bounds) // the next begin() starts a scan between these bounds
+    void restart(const TbBounds& bounds) // the next begin() starts a scan between these bounds
     {
         if (handle) rc = tbSearchBounds(*handle, bounds);
     }
@@ -203,10 +203,10 @@ private:
 
     const std::vector<TableColumn<Row>>& columns;
     int& rc;
-    tbScan own; // empty: the caller has opened the table
-    tbHandle* const handle;
+    TbScan own; // empty: the caller has opened the table
+    TbHandle* const handle;
     const bool backwards;
-    tbRow fetched;
+    TbRow fetched;
     Row row{};
 };
 
@@ -224,28 +224,28 @@ public:
 
     // All rows that begin with these key columns, in key order. The scan must not outlive rc, which tells at the end
     // whether the scan was complete.
-    template <typename... Key> TableScan<Row> scan(tmTxnDesc* txn, int& rc, const Key&... key) const
+    template <typename... Key> TableScan<Row> scan(TmTxnDesc* txn, int& rc, const Key&... key) const
     {
-        const std::vector<tbColValue> first = keyOf(key...);
+        const std::vector<TbColValue> first = keyOf(key...);
         return open(txn, rc, {first, first}, false);
     }
-    template <typename... Key> TableScan<Row> scanBackwards(tmTxnDesc* txn, int& rc, const Key&... key) const
+    template <typename... Key> TableScan<Row> scanBackwards(TmTxnDesc* txn, int& rc, const Key&... key) const
     {
-        const std::vector<tbColValue> first = keyOf(key...);
+        const std::vector<TbColValue> first = keyOf(key...);
         return open(txn, rc, {first, first}, true);
     }
-    TableScan<Row> scanBetween(tmTxnDesc* txn, int& rc, const tbBounds& bounds) const
+    TableScan<Row> scanBetween(TmTxnDesc* txn, int& rc, const TbBounds& bounds) const
     {
         return open(txn, rc, bounds, false);
     }
 
     // The key columns in the form of a bound. Texts must outlive the result.
-    template <typename... Key> std::vector<tbColValue> keyOf(const Key&... key) const
+    template <typename... Key> std::vector<TbColValue> keyOf(const Key&... key) const
     {
-        std::vector<tbColValue> result;
+        std::vector<TbColValue> result;
         if (sizeof...(key)) result.reserve(static_cast<std::size_t>(counts.keyColumns));
-        for (const tbColValue& value : std::initializer_list<tbColValue>{tbfield::get(key)...}) {
-            while (const tbColValue* const constant = columns[result.size()].constantValue())
+        for (const TbColValue& value : std::initializer_list<TbColValue>{tbfield::get(key)...}) {
+            while (const TbColValue* const constant = columns[result.size()].constantValue())
                 result.push_back(*constant);
             result.push_back(value);
         }
@@ -274,110 +274,110 @@ public:
     }
 
     // Reads the row with the key in `row`. tbNotFound: no such row exists.
-    [[nodiscard]] int fetch(tmTxnDesc* txn, Row& row) const
+    [[nodiscard]] int fetch(TmTxnDesc* txn, Row& row) const
     {
-        tbHandle* handle;
+        TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
         return fetch(*handle, row);
     }
 
-    [[nodiscard]] int insert(tmTxnDesc* txn, const Row& row) const
+    [[nodiscard]] int insert(TmTxnDesc* txn, const Row& row) const
     {
-        tbHandle* handle;
+        TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
         return insert(*handle, row);
     }
 
     // Writes these fields to the row with the key in `row`.
-    template <typename... Field> [[nodiscard]] int update(tmTxnDesc* txn, const Row& row, Field Row::*... fields) const
+    template <typename... Field> [[nodiscard]] int update(TmTxnDesc* txn, const Row& row, Field Row::*... fields) const
     {
-        tbHandle* handle;
+        TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
         return update(*handle, row, fields...);
     }
 
     // Writes all fields after the key.
-    [[nodiscard]] int replace(tmTxnDesc* txn, const Row& row) const
+    [[nodiscard]] int replace(TmTxnDesc* txn, const Row& row) const
     {
-        tbHandle* handle;
+        TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
-        std::vector<tbChange> changes;
+        std::vector<TbChange> changes;
         for (int i = counts.keyColumns; i < counts.columns; i++)
             if (const TableColumn<Row>& column = columns[static_cast<std::size_t>(i)]; column.placeIn(row))
                 changes.push_back({i, column.get(row)});
         return handle->update(values(row, counts.keyColumns), changes);
     }
 
-    [[nodiscard]] int remove(tmTxnDesc* txn, const Row& row) const
+    [[nodiscard]] int remove(TmTxnDesc* txn, const Row& row) const
     {
-        tbHandle* handle;
+        TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
         return remove(*handle, row);
     }
 
     // Reads the first row that begins with these key columns. tbNotFound: no such row exists.
-    template <typename... Key> [[nodiscard]] int first(tmTxnDesc* txn, Row& row, const Key&... key) const
+    template <typename... Key> [[nodiscard]] int first(TmTxnDesc* txn, Row& row, const Key&... key) const
     {
-        tbHandle* handle;
+        TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
         return first(*handle, row, key...);
     }
 
     // These are for tables that the caller has opened, and for temporary tables.
-    [[nodiscard]] TbRc createTemporary(std::unique_ptr<tbHandle>& table) const
+    [[nodiscard]] TbRc createTemporary(std::unique_ptr<TbHandle>& table) const
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, table);
     }
-    [[nodiscard]] int fetch(tbHandle& table, Row& row) const
+    [[nodiscard]] int fetch(TbHandle& table, Row& row) const
     {
-        tbRow fetched;
+        TbRow fetched;
         if (const TbRc rc = tbFetch(table, values(row, counts.keyColumns), fetched)) return rc;
         set(row, fetched);
         return tbOk;
     }
-    [[nodiscard]] int insert(tbHandle& table, const Row& row) const
+    [[nodiscard]] int insert(TbHandle& table, const Row& row) const
     {
         return tbInsert(table, values(row, counts.columns));
     }
-    [[nodiscard]] int remove(tbHandle& table, const Row& row) const
+    [[nodiscard]] int remove(TbHandle& table, const Row& row) const
     {
         return tbDelete(table, values(row, counts.keyColumns));
     }
-    template <typename... Field> [[nodiscard]] int update(tbHandle& table, const Row& row, Field Row::*... fields) const
+    template <typename... Field> [[nodiscard]] int update(TbHandle& table, const Row& row, Field Row::*... fields) const
     {
-        const std::array<tbChange, sizeof...(Field)> changes{tbChange{columnOf(fields), tbfield::get(row.*fields)}...};
+        const std::array<TbChange, sizeof...(Field)> changes{TbChange{columnOf(fields), tbfield::get(row.*fields)}...};
         return table.update(values(row, counts.keyColumns), changes);
     }
-    template <typename... Key> [[nodiscard]] int first(tbHandle& table, Row& row, const Key&... key) const
+    template <typename... Key> [[nodiscard]] int first(TbHandle& table, Row& row, const Key&... key) const
     {
-        tbRow fetched;
+        TbRow fetched;
         if (const TbRc rc = tbAbbrev(table, keyOf(key...), fetched)) return rc;
         set(row, fetched);
         return tbOk;
     }
     // Ends the handle's previous scan.
-    TableScan<Row> scanBetween(tbHandle& table, int& rc, const tbBounds& bounds, bool backwards = false) const
+    TableScan<Row> scanBetween(TbHandle& table, int& rc, const TbBounds& bounds, bool backwards = false) const
     {
         rc = tbSearchBounds(table, bounds);
         return {columns, rc, &table, backwards};
     }
 
 private:
-    TableScan<Row> open(tmTxnDesc* txn, int& rc, const tbBounds& bounds, bool backwards) const
+    TableScan<Row> open(TmTxnDesc* txn, int& rc, const TbBounds& bounds, bool backwards) const
     {
-        tbScan scan;
+        TbScan scan;
         rc = scan.open(txn, name);
         if (rc == tbOk) rc = tbSearchBounds(*scan.get(), bounds);
-        tbHandle* const handle = scan.get();
+        TbHandle* const handle = scan.get();
         return {columns, rc, handle, backwards, std::move(scan)};
     }
-    void set(Row& row, const tbRow& fetched) const
+    void set(Row& row, const TbRow& fetched) const
     {
         for (std::size_t i = 0; i < columns.size(); i++) columns[i].set(row, fetched[i]);
     }
-    std::vector<tbColValue> values(const Row& row, int count) const
+    std::vector<TbColValue> values(const Row& row, int count) const
     {
-        std::vector<tbColValue> result;
+        std::vector<TbColValue> result;
         for (int i = 0; i < count; i++) result.push_back(columns[static_cast<std::size_t>(i)].get(row));
         return result;
     }

@@ -51,7 +51,7 @@ int tbSetHighKey(std::span<std::byte> out, int columns)
 {
     if (columns < 1) return 0;
     if (out.size() < static_cast<std::size_t>(columns)) return -1;
-    std::fill_n(out.begin(), columns, static_cast<std::byte>(tbColType::high));
+    std::fill_n(out.begin(), columns, static_cast<std::byte>(TbColType::high));
     return columns;
 }
 
@@ -114,34 +114,34 @@ static std::size_t encodeText(std::string_view text, std::span<std::byte> out)
     return start + size;
 }
 
-static std::size_t encodeColumn(const tbColValue& column, std::span<std::byte> out)
+static std::size_t encodeColumn(const TbColValue& column, std::span<std::byte> out)
 {
     switch (column.type()) {
-    case tbColType::null:
+    case TbColType::null:
         return encodeSigned(0, 0, 0, out);
-    case tbColType::u8:
+    case TbColType::u8:
         return encodeSigned(1, static_cast<std::uint8_t>(column.number()), 1, out);
-    case tbColType::u16:
+    case TbColType::u16:
         return encodeSigned(2, static_cast<std::int16_t>(column.number()), 2, out);
-    case tbColType::u32:
+    case TbColType::u32:
         return encodeSigned(3, static_cast<std::int32_t>(column.number()), 4, out);
-    case tbColType::u64:
+    case TbColType::u64:
         return encode64(column.number(), out);
-    case tbColType::real:
+    case TbColType::real:
         return encodeReal(column.real(), out);
-    case tbColType::decimal:
+    case TbColType::decimal:
         return encodeDecimal(column.text(), out);
-    case tbColType::text:
+    case TbColType::text:
         return encodeText(column.text(), out);
     default:
         return 0;
     }
 }
 
-int tbEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out)
+int tbEncodeCols(std::span<const TbColValue> columns, std::span<std::byte> out)
 {
     std::size_t length = 0;
-    for (const tbColValue& column : columns) {
+    for (const TbColValue& column : columns) {
         const std::size_t size = encodeColumn(column, out.subspan(length));
         if (size == 0) return -1;
         length += size;
@@ -158,21 +158,21 @@ static bool keepText(std::span<const std::byte> from, std::span<char>& room, std
     return true;
 }
 
-static tbColValue numberColumn(unsigned type, std::uint64_t value)
+static TbColValue numberColumn(unsigned type, std::uint64_t value)
 {
-    switch (static_cast<tbColType>(type)) {
-    case tbColType::u8:
+    switch (static_cast<TbColType>(type)) {
+    case TbColType::u8:
         return static_cast<std::uint8_t>(value);
-    case tbColType::u16:
+    case TbColType::u16:
         return static_cast<std::uint16_t>(value);
-    case tbColType::u32:
+    case TbColType::u32:
         return static_cast<std::uint32_t>(value);
     default:
         return value;
     }
 }
 
-static bool decodeText(const Column& column, std::span<char>& room, tbColValue& result)
+static bool decodeText(const Column& column, std::span<char>& room, TbColValue& result)
 {
     std::string_view text;
     if (!keepText(column.value, room, text)) return false;
@@ -180,16 +180,16 @@ static bool decodeText(const Column& column, std::span<char>& room, tbColValue& 
     return true;
 }
 
-static bool decodeDecimal(const Column& column, std::span<char>& room, tbColValue& result)
+static bool decodeDecimal(const Column& column, std::span<char>& room, TbColValue& result)
 {
     std::string_view packed;
     if (!keepText(column.value, room, packed)) return false;
     room.data()[-1] |= isNegative(column) ? 0x0D : 0x0C;
-    result = tbColValue::decimal(packed);
+    result = TbColValue::decimal(packed);
     return true;
 }
 
-static bool decodeColumn(const Column& column, std::span<char>& room, tbColValue& result)
+static bool decodeColumn(const Column& column, std::span<char>& room, TbColValue& result)
 {
     switch (column.kind) {
     case Kind::text:
@@ -200,16 +200,16 @@ static bool decodeColumn(const Column& column, std::span<char>& room, tbColValue
         result = numberColumn(column.head & 7, isNegative(column) ? -magnitude(column) : magnitude(column));
         break;
     case Kind::real:
-        result = tbColValue::real(realValue(column));
+        result = TbColValue::real(realValue(column));
         break;
     case Kind::null:
         result = nullptr;
         break;
     case Kind::high:
-        result = tbColValue::highMarker();
+        result = TbColValue::highMarker();
         break;
     case Kind::low:
-        result = tbColValue::lowMarker();
+        result = TbColValue::lowMarker();
         break;
     case Kind::damaged:
         return false;
@@ -217,11 +217,11 @@ static bool decodeColumn(const Column& column, std::span<char>& room, tbColValue
     return true;
 }
 
-int tbDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts,
+int tbDecodeCols(std::span<const std::byte> in, std::span<TbColValue> columns, std::span<char> texts,
                  std::uint64_t wanted)
 {
     std::span<char> room = texts;
-    for (tbColValue& column : columns) {
+    for (TbColValue& column : columns) {
         column = nullptr;
         if (!wanted) continue;
         const Column next = firstColumn(in);
@@ -239,28 +239,28 @@ static std::size_t numberWidth(unsigned type) { return type >= 1 && type <= 4 ? 
 static std::size_t sendText(std::string_view text, std::span<std::byte> out)
 {
     if (text.size() > tbMaxTextBytes || out.size() < 3 + text.size()) return 0;
-    out[0] = static_cast<std::byte>(tbColType::text);
+    out[0] = static_cast<std::byte>(TbColType::text);
     putBe16(&out[1], static_cast<std::uint16_t>(text.size()));
     std::copy_n(text.data(), text.size(), reinterpret_cast<char*>(&out[0]) + 3);
     return 3 + text.size();
 }
 
-static std::size_t sendColumn(const tbColValue& column, std::span<std::byte> out)
+static std::size_t sendColumn(const TbColValue& column, std::span<std::byte> out)
 {
-    if (column.type() == tbColType::text) return sendText(column.text(), out);
+    if (column.type() == TbColType::text) return sendText(column.text(), out);
     const unsigned type = static_cast<unsigned>(column.type());
     const std::size_t width = numberWidth(type);
-    if (type > static_cast<unsigned>(tbColType::u64) || out.size() < 1 + width) return 0;
+    if (type > static_cast<unsigned>(TbColType::u64) || out.size() < 1 + width) return 0;
     out[0] = static_cast<std::byte>(type);
     for (std::size_t i = 0; i < width; i++) out[width - i] = static_cast<std::byte>(column.number() >> 8 * i);
     return 1 + width;
 }
 
-int tbNetEncodeCols(std::span<const tbColValue> columns, std::span<std::byte> out)
+int tbNetEncodeCols(std::span<const TbColValue> columns, std::span<std::byte> out)
 {
     std::size_t length = 0;
-    for (const tbColValue& column : columns) {
-        KORB_CHECK(column.type() != tbColType::real && column.type() != tbColType::decimal, "TBCOL949");
+    for (const TbColValue& column : columns) {
+        KORB_CHECK(column.type() != TbColType::real && column.type() != TbColType::decimal, "TBCOL949");
         const std::size_t size = sendColumn(column, out.subspan(length));
         if (size == 0) {
             TRACE(TBCOL, "tbNetEncodeCols: column %zu of type %d with %zu bytes of text cannot be sent, %zu bytes left",
@@ -277,14 +277,14 @@ static Column firstSentColumn(std::span<const std::byte> in)
 {
     if (in.empty()) return {Kind::null, 0, in, 0};
     const unsigned type = valueOf(in[0]);
-    switch (static_cast<tbColType>(type)) {
-    case tbColType::null:
+    switch (static_cast<TbColType>(type)) {
+    case TbColType::null:
         return takeColumn(Kind::null, in, 1, 0);
-    case tbColType::high:
+    case TbColType::high:
         return takeColumn(Kind::high, in, 1, 0);
-    case tbColType::low:
+    case TbColType::low:
         return takeColumn(Kind::low, in, 1, 0);
-    case tbColType::text:
+    case TbColType::text:
         if (in.size() > 2) return takeColumn(Kind::text, in, 3, be16(&in[1]));
         break;
     default:
@@ -300,10 +300,10 @@ static std::uint64_t bigNumber(std::span<const std::byte> bytes)
     return number;
 }
 
-int tbNetDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns, std::span<char> texts)
+int tbNetDecodeCols(std::span<const std::byte> in, std::span<TbColValue> columns, std::span<char> texts)
 {
     std::span<char> room = texts;
-    for (tbColValue& column : columns) {
+    for (TbColValue& column : columns) {
         const Column next = firstSentColumn(in);
         if (next.kind == Kind::number) {
             column = numberColumn(next.head, bigNumber(next.value));
@@ -317,18 +317,18 @@ int tbNetDecodeCols(std::span<const std::byte> in, std::span<tbColValue> columns
     return in.empty() ? static_cast<int>(texts.size() - room.size()) : -1;
 }
 
-Date tbColValue::date() const
+Date TbColValue::date() const
 {
     Date result;
     if (text().size() == sizeof result) std::memcpy(&result, bytes, sizeof result);
     return result;
 }
 
-static std::string numberBytes(const tbColValue& column)
+static std::string numberBytes(const TbColValue& column)
 {
     std::byte bytes[8];
     const std::uint64_t number = column.number();
-    const bool is64 = column.type() == tbColType::u64; // shown with the upper half first
+    const bool is64 = column.type() == TbColType::u64; // shown with the upper half first
     putLe64(bytes, is64 ? number >> 32 | number << 32 : number);
     return hexDump({bytes, numberWidth(static_cast<unsigned>(column.type()))}, dumpHex);
 }
@@ -344,7 +344,7 @@ static std::string formatColumn(const Column& column, HexDumpMode textMode)
 {
     char digits[255];
     std::span<char> room(digits);
-    tbColValue value;
+    TbColValue value;
     switch (column.kind) {
     case Kind::null:
         return "Null";

@@ -46,11 +46,11 @@ void Packing::add(const TbNode& leaf)
 }
 
 // Adds some leaves. lastKey is the last key of the last counted leaf; empty at the beginning. False: the table's end.
-static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEstimateStatus& status)
+static bool addLeaves(DbObjDesc& table, Bytes& lastKey, Packing& packing, TbEstimateStatus& status)
 {
     const LatchedShared latch(table.latch);
     tbPrefetch(table, lastKey, lastKey.empty() ? 0 : tbPrefetchLeaves, 1);
-    bufPage page = tbLatchNode(table, lastKey, 0);
+    BufPage page = tbLatchNode(table, lastKey, 0);
     bool isCounted = !lastKey.empty();
     for (int leaves = 0;; isCounted = false) {
         const TbNode leaf(page.data());
@@ -69,7 +69,7 @@ static bool addLeaves(dbObjDesc& table, Bytes& lastKey, Packing& packing, TbEsti
 }
 
 // Counts a table as far as it can be read.
-bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate)
+bool tbEstimateTable(DbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate)
 try {
     estimate.tables++;
     dbReadCounts(table);
@@ -83,7 +83,7 @@ try {
 }
 
 // Whether the object is left out: it is no table, or an obsolete one of older databases.
-static bool isPassedOver(const dbObjDesc& object)
+static bool isPassedOver(const DbObjDesc& object)
 {
     return object.kind != objTable || object.name == "ServerFree.Attributes";
 }
@@ -91,12 +91,12 @@ static bool isPassedOver(const dbObjDesc& object)
 bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate)
 {
     std::vector<std::string> names;
-    dbForEachObject([&](const dbObjDesc& object) {
+    dbForEachObject([&](const DbObjDesc& object) {
         if (!isPassedOver(object)) names.push_back(object.name);
     });
     status.tables = static_cast<std::uint32_t>(names.size());
     for (const std::string& name : names) {
-        if (const std::shared_ptr<dbObjDesc> table = dbOpenObject({}, name)) { // null: dropped or just created
+        if (const std::shared_ptr<DbObjDesc> table = dbOpenObject({}, name)) { // null: dropped or just created
             const bool isWhole = tbEstimateTable(*table, status, estimate);
             dbCloseObject(*table);
             if (!isWhole) return false;

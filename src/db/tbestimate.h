@@ -5,7 +5,7 @@
 
 #include "process/process.h"
 
-struct dbObjDesc;
+struct DbObjDesc;
 
 struct TbReorgEstimate {
     std::uint32_t tables = 0;
@@ -14,11 +14,11 @@ struct TbReorgEstimate {
     std::uint64_t savedMegabytes() const { return leafPages > densePages ? (leafPages - densePages) / 256 : 0; }
 };
 
-struct TbEstimateStatus : procStatus { // the items are leaf pages
+struct TbEstimateStatus : ProcStatus { // the items are leaf pages
     std::atomic<std::uint32_t> tables{0}, tablesDone{0};
 };
 
 // Reads the leaves of the tables. False: cancelled.
 [[nodiscard]] bool tbEstimateReorg(TbEstimateStatus& status, TbReorgEstimate& estimate);
 // Adds one table to the estimate. False: cancelled.
-[[nodiscard]] bool tbEstimateTable(dbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate);
+[[nodiscard]] bool tbEstimateTable(DbObjDesc& table, TbEstimateStatus& status, TbReorgEstimate& estimate);

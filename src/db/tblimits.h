@@ -3,9 +3,9 @@
 
 #include "db/tb.h"
 
-struct tbLimits { // the lowest and the highest wanted value of a column; null: no limit
+struct TbLimits { // the lowest and the highest wanted value of a column; null: no limit
     int column;
-    tbColValue low{}, high{};
+    TbColValue low{}, high{};
 };
 // Call it after tbSearchBounds. The scan may still return rows outside of these limits.
-void tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits);
+void tbSetScanLimits(TbHandle& table, std::span<const TbLimits> limits);

@@ -13,7 +13,7 @@ static constexpr std::size_t longestKey = 1900; // so that two separators always
 
 using Buffer = std::vector<std::byte>;
 
-static bool encode(tbColumns columns, Buffer& bytes)
+static bool encode(TbColumns columns, Buffer& bytes)
 {
     std::byte encoded[tbMaxRecord]; // not cleared, for speed
     const int size = tbEncodeCols(columns, encoded);
@@ -21,7 +21,7 @@ static bool encode(tbColumns columns, Buffer& bytes)
     return size >= 0;
 }
 
-static TbRc decode(TbBytes encoded, int columns, tbRow& row)
+static TbRc decode(TbBytes encoded, int columns, TbRow& row)
 {
     row.columns.resize(static_cast<std::size_t>(columns));
     row.texts.resize(encoded.size());
@@ -32,10 +32,10 @@ static TbRc decode(TbBytes encoded, int columns, tbRow& row)
 
 namespace
 {
-class LocalTable : public tbHandle, public DbOpen
+class LocalTable : public TbHandle, public DbOpen
 {
 public:
-    LocalTable(dbTxnDesc* txn, std::shared_ptr<dbObjDesc> object)
+    LocalTable(DbTxnDesc* txn, std::shared_ptr<DbObjDesc> object)
         : txn(txn), table(std::move(object)), follower(tbFollowerOf(table->name))
     {
     }
@@ -44,25 +44,25 @@ public:
         txn->tables.forget(table->name);
         dbCloseObject(*table);
     }
-    const dbObjDesc* object() const override { return table.get(); }
+    const DbObjDesc* object() const override { return table.get(); }
 
-    TbRc bounds(const tbBounds& bounds) override;
-    TbRc next(tbRow& row) override;
-    TbRc previous(tbRow& row) override;
-    TbRc fetch(Match match, tbColumns key, tbRow& row) override;
-    TbRc insert(tbColumns row) override;
-    TbRc update(tbColumns key, std::span<const tbChange> changes) override;
-    TbRc remove(tbColumns key, tbRow* removed) override;
+    TbRc bounds(const TbBounds& bounds) override;
+    TbRc next(TbRow& row) override;
+    TbRc previous(TbRow& row) override;
+    TbRc fetch(Match match, TbColumns key, TbRow& row) override;
+    TbRc insert(TbColumns row) override;
+    TbRc update(TbColumns key, std::span<const TbChange> changes) override;
+    TbRc remove(TbColumns key, TbRow* removed) override;
     Counts counts() const override { return {table->columns, table->keyColumns, table->partitionColumns}; }
     std::uint32_t page() const override { return place == Place::atRow ? position.leaf : 0; }
 
 protected:
-    dbTxnDesc* const txn; // null: a temporary table
-    const std::shared_ptr<dbObjDesc> table;
+    DbTxnDesc* const txn; // null: a temporary table
+    const std::shared_ptr<DbObjDesc> table;
 
 private:
-    friend void ::tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits);
-    TbRc changed(TbTreeRc rc, tbColumns key, int column = tbWholeRow) const
+    friend void ::tbSetScanLimits(TbHandle& table, std::span<const TbLimits> limits);
+    TbRc changed(TbTreeRc rc, TbColumns key, int column = tbWholeRow) const
     {
         if (rc == treeOk && follower) follower(txn->tid, key, column);
         return TbRc(rc);
@@ -73,7 +73,7 @@ private:
         Buffer key;
         int columns = 0;
         bool exclusive = false;
-        bool set(tbColumns from, bool leavesOut)
+        bool set(TbColumns from, bool leavesOut)
         {
             columns = static_cast<int>(from.size());
             exclusive = leavesOut && columns > 0;
@@ -81,41 +81,41 @@ private:
         }
     };
     int side(const Bound& bound) const; // -1, 0 or +1: the row is below, at or above the bound
-    TbRc answer(TbTreeRc rc, tbRow& row, bool isInside);
+    TbRc answer(TbTreeRc rc, TbRow& row, bool isInside);
 
     Bound low, high;
     enum class Place { outside, atRow, beforeFirst, behindLast } place = Place::outside;
     TbPosition position;
-    TbRow current;
+    TbEncodedRow current;
     Buffer keyBytes, dataBytes;
 };
 
 class TempTable final : public LocalTable // belongs to its creator
 {
 public:
-    explicit TempTable(std::shared_ptr<dbObjDesc> table) : LocalTable(nullptr, std::move(table)) {}
-    std::unique_ptr<tbHandle> clone() const { return std::make_unique<TempTable>(table); }
-    const std::shared_ptr<dbObjDesc>& shared() const { return table; }
+    explicit TempTable(std::shared_ptr<DbObjDesc> table) : LocalTable(nullptr, std::move(table)) {}
+    std::unique_ptr<TbHandle> clone() const { return std::make_unique<TempTable>(table); }
+    const std::shared_ptr<DbObjDesc>& shared() const { return table; }
 };
 
 class ShownTable final : public LocalTable // a temporary table that replaces a stored one in this transaction
 {
 public:
-    ShownTable(dbTxnDesc& reader, std::string_view name, std::shared_ptr<dbObjDesc> table)
+    ShownTable(DbTxnDesc& reader, std::string_view name, std::shared_ptr<DbObjDesc> table)
         : LocalTable(nullptr, std::move(table)), reader(reader), name(name)
     {
     }
     void close(bool) override { reader.tables.forget(name); }
 
 private:
-    dbTxnDesc& reader;
+    DbTxnDesc& reader;
     const std::string_view name;
 };
 } // namespace
 
 // ---- Scans ---------------------------------------------------------------------------------------------------------
 
-TbRc LocalTable::bounds(const tbBounds& bounds)
+TbRc LocalTable::bounds(const TbBounds& bounds)
 {
     const auto most = static_cast<std::size_t>(table->keyColumns);
     if (bounds.low.size() > most || bounds.high.size() > most) return tbBadColumns;
@@ -125,30 +125,30 @@ TbRc LocalTable::bounds(const tbBounds& bounds)
     return fits ? tbOk : tbRowTooLong;
 }
 
-static Buffer encodedLimit(const tbColValue& limit)
+static Buffer encodedLimit(const TbColValue& limit)
 {
     Buffer bytes;
     if (!limit.isNull()) (void)encode({&limit, 1}, bytes); // a value too long for any row is no limit
     return bytes;
 }
 
-void tbSetScanLimits(tbHandle& table, std::span<const tbLimits> limits)
+void tbSetScanLimits(TbHandle& table, std::span<const TbLimits> limits)
 {
     auto* const local = dynamic_cast<LocalTable*>(&table);
-    for (const tbLimits& its : limits)
+    for (const TbLimits& its : limits)
         if (local) local->position.limits.push_back({its.column, encodedLimit(its.low), encodedLimit(its.high)});
 }
 
 int LocalTable::side(const Bound& bound) const { return tbCompareKeys(current.key(), bound.key, bound.columns); }
 
-TbRc LocalTable::answer(TbTreeRc rc, tbRow& row, bool isInside)
+TbRc LocalTable::answer(TbTreeRc rc, TbRow& row, bool isInside)
 {
     if (rc != treeOk || !isInside) return tbNotFound;
     place = Place::atRow;
     return decode(current.bytes, table->columns, row);
 }
 
-TbRc LocalTable::next(tbRow& row)
+TbRc LocalTable::next(TbRow& row)
 try {
     if (place == Place::behindLast) return tbNotFound;
     const TbTreeRc rc = place == Place::atRow
@@ -161,7 +161,7 @@ try {
     return tbNotAvailable;
 }
 
-TbRc LocalTable::previous(tbRow& row)
+TbRc LocalTable::previous(TbRow& row)
 try {
     if (place == Place::beforeFirst) return tbNotFound;
     const TbTreeRc rc = place == Place::atRow
@@ -174,12 +174,12 @@ try {
     return tbNotAvailable;
 }
 
-TbRc LocalTable::fetch(Match match, tbColumns key, tbRow& row)
+TbRc LocalTable::fetch(Match match, TbColumns key, TbRow& row)
 try {
     const int columns = static_cast<int>(key.size());
     if (columns > table->keyColumns || (match == Match::exact && columns < table->keyColumns)) return tbBadColumns;
     if (!encode(key, keyBytes)) return tbNotFound;
-    TbRow encoded;
+    TbEncodedRow encoded;
     TbTreeRc rc;
     if (match == Match::exact)
         rc = tbTreeFind(*table, keyBytes, encoded);
@@ -195,7 +195,7 @@ try {
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-TbRc LocalTable::insert(tbColumns row)
+TbRc LocalTable::insert(TbColumns row)
 try {
     const auto keyColumns = static_cast<std::size_t>(table->keyColumns);
     if (row.size() < keyColumns || row.size() > static_cast<std::size_t>(table->columns)) return tbBadColumns;
@@ -206,9 +206,9 @@ try {
     return tbNotAvailable;
 }
 
-TbRc LocalTable::update(tbColumns key, std::span<const tbChange> changes)
+TbRc LocalTable::update(TbColumns key, std::span<const TbChange> changes)
 try {
-    const auto isOutside = [this](const tbChange& one) {
+    const auto isOutside = [this](const TbChange& one) {
         return one.column < table->keyColumns || one.column >= table->columns;
     };
     if (static_cast<int>(key.size()) != table->keyColumns || std::any_of(changes.begin(), changes.end(), isOutside))
@@ -216,9 +216,9 @@ try {
     if (!encode(key, keyBytes)) return tbNotFound;
     TbRc refusal = tbOk;
     const auto withChanges = [&](TbBytes old, Buffer& data) {
-        tbRow row;
+        TbRow row;
         refusal = decode(old, table->columns - table->keyColumns, row);
-        for (const tbChange& one : changes)
+        for (const TbChange& one : changes)
             row.columns[static_cast<std::size_t>(one.column - table->keyColumns)] = one.value;
         if (!refusal && (!encode(row.columns, data) || keyBytes.size() + data.size() > tbMaxRecord))
             refusal = tbRowTooLong;
@@ -226,17 +226,17 @@ try {
     };
     const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withChanges);
     if (refusal) return refusal;
-    for (const tbChange& one : changes) (void)changed(rc, key, one.column);
+    for (const TbChange& one : changes) (void)changed(rc, key, one.column);
     return TbRc(rc);
 } catch (const DbPageLost&) {
     return tbNotAvailable;
 }
 
-TbRc LocalTable::remove(tbColumns key, tbRow* removed)
+TbRc LocalTable::remove(TbColumns key, TbRow* removed)
 try {
     if (static_cast<int>(key.size()) != table->keyColumns) return tbBadColumns;
     if (!encode(key, keyBytes)) return tbNotFound;
-    TbRow old;
+    TbEncodedRow old;
     const TbTreeRc rc = tbTreeDelete(txn, *table, keyBytes, removed ? &old.bytes : nullptr);
     if (changed(rc, key) != tbOk || !removed) return TbRc(rc);
     old.bytes.insert(old.bytes.begin(), keyBytes.begin(), keyBytes.end());
@@ -250,7 +250,7 @@ try {
 static TbRemoteOpen remoteOpen = nullptr;
 void tbSetRemote(TbRemoteOpen open) { remoteOpen = open; }
 
-static TbRc checkTable(dbObjDesc& object)
+static TbRc checkTable(DbObjDesc& object)
 try {
     if (object.kind != objTable) return tbNoTable;
     dbReadCounts(object);
@@ -259,7 +259,7 @@ try {
     return tbNotAvailable;
 }
 
-static TbRc openHere(dbTxnDesc& txn, std::string_view name, TbUse use, tbHandle*& handle)
+static TbRc openHere(DbTxnDesc& txn, std::string_view name, TbUse use, TbHandle*& handle)
 {
     const DbWork work(txn);
     if ((handle = txn.tables.find(name, use))) return tbOk;
@@ -270,7 +270,7 @@ static TbRc openHere(dbTxnDesc& txn, std::string_view name, TbUse use, tbHandle*
         dbKeepOpen(txn, std::move(opened));
         return tbOk;
     }
-    std::shared_ptr<dbObjDesc> table = dbOpenObject(txn.tsn, std::string(name));
+    std::shared_ptr<DbObjDesc> table = dbOpenObject(txn.tsn, std::string(name));
     if (!table) return tbNoTable;
     if (const TbRc rc = checkTable(*table)) {
         dbCloseObject(*table);
@@ -283,22 +283,22 @@ static TbRc openHere(dbTxnDesc& txn, std::string_view name, TbUse use, tbHandle*
     return tbOk;
 }
 
-static TbRc open(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& handle)
+static TbRc open(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& handle)
 {
     handle = nullptr;
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
     if (remoteOpen) return remoteOpen(txn, name, use, handle);
-    dbTxnDesc* const participant = dbParticipate(txn);
+    DbTxnDesc* const participant = dbParticipate(txn);
     return participant ? openHere(*participant, name, use, handle) : tbNoMemory;
 }
 
-TbRc tbOpen(tmTxnDesc* txn, std::string_view name, tbHandle*& handle) { return open(txn, name, TbUse::own, handle); }
-TbRc tbShare(tmTxnDesc* txn, std::string_view name, tbHandle*& handle)
+TbRc tbOpen(TmTxnDesc* txn, std::string_view name, TbHandle*& handle) { return open(txn, name, TbUse::own, handle); }
+TbRc tbShare(TmTxnDesc* txn, std::string_view name, TbHandle*& handle)
 {
     return open(txn, name, TbUse::shared, handle);
 }
 
-TbRc tbScan::open(tmTxnDesc* txn, std::string_view name)
+TbRc TbScan::open(TmTxnDesc* txn, std::string_view name)
 {
     const TbRc rc = ::open(txn, name, TbUse::scan, table);
     if (table) table->scan = this;
@@ -307,42 +307,42 @@ TbRc tbScan::open(tmTxnDesc* txn, std::string_view name)
 
 // ---- Tables themselves ---------------------------------------------------------------------------------------------
 
-static bool areSound(const tbHandle::Counts& counts, int mostColumns)
+static bool areSound(const TbHandle::Counts& counts, int mostColumns)
 {
     return counts.columns >= 1 && counts.columns <= mostColumns && counts.keyColumns >= 1 &&
            counts.keyColumns <= counts.columns && counts.partitionColumns >= 0 &&
            counts.partitionColumns < counts.keyColumns;
 }
 
-static void setCounts(dbObjDesc& table, const tbHandle::Counts& counts)
+static void setCounts(DbObjDesc& table, const TbHandle::Counts& counts)
 {
     table.columns = static_cast<std::uint8_t>(counts.columns);
     table.keyColumns = static_cast<std::uint8_t>(counts.keyColumns);
     table.partitionColumns = static_cast<std::uint8_t>(counts.partitionColumns);
 }
 
-static void formatRoot(std::byte* page, const dbObjDesc& table)
+static void formatRoot(std::byte* page, const DbObjDesc& table)
 {
     TbNode::format(page, pageRoot, table.name, 0, table.isTemporary());
     TbNode(page).setColumns(table.columns, table.keyColumns, table.partitionColumns);
 }
 
-TbRc tbCreate(tmTxnDesc* txn, std::string_view name, tbHandle::Counts counts)
+TbRc tbCreate(TmTxnDesc* txn, std::string_view name, TbHandle::Counts counts)
 try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
     if (!areSound(counts, tbMaxColumns)) return tbBadColumns;
-    dbTxnDesc* const participant = dbParticipate(txn);
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return tbNoMemory;
     if (!dbLogRoom(*participant, dbStructureBytes)) return tbNoLogSpace;
     DbSavePoint savePoint(*participant);
     PageAddr home;
     if (dbAllocPage(*participant, home) != 0) return tbNoDbSpace;
-    std::shared_ptr<dbObjDesc> table;
+    std::shared_ptr<DbObjDesc> table;
     if (const DbObjRc rc = dbCreateObject(*participant, std::string(name), objTable, home, table))
         return rc == objExists ? tbTableExists : TbRc(rc);
     setCounts(*table, counts);
     {
-        bufPage page = bufLatchPage(home, BufMode::fresh);
+        BufPage page = bufLatchPage(home, BufMode::fresh);
         formatRoot(page.data(), *table);
         dbLogPageImage(*participant, page, actInitPage);
     }
@@ -352,28 +352,28 @@ try {
     return tbNotAvailable;
 }
 
-static bool hasRows(dbObjDesc& table)
+static bool hasRows(DbObjDesc& table)
 {
-    TbRow row;
+    TbEncodedRow row;
     return tbTreeSeek(table, {}, 0, TbSeek::atOrAfter, row) == treeOk;
 }
 
-TbRc tbDrop(tmTxnDesc* txn, std::string_view name)
+TbRc tbDrop(TmTxnDesc* txn, std::string_view name)
 try {
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
-    dbTxnDesc* const participant = dbParticipate(txn);
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return tbNoMemory;
     if (!dbLogRoom(*participant, dbStructureBytes)) return tbNoLogSpace;
     DbSavePoint savePoint(*participant);
     participant->tables.forget(name);
-    std::shared_ptr<dbObjDesc> table;
+    std::shared_ptr<DbObjDesc> table;
     if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbRc(rc);
     if (hasRows(*table)) return tbNotEmpty;
     {
         const LatchedAlone alone(table->latch); // waits for threads that join leaves; no new ones can begin
     }
     if (const TbTreeRc rc = tbDropNodes(*participant, table->home)) return TbRc(rc);
-    bufPage root = bufLatchPage(table->home, BufMode::exclusive);
+    BufPage root = bufLatchPage(table->home, BufMode::exclusive);
     dbDeallocPage(*participant, root);
     root.release();
     savePoint.release();
@@ -388,16 +388,16 @@ TbRc tbDeleteAllRows(std::string_view name)
     static constexpr std::uint64_t mostLogKept = 1 << 20; // limit for a rollback's records
     TbRc rc = tbOk;
     while (rc == tbOk) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return tbNoMemory;
-        tbHandle* table;
+        TbHandle* table;
         if ((rc = tbOpen(txn, name, table)) != tbOk) return rc;
         if ((rc = tbSearchBounds(*table, {})) != tbOk) return rc;
-        const dbTxnDesc* const participant = DBV ? dbParticipate(txn) : nullptr;
+        const DbTxnDesc* const participant = DBV ? dbParticipate(txn) : nullptr;
         const auto isLarge = [participant] { return participant && participant->grantedBytes > mostLogKept; };
-        tbRow row;
+        TbRow row;
         for (int rows = 0; rows < rowsOfTxn && !isLarge() && (rc = tbFetchNext(*table, row)) == tbOk; rows++) {
-            rc = tbDelete(*table, tbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
+            rc = tbDelete(*table, TbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
             if (rc != tbOk) return rc;
         }
         if (txn.end() != tmOk) return tbNotAvailable;
@@ -405,11 +405,11 @@ TbRc tbDeleteAllRows(std::string_view name)
     return rc == tbNotFound ? tbOk : rc;
 }
 
-static TbRc addColumns(dbTxnDesc& txn, dbObjDesc& table, int columns)
+static TbRc addColumns(DbTxnDesc& txn, DbObjDesc& table, int columns)
 try {
     const DbWork work(txn);
     if (columns <= 0 || table.columns + columns > tbMaxColumns) return tbBadColumns;
-    bufPage root = bufLatchPage(table.home, BufMode::exclusive);
+    BufPage root = bufLatchPage(table.home, BufMode::exclusive);
     dbLogChange(txn, root, {actAddColumns, static_cast<std::uint32_t>(columns), false});
     TbNode node(root.data());
     node.setNumCols(static_cast<std::uint8_t>(node.numCols() + columns));
@@ -419,12 +419,12 @@ try {
     return tbNotAvailable;
 }
 
-TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns)
+TbRc tbExtend(TmTxnDesc* txn, std::string_view name, int columns)
 {
-    dbTxnDesc* const participant = dbParticipate(txn);
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return tbNoMemory;
     if (!dbLogRoom(*participant, 1024)) return tbNoLogSpace;
-    const std::shared_ptr<dbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));
+    const std::shared_ptr<DbObjDesc> table = dbOpenObject(participant->tsn, std::string(name));
     if (!table) return tbNoTable;
     TbRc rc = checkTable(*table);
     if (rc == tbOk) rc = addColumns(*participant, *table, columns);
@@ -434,17 +434,17 @@ TbRc tbExtend(tmTxnDesc* txn, std::string_view name, int columns)
 
 // ---- Temporary tables ----------------------------------------------------------------------------------------------
 
-TbRc tbCreateTempTable(tbHandle::Counts counts, std::unique_ptr<tbHandle>& handle)
+TbRc tbCreateTempTable(TbHandle::Counts counts, std::unique_ptr<TbHandle>& handle)
 {
     static constexpr int mostColumns = 100;
     if (!areSound(counts, mostColumns)) return tbBadColumns;
     auto pages = std::make_unique<DbTempPages>();
     if (!pages->reserve(1)) return tbNoDbSpace;
-    auto table = std::make_shared<dbObjDesc>("TempTable", objTable, pages->take());
+    auto table = std::make_shared<DbObjDesc>("TempTable", objTable, pages->take());
     table->temporaryPages = std::move(pages);
     setCounts(*table, counts);
     {
-        bufPage page = bufLatchPage(table->home, BufMode::temporaryFresh);
+        BufPage page = bufLatchPage(table->home, BufMode::temporaryFresh);
         formatRoot(page.data(), *table);
         page.changedTemporary();
     }
@@ -452,7 +452,7 @@ TbRc tbCreateTempTable(tbHandle::Counts counts, std::unique_ptr<tbHandle>& handl
     return tbOk;
 }
 
-TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone)
+TbRc tbOpenTempClone(TbHandle& table, std::unique_ptr<TbHandle>& clone)
 {
     const auto* const temporary = dynamic_cast<TempTable*>(&table);
     if (!temporary) return tbBadHandle;
@@ -460,11 +460,11 @@ TbRc tbOpenTempClone(tbHandle& table, std::unique_ptr<tbHandle>& clone)
     return tbOk;
 }
 
-TbRc tbShowInstead(tmTxnDesc* txn, const char* name, tbHandle& temporary)
+TbRc tbShowInstead(TmTxnDesc* txn, const char* name, TbHandle& temporary)
 {
     const auto* const table = dynamic_cast<TempTable*>(&temporary);
     if (!table) return tbBadHandle;
-    dbTxnDesc* const reader = dbParticipate(txn);
+    DbTxnDesc* const reader = dbParticipate(txn);
     if (!reader) return tbNoMemory;
     const DbWork work(*reader);
     reader->tables.forget(name);

@@ -17,7 +17,7 @@
 
 static constexpr std::size_t rowFixed = 44, recordsFixed = 4;
 
-static void logChange(dbTxnDesc* txn, bufPage& page, const DbChange& change, LogPieces body)
+static void logChange(DbTxnDesc* txn, BufPage& page, const DbChange& change, LogPieces body)
 {
     if (txn)
         dbLogChange(*txn, page, change, body);
@@ -27,7 +27,7 @@ static void logChange(dbTxnDesc* txn, bufPage& page, const DbChange& change, Log
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, int index, const TbRecord& row,
+void tbLogRow(DbTxnDesc* txn, DbObjDesc& table, BufPage& page, DbAction action, int index, const TbRecord& row,
               const DbLogRecord* undone)
 {
     if (!txn) return page.changedTemporary();
@@ -45,7 +45,7 @@ void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, 
     dbLogChange(*txn, page, {action, 1, undone == nullptr, undone}, pieces);
 }
 
-void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std::span<const TbRecord> records,
+void tbLogRecords(DbTxnDesc* txn, BufPage& page, DbAction action, int first, std::span<const TbRecord> records,
                   const DbLogRecord* undone)
 {
     if (!txn) return page.changedTemporary();
@@ -64,20 +64,20 @@ void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std
     dbLogChange(*txn, page, {action, static_cast<std::uint32_t>(records.size()), undone == nullptr, undone}, pieces);
 }
 
-void tbLogPartition(dbTxnDesc* txn, bufPage& page, DbAction action, TbBytes key, const DbLogRecord* undone)
+void tbLogPartition(DbTxnDesc* txn, BufPage& page, DbAction action, TbBytes key, const DbLogRecord* undone)
 {
     const std::span<const std::byte> pieces[] = {key};
     logChange(txn, page, {action, static_cast<std::uint32_t>(key.size()), undone == nullptr, undone}, pieces);
 }
 
-void tbLogLevel(dbTxnDesc* txn, bufPage& page, std::uint8_t after, const DbLogRecord* undone)
+void tbLogLevel(DbTxnDesc* txn, BufPage& page, std::uint8_t after, const DbLogRecord* undone)
 {
     const std::byte body[4] = {std::byte{after}, std::byte{TbNode(page.data()).level()}};
     const std::span<const std::byte> pieces[] = {body};
     logChange(txn, page, {actUpdLevel, 0, undone == nullptr, undone}, pieces);
 }
 
-void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone)
+void tbLogSibling(DbTxnDesc* txn, BufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone)
 {
     const TbNode node(page.data());
     std::byte body[8];
@@ -189,22 +189,22 @@ void tbRedoAddColumns(const DbLogRecord& record, std::byte* page)
 
 // ---- Undo ----------------------------------------------------------------------------------------------------------
 
-bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode)
+BufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode)
 {
-    bufPage page = bufLatchPage(leaf, mode);
+    BufPage page = bufLatchPage(leaf, mode);
     if (dbObjName(page.data()) != table || !TbNode(page.data()).isLeaf()) throw DbPageLost(leaf);
     return page;
 }
 
-std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
+std::shared_ptr<DbObjDesc> tbTableOf(const TbLoggedRow& row)
 {
     if (!dbInRecovery()) {
-        std::shared_ptr<dbObjDesc> table = dbFindObject(std::string(row.name));
+        std::shared_ptr<DbObjDesc> table = dbFindObject(std::string(row.name));
         KORB_CHECK(table, "TBUNDO089");
         return table;
     }
-    auto table = std::make_shared<dbObjDesc>(std::string(row.name), objTable, row.root);
-    const bufPage page = dbRecover([&] { return bufLatchPage(row.root, BufMode::shared); },
+    auto table = std::make_shared<DbObjDesc>(std::string(row.name), objTable, row.root);
+    const BufPage page = dbRecover([&] { return bufLatchPage(row.root, BufMode::shared); },
                                    [&] { return tbLatchFormerLeaf(row.name, row.leaf, BufMode::shared); });
     const TbNode node(page.data());
     table->columns = node.numCols();
@@ -215,7 +215,7 @@ std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row)
 
 // An update is logged as a deletion and an insertion. Concurrent readers must always find the row, so both are undone
 // in one step. False: only the insertion is to be undone.
-static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& insertion)
+static bool undoUpdate(DbTxnDesc& txn, DbObjDesc& table, const DbLogRecord& insertion)
 {
     const bool isAlone = insertion.updtLsn != insertion.prevLsn || insertion.prevLsn == 0 ||
                          (!txn.savePoints.empty() && insertion.prevLsn <= txn.savePoints.back());
@@ -238,11 +238,11 @@ static bool undoUpdate(dbTxnDesc& txn, dbObjDesc& table, const DbLogRecord& inse
     return true;
 }
 
-void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record)
+void tbUndoRow(DbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.lsn == txn.takenBackLsn) return;
     const TbLoggedRow row(record);
-    const std::shared_ptr<dbObjDesc> table = tbTableOf(row);
+    const std::shared_ptr<DbObjDesc> table = tbTableOf(row);
     const bool wasInsert = record.action == actExtInsert;
     if (wasInsert && undoUpdate(txn, *table, record)) return;
     const TbTreeRc rc = wasInsert ? tbTreeDelete(&txn, *table, row.key, nullptr, &record)
@@ -254,11 +254,11 @@ void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record)
     pkException("TBUNDO012"); // the table would be inconsistent
 }
 
-void tbUndoRecords(dbTxnDesc& txn, const DbLogRecord& record)
+void tbUndoRecords(DbTxnDesc& txn, const DbLogRecord& record)
 {
     KORB_CHECK(dbInRecovery(), "TBUNDO016");
     const LoggedRecords logged(record);
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    BufPage page = bufLatchPage(record.page, BufMode::exclusive);
     TbNode node(page.data());
     const bool wasInsert = record.action == actIntInsert;
     tbLogRecords(&txn, page, wasInsert ? actIntDelete : actIntInsert, logged.first, logged.records, &record);
@@ -268,10 +268,10 @@ void tbUndoRecords(dbTxnDesc& txn, const DbLogRecord& record)
         insertRecords(node, logged);
 }
 
-void tbUndoPartition(dbTxnDesc& txn, const DbLogRecord& record)
+void tbUndoPartition(DbTxnDesc& txn, const DbLogRecord& record)
 {
     KORB_CHECK(dbInRecovery(), "TBUNDO021");
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    BufPage page = bufLatchPage(record.page, BufMode::exclusive);
     TbNode node(page.data());
     const bool wasInsert = record.action == actPartInsert;
     const TbBytes key = record.body.first(record.value);
@@ -279,17 +279,17 @@ void tbUndoPartition(dbTxnDesc& txn, const DbLogRecord& record)
     node.setPartitionKey(wasInsert ? TbBytes() : key);
 }
 
-void tbUndoLevel(dbTxnDesc& txn, const DbLogRecord& record)
+void tbUndoLevel(DbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    BufPage page = bufLatchPage(record.page, BufMode::exclusive);
     const auto before = std::uint8_t(record.body[1]);
     tbLogLevel(&txn, page, before, &record);
     TbNode(page.data()).setLevel(before);
 }
 
-void tbUndoSibling(dbTxnDesc& txn, const DbLogRecord& record)
+void tbUndoSibling(DbTxnDesc& txn, const DbLogRecord& record)
 {
-    bufPage page = bufLatchPage(record.page, BufMode::exclusive);
+    BufPage page = bufLatchPage(record.page, BufMode::exclusive);
     const PageAddr before = le32(&record.body[4]);
     tbLogSibling(&txn, page, DbAction(record.action), before, &record);
     TbNode node(page.data());

@@ -4,13 +4,13 @@
 #include "db/tbtree.h"
 
 // Each routine logs the caller's next change of an exclusively latched node. `txn` is null for a temporary table.
-void tbLogRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, DbAction action, int index, const TbRecord& row,
+void tbLogRow(DbTxnDesc* txn, DbObjDesc& table, BufPage& page, DbAction action, int index, const TbRecord& row,
               const DbLogRecord* undone);
-void tbLogRecords(dbTxnDesc* txn, bufPage& page, DbAction action, int first, std::span<const TbRecord> records,
+void tbLogRecords(DbTxnDesc* txn, BufPage& page, DbAction action, int first, std::span<const TbRecord> records,
                   const DbLogRecord* undone = nullptr);
-void tbLogPartition(dbTxnDesc* txn, bufPage& page, DbAction action, TbBytes key, const DbLogRecord* undone = nullptr);
-void tbLogLevel(dbTxnDesc* txn, bufPage& page, std::uint8_t after, const DbLogRecord* undone = nullptr);
-void tbLogSibling(dbTxnDesc* txn, bufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone = nullptr);
+void tbLogPartition(DbTxnDesc* txn, BufPage& page, DbAction action, TbBytes key, const DbLogRecord* undone = nullptr);
+void tbLogLevel(DbTxnDesc* txn, BufPage& page, std::uint8_t after, const DbLogRecord* undone = nullptr);
+void tbLogSibling(DbTxnDesc* txn, BufPage& page, DbAction action, PageAddr after, const DbLogRecord* undone = nullptr);
 
 struct TbLoggedRow { // the content of a row's log record
     explicit TbLoggedRow(const DbLogRecord& record);
@@ -23,9 +23,9 @@ struct TbLoggedRow { // the content of a row's log record
     std::uint8_t columns;
     TbBytes key, data; // the whole key, and the columns after it
 };
-std::shared_ptr<dbObjDesc> tbTableOf(const TbLoggedRow& row);
+std::shared_ptr<DbObjDesc> tbTableOf(const TbLoggedRow& row);
 // Latches a table's leaf by its address. Throws DbPageLost when the page is no longer a leaf of the table.
-bufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode);
+BufPage tbLatchFormerLeaf(std::string_view table, PageAddr leaf, BufMode mode);
 
 // How logged changes of b-trees are repeated, undone and described.
 void tbRedoRow(const DbLogRecord& record, std::byte* page);
@@ -34,11 +34,11 @@ void tbRedoPartition(const DbLogRecord& record, std::byte* page);
 void tbRedoLevel(const DbLogRecord& record, std::byte* page);
 void tbRedoSibling(const DbLogRecord& record, std::byte* page);
 void tbRedoAddColumns(const DbLogRecord& record, std::byte* page);
-void tbUndoRow(dbTxnDesc& txn, const DbLogRecord& record);
-void tbUndoRecords(dbTxnDesc& txn, const DbLogRecord& record);
-void tbUndoPartition(dbTxnDesc& txn, const DbLogRecord& record);
-void tbUndoLevel(dbTxnDesc& txn, const DbLogRecord& record);
-void tbUndoSibling(dbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoRow(DbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoRecords(DbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoPartition(DbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoLevel(DbTxnDesc& txn, const DbLogRecord& record);
+void tbUndoSibling(DbTxnDesc& txn, const DbLogRecord& record);
 std::string tbDescribeRow(const DbLogRecord& record);
 std::string tbDescribeRecords(const DbLogRecord& record);
 std::string tbDescribePartition(const DbLogRecord& record);

@@ -1,16 +1,16 @@
 #include "db/tbopen.h"
 
-tbHandle* tbOpenTables::find(std::string_view name, TbUse use) const
+TbHandle* TbOpenTables::find(std::string_view name, TbUse use) const
 {
     const auto open = use == TbUse::own ? tables.end() : tables.find(name);
     if (open == tables.end()) return nullptr;
     if (use == TbUse::shared) return open->second.shared;
-    for (tbHandle* const table : open->second.ofScans)
+    for (TbHandle* const table : open->second.ofScans)
         if (!table->isTaken.exchange(true, std::memory_order_acquire)) return table;
     return nullptr;
 }
 
-void tbOpenTables::add(std::string_view name, TbUse use, tbHandle& table)
+void TbOpenTables::add(std::string_view name, TbUse use, TbHandle& table)
 {
     if (use == TbUse::own) return;
     Handles& handles = tables[name];
@@ -24,17 +24,17 @@ void tbOpenTables::add(std::string_view name, TbUse use, tbHandle& table)
 
 // ---- Scans ---------------------------------------------------------------------------------------------------------
 
-tbHandle::~tbHandle()
+TbHandle::~TbHandle()
 {
     if (scan) scan->table = nullptr;
 }
 
-tbScan::tbScan(tbScan&& other) noexcept : table(std::exchange(other.table, nullptr))
+TbScan::TbScan(TbScan&& other) noexcept : table(std::exchange(other.table, nullptr))
 {
     if (table) table->scan = this;
 }
 
-tbScan::~tbScan()
+TbScan::~TbScan()
 {
     if (!table) return;
     table->scan = nullptr;

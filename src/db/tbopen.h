@@ -7,18 +7,18 @@
 
 #include "db/tb.h"
 
-class tbOpenTables
+class TbOpenTables
 {
 public:
     // Finds the shared handle or, for a scan, a handle that no other scan uses. Null: there is none.
-    tbHandle* find(std::string_view name, TbUse use) const;
-    void add(std::string_view name, TbUse use, tbHandle& table); // the name must live as long as the handle
+    TbHandle* find(std::string_view name, TbUse use) const;
+    void add(std::string_view name, TbUse use, TbHandle& table); // the name must live as long as the handle
     void forget(std::string_view name) { tables.erase(name); }   // call it before any handle with this name ends
 
 private:
     struct Handles {
-        tbHandle* shared = nullptr;
-        std::vector<tbHandle*> ofScans{};
+        TbHandle* shared = nullptr;
+        std::vector<TbHandle*> ofScans{};
     };
     std::map<std::string_view, Handles> tables;
 };

@@ -6,10 +6,10 @@
 #include "db/buf_private.h"
 #include "kernel/options.h"
 
-bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level)
+BufPage tbLatchNode(DbObjDesc& table, TbBytes key, int level)
 {
     const int columns = key.empty() ? 0 : table.keyColumns;
-    bufPage page = bufLatchPage(table.home, BufMode::shared);
+    BufPage page = bufLatchPage(table.home, BufMode::shared);
     while (TbNode(page.data()).level() > level) {
         const TbNode node(page.data());
         page = bufLatchPage(node.child(node.childIndex(key, columns)), BufMode::shared);
@@ -18,7 +18,7 @@ bufPage tbLatchNode(dbObjDesc& table, TbBytes key, int level)
 }
 
 // Corrects an index outside of the node by moving to its neighbours. False: there is no such entry.
-static bool settle(bufPage& page, int& index)
+static bool settle(BufPage& page, int& index)
 {
     for (;;) {
         const TbNode node(page.data());
@@ -33,10 +33,10 @@ static bool settle(bufPage& page, int& index)
     }
 }
 
-int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step)
+int tbPrefetch(DbObjDesc& table, TbBytes key, int leavesOut, int step)
 {
     if (!options.tablePrefetch) return 0;
-    bufPage page = tbLatchNode(table, key, 1);
+    BufPage page = tbLatchNode(table, key, 1);
     if (TbNode(page.data()).isLeaf()) return 0;
     std::array<PageAddr, tbPrefetchLeaves> missing;
     std::size_t count = 0;
@@ -51,7 +51,7 @@ int tbPrefetch(dbObjDesc& table, TbBytes key, int leavesOut, int step)
     return leaves;
 }
 
-void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
+void tbReadAhead(DbObjDesc& table, TbPosition& position, int step)
 {
     static constexpr int longScan = 4;
     if (position.leavesAhead > 0) position.leavesAhead--;
@@ -63,9 +63,9 @@ void tbReadAhead(dbObjDesc& table, TbPosition& position, int step)
     }
 }
 
-void tbJoinBeside(dbObjDesc& table, TbBytes key, int step)
+void tbJoinBeside(DbObjDesc& table, TbBytes key, int step)
 {
-    bufPage page = tbLatchNode(table, key, 1);
+    BufPage page = tbLatchNode(table, key, 1);
     if (TbNode(page.data()).isLeaf()) return;
     int index = TbNode(page.data()).childIndex(key, key.empty() ? 0 : table.keyColumns) + step;
     if (!settle(page, index)) return;

@@ -4,4 +4,4 @@
 
 #include "db/tb.h"
 
-[[nodiscard]] TbRc tbShowInstead(tmTxnDesc* txn, const char* name, tbHandle& temporary);
+[[nodiscard]] TbRc tbShowInstead(TmTxnDesc* txn, const char* name, TbHandle& temporary);

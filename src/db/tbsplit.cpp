@@ -15,7 +15,7 @@ using Bytes = std::vector<std::byte>;
 namespace
 {
 struct Level { // a latched node
-    bufPage page;
+    BufPage page;
     Level* above;
     TbNode node() const { return TbNode(page.data()); }
 };
@@ -23,7 +23,7 @@ struct Level { // a latched node
 class Tree
 {
 public:
-    Tree(dbTxnDesc* txn, dbObjDesc& table) : txn(txn), table(table) {}
+    Tree(DbTxnDesc* txn, DbObjDesc& table) : txn(txn), table(table) {}
 
     // Latches the nodes on the way to the key exclusively, from `fromLevel` down, and neighbours that a split changes.
     Level& latchPath(TbBytes key, int fromLevel);
@@ -31,7 +31,7 @@ public:
     bool join(Level& leaf);
 
 private:
-    Level& latched(bufPage page, Level* above) { return levels.emplace_back(Level{std::move(page), above}); }
+    Level& latched(BufPage page, Level* above) { return levels.emplace_back(Level{std::move(page), above}); }
     Level& latched(PageAddr page, Level* above);
     Level& newNode(const TbNode& like, Level* above);
     void takePartition(Level& leaf, TbBytes key);
@@ -47,8 +47,8 @@ private:
     bool joinWithLeft(Level& right, int index);
     void releaseAbove(const Level& node);
 
-    dbTxnDesc* const txn; // null: a temporary table
-    dbObjDesc& table;
+    DbTxnDesc* const txn; // null: a temporary table
+    DbObjDesc& table;
     std::deque<Level> levels;
 };
 } // namespace
@@ -64,7 +64,7 @@ Level& Tree::latched(PageAddr address, Level* above)
 
 Level& Tree::latchPath(TbBytes key, int fromLevel)
 {
-    bufPage page = bufLatchPage(table.home, BufMode::shared);
+    BufPage page = bufLatchPage(table.home, BufMode::shared);
     while (TbNode(page.data()).level() > fromLevel + 1) {
         const TbNode node(page.data());
         page = bufLatchPage(node.child(node.childIndex(key, table.keyColumns)), BufMode::shared);
@@ -249,7 +249,7 @@ struct LeafSplit {
     bool newPartition = false;    // the new node gets the partition columns of the new key
 };
 
-bool areOneGroup(TbBytes a, TbBytes b, const dbObjDesc& table)
+bool areOneGroup(TbBytes a, TbBytes b, const DbObjDesc& table)
 {
     return table.keyColumns > 1 && tbCompareKeys(a, b, table.keyColumns - 1) == 0;
 }
@@ -264,17 +264,17 @@ Bytes groupEnd(TbBytes key, int columns)
     return end;
 }
 
-tbColValue oneBelow(const tbColValue& value)
+TbColValue oneBelow(const TbColValue& value)
 {
     const std::uint64_t number = value.number() - 1;
     switch (value.type()) {
-    case tbColType::u8:
+    case TbColType::u8:
         return static_cast<std::uint8_t>(number);
-    case tbColType::u16:
+    case TbColType::u16:
         return static_cast<std::uint16_t>(number);
-    case tbColType::u32:
+    case TbColType::u32:
         return static_cast<std::uint32_t>(number);
-    case tbColType::u64:
+    case TbColType::u64:
         return number;
     default:
         return {};
@@ -282,12 +282,12 @@ tbColValue oneBelow(const tbColValue& value)
 }
 
 // The highest key below `next`, the key of the next row. Empty: there is no such key, or the new key is above it.
-Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
+Bytes endBefore(const Bytes& next, TbBytes key, const DbObjDesc& table)
 {
     const auto shared = static_cast<std::size_t>(tbEncodedLen(next, table.keyColumns - 1));
-    tbColValue last;
+    TbColValue last;
     if (tbDecodeCols(TbBytes(next).subspan(shared), {&last, 1}, {}) < 0) return {};
-    const tbColValue below = oneBelow(last);
+    const TbColValue below = oneBelow(last);
     Bytes end(next.begin(), next.begin() + static_cast<std::ptrdiff_t>(shared));
     end.resize(shared + 9);
     const int size = tbEncodeCols({&below, 1}, std::span(end).subspan(shared));
@@ -299,7 +299,7 @@ Bytes endBefore(const Bytes& next, TbBytes key, const dbObjDesc& table)
 
 // Decides where to split a leaf. Rows are often inserted in ascending order, in the whole table or within a group with
 // equal first columns. In that case only the rows behind the new one move.
-static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const dbObjDesc& table)
+static LeafSplit planSplit(const TbNode& leaf, TbBytes key, const DbObjDesc& table)
 {
     const int records = leaf.numRecs();
     LeafSplit split;
@@ -369,7 +369,7 @@ bool Tree::makeRoom(Level& found, TbBytes key, std::size_t dataSize)
     return true;
 }
 
-TbTreeRc tbMakeRoom(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::size_t dataSize)
+TbTreeRc tbMakeRoom(DbTxnDesc* txn, DbObjDesc& table, TbBytes key, std::size_t dataSize)
 {
     static constexpr std::uint32_t mostNewNodes = 16;
     std::optional<DbPageReserve> pages;
@@ -477,7 +477,7 @@ bool Tree::join(Level& leaf)
     return level != &leaf;
 }
 
-TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
+TbJoined tbJoinNodes(DbTxnDesc& txn, DbObjDesc& table, TbBytes key)
 {
     const DbSpareLog room(dbStructureBytes);
     if (!room || !dbMayChange(txn, false)) return TbJoined::noRoom;
@@ -493,12 +493,12 @@ TbJoined tbJoinNodes(dbTxnDesc& txn, dbObjDesc& table, TbBytes key)
 
 // ---- The end of a table --------------------------------------------------------------------------------------------
 
-TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr address)
+TbTreeRc tbDropNodes(DbTxnDesc& txn, PageAddr address)
 {
     int level;
     std::vector<PageAddr> children;
     {
-        const bufPage page = bufLatchPage(address, BufMode::shared);
+        const BufPage page = bufLatchPage(address, BufMode::shared);
         const TbNode node(page.data());
         level = node.level();
         for (int i = 0; level > 0 && i < node.numRecs(); i++) children.push_back(node.child(i));
@@ -507,16 +507,16 @@ TbTreeRc tbDropNodes(dbTxnDesc& txn, PageAddr address)
         if (level > 1)
             if (const TbTreeRc rc = tbDropNodes(txn, child)) return rc;
         if (!dbLogRoom(txn, 2 * lvmPageSize + 512)) return treeNoLogSpace;
-        bufPage page = bufLatchPage(child, BufMode::exclusive);
+        BufPage page = bufLatchPage(child, BufMode::exclusive);
         dbDeallocPage(txn, page);
     }
     return treeOk;
 }
 
 // Frees the children of one node at a time, so that an interrupted run leaves a valid tree for the next restart.
-void tbFreeNodes(dbTxnDesc& txn, PageAddr address)
+void tbFreeNodes(DbTxnDesc& txn, PageAddr address)
 try {
-    bufPage page = bufLatchPage(address, BufMode::exclusive);
+    BufPage page = bufLatchPage(address, BufMode::exclusive);
     TbNode node(page.data());
     if (node.isLeaf()) return;
     std::vector<TbRecord> entries;
@@ -526,7 +526,7 @@ try {
     }
     const DbNestedAction action(txn);
     for (int i = 0; i < node.numRecs(); i++) {
-        bufPage child = bufLatchPage(node.child(i), BufMode::fresh);
+        BufPage child = bufLatchPage(node.child(i), BufMode::fresh);
         dbDeallocPage(txn, child);
     }
     tbLogRecords(&txn, page, actIntDelete, 0, entries);

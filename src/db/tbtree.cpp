@@ -10,7 +10,7 @@
 
 static constexpr int needsRoom = 20;
 
-BufMode tbChanging(const dbObjDesc& table) { return table.isTemporary() ? BufMode::temporary : BufMode::exclusive; }
+BufMode tbChanging(const DbObjDesc& table) { return table.isTemporary() ? BufMode::temporary : BufMode::exclusive; }
 
 bool tbSharesPartition(const TbNode& node, TbBytes key)
 {
@@ -27,11 +27,11 @@ TbBytes tbStoredKey(const TbNode& node, TbBytes key)
 
 // Latches the leaf that the key belongs to. Each child is latched before its parent is released. `floor` gets the
 // highest key that the previous leaf may contain; empty: no previous leaf.
-static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafMode,
+static BufPage descend(DbObjDesc& table, TbBytes key, int columns, BufMode leafMode,
                        std::vector<std::byte>* floor = nullptr)
 {
     if (floor) floor->clear();
-    bufPage page = bufLatchPage(table.home, BufMode::shared);
+    BufPage page = bufLatchPage(table.home, BufMode::shared);
     while (TbNode(page.data()).isLeaf()) { // a tree of one node; it can grow before it is latched again
         if (leafMode == BufMode::shared) return page;
         page.release();
@@ -54,11 +54,11 @@ static bufPage descend(dbObjDesc& table, TbBytes key, int columns, BufMode leafM
     }
 }
 
-bufPage tbLatchLeaf(dbObjDesc& table, TbBytes key) { return descend(table, key, table.keyColumns, tbChanging(table)); }
+BufPage tbLatchLeaf(DbObjDesc& table, TbBytes key) { return descend(table, key, table.keyColumns, tbChanging(table)); }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static void putRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, int index, const TbRecord& row,
+static void putRow(DbTxnDesc* txn, DbObjDesc& table, BufPage& page, int index, const TbRecord& row,
                    const DbLogRecord* undone = nullptr)
 {
     TbNode node(page.data());
@@ -67,17 +67,17 @@ static void putRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, int index, c
     node.insert(index, row.key, row.data);
 }
 
-static void takeRow(dbTxnDesc* txn, dbObjDesc& table, bufPage& page, int index, const DbLogRecord* undone = nullptr)
+static void takeRow(DbTxnDesc* txn, DbObjDesc& table, BufPage& page, int index, const DbLogRecord* undone = nullptr)
 {
     TbNode node(page.data());
     tbLogRow(txn, table, page, actExtDelete, index, node.record(index), undone);
     node.remove(index);
 }
 
-static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)
+static int insertIntoLeaf(DbTxnDesc* txn, DbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)
 {
     const LatchedShared latch(table.latch);
-    bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
+    BufPage page = descend(table, key, table.keyColumns, tbChanging(table));
     const TbNode node(page.data());
     if (!tbSharesPartition(node, key)) return needsRoom;
     const TbNode::Found found = node.search(key, table.keyColumns);
@@ -94,9 +94,9 @@ static int insertIntoLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes
 }
 
 // Whether the log has room for a row's record and its undo.
-static bool hasLogRoom(dbTxnDesc* txn, std::size_t rowSize) { return !txn || dbLogRoom(*txn, 2 * rowSize + 512); }
+static bool hasLogRoom(DbTxnDesc* txn, std::size_t rowSize) { return !txn || dbLogRoom(*txn, 2 * rowSize + 512); }
 
-TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)
+TbTreeRc tbTreeInsert(DbTxnDesc* txn, DbObjDesc& table, TbBytes key, TbBytes data, const DbLogRecord* undone)
 {
     const std::optional<DbWork> work = dbWorkFor(txn);
     if (!hasLogRoom(txn, key.size() + data.size())) return treeNoLogSpace;
@@ -107,7 +107,7 @@ TbTreeRc tbTreeInsert(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, TbBytes dat
     }
 }
 
-TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector<std::byte>* removed,
+TbTreeRc tbTreeDelete(DbTxnDesc* txn, DbObjDesc& table, TbBytes key, std::vector<std::byte>* removed,
                       const DbLogRecord* undone)
 {
     const std::optional<DbWork> work = dbWorkFor(txn);
@@ -116,7 +116,7 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
     bool isNearlyEmpty;
     {
         const LatchedShared latch(table.latch);
-        bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
+        BufPage page = descend(table, key, table.keyColumns, tbChanging(table));
         const TbNode node(page.data());
         const TbNode::Found found = node.search(key, table.keyColumns);
         if (!found.equal) return treeNotFound;
@@ -133,11 +133,11 @@ TbTreeRc tbTreeDelete(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, std::vector
     return treeOk;
 }
 
-static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
+static int replaceInLeaf(DbTxnDesc* txn, DbObjDesc& table, TbBytes key, const TbReplacement& replacement,
                          std::vector<std::byte>& data, const TbUndoneUpdate* undone)
 {
     const LatchedShared latch(table.latch);
-    bufPage page = descend(table, key, table.keyColumns, tbChanging(table));
+    BufPage page = descend(table, key, table.keyColumns, tbChanging(table));
     const TbNode node(page.data());
     const TbNode::Found found = node.search(key, table.keyColumns);
     if (!found.equal) return treeNotFound;
@@ -156,7 +156,7 @@ static int replaceInLeaf(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const Tb
     return treeOk;
 }
 
-TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbReplacement& replacement,
+TbTreeRc tbTreeReplace(DbTxnDesc* txn, DbObjDesc& table, TbBytes key, const TbReplacement& replacement,
                        const TbUndoneUpdate* undone)
 {
     const std::optional<DbWork> work = dbWorkFor(txn);
@@ -171,7 +171,7 @@ TbTreeRc tbTreeReplace(dbTxnDesc* txn, dbObjDesc& table, TbBytes key, const TbRe
 
 // ---- Searches ------------------------------------------------------------------------------------------------------
 
-static void copyRow(const TbNode& node, int index, TbRow& row)
+static void copyRow(const TbNode& node, int index, TbEncodedRow& row)
 {
     const TbBytes shared = node.partitionKey();
     const TbRecord record = node.record(index);
@@ -189,13 +189,13 @@ static bool isEmptied(const TbNode& leaf)
 namespace
 {
 struct Place { // the position of a row; without a page: no row
-    bufPage page{};
+    BufPage page{};
     int index = 0;
     bool passedEmpty = false;
 };
 } // namespace
 
-static Place findFrom(bufPage page, int index)
+static Place findFrom(BufPage page, int index)
 {
     bool passedEmpty = false;
     while (index >= TbNode(page.data()).numRecs()) {
@@ -209,7 +209,7 @@ static Place findFrom(bufPage page, int index)
 }
 
 // Finds the previous row. Latches are only taken from left to right, so the previous leaf is searched from the root.
-static Place findBefore(dbObjDesc& table, bufPage page, int index, std::vector<std::byte> floor)
+static Place findBefore(DbObjDesc& table, BufPage page, int index, std::vector<std::byte> floor)
 {
     bool passedEmpty = false;
     while (index <= 0) {
@@ -224,7 +224,7 @@ static Place findBefore(dbObjDesc& table, bufPage page, int index, std::vector<s
     return {std::move(page), index - 1, passedEmpty};
 }
 
-static Place seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek)
+static Place seek(DbObjDesc& table, TbBytes key, int columns, TbSeek seek)
 {
     // A marker after the given columns is above all rows that begin with them.
     std::vector<std::byte> beyond;
@@ -236,14 +236,14 @@ static Place seek(dbObjDesc& table, TbBytes key, int columns, TbSeek seek)
         columns++;
     }
     std::vector<std::byte> floor;
-    bufPage page = descend(table, key, columns, BufMode::shared, &floor);
+    BufPage page = descend(table, key, columns, BufMode::shared, &floor);
     const int index = std::max(0, TbNode(page.data()).search(key, columns).index);
     if (seek == TbSeek::atOrAfter || seek == TbSeek::after) return findFrom(std::move(page), index);
     return findBefore(table, std::move(page), index, std::move(floor));
 }
 
 // Queues an empty leaf to be joined. `step`: the direction from the key's leaf to it; 0: the table has no rows.
-static void noteEmptyLeaf(dbObjDesc& table, TbBytes key, int step)
+static void noteEmptyLeaf(DbObjDesc& table, TbBytes key, int step)
 {
     if (table.isTemporary()) return;
     try {
@@ -256,12 +256,12 @@ static void takeLeaf(const Place& place, TbPosition& position)
 {
     if (!position.copy) position.copy = std::make_unique_for_overwrite<std::byte[]>(lvmPageSize);
     std::memcpy(position.copy.get(), place.page.data(), lvmTrailerAt);
-    position.seen = bufSeen(place.page);
+    position.seen = BufSeen(place.page);
     position.leaf = place.page.address();
     position.index = place.index;
 }
 
-TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek how, TbRow& row, TbPosition* position)
+TbTreeRc tbTreeSeek(DbObjDesc& table, TbBytes key, int columns, TbSeek how, TbEncodedRow& row, TbPosition* position)
 {
     const LatchedShared latch(table.latch);
     Place place = seek(table, key, columns, how);
@@ -280,7 +280,7 @@ TbTreeRc tbTreeSeek(dbObjDesc& table, TbBytes key, int columns, TbSeek how, TbRo
 
 // ---- Scans ---------------------------------------------------------------------------------------------------------
 
-static bool isWithin(const TbLimits& limits, const TbNode& leaf, int index, const dbObjDesc& table)
+static bool isWithin(const TbEncodedLimits& limits, const TbNode& leaf, int index, const DbObjDesc& table)
 {
     const int keyColumns = table.keyColumns - leaf.partCols(), column = limits.column - leaf.partCols();
     if (column < 0) return true;
@@ -294,11 +294,11 @@ static bool isWithin(const TbLimits& limits, const TbNode& leaf, int index, cons
 }
 
 // Copies the first row within the limits, beginning at the position; if there is none, the last row that was checked.
-static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
+static void copyWanted(const DbObjDesc& table, TbPosition& position, int step, TbEncodedRow& row)
 {
     const TbNode leaf(position.copy.get());
     const int last = step > 0 ? leaf.numRecs() - 1 : 0;
-    const auto isWanted = [&](const TbLimits& limits) { return isWithin(limits, leaf, position.index, table); };
+    const auto isWanted = [&](const TbEncodedLimits& limits) { return isWithin(limits, leaf, position.index, table); };
     std::uint64_t read = 1;
     for (; position.index != last && !std::all_of(position.limits.begin(), position.limits.end(), isWanted); read++)
         position.index += step;
@@ -306,7 +306,7 @@ static void copyWanted(const dbObjDesc& table, TbPosition& position, int step, T
     copyRow(leaf, position.index, row);
 }
 
-static bool stepInLeaf(const dbObjDesc& table, TbPosition& position, int step, TbRow& row)
+static bool stepInLeaf(const DbObjDesc& table, TbPosition& position, int step, TbEncodedRow& row)
 {
     const int index = position.index + step;
     if (index < 0 || index >= TbNode(position.copy.get()).numRecs() || !position.seen.isCurrent()) return false;
@@ -315,7 +315,7 @@ static bool stepInLeaf(const dbObjDesc& table, TbPosition& position, int step, T
     return true;
 }
 
-static TbTreeRc stepTo(dbObjDesc& table, Place place, int step, TbPosition& position, TbRow& row)
+static TbTreeRc stepTo(DbObjDesc& table, Place place, int step, TbPosition& position, TbEncodedRow& row)
 {
     const bool isFound{place.page};
     const bool isOtherLeaf = isFound && place.page.address() != position.leaf;
@@ -328,36 +328,36 @@ static TbTreeRc stepTo(dbObjDesc& table, Place place, int step, TbPosition& posi
 }
 
 // Latches the position's leaf if it has not changed since it was copied.
-static bufPage unchangedLeaf(const TbPosition& position)
+static BufPage unchangedLeaf(const TbPosition& position)
 {
-    bufPage page;
+    BufPage page;
     if (position.leaf < DBV->capacity) // the database may have been reduced
         page = bufLatchPage(position.leaf, BufMode::shared);
     if (page && !position.seen.isCurrent()) page.release();
     return page;
 }
 
-TbTreeRc tbTreeNext(dbObjDesc& table, TbPosition& position, TbRow& row)
+TbTreeRc tbTreeNext(DbObjDesc& table, TbPosition& position, TbEncodedRow& row)
 {
     if (stepInLeaf(table, position, 1, row)) return treeOk;
     const LatchedShared latch(table.latch);
-    bufPage page = unchangedLeaf(position);
+    BufPage page = unchangedLeaf(position);
     Place place = page ? findFrom(std::move(page), position.index + 1)
                        : seek(table, position.key(), table.keyColumns, TbSeek::after);
     return stepTo(table, std::move(place), 1, position, row);
 }
 
-TbTreeRc tbTreePrev(dbObjDesc& table, TbPosition& position, TbRow& row)
+TbTreeRc tbTreePrev(DbObjDesc& table, TbPosition& position, TbEncodedRow& row)
 {
     if (stepInLeaf(table, position, -1, row)) return treeOk;
     const LatchedShared latch(table.latch);
     return stepTo(table, seek(table, position.key(), table.keyColumns, TbSeek::before), -1, position, row);
 }
 
-TbTreeRc tbTreeFind(dbObjDesc& table, TbBytes key, TbRow& row)
+TbTreeRc tbTreeFind(DbObjDesc& table, TbBytes key, TbEncodedRow& row)
 {
     const LatchedShared latch(table.latch);
-    const bufPage page = descend(table, key, table.keyColumns, BufMode::shared);
+    const BufPage page = descend(table, key, table.keyColumns, BufMode::shared);
     const TbNode node(page.data());
     const TbNode::Found found = node.search(key, table.keyColumns);
     if (!found.equal) return treeNotFound;

@@ -18,9 +18,9 @@ bool TbUndoBatch::isFull() const
     return rows.size() >= mostRows || bytes.size() >= mostBytes || (!rows.empty() && POINT("db.undo.full"));
 }
 
-dbObjDesc& TbUndoBatch::tableOf(const TbLoggedRow& row)
+DbObjDesc& TbUndoBatch::tableOf(const TbLoggedRow& row)
 {
-    std::shared_ptr<dbObjDesc>& table = tables[row.root];
+    std::shared_ptr<DbObjDesc>& table = tables[row.root];
     if (!table) table = tbTableOf(row);
     return *table;
 }
@@ -36,10 +36,10 @@ void TbUndoBatch::readAhead(PageAddr leaf)
     leaves.clear();
 }
 
-void TbUndoBatch::add(dbTxnDesc& txn, const DbLogRecord& record)
+void TbUndoBatch::add(DbTxnDesc& txn, const DbLogRecord& record)
 {
     const TbLoggedRow logged(record);
-    dbObjDesc& table = tableOf(logged);
+    DbObjDesc& table = tableOf(logged);
     const bool wasThere = record.action == actExtDelete;
     const TbBytes data = wasThere ? logged.data : TbBytes();
     rows.push_back({&txn, &table, record.page, wasThere, tbHashKey(logged.key, table.keyColumns),
@@ -97,7 +97,7 @@ static bool areAlike(const auto& a, const auto& b)
     return a.txn == b.txn && a.table == b.table && a.leaf == b.leaf && a.wasThere == b.wasThere;
 }
 
-bufPage TbUndoBatch::latchLeaf(const Row& row) const
+BufPage TbUndoBatch::latchLeaf(const Row& row) const
 {
     return dbRecover([&] { return tbLatchLeaf(*row.table, keyOf(row)); },
                      [&] { return tbLatchFormerLeaf(row.table->name, row.leaf, BufMode::exclusive); });
@@ -108,7 +108,7 @@ std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
     const DbLogRecord undone = compensationFor(first);
-    bufPage page = latchLeaf(first);
+    BufPage page = latchLeaf(first);
     TbNode node(page.data());
     std::vector<int> found;
     std::size_t done = 0;
@@ -134,9 +134,9 @@ std::size_t TbUndoBatch::removeFromLeaf(Rows wanted)
 std::size_t TbUndoBatch::putIntoLeaf(Rows wanted)
 {
     const Row& first = *wanted[0];
-    dbObjDesc& table = *first.table;
+    DbObjDesc& table = *first.table;
     const DbLogRecord undone = compensationFor(first);
-    bufPage page = latchLeaf(first);
+    BufPage page = latchLeaf(first);
     TbNode node(page.data());
     std::size_t done = 0;
     for (; done < wanted.size() && areAlike(*wanted[done], first); done++) {
@@ -199,7 +199,7 @@ void TbUndoBatch::takeBack()
 
 // ---- All batches ---------------------------------------------------------------------------------------------------
 
-bool TbUndo::add(dbTxnDesc& txn, const DbLogRecord& record)
+bool TbUndo::add(DbTxnDesc& txn, const DbLogRecord& record)
 {
     if (record.action != actExtInsert && record.action != actExtDelete) return false;
     if (collected.isFull()) begin();

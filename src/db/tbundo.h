@@ -13,15 +13,15 @@ struct TbLoggedRow;
 class TbUndoBatch
 {
 public:
-    void add(dbTxnDesc& txn, const DbLogRecord& record);
+    void add(DbTxnDesc& txn, const DbLogRecord& record);
     bool isFull() const;
     void close(); // notes where each transaction's undo continues after the batch
     void takeBack();
 
 private:
     struct Row {
-        dbTxnDesc* txn;
-        dbObjDesc* table;
+        DbTxnDesc* txn;
+        DbObjDesc* table;
         PageAddr leaf; // the changed leaf
         bool wasThere;
         std::uint32_t hash, at;
@@ -29,24 +29,24 @@ private:
     };
     using Rows = std::span<const Row* const>;
     struct Places {
-        logLsn newest, next;
+        LogLsn newest, next;
     };
     std::span<const std::byte> keyOf(const Row& row) const { return std::span(bytes).subspan(row.at, row.keySize); }
     std::span<const std::byte> dataOf(const Row& row) const
     {
         return std::span(bytes).subspan(row.at + row.keySize, row.dataSize);
     }
-    dbObjDesc& tableOf(const TbLoggedRow& row);
+    DbObjDesc& tableOf(const TbLoggedRow& row);
     void readAhead(PageAddr leaf);
     void keepOldest();
     std::vector<const Row*> byLeaf() const;
     DbLogRecord compensationFor(const Row& row) const;
-    bufPage latchLeaf(const Row& row) const;
+    BufPage latchLeaf(const Row& row) const;
     std::size_t removeFromLeaf(Rows wanted);
     std::size_t putIntoLeaf(Rows wanted);
 
-    std::map<PageAddr, std::shared_ptr<dbObjDesc>> tables; // by the addresses of their roots
-    std::map<dbTxnDesc*, Places> txns;
+    std::map<PageAddr, std::shared_ptr<DbObjDesc>> tables; // by the addresses of their roots
+    std::map<DbTxnDesc*, Places> txns;
     std::vector<Row> rows; // newest change first
     std::vector<std::byte> bytes;
     std::vector<PageAddr> leaves; // to be read ahead
@@ -62,7 +62,7 @@ public:
     TbUndo& operator=(const TbUndo&) = delete;
 
     // Adds a logged change; the newest must come first. False: this is no change of a row, and the caller must undo it.
-    [[nodiscard]] bool add(dbTxnDesc& txn, const DbLogRecord& record);
+    [[nodiscard]] bool add(DbTxnDesc& txn, const DbLogRecord& record);
     void finish(); // returns when all added changes are undone
 
 private:

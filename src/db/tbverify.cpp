@@ -14,7 +14,7 @@ namespace
 class Check
 {
 public:
-    Check(const dbObjDesc& table, TbTreeFigures& figures) : table(table), figures(figures) {}
+    Check(const DbObjDesc& table, TbTreeFigures& figures) : table(table), figures(figures) {}
 
     struct Links {
         PageAddr left = dbNullPage, right = dbNullPage;
@@ -38,7 +38,7 @@ private:
     void count(const TbNode& node);
     bool isInOrder(const TbNode& node, PageAddr address, const Bytes& above, const Bytes& upTo);
 
-    const dbObjDesc& table;
+    const DbObjDesc& table;
     TbTreeFigures& figures;
 };
 } // namespace
@@ -82,7 +82,7 @@ bool Check::isInOrder(const TbNode& node, PageAddr address, const Bytes& above, 
 
 Check::Links Check::subtree(PageAddr address, int level, const Bytes& above, const Bytes& upTo)
 {
-    const bufPage page = bufTryLatchPage(address);
+    const BufPage page = bufTryLatchPage(address);
     figures.pages.push_back(address);
     if (!page) {
         tell(address, "cannot be read");
@@ -112,7 +112,7 @@ Check::Links Check::subtree(PageAddr address, int level, const Bytes& above, con
     return links;
 }
 
-TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
+TbTreeFigures tbVerifyTree(OutStreamDesc* out, DbObjDesc& table)
 {
     TbTreeFigures figures;
     Check check(table, figures);
@@ -132,9 +132,9 @@ TbTreeFigures tbVerifyTree(outStreamDesc* out, dbObjDesc& table)
 
 // ---- The whole database --------------------------------------------------------------------------------------------
 
-static bufPage latchToCheck(outStreamDesc* out, PageAddr address, int& faults)
+static BufPage latchToCheck(OutStreamDesc* out, PageAddr address, int& faults)
 {
-    bufPage page = bufTryLatchPage(address);
+    BufPage page = bufTryLatchPage(address);
     if (!page) {
         outPrintf(out, "Page %u cannot be read.~", address);
         faults++;
@@ -142,23 +142,23 @@ static bufPage latchToCheck(outStreamDesc* out, PageAddr address, int& faults)
     return page;
 }
 
-static std::vector<PageAddr> pagesOfBitVector(outStreamDesc* out, PageAddr home, int& faults)
+static std::vector<PageAddr> pagesOfBitVector(OutStreamDesc* out, PageAddr home, int& faults)
 {
     std::vector<PageAddr> pages;
     for (PageAddr address = home; address != dbNullPage && pages.size() < 16'000;) {
         pages.push_back(address);
-        const bufPage page = latchToCheck(out, address, faults);
+        const BufPage page = latchToCheck(out, address, faults);
         if (!page) break;
         address = le32(page.data() + 40);
     }
     return pages;
 }
 
-std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults)
+std::vector<bool> dbTakenPages(OutStreamDesc* out, int& faults)
 {
     std::vector<bool> taken(DBV->capacity, true);
     for (PageAddr first = 0; first < taken.size(); first += dbSmpPages) {
-        const bufPage page = latchToCheck(out, first, faults);
+        const BufPage page = latchToCheck(out, first, faults);
         if (!page) continue;
         for (std::uint32_t bit = 0; bit < dbSmpPages; bit++)
             taken[first + bit] = DbSmp(page.data()).isAllocated(static_cast<int>(bit));
@@ -166,7 +166,7 @@ std::vector<bool> dbTakenPages(outStreamDesc* out, int& faults)
     return taken;
 }
 
-static std::vector<PageAddr> pagesOf(outStreamDesc* out, dbObjDesc& object, int& faults)
+static std::vector<PageAddr> pagesOf(OutStreamDesc* out, DbObjDesc& object, int& faults)
 {
     if (object.kind != objTable) return pagesOfBitVector(out, object.home, faults);
     TbTreeFigures figures = tbVerifyTree(out, object);
@@ -174,7 +174,7 @@ static std::vector<PageAddr> pagesOf(outStreamDesc* out, dbObjDesc& object, int&
     return std::move(figures.pages);
 }
 
-std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults)
+std::vector<bool> dbUsedPages(OutStreamDesc* out, int& faults)
 {
     std::vector<bool> used(DBV->capacity);
     const auto use = [&](PageAddr page) {
@@ -188,9 +188,9 @@ std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults)
     use(dbIchpPage);
     for (PageAddr page = 0; page < used.size(); page += dbSmpPages) use(page);
     std::vector<std::string> names{"$Object_Directory$"};
-    dbForEachObject([&](const dbObjDesc& object) { names.push_back(object.name); });
+    dbForEachObject([&](const DbObjDesc& object) { names.push_back(object.name); });
     for (const std::string& name : names) {
-        const std::shared_ptr<dbObjDesc> object = dbOpenObject({}, name);
+        const std::shared_ptr<DbObjDesc> object = dbOpenObject({}, name);
         if (!object) continue;
         for (const PageAddr page : pagesOf(out, *object, faults)) use(page);
         dbCloseObject(*object);
@@ -198,7 +198,7 @@ std::vector<bool> dbUsedPages(outStreamDesc* out, int& faults)
     return used;
 }
 
-int dbVerify(outStreamDesc* out)
+int dbVerify(OutStreamDesc* out)
 {
     int faults = 0;
     const std::vector<bool> used = dbUsedPages(out, faults), taken = dbTakenPages(out, faults);
@@ -215,7 +215,7 @@ int dbVerify(outStreamDesc* out)
 
 // ---- One node ------------------------------------------------------------------------------------------------------
 
-void tbDisplayNode(outStreamDesc* out, PageAddr address, bool headerOnly)
+void tbDisplayNode(OutStreamDesc* out, PageAddr address, bool headerOnly)
 {
     const PagePointer page = dbCopyPage(address);
     if (!page) return outPrintf(out, "Page %u cannot be read.~", address);

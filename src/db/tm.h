@@ -1,6 +1,6 @@
 // Transactions and their locks. Changes that belong together are made in one transaction:
 //
-//     tmTxn txn(HERE);
+//     TmTxn txn(HERE);
 //     if (!txn) return ...;                 // no transaction can begin
 //     if (int rc = ... txn ...) return rc;  // the transaction aborts by itself
 //     return txn.end();
@@ -15,8 +15,8 @@
 
 #include "kernel/here.h"
 
-class outStreamDesc;
-class tmTxnDesc; // a transaction; valid until its end or abort
+class OutStreamDesc;
+class TmTxnDesc; // a transaction; valid until its end or abort
 
 struct Tsn { // the number of a transaction; all 0: none
     std::uint32_t node = 0;
@@ -32,23 +32,23 @@ enum TmRc {
     tmProtocol = 4, // the transaction's state does not allow the call, or a storage agent's server has not ended it
 };
 
-[[nodiscard]] TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn);
-[[nodiscard]] TmRc tmEnd(tmTxnDesc* txn); // commits; can wait for the recovery log
-void tmAbort(tmTxnDesc* txn);
+[[nodiscard]] TmRc tmBegin(SourceLine creator, TmTxnDesc*& txn);
+[[nodiscard]] TmRc tmEnd(TmTxnDesc* txn); // commits; can wait for the recovery log
+void tmAbort(TmTxnDesc* txn);
 
-class tmTxn // a transaction for a scope; the destructor aborts it
+class TmTxn // a transaction for a scope; the destructor aborts it
 {
 public:
-    explicit tmTxn(SourceLine creator)
+    explicit TmTxn(SourceLine creator)
     {
         if (tmBegin(creator, txn) != tmOk) txn = nullptr;
     }
-    ~tmTxn() { abort(); }
-    tmTxn(const tmTxn&) = delete;
-    tmTxn& operator=(const tmTxn&) = delete;
+    ~TmTxn() { abort(); }
+    TmTxn(const TmTxn&) = delete;
+    TmTxn& operator=(const TmTxn&) = delete;
 
     explicit operator bool() const { return txn != nullptr; }
-    operator tmTxnDesc*() const { return txn; }
+    operator TmTxnDesc*() const { return txn; }
     [[nodiscard]] TmRc end() { return tmEnd(std::exchange(txn, nullptr)); }
     void abort()
     {
@@ -56,18 +56,18 @@ public:
     }
 
 private:
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
 };
 
 // While this object exists, transactions that the thread begins belong to an outer transaction, which waits for their
 // work. If one of them waits for a lock of the outer transaction, that is a deadlock.
-class tmWithin
+class TmWithin
 {
 public:
-    explicit tmWithin(Tsn outer); // no effect if `outer` is all 0
-    ~tmWithin();
-    tmWithin(const tmWithin&) = delete;
-    tmWithin& operator=(const tmWithin&) = delete;
+    explicit TmWithin(Tsn outer); // no effect if `outer` is all 0
+    ~TmWithin();
+    TmWithin(const TmWithin&) = delete;
+    TmWithin& operator=(const TmWithin&) = delete;
     static Tsn outer(); // of the calling thread
 
 private:
@@ -91,26 +91,26 @@ enum TmPart { // the database votes last
 };
 enum class TmVote { commit = 0, abort = 1, readOnly = 2 }; // readOnly: it has finished, and is not told the outcome
 
-class tmParticipant // a component's data for one transaction
+class TmParticipant // a component's data for one transaction
 {
 public:
-    virtual ~tmParticipant() = default; // called at the transaction's end
-    virtual TmVote prepare(tmTxnDesc*) { return TmVote::readOnly; }
-    virtual void end(tmTxnDesc*, bool /*aborts*/) {}
-    virtual void beforeAbort(tmTxnDesc*) {} // ends all work for the transaction: its changes are undone next
+    virtual ~TmParticipant() = default; // called at the transaction's end
+    virtual TmVote prepare(TmTxnDesc*) { return TmVote::readOnly; }
+    virtual void end(TmTxnDesc*, bool /*aborts*/) {}
+    virtual void beforeAbort(TmTxnDesc*) {} // ends all work for the transaction: its changes are undone next
 };
-[[nodiscard]] TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant);
-tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn); // null: the component does not take part
+[[nodiscard]] TmRc tmAddParticipant(TmPart part, TmTxnDesc* txn, std::unique_ptr<TmParticipant> participant);
+TmParticipant* tmGetAnchor(TmPart part, const TmTxnDesc* txn); // null: the component does not take part
 
 // ---- One transaction -----------------------------------------------------------------------------------------------
 
-Tsn tmGetTsn(const tmTxnDesc* txn);
-std::uint64_t tmGetTmIndex(const tmTxnDesc* txn); // its number; on a storage agent, that of the server's transaction
-void tmCondemn(tmTxnDesc* txn);                   // the transaction's end will abort it
-bool tmIsCondemned(const tmTxnDesc* txn);
+Tsn tmGetTsn(const TmTxnDesc* txn);
+std::uint64_t tmGetTmIndex(const TmTxnDesc* txn); // its number; on a storage agent, that of the server's transaction
+void tmCondemn(TmTxnDesc* txn);                   // the transaction's end will abort it
+bool tmIsCondemned(const TmTxnDesc* txn);
 // For a participant whose changes cannot be undone now. The transaction keeps its locks until the database ends; the
 // next start undoes it.
-void tmKeepTxn(tmTxnDesc* txn);
+void tmKeepTxn(TmTxnDesc* txn);
 void tmGiveUpKeptTxns();
 
 Tsn tmGetOldestTsn();
@@ -135,9 +135,9 @@ enum LockRc {
     lockServerFailed = 7,
 };
 // A lock ends with its transaction, or after as many unlocks as locks. Locks of one transaction never conflict.
-[[nodiscard]] LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
+[[nodiscard]] LockRc tmLock(SourceLine requester, TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
-void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);
+void tmUnlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);
 void tmLockAbort(Tsn tsn); // ends the transaction's waits for locks
 
 struct LockType {
@@ -152,29 +152,29 @@ const char* tmLockModeName(LockMode mode);
 // ---- Start and displays --------------------------------------------------------------------------------------------
 
 // Represents the server's side of a storage agent's transactions.
-class tmRemote
+class TmRemote
 {
 public:
-    virtual ~tmRemote() = default;
+    virtual ~TmRemote() = default;
     virtual bool begin(std::uint64_t& index) = 0;
-    virtual bool flush(tmTxnDesc* txn) = 0; // sends queued table operations
-    virtual bool end(tmTxnDesc* txn, bool commits) = 0;
-    virtual LockRc lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
+    virtual bool flush(TmTxnDesc* txn) = 0; // sends queued table operations
+    virtual bool end(TmTxnDesc* txn, bool commits) = 0;
+    virtual LockRc lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
                         LockMode mode, bool waits) = 0;
-    virtual void unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) = 0;
+    virtual void unlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) = 0;
 };
 
 void tmFormat();               // writes the first restart record of a new database
 [[nodiscard]] int tmInit();    // for this server's own transactions and locks; 0, or -1 after a message
-void tmInit(tmRemote* remote); // for a storage agent
+void tmInit(TmRemote* remote); // for a storage agent
 void tmStartDetector();        // searches for deadlocks periodically
 void tmEndService();           // call it after the last transaction
 
 // For a recovery: restores a transaction that had not ended.
-[[nodiscard]] TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn);
+[[nodiscard]] TmRc tmResurrectTxn(Tsn tsn, TmTxnDesc*& txn);
 
-void tmShowTxnTable(outStreamDesc* out);
-void tmShowStats(outStreamDesc* out);
-void tmShowGlobals(outStreamDesc* out);
-void tmShowLocks(outStreamDesc* out);
-void tmShowDeadlocks(outStreamDesc* out, bool resolve);
+void tmShowTxnTable(OutStreamDesc* out);
+void tmShowStats(OutStreamDesc* out);
+void tmShowGlobals(OutStreamDesc* out);
+void tmShowLocks(OutStreamDesc* out);
+void tmShowDeadlocks(OutStreamDesc* out, bool resolve);

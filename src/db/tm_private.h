@@ -17,10 +17,10 @@
 #include "output/statistics.h"
 #include "platform/mutex.h"
 
-extern pkMutex tmMutex;
+extern PkMutex tmMutex;
 
 struct LogRecord;
-struct tmLockDesc;
+struct TmLockDesc;
 struct LockWait;
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
@@ -28,15 +28,15 @@ struct LockWait;
 enum class TxnState { open, ending };
 
 struct TxnPart {
-    std::atomic<tmParticipant*> record{nullptr}; // set once
+    std::atomic<TmParticipant*> record{nullptr}; // set once
     std::atomic<bool> isAsked{false};
     std::atomic<TmVote> vote{TmVote::readOnly}; // valid when isAsked is true
 };
 
-class tmTxnDesc
+class TmTxnDesc
 {
 public:
-    explicit tmTxnDesc(SourceLine creator);
+    explicit TmTxnDesc(SourceLine creator);
 
     // Not changed once the transaction is in the table.
     const SourceLine creator;
@@ -55,21 +55,21 @@ public:
 
     TxnState state GUARDED_BY(tmMutex) = TxnState::open;
     int endThreadId GUARDED_BY(tmMutex) = -1;
-    std::unordered_set<tmLockDesc*> locks GUARDED_BY(tmMutex);
+    std::unordered_set<TmLockDesc*> locks GUARDED_BY(tmMutex);
     std::vector<LockWait*> waits GUARDED_BY(tmMutex); // several if several threads work for the transaction
-    tmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;   // the transaction that waits for this one's end
-    std::vector<tmTxnDesc*> inner GUARDED_BY(tmMutex);
+    TmTxnDesc* outer GUARDED_BY(tmMutex) = nullptr;   // the transaction that waits for this one's end
+    std::vector<TmTxnDesc*> inner GUARDED_BY(tmMutex);
 
     // The last search for deadlocks that has reached this transaction, and the wait that led to it.
     std::uint64_t reachedIn GUARDED_BY(tmMutex) = 0;
     LockWait* reachedBy GUARDED_BY(tmMutex) = nullptr;
 };
 
-tmTxnDesc* tmFindTxn(Tsn tsn) REQUIRES(tmMutex);
-bool tmIsOfThread(const tmTxnDesc& txn); // begun by the calling thread, or for the same session
+TmTxnDesc* tmFindTxn(Tsn tsn) REQUIRES(tmMutex);
+bool tmIsOfThread(const TmTxnDesc& txn); // begun by the calling thread, or for the same session
 
 // Marks a transaction for rollback because it keeps the recovery log from being emptied. False: it was marked before.
-bool tmEvict(tmTxnDesc& txn);
+bool tmEvict(TmTxnDesc& txn);
 
 inline constexpr std::uint32_t tmLookAgainMs = 500;
 
@@ -85,7 +85,7 @@ struct LockNameHash {
 };
 
 struct LockHolder { // one entry per transaction
-    tmTxnDesc* txn;
+    TmTxnDesc* txn;
     LockMode mode; // the weakest mode that covers all its requests
     int count;     // requests that are not unlocked yet
     SourceLine requester;
@@ -93,37 +93,37 @@ struct LockHolder { // one entry per transaction
     std::uint64_t sinceNs;
 };
 
-struct tmLockDesc { // exists as long as a transaction holds the lock or waits for it
+struct TmLockDesc { // exists as long as a transaction holds the lock or waits for it
     const LockName* name = nullptr;
     std::vector<LockHolder> holders;
     std::vector<LockWait*> waits; // in the order of service
 };
 
 struct LockWait { // on the stack of the waiting thread
-    LockWait(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex);
+    LockWait(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex);
     ~LockWait() REQUIRES(tmMutex);
     LockWait(const LockWait&) = delete;
     LockWait& operator=(const LockWait&) = delete;
 
-    tmLockDesc* const lock;
-    tmTxnDesc* const txn;
+    TmLockDesc* const lock;
+    TmTxnDesc* const txn;
     const LockMode mode;
     const SourceLine requester;
     const int threadId;
     const std::uint64_t sinceNs;
     std::optional<LockRc> result;
-    pkCondition ended;
+    PkCondition ended;
 };
 
 void tmFailWait(LockWait& wait, LockRc result) REQUIRES(tmMutex);
-std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex);
-void tmReleaseTxnLocks(tmTxnDesc& txn) REQUIRES(tmMutex); // releases the transaction's locks and ends its waits
-LockMode tmSummaryMode(const tmLockDesc& lock) REQUIRES(tmMutex);
+std::vector<TmTxnDesc*> tmBlockersOf(const LockWait& wait) REQUIRES(tmMutex);
+void tmReleaseTxnLocks(TmTxnDesc& txn) REQUIRES(tmMutex); // releases the transaction's locks and ends its waits
+LockMode tmSummaryMode(const TmLockDesc& lock) REQUIRES(tmMutex);
 
 // ---- Transactions that wait for each other -------------------------------------------------------------------------
 
 using Deadlock = std::vector<LockWait*>;                            // a cycle of waits
-Deadlock tmFindDeadlock(tmTxnDesc& through) REQUIRES(tmMutex);      // the shortest cycle; empty: no deadlock
+Deadlock tmFindDeadlock(TmTxnDesc& through) REQUIRES(tmMutex);      // the shortest cycle; empty: no deadlock
 Deadlock tmFindDeadlock() REQUIRES(tmMutex);                        // any cycle
 void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // releases the mutex for a message
 
@@ -135,28 +135,28 @@ void tmStopDetector();
 // ---- Shared state --------------------------------------------------------------------------------------------------
 
 struct TmGlobals {
-    explicit TmGlobals(tmRemote* remote) : remote(remote) {}
-    tmRemote* const remote;
+    explicit TmGlobals(TmRemote* remote) : remote(remote) {}
+    TmRemote* const remote;
 
-    std::map<Tsn, std::unique_ptr<tmTxnDesc>> txns GUARDED_BY(tmMutex); // in the order of their begin
-    std::unordered_map<LockName, tmLockDesc, LockNameHash> locks GUARDED_BY(tmMutex);
+    std::map<Tsn, std::unique_ptr<TmTxnDesc>> txns GUARDED_BY(tmMutex); // in the order of their begin
+    std::unordered_map<LockName, TmLockDesc, LockNameHash> locks GUARDED_BY(tmMutex);
     Statistics durations GUARDED_BY(tmMutex); // of transactions, in milliseconds
 
     // Transactions get numbers up to coveredNumber, which the restart record has, and after a restart higher ones.
     std::uint64_t lastNumber GUARDED_BY(tmMutex) = 0, coveredNumber GUARDED_BY(tmMutex) = 0;
     bool restartLatched GUARDED_BY(tmMutex) = false; // a thread is writing the restart record
-    pkCondition restartNotLatched;
+    PkCondition restartNotLatched;
 
     DetectorTimes times;
     int detector = -1; // the thread that searches for deadlocks
     bool isEnding GUARDED_BY(tmMutex) = false;
-    pkCondition detectorWakes;
+    PkCondition detectorWakes;
 };
 extern std::unique_ptr<TmGlobals> TMV;
 
 Tsn tmNextTsn() REQUIRES(tmMutex);        // can release the mutex while the restart record is written
 [[nodiscard]] int tmReadRestartRecord();  // 0, or -1 after a message
-void tmContextReport(outStreamDesc* out); // the transactions of the calling thread and of its session
+void tmContextReport(OutStreamDesc* out); // the transactions of the calling thread and of its session
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);
 std::string tmKeyText(std::string_view key);

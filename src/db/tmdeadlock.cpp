@@ -11,7 +11,7 @@
 
 // ---- Cycles --------------------------------------------------------------------------------------------------------
 
-static Deadlock cycleBackFrom(LockWait& last, const tmTxnDesc& first) REQUIRES(tmMutex)
+static Deadlock cycleBackFrom(LockWait& last, const TmTxnDesc& first) REQUIRES(tmMutex)
 {
     Deadlock cycle{&last};
     while (cycle.back()->txn != &first) cycle.push_back(cycle.back()->txn->reachedBy);
@@ -19,23 +19,23 @@ static Deadlock cycleBackFrom(LockWait& last, const tmTxnDesc& first) REQUIRES(t
     return cycle;
 }
 
-static std::vector<tmTxnDesc*> withInner(std::vector<tmTxnDesc*> txns) REQUIRES(tmMutex)
+static std::vector<TmTxnDesc*> withInner(std::vector<TmTxnDesc*> txns) REQUIRES(tmMutex)
 {
     for (std::size_t i = 0; i < txns.size(); i++) {
-        const std::vector<tmTxnDesc*>& inner = txns[i]->inner;
+        const std::vector<TmTxnDesc*>& inner = txns[i]->inner;
         txns.insert(txns.end(), inner.begin(), inner.end());
     }
     return txns;
 }
 
-Deadlock tmFindDeadlock(tmTxnDesc& through)
+Deadlock tmFindDeadlock(TmTxnDesc& through)
 {
     static std::uint64_t searches GUARDED_BY(tmMutex) = 0;
     const std::uint64_t search = ++searches;
-    std::vector<tmTxnDesc*> reached{&through};
+    std::vector<TmTxnDesc*> reached{&through};
     for (std::size_t i = 0; i < reached.size(); i++) {
         for (LockWait* const wait : reached[i]->waits) {
-            for (tmTxnDesc* const blocker : withInner(tmBlockersOf(*wait))) {
+            for (TmTxnDesc* const blocker : withInner(tmBlockersOf(*wait))) {
                 if (blocker == &through) return cycleBackFrom(*wait, through);
                 if (blocker->waits.empty() || blocker->reachedIn == search) continue;
                 blocker->reachedIn = search;

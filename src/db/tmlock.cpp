@@ -35,7 +35,7 @@ static LockMode covering(LockMode a, LockMode b)
     return isBoth ? LockMode::sharedIntentExclusive : higher;
 }
 
-LockMode tmSummaryMode(const tmLockDesc& lock)
+LockMode tmSummaryMode(const TmLockDesc& lock)
 {
     LockMode summary = LockMode::none;
     for (const LockHolder& holder : lock.holders) summary = covering(summary, holder.mode);
@@ -50,7 +50,7 @@ std::size_t LockNameHash::operator()(const LockName& name) const
     return std::hash<std::string_view>()(name.key) ^ (numbers + 1) * 0x9E3779B97F4A7C15u;
 }
 
-static LockHolder* holderOf(tmLockDesc& lock, const tmTxnDesc& txn)
+static LockHolder* holderOf(TmLockDesc& lock, const TmTxnDesc& txn)
 {
     for (LockHolder& holder : lock.holders)
         if (holder.txn == &txn) return &holder;
@@ -58,13 +58,13 @@ static LockHolder* holderOf(tmLockDesc& lock, const tmTxnDesc& txn)
 }
 
 // The mode that the transaction would hold after this request.
-static LockMode modeWith(tmLockDesc& lock, const tmTxnDesc& txn, LockMode mode)
+static LockMode modeWith(TmLockDesc& lock, const TmTxnDesc& txn, LockMode mode)
 {
     const LockHolder* const holder = holderOf(lock, txn);
     return holder ? covering(holder->mode, mode) : mode;
 }
 
-static bool othersAllow(tmLockDesc& lock, const tmTxnDesc& txn, LockMode mode)
+static bool othersAllow(TmLockDesc& lock, const TmTxnDesc& txn, LockMode mode)
 {
     const LockMode wanted = modeWith(lock, txn, mode);
     return std::all_of(lock.holders.begin(), lock.holders.end(), [&](const LockHolder& holder) {
@@ -72,7 +72,7 @@ static bool othersAllow(tmLockDesc& lock, const tmTxnDesc& txn, LockMode mode)
     });
 }
 
-static void grant(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester, int threadId) REQUIRES(tmMutex)
+static void grant(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester, int threadId) REQUIRES(tmMutex)
 {
     if (LockHolder* const holder = holderOf(lock, txn)) {
         holder->mode = covering(holder->mode, mode);
@@ -88,7 +88,7 @@ static void grant(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine re
 
 // ---- Waiting -------------------------------------------------------------------------------------------------------
 
-LockWait::LockWait(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester)
+LockWait::LockWait(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester)
     : lock(&lock), txn(&txn), mode(mode), requester(requester), threadId(pkGetThreadIndex()),
       sinceNs(clockMonotonicNs())
 {
@@ -114,7 +114,7 @@ static void endWait(LockWait& wait, LockRc result) REQUIRES(tmMutex)
 }
 
 // Grants the lock to the next requests. A lock without holders and waits is deleted.
-static void serve(tmLockDesc& lock) REQUIRES(tmMutex)
+static void serve(TmLockDesc& lock) REQUIRES(tmMutex)
 {
     bool mustQueue = false;
     for (std::size_t i = 0; i < lock.waits.size();) {
@@ -132,15 +132,15 @@ static void serve(tmLockDesc& lock) REQUIRES(tmMutex)
 
 void tmFailWait(LockWait& wait, LockRc result)
 {
-    tmLockDesc& lock = *wait.lock;
+    TmLockDesc& lock = *wait.lock;
     endWait(wait, result);
     serve(lock);
 }
 
-std::vector<tmTxnDesc*> tmBlockersOf(const LockWait& wait)
+std::vector<TmTxnDesc*> tmBlockersOf(const LockWait& wait)
 {
-    std::vector<tmTxnDesc*> blockers;
-    tmLockDesc& lock = *wait.lock;
+    std::vector<TmTxnDesc*> blockers;
+    TmLockDesc& lock = *wait.lock;
     const LockMode wanted = modeWith(lock, *wait.txn, wait.mode);
     for (const LockHolder& holder : lock.holders)
         if (holder.txn != wait.txn && !isCompatible(holder.mode, wanted)) blockers.push_back(holder.txn);
@@ -182,9 +182,9 @@ static bool canLeave() REQUIRES(tmMutex)
 }
 
 static bool lasts(std::uint32_t type);
-static void tellHolder(const tmLockDesc& lock) REQUIRES(tmMutex);
+static void tellHolder(const TmLockDesc& lock) REQUIRES(tmMutex);
 
-static LockRc waitFor(tmLockDesc& lock, tmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
+static LockRc waitFor(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
     static constexpr int looksUntilTold = 5000 / tmLookAgainMs;
     const LockName name = *lock.name; // a copy, since the lock can be deleted while the mutex is released
@@ -209,13 +209,13 @@ void tmLockAbort(Tsn tsn)
 {
     TRACE(LOCK, "tmLockAbort: Called to abort lock request for txnSeqNo %s.\n", tmFormatTsn(tsn).c_str());
     const Locked lock(tmMutex);
-    tmTxnDesc* const txn = tmFindTxn(tsn);
+    TmTxnDesc* const txn = tmFindTxn(tsn);
     while (txn && !txn->waits.empty()) tmFailWait(*txn->waits.back(), lockAborted);
 }
 
 // ---- Locking and unlocking -----------------------------------------------------------------------------------------
 
-LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
+LockRc tmLock(SourceLine requester, TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
               LockMode mode, bool waits)
 {
     KORB_CHECK(mode > LockMode::none && mode <= LockMode::exclusive, "TMLOCK001");
@@ -224,7 +224,7 @@ LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uin
     const LockName name{type, nameSpace, std::string(key)};
     const Locked locked(tmMutex);
     const auto at = TMV->locks.try_emplace(name).first;
-    tmLockDesc& lock = at->second;
+    TmLockDesc& lock = at->second;
     lock.name = &at->first;
     const bool mustQueue = !lock.waits.empty() && !holderOf(lock, *txn);
     if (!mustQueue && othersAllow(lock, *txn, mode)) {
@@ -234,13 +234,13 @@ LockRc tmLock(SourceLine requester, tmTxnDesc* txn, std::uint32_t type, std::uin
     return waits ? waitFor(lock, *txn, mode, requester) : lockConflict;
 }
 
-static void dropHolder(tmLockDesc& lock, const tmTxnDesc& txn) REQUIRES(tmMutex)
+static void dropHolder(TmLockDesc& lock, const TmTxnDesc& txn) REQUIRES(tmMutex)
 {
     std::erase_if(lock.holders, [&](const LockHolder& holder) { return holder.txn == &txn; });
     serve(lock);
 }
 
-static bool unlock(tmTxnDesc& txn, const LockName& name) REQUIRES(tmMutex)
+static bool unlock(TmTxnDesc& txn, const LockName& name) REQUIRES(tmMutex)
 {
     const auto at = TMV->locks.find(name);
     if (at == TMV->locks.end()) return false;
@@ -252,7 +252,7 @@ static bool unlock(tmTxnDesc& txn, const LockName& name) REQUIRES(tmMutex)
     return true;
 }
 
-void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
+void tmUnlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
 {
     if (TMV->remote) return TMV->remote->unlock(txn, type, nameSpace, key);
 
@@ -266,16 +266,16 @@ void tmUnlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::
                  tmFormatTsn(txn->tsn).c_str(), type, tmLockTypeName(type), nameSpace, tmKeyText(key).c_str());
 }
 
-void tmReleaseTxnLocks(tmTxnDesc& txn)
+void tmReleaseTxnLocks(TmTxnDesc& txn)
 {
     while (!txn.waits.empty()) tmFailWait(*txn.waits.back(), lockAborted);
-    for (tmLockDesc* lock : txn.locks) dropHolder(*lock, txn);
+    for (TmLockDesc* lock : txn.locks) dropHolder(*lock, txn);
     txn.locks.clear();
 }
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-static pkMutex typesMutex("lock types"); // no other mutex is taken while this is held
+static PkMutex typesMutex("lock types"); // no other mutex is taken while this is held
 static std::map<std::uint32_t, LockType> lockTypes GUARDED_BY(typesMutex);
 static std::map<std::uint32_t, void (*)(const ThreadContext& owner)> holderTellers GUARDED_BY(typesMutex);
 
@@ -291,7 +291,7 @@ void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner))
     holderTellers[type] = tell;
 }
 
-static void tellHolder(const tmLockDesc& lock)
+static void tellHolder(const TmLockDesc& lock)
 {
     void (*tell)(const ThreadContext& owner) = nullptr;
     {

@@ -26,7 +26,7 @@ __attribute__((format(printf, 2, 3))) static void add(std::string& text, const c
 
 static const char* flag(bool value) { return value ? "True" : "False"; }
 static double secondsSince(std::uint64_t ns) { return static_cast<double>(clockMonotonicNs() - ns) / 1e9; }
-static const char* typeName(const tmLockDesc& lock) { return tmLockTypeName(lock.name->type); }
+static const char* typeName(const TmLockDesc& lock) { return tmLockTypeName(lock.name->type); }
 
 std::string tmKeyText(std::string_view key)
 {
@@ -42,7 +42,7 @@ const char* tmParticipantName(int part)
 }
 
 // Writes a description made under the mutex.
-static void show(outStreamDesc* out, std::string (*describe)())
+static void show(OutStreamDesc* out, std::string (*describe)())
 {
     std::string text = "The transactions cannot be shown: a thread does not give their mutex back.\n";
     if (const TimedLock lock(tmMutex); lock) text = describe();
@@ -51,10 +51,10 @@ static void show(outStreamDesc* out, std::string (*describe)())
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static std::string describeLocksOf(const tmTxnDesc& txn) REQUIRES(tmMutex)
+static std::string describeLocksOf(const TmTxnDesc& txn) REQUIRES(tmMutex)
 {
     std::string text = "  Locks held by Tsn=" + tmFormatTsn(txn.tsn) + " :\n";
-    for (const tmLockDesc* const lock : txn.locks) {
+    for (const TmLockDesc* const lock : txn.locks) {
         for (const LockHolder& holder : lock->holders) {
             if (holder.txn != &txn) continue;
             add(text, "    Type=%u(%s), NameSpace=%u, SummMode=%s, Mode=%s, Key='%s'\n", lock->name->type,
@@ -65,7 +65,7 @@ static std::string describeLocksOf(const tmTxnDesc& txn) REQUIRES(tmMutex)
     return text;
 }
 
-static void describeTxn(std::string& text, const tmTxnDesc& txn) REQUIRES(tmMutex)
+static void describeTxn(std::string& text, const TmTxnDesc& txn) REQUIRES(tmMutex)
 {
     const auto parts =
         std::count_if(txn.parts.begin(), txn.parts.end(), [](const TxnPart& p) { return p.record != nullptr; });
@@ -90,7 +90,7 @@ static std::string describeTxns() REQUIRES(tmMutex)
     return text;
 }
 
-void tmShowTxnTable(outStreamDesc* out) { show(out, describeTxns); }
+void tmShowTxnTable(OutStreamDesc* out) { show(out, describeTxns); }
 
 static std::string describeOwnTxns() REQUIRES(tmMutex)
 {
@@ -100,13 +100,13 @@ static std::string describeOwnTxns() REQUIRES(tmMutex)
     return text.empty() ? "The thread has no transaction.\n" : "Transactions of the thread or its session:\n" + text;
 }
 
-void tmContextReport(outStreamDesc* out)
+void tmContextReport(OutStreamDesc* out)
 {
     if (TMV) show(out, describeOwnTxns);
 }
 static const bool isReported = (pkAtLogicAbort(tmContextReport), true);
 
-void tmShowStats(outStreamDesc* out)
+void tmShowStats(OutStreamDesc* out)
 {
     Statistics durations;
     {
@@ -129,11 +129,11 @@ static std::string describeGlobals() REQUIRES(tmMutex)
     return text;
 }
 
-void tmShowGlobals(outStreamDesc* out) { show(out, describeGlobals); }
+void tmShowGlobals(OutStreamDesc* out) { show(out, describeGlobals); }
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-static void describeLock(std::string& text, const tmLockDesc& lock) REQUIRES(tmMutex)
+static void describeLock(std::string& text, const TmLockDesc& lock) REQUIRES(tmMutex)
 {
     add(text, "LockDesc: Type=%u(%s), NameSpace=%u, SummMode=%s, Key='%s'\n", lock.name->type, typeName(lock),
         lock.name->nameSpace, tmLockModeName(tmSummaryMode(lock)), tmKeyText(lock.name->key).c_str());
@@ -159,7 +159,7 @@ static std::string describeLocks() REQUIRES(tmMutex)
     return text;
 }
 
-void tmShowLocks(outStreamDesc* out) { show(out, describeLocks); }
+void tmShowLocks(OutStreamDesc* out) { show(out, describeLocks); }
 
 static std::string describeDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex)
 {
@@ -167,7 +167,7 @@ static std::string describeDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex)
     std::string text = "A Deadlock was found:\n";
     for (std::size_t i = 0; i < deadlock.size(); i++) {
         const LockWait& wait = *deadlock[i];
-        const tmTxnDesc* const blocker = deadlock[(i + 1) % deadlock.size()]->txn;
+        const TmTxnDesc* const blocker = deadlock[(i + 1) % deadlock.size()]->txn;
         add(text, "Transaction %s.\n  Waiting for Lock mode %s on: Type=%u(%s), NameSpace=%u, Key='%s'\n",
             tmFormatTsn(wait.txn->tsn).c_str(), tmLockModeName(wait.mode), wait.lock->name->type, typeName(*wait.lock),
             wait.lock->name->nameSpace, tmKeyText(wait.lock->name->key).c_str());
@@ -183,7 +183,7 @@ static std::string describeDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex)
     return text;
 }
 
-void tmShowDeadlocks(outStreamDesc* out, bool resolve)
+void tmShowDeadlocks(OutStreamDesc* out, bool resolve)
 {
     std::string text;
     {

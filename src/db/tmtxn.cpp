@@ -10,7 +10,7 @@
 #include "platform/clock.h"
 #include "process/process.h"
 
-pkMutex tmMutex("&TMV->mutex", LockRank::txns);
+PkMutex tmMutex("&TMV->mutex", LockRank::txns);
 std::unique_ptr<TmGlobals> TMV;
 
 int tmInit()
@@ -32,7 +32,7 @@ TmStep::TmStep() { steps++; }
 TmStep::~TmStep() { steps--; }
 bool tmCanLeave() { return !steps && tmIsUnwanted(); }
 
-void tmInit(tmRemote* remote)
+void tmInit(TmRemote* remote)
 {
     TMV = std::make_unique<TmGlobals>(remote);
     const Locked lock(tmMutex);
@@ -56,7 +56,7 @@ void tmEndService()
 
 // ---- Beginning -----------------------------------------------------------------------------------------------------
 
-tmTxnDesc::tmTxnDesc(SourceLine creator)
+TmTxnDesc::TmTxnDesc(SourceLine creator)
     : creator(creator), started(localDate()), startedNs(clockMonotonicNs()), threadId(pkGetThreadIndex()),
       owner(pkGetThreadContext())
 {
@@ -64,38 +64,38 @@ tmTxnDesc::tmTxnDesc(SourceLine creator)
 
 static thread_local Tsn around;
 
-tmWithin::tmWithin(Tsn outer) : before(around)
+TmWithin::TmWithin(Tsn outer) : before(around)
 {
     if (outer != Tsn{}) around = outer;
 }
 
-tmWithin::~tmWithin() { around = before; }
+TmWithin::~TmWithin() { around = before; }
 
-Tsn tmWithin::outer() { return around; }
+Tsn TmWithin::outer() { return around; }
 
-// Makes the transaction an inner one of the thread's outer transaction (see tmWithin).
-static void joinOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
+// Makes the transaction an inner one of the thread's outer transaction (see TmWithin).
+static void joinOuter(TmTxnDesc& txn) REQUIRES(tmMutex)
 {
     txn.outer = around == Tsn{} ? nullptr : tmFindTxn(around);
     if (txn.outer) txn.outer->inner.push_back(&txn);
 }
 
-static void leaveOuter(tmTxnDesc& txn) REQUIRES(tmMutex)
+static void leaveOuter(TmTxnDesc& txn) REQUIRES(tmMutex)
 {
     if (txn.outer) std::erase(txn.outer->inner, &txn);
-    for (tmTxnDesc* const inner : txn.inner) inner->outer = nullptr;
+    for (TmTxnDesc* const inner : txn.inner) inner->outer = nullptr;
 }
 
-static void enter(std::unique_ptr<tmTxnDesc> txn) REQUIRES(tmMutex)
+static void enter(std::unique_ptr<TmTxnDesc> txn) REQUIRES(tmMutex)
 {
     const Tsn tsn = txn->tsn;
     TMV->txns.emplace_hint(TMV->txns.end(), tsn, std::move(txn));
 }
 
-TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn)
+TmRc tmBegin(SourceLine creator, TmTxnDesc*& txn)
 {
     if (!TMV) return tmNoTxn; // in a start mode without a database
-    auto begun = std::make_unique<tmTxnDesc>(creator);
+    auto begun = std::make_unique<TmTxnDesc>(creator);
     if (TMV->remote && !TMV->remote->begin(begun->tmidx)) return tmNoTxn;
     txn = begun.get();
     {
@@ -109,9 +109,9 @@ TmRc tmBegin(SourceLine creator, tmTxnDesc*& txn)
     return tmOk;
 }
 
-TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn)
+TmRc tmResurrectTxn(Tsn tsn, TmTxnDesc*& txn)
 {
-    auto found = std::make_unique<tmTxnDesc>(HERE);
+    auto found = std::make_unique<TmTxnDesc>(HERE);
     found->tsn = tsn;
     found->tmidx = tsn.number;
     found->resurrected = true;
@@ -125,10 +125,10 @@ TmRc tmResurrectTxn(Tsn tsn, tmTxnDesc*& txn)
     return tmOk;
 }
 
-TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant> participant)
+TmRc tmAddParticipant(TmPart part, TmTxnDesc* txn, std::unique_ptr<TmParticipant> participant)
 {
     const bool isRefused = txn->resurrected || tmGetAnchor(part, txn);
-    tmParticipant* none = nullptr;
+    TmParticipant* none = nullptr;
     if (isRefused || !txn->parts[part].record.compare_exchange_strong(none, participant.get())) {
         outDiagf(HERE, "\"%s\" cannot take part in transaction %s: %s.", tmParticipantName(part),
                  tmFormatTsn(txn->tsn).c_str(),
@@ -143,7 +143,7 @@ TmRc tmAddParticipant(TmPart part, tmTxnDesc* txn, std::unique_ptr<tmParticipant
 
 // ---- Steps of an end -----------------------------------------------------------------------------------------------
 
-static bool beginEnd(tmTxnDesc& txn)
+static bool beginEnd(TmTxnDesc& txn)
 {
     const Locked lock(tmMutex);
     if (txn.state == TxnState::open) {
@@ -156,9 +156,9 @@ static bool beginEnd(tmTxnDesc& txn)
 }
 
 // Asks a participant for its vote. If the database throws, the server ends.
-static TmVote ask(tmTxnDesc& txn, int part)
+static TmVote ask(TmTxnDesc& txn, int part)
 {
-    tmParticipant* const participant = txn.parts[part].record;
+    TmParticipant* const participant = txn.parts[part].record;
     if (!participant) return TmVote::readOnly;
     TmVote vote = TmVote::abort;
     try {
@@ -176,14 +176,14 @@ static TmVote ask(tmTxnDesc& txn, int part)
 }
 
 // The participant that votes next. Participants can join while others vote.
-static int nextToAsk(const tmTxnDesc& txn)
+static int nextToAsk(const TmTxnDesc& txn)
 {
     for (int part = 0; part < tmPartCount; part++)
         if (part != tmPartDb && txn.parts[part].record && !txn.parts[part].isAsked) return part;
     return tmPartDb;
 }
 
-static TmVote prepare(tmTxnDesc& txn)
+static TmVote prepare(TmTxnDesc& txn)
 {
     TmVote summary = TmVote::readOnly;
     int part;
@@ -198,7 +198,7 @@ static TmVote prepare(tmTxnDesc& txn)
     return summary;
 }
 
-static bool endAtServer(tmTxnDesc& txn, bool commits)
+static bool endAtServer(TmTxnDesc& txn, bool commits)
 {
     if (!TMV->remote || TMV->remote->end(&txn, commits)) return true;
     TRACE(TXN, "Tsn=%s remote cannot be closed.\n", tmFormatTsn(txn.tsn).c_str());
@@ -211,7 +211,7 @@ static bool isTold(const TxnPart& part, bool aborts)
     return part.isAsked ? part.vote != TmVote::readOnly : aborts;
 }
 
-static void tellParticipants(tmTxnDesc& txn, bool aborts)
+static void tellParticipants(TmTxnDesc& txn, bool aborts)
 {
     if (aborts) TRACE(TXN, "Transaction %s is Aborting.\n", tmFormatTsn(txn.tsn).c_str());
     try {
@@ -225,10 +225,10 @@ static void tellParticipants(tmTxnDesc& txn, bool aborts)
     }
 }
 
-static void forget(tmTxnDesc& txn)
+static void forget(TmTxnDesc& txn)
 {
     for (TxnPart& part : txn.parts) delete part.record.exchange(nullptr);
-    std::unique_ptr<tmTxnDesc> ended; // deleted without the mutex
+    std::unique_ptr<TmTxnDesc> ended; // deleted without the mutex
     const Locked lock(tmMutex);
     tmReleaseTxnLocks(txn);
     leaveOuter(txn);
@@ -239,28 +239,28 @@ static void forget(tmTxnDesc& txn)
     TMV->txns.erase(at);
 }
 
-static void finish(tmTxnDesc& txn, bool aborts)
+static void finish(TmTxnDesc& txn, bool aborts)
 {
     tellParticipants(txn, aborts);
     if (!txn.isKept) forget(txn);
 }
 
-void tmKeepTxn(tmTxnDesc* txn) { txn->isKept = true; }
+void tmKeepTxn(TmTxnDesc* txn) { txn->isKept = true; }
 
 void tmGiveUpKeptTxns()
 {
-    std::vector<tmTxnDesc*> kept;
+    std::vector<TmTxnDesc*> kept;
     {
         const Locked lock(tmMutex);
         for (const auto& [tsn, txn] : TMV->txns)
             if (txn->isKept) kept.push_back(txn.get());
     }
-    for (tmTxnDesc* const txn : kept) forget(*txn);
+    for (TmTxnDesc* const txn : kept) forget(*txn);
 }
 
 // ---- Ends of transactions ------------------------------------------------------------------------------------------
 
-TmRc tmEnd(tmTxnDesc* txn)
+TmRc tmEnd(TmTxnDesc* txn)
 {
     if (!beginEnd(*txn)) return tmProtocol;
     const bool commits = prepare(*txn) != TmVote::abort;
@@ -270,7 +270,7 @@ TmRc tmEnd(tmTxnDesc* txn)
     return commits ? tmOk : tmAborted;
 }
 
-void tmAbort(tmTxnDesc* txn)
+void tmAbort(TmTxnDesc* txn)
 {
     if (!beginEnd(*txn)) return;
     (void)endAtServer(*txn, false); // a server that does not answer aborts the transaction, too
@@ -279,19 +279,19 @@ void tmAbort(tmTxnDesc* txn)
 
 // ---- One transaction -----------------------------------------------------------------------------------------------
 
-tmParticipant* tmGetAnchor(TmPart part, const tmTxnDesc* txn) { return txn->parts[part].record; }
-Tsn tmGetTsn(const tmTxnDesc* txn) { return txn->tsn; }
-std::uint64_t tmGetTmIndex(const tmTxnDesc* txn) { return txn->tmidx; }
-void tmCondemn(tmTxnDesc* txn) { txn->mustAbort = true; }
-bool tmIsCondemned(const tmTxnDesc* txn) { return txn->mustAbort; }
+TmParticipant* tmGetAnchor(TmPart part, const TmTxnDesc* txn) { return txn->parts[part].record; }
+Tsn tmGetTsn(const TmTxnDesc* txn) { return txn->tsn; }
+std::uint64_t tmGetTmIndex(const TmTxnDesc* txn) { return txn->tmidx; }
+void tmCondemn(TmTxnDesc* txn) { txn->mustAbort = true; }
+bool tmIsCondemned(const TmTxnDesc* txn) { return txn->mustAbort; }
 
-bool tmEvict(tmTxnDesc& txn)
+bool tmEvict(TmTxnDesc& txn)
 {
     tmCondemn(&txn);
     return !txn.isInTheWay.exchange(true);
 }
 
-bool tmBlocksLogTruncation(const tmTxnDesc* txn) { return txn->isInTheWay; }
+bool tmBlocksLogTruncation(const TmTxnDesc* txn) { return txn->isInTheWay; }
 
 std::vector<ThreadContext> tmOwnersOfBlockingTxns()
 {
@@ -303,7 +303,7 @@ std::vector<ThreadContext> tmOwnersOfBlockingTxns()
     return owners;
 }
 
-bool tmIsOfThread(const tmTxnDesc& txn)
+bool tmIsOfThread(const TmTxnDesc& txn)
 {
     const std::uint32_t session = pkGetThreadContext().session;
     return txn.threadId == pkGetThreadIndex() || (session && txn.owner.session == session);
@@ -311,7 +311,7 @@ bool tmIsOfThread(const tmTxnDesc& txn)
 
 // ---- Numbers -------------------------------------------------------------------------------------------------------
 
-tmTxnDesc* tmFindTxn(Tsn tsn)
+TmTxnDesc* tmFindTxn(Tsn tsn)
 {
     const auto at = TMV->txns.find(tsn);
     return at == TMV->txns.end() ? nullptr : at->second.get();

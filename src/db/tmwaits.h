@@ -36,5 +36,5 @@ public:
 };
 bool tmCanLeave(); // the work is unwanted, and the thread is in no TmStep
 
-bool tmBlocksLogTruncation(const tmTxnDesc* txn);
+bool tmBlocksLogTruncation(const TmTxnDesc* txn);
 std::vector<ThreadContext> tmOwnersOfBlockingTxns();

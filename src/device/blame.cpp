@@ -26,7 +26,7 @@ struct Failure : PvrFailure {
 };
 } // namespace
 
-static pkMutex mutex("failures of drives");
+static PkMutex mutex("failures of drives");
 static std::vector<Failure> all GUARDED_BY(mutex);
 
 PvrBlame pvrBlame(const PvrFailure& now)

@@ -29,6 +29,6 @@ public:
     }
 
 private:
-    pkMutex mutex{"loaded media"};
+    PkMutex mutex{"loaded media"};
     std::map<std::string, std::shared_ptr<Loaded>> all GUARDED_BY(mutex);
 };

@@ -19,7 +19,7 @@ template <typename Drive> class LoadedMedium
 {
 public:
     const std::string device;
-    pkMutex mutex;
+    PkMutex mutex;
 
     // How often written data may have been lost because the drive had not flushed them to the medium.
     unsigned losses() const REQUIRES(mutex) { return itsLosses; }

@@ -44,8 +44,8 @@ struct Waiting {
 using Reservations = std::vector<std::shared_ptr<void>>; // to be released without holding the mutex
 } // namespace
 
-static pkMutex mutex("&PVRV->mutex", LockRank::mountPoints);
-static pkCondition changed;
+static PkMutex mutex("&PVRV->mutex", LockRank::mountPoints);
+static PkCondition changed;
 static std::map<std::uint32_t, MountPoints> mountPoints GUARDED_BY(mutex); // by class id
 
 static std::span<const PvrTypeRow* const> types()

@@ -11,7 +11,7 @@
 
 bool pvrTellsAlerts()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     MmsGlobals globals;
     return txn && !mmsGlobals.fetch(txn, globals) && globals.tellsAlerts;
 }

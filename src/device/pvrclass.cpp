@@ -2,7 +2,7 @@
 
 #include "platform/mutex.h"
 
-static pkMutex mutex{"device classes", LockRank::deviceClasses};
+static PkMutex mutex{"device classes", LockRank::deviceClasses};
 static std::map<std::uint32_t, DevClassPointer> classes GUARDED_BY(mutex);
 
 DevClassPointer pvrFindDevClass(std::uint32_t id)

@@ -241,7 +241,7 @@ PvrRc FileVolume::flush()
 
 // ---- Directories ---------------------------------------------------------------------------------------------------
 
-static pkMutex turnMutex("directories of device classes");
+static PkMutex turnMutex("directories of device classes");
 static std::map<std::uint32_t, std::size_t> turns GUARDED_BY(turnMutex); // which directory of a class is next
 static std::map<std::string, std::int64_t> warnings GUARDED_BY(turnMutex);
 
@@ -255,7 +255,7 @@ static void warn(Message<Text, Text> message, const std::string& directory, cons
 {
     static constexpr std::int64_t quietSeconds = 600;
     const std::int64_t now = clockSeconds();
-    if (outStreamDesc* const listener = procListener()) outTextf(listener, message, directory, devClass);
+    if (OutStreamDesc* const listener = procListener()) outTextf(listener, message, directory, devClass);
     {
         const Locked lock(turnMutex);
         std::int64_t& last = warnings[directory];

@@ -41,8 +41,8 @@ struct Lent {
 using LentPointer = std::shared_ptr<Lent>;
 } // namespace
 
-static pkMutex mutex("mount points of library clients", LockRank::mounted);
-static pkCondition changed;
+static PkMutex mutex("mount points of library clients", LockRank::mounted);
+static PkCondition changed;
 static std::list<LentPointer> all GUARDED_BY(mutex);
 
 static LentPointer add(const std::string& client, const DevClassPointer& devClass) REQUIRES(mutex)

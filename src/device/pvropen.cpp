@@ -25,7 +25,7 @@ static void tellMounted(const PvrTypeRow& type, const std::string& volume, const
 {
     using User = std::pair<std::uint32_t, std::uint32_t>; // session and process
     static constexpr std::size_t most = 10'000;
-    static pkMutex mutex("told mounts");
+    static PkMutex mutex("told mounts");
     static std::map<std::string, User> lastUsers GUARDED_BY(mutex);
     const ThreadContext context = pkGetThreadContext();
     {
@@ -196,13 +196,13 @@ private:
     std::unique_ptr<PvrVolume> medium{}; // null: the volume is closed for a wait, or is lost
     std::string place{};                 // the position at which the volume was closed
     PvrRc lost = pvrOk;
-    mutable pkMutex mutex{"open volume"};
-    mutable pkCondition changed;
+    mutable PkMutex mutex{"open volume"};
+    mutable PkCondition changed;
     bool isDown = false;
     bool worksWell = false; // the last work has succeeded
 };
 
-static pkMutex openMutex("open volumes");
+static PkMutex openMutex("open volumes");
 static std::list<PvrOpenVolume*> allOpen GUARDED_BY(openMutex);
 
 PvrOpenVolume::PvrOpenVolume(PvrRequest wanted) : request(std::move(wanted))

@@ -162,7 +162,7 @@ static std::string fullName(const DevClass&, const std::string& name) { return s
 // Waits for a new second, since names are made from the time.
 static std::int64_t nextSecond()
 {
-    static pkMutex mutex("names of virtual volumes");
+    static PkMutex mutex("names of virtual volumes");
     static std::int64_t last GUARDED_BY(mutex);
     const Locked lock(mutex);
     while (clockSeconds() == last) pkDelayThread(50);

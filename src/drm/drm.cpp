@@ -26,13 +26,13 @@ const Table<MachineNode> machineNodes{
 const Table<MachineMedia> machineMedia{
     "DRM.Rm.Mach.Association", 2, {&MachineMedia::machine, &MachineMedia::media, nullptr, nullptr}};
 
-LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode)
+LockRc drmLockUniverse(TmTxnDesc* txn, LockMode mode)
 {
     static constexpr std::uint32_t universe = 73001; // fixed: displays show it
     return tmLock(HERE, txn, universe, 0, {}, mode);
 }
 
-int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine)
+int drmFindMachine(TmTxnDesc* txn, const std::string& name, Machine& machine)
 {
     int rc;
     for (const Machine& row : machines.scan(txn, rc)) {
@@ -43,7 +43,7 @@ int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine)
     return rc ? rc : int{tbNotFound};
 }
 
-static int nextId(tmTxnDesc* txn, const char* name, std::uint32_t& id)
+static int nextId(TmTxnDesc* txn, const char* name, std::uint32_t& id)
 {
     DrmAttribute next{name};
     const int rc = drmAttributes.fetch(txn, next);
@@ -53,17 +53,17 @@ static int nextId(tmTxnDesc* txn, const char* name, std::uint32_t& id)
     return rc ? drmAttributes.insert(txn, next) : drmAttributes.replace(txn, next);
 }
 
-int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMachine, id); }
-int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMedia, id); }
+int drmNextMachineId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMachine, id); }
+int drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMedia, id); }
 
-AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node)
+AdmAnswer drmDeleteNodeMachAssoc(TmTxnDesc* txn, std::uint32_t node)
 {
     if (drmLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
     return admAnswerOfTable(
         drmRemoveIf(txn, machineNodes, [node](const MachineNode& row) { return row.node == node; }));
 }
 
-int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+int drmNodesOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
 {
     int rc;
     for (const MachineNode& row : machineNodes.scan(txn, rc, machine))
@@ -72,7 +72,7 @@ int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& 
     return rc;
 }
 
-int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+int drmMediaOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
 {
     int rc;
     std::vector<std::uint32_t> ids;
@@ -83,7 +83,7 @@ int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& 
     return rc;
 }
 
-int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names)
+int drmMachinesOf(TmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names)
 {
     int rc;
     std::vector<std::uint32_t> ids;

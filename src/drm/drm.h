@@ -48,16 +48,16 @@ struct MachineMedia {
 extern const Table<MachineMedia> machineMedia;
 
 // Locks all these tables.
-[[nodiscard]] LockRc drmLockUniverse(tmTxnDesc* txn, LockMode mode);
+[[nodiscard]] LockRc drmLockUniverse(TmTxnDesc* txn, LockMode mode);
 
 // The routines return a TbRc. The caller must hold the lock.
-[[nodiscard]] int drmFindMachine(tmTxnDesc* txn, const std::string& name, Machine& machine);
-[[nodiscard]] int drmNextMachineId(tmTxnDesc* txn, std::uint32_t& id);
-[[nodiscard]] int drmNextMediaId(tmTxnDesc* txn, std::uint32_t& id);
+[[nodiscard]] int drmFindMachine(TmTxnDesc* txn, const std::string& name, Machine& machine);
+[[nodiscard]] int drmNextMachineId(TmTxnDesc* txn, std::uint32_t& id);
+[[nodiscard]] int drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id);
 
-[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(tmTxnDesc* txn, std::uint32_t node);
+[[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(TmTxnDesc* txn, std::uint32_t node);
 
 // Give the names of a machine's nodes or media, or of a medium's machines, sorted. The results are TbRc.
-[[nodiscard]] int drmNodesOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
-[[nodiscard]] int drmMediaOf(tmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
-[[nodiscard]] int drmMachinesOf(tmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);
+[[nodiscard]] int drmNodesOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] int drmMediaOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] int drmMachinesOf(TmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);

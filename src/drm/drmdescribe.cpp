@@ -31,7 +31,7 @@ std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels)
 
 // ---- The plan and what it needs ------------------------------------------------------------------------------------
 
-DrmPrRc drmPrDescription(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrDescription(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_PLAN_DESC_001, admGetSettings().serverName) + "\n" +
            outGetMsgText(DRM_PLAN_DESC_002, fmtDateStr(plan.date), fmtTimeStr(plan.date)) + "\n" + "DRM PLANPREFIX " +
@@ -53,7 +53,7 @@ static std::string spaceOf(LvId volume, std::uint32_t used, std::uint32_t mostUs
                           {HD_TOTAL_VOLUMES, {std::to_string(lvmQueryVolumes(volume).size())}}});
 }
 
-DrmPrRc drmPrRequirements(DrmPlan&, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrRequirements(DrmPlan&, TmTxnDesc*, std::string& body)
 {
     const DbUsage database = dbGetUsage();
     const LogSpace log = logQuerySpace();
@@ -92,7 +92,7 @@ static std::string describe(const Places& places)
 }
 
 // Finds the volumes of the newest full backup and its incremental backups, or the volumes of the newest snapshot.
-static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, tmTxnDesc* txn, Places& places)
+static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, TmTxnDesc* txn, Places& places)
 {
     const VolHistType first = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupFull;
     const VolHistType next = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupIncr;
@@ -135,7 +135,7 @@ static Places collectCopies(DrmPlan& plan)
     return places;
 }
 
-DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     Places backups;
     std::vector<DrmMedia> media;
@@ -152,7 +152,7 @@ DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return drmPrOk;
 }
 
-DrmPrRc drmPrRequiredDevices(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrRequiredDevices(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::primary)) return rc;
     for (const DrmPrPool& pool : plan.primaryPools)
@@ -180,7 +180,7 @@ static DrmPrRc answerOf(const DrmPlan& plan, int tbRc)
 
 static std::string placeOf(const std::string& stored) { return stored == "NONE" ? "" : stored; }
 
-DrmPrRc drmPrMachine(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrMachine(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     if (!plan.machine) {
         plan.parms.tell(DRM_MACH_NOT_DEFINED, admGetSettings().serverName);
@@ -202,7 +202,7 @@ DrmPrRc drmPrMachine(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
     return answerOf(plan, rc);
 }
 
-static DrmPrRc writeMachineText(const DrmPlan& plan, tmTxnDesc* txn, const Table<MachineLine>& table,
+static DrmPrRc writeMachineText(const DrmPlan& plan, TmTxnDesc* txn, const Table<MachineLine>& table,
                                 Message<Text> title, Message<Text, Text> missing, std::string& body)
 {
     if (!plan.machine) return drmPrNothing;
@@ -218,18 +218,18 @@ static DrmPrRc writeMachineText(const DrmPlan& plan, tmTxnDesc* txn, const Table
     return drmPrOk;
 }
 
-DrmPrRc drmPrMachineInstructions(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrMachineInstructions(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     return writeMachineText(plan, txn, machineInstructions, DRM_MACHINE_REC_INTR_000, DRM_MACH_RECINST_NOT_DEFINED,
                             body);
 }
 
-DrmPrRc drmPrMachineCharacteristics(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrMachineCharacteristics(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     return writeMachineText(plan, txn, machineCharacteristics, DRM_MACHINE_CHARS_000, DRM_MACH_CHAR_NOT_DEFINED, body);
 }
 
-DrmPrRc drmPrMachineMedia(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrMachineMedia(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     if (!plan.machine) return drmPrNothing;
     std::vector<std::string> names;

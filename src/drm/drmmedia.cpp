@@ -21,7 +21,7 @@ const char* drmMediaStateName(DrmMediaState state)
     return number < std::size(names) ? names[number] : "";
 }
 
-bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume, MmsBatches& batches,
+bool drmLibraryWith(TmTxnDesc* txn, const DevClass& devClass, const std::string& volume, MmsBatches& batches,
                     std::string& library)
 {
     library.clear();
@@ -53,7 +53,7 @@ std::string DrmCheckout::text(std::uint64_t count, Message<Int> between, Message
     return volume.empty() ? outGetMsgText(between, number) : outGetMsgText(leaves, number, volume, library);
 }
 
-MmsRc DrmCheckout::drmCheckOut(outStreamDesc* out, const std::string& command, const std::string& ofLibrary,
+MmsRc DrmCheckout::drmCheckOut(OutStreamDesc* out, const std::string& command, const std::string& ofLibrary,
                                const std::string& name, const std::string& location)
 {
     static constexpr const char* operation = "CHECKOUT LIBVOLUME";
@@ -141,7 +141,7 @@ namespace
 class Search
 {
 public:
-    Search(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
+    Search(TmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
         : txn(txn), wanted(wanted), found(found), volumes(admNames(strUpper(wanted.volume))), asTyped(wanted.volume),
           pools(admNames(wanted.copyPool.value_or("*")))
     {
@@ -156,7 +156,7 @@ private:
     bool isForMedia(const DevClass* devClass) const;
     bool isNamed(const std::string& name) const { return name == asTyped || volumes.fits(strUpper(name)); }
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const DrmMediaWanted& wanted;
     std::vector<DrmMedia>& found;
     const AdmNames volumes;
@@ -258,7 +258,7 @@ int Search::run()
     return rc;
 }
 
-int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
+int drmListMedia(TmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
 {
     return Search(txn, wanted, found).run();
 }
@@ -298,7 +298,7 @@ std::string drmMediaPlace(const DrmSettings& settings, State state)
     }
 }
 
-static SsRc moveBackup(tmTxnDesc* txn, const DrmMedia& media, State to, const std::string& place)
+static SsRc moveBackup(TmTxnDesc* txn, const DrmMedia& media, State to, const std::string& place)
 {
     VolHistRow entry = media.entry;
     if (icLockVolHist(txn)) return ssLockConflict;
@@ -316,7 +316,7 @@ static SsRc moveBackup(tmTxnDesc* txn, const DrmMedia& media, State to, const st
     return rc == tbNotFound ? ssNoVol : rc ? ssInternal : ssOk;
 }
 
-SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media, State to,
+SsRc drmMoveMedia(TmTxnDesc* txn, const std::string& administrator, const DrmMedia& media, State to,
                   const std::string& place)
 {
     if (media.kind != DrmMediaKind::copyPool) return moveBackup(txn, media, to, place);

@@ -50,13 +50,13 @@ struct DrmMediaWanted {
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 };
 // Lists the volumes of database backups first: without the newest one, the copies are worth nothing. Returns a TbRc.
-[[nodiscard]] int drmListMedia(tmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
+[[nodiscard]] int drmListMedia(TmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
 // The state that a command gives to a volume: `to`, or the usual one after `now`. none: the change is not possible.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);
 std::string drmMediaPlace(const DrmSettings& settings, DrmMediaState state);
 // Brings a volume into the state. ssVolDeleted is a success: the server does not know the volume any more.
-[[nodiscard]] SsRc drmMoveMedia(tmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
+[[nodiscard]] SsRc drmMoveMedia(TmTxnDesc* txn, const std::string& administrator, const DrmMedia& media,
                                 DrmMediaState to, const std::string& place);
 
 class DrmCheckout // takes volumes out of libraries, one after the other
@@ -64,16 +64,16 @@ class DrmCheckout // takes volumes out of libraries, one after the other
 public:
     MmsCheckout how{};
     // Takes one volume out. Reports all failures except mmsCancelled.
-    [[nodiscard]] MmsRc drmCheckOut(class outStreamDesc* out, const std::string& command, const std::string& library,
+    [[nodiscard]] MmsRc drmCheckOut(class OutStreamDesc* out, const std::string& command, const std::string& library,
                                     const std::string& volume, const std::string& location);
     // The progress of the command: the message `leaves` while a volume is taken out, and `between` at other times.
     std::string text(std::uint64_t count, Message<Int> between, Message<Int, Text, Text> leaves);
 
 private:
     void tell(const std::string& ofLibrary, const std::string& name);
-    pkMutex mutex{"&(moveDescP->mutex)"};
+    PkMutex mutex{"&(moveDescP->mutex)"};
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
 // `library` gets the class's library if it is automated and has the volume, else "". False: an error was reported.
-[[nodiscard]] bool drmLibraryWith(tmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
+[[nodiscard]] bool drmLibraryWith(TmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
                                   MmsBatches& batches, std::string& library);

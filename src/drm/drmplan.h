@@ -23,7 +23,7 @@ enum DrmPrRc : int {
 };
 
 // The parameters of one PREPARE, and its progress.
-class DrmPrParms final : public procStatus
+class DrmPrParms final : public ProcStatus
 {
 public:
     std::string command{};
@@ -45,7 +45,7 @@ public:
     }
 
 private:
-    pkMutex mutex{"recovery plan"};
+    PkMutex mutex{"recovery plan"};
     int stanzaCount GUARDED_BY(mutex) = 0;
     std::string stanza GUARDED_BY(mutex);
 };
@@ -83,7 +83,7 @@ std::string drmPrJoin(const std::string& prefix, const std::string& name);
 std::string drmPrStamp(const Date& date); // the date as it stands in a plan's name
 
 // Write the content of a stanza, between its first and last line.
-using DrmStanzaWriter = DrmPrRc(DrmPlan& plan, tmTxnDesc* txn, std::string& body);
+using DrmStanzaWriter = DrmPrRc(DrmPlan& plan, TmTxnDesc* txn, std::string& body);
 DrmStanzaWriter drmPrDescription, drmPrRequirements, drmPrRequiredVolumes, drmPrRequiredDevices;
 DrmStanzaWriter drmPrDisasterScript, drmPrNormalScript, drmPrLogVolumes, drmPrDbVolumes, drmPrInstallScript;
 DrmStanzaWriter drmPrCopiesAvailable, drmPrCopiesDestroyed, drmPrPrimaryDestroyed, drmPrReplacementFiles,
@@ -94,7 +94,7 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 // ---- For the writers -----------------------------------------------------------------------------------------------
 
 // Enters the primary pools or the copy pools in the plan.
-[[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type);
+[[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, TmTxnDesc* txn, PoolType type);
 
 std::string drmPrQuote(std::string_view text); // quotes the text for the shell
 

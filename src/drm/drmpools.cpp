@@ -17,7 +17,7 @@ static constexpr std::size_t longestName = 1023;
 
 // ---- Choosing pools and volumes ------------------------------------------------------------------------------------
 
-static bool addPools(tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
+static bool addPools(TmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
 {
     int rc;
     for (const StoragePool& row : storagePools.scan(txn, rc)) {
@@ -67,7 +67,7 @@ static void addVolume(const DrmPlan& plan, const PoolVolume& row, const VolumeSt
     (pool.isRemote ? pool.remote : isOut ? pool.offsite : pool.onsite).push_back(std::move(volume));
 }
 
-static bool addVolumes(const DrmPlan& plan, tmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
+static bool addVolumes(const DrmPlan& plan, TmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
 {
     std::map<std::int32_t, DrmPrPool*> byId;
     for (DrmPrPool& pool : pools) byId[pool.id] = &pool;
@@ -106,7 +106,7 @@ static void chooseCopies(DrmPlan& plan)
     for (DrmPrPool& pool : plan.copyPools) pool.isForRecovery = chosen.contains(pool.name);
 }
 
-DrmPrRc drmPrCollectStgPools(DrmPlan& plan, tmTxnDesc* txn, PoolType type)
+DrmPrRc drmPrCollectStgPools(DrmPlan& plan, TmTxnDesc* txn, PoolType type)
 {
     std::vector<DrmPrPool>& pools = type == PoolType::copy ? plan.copyPools : plan.primaryPools;
     if (!addPools(txn, type, pools)) {
@@ -188,7 +188,7 @@ static std::string checkIn(const DrmPrPool& pool)
     return commands;
 }
 
-DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_002) + outGetMsgText(DRM_CPY_STGPOOL_003) + identifyDevices(plan);
     std::set<std::string> robots;
@@ -207,7 +207,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, tmTxnDesc*, std::string& body)
 }
 
 // Changes the access to the copies that were onsite: some can have survived, on another disk or in the library.
-DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);
     for (const DrmPrPool& pool : plan.copyPools) {
@@ -226,7 +226,7 @@ static std::string markLost(const std::string& pool)
 
 // Marks volumes that are not there. Of others only people know whether they are lost: disks with newer content than the
 // database, cartridges on a shelf or in a library without a changer.
-DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_PRVOLS_DEST_001) + outGetMsgText(DRM_PRVOLS_DEST_002);
     for (const DrmPrPool& pool : plan.primaryPools) {
@@ -250,7 +250,7 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-DrmPrRc drmPrRestorePools(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrRestorePools(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_STGPOOL_REST_001);
     for (const DrmPrPool& pool : plan.primaryPools)
@@ -290,7 +290,7 @@ static bool isThere(const DrmPlan& plan, const DrmPrVolume& volume, Message<> st
     return false;
 }
 
-DrmPrRc drmPrReplacementFiles(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrReplacementFiles(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_PRVOLS_REPL_006) + outGetMsgText(DRM_PRVOLS_REPL_007) +
            "\numask 077\n"
@@ -317,7 +317,7 @@ DrmPrRc drmPrReplacementFiles(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-DrmPrRc drmPrReplacements(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrReplacements(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_PRVOLS_REPL_002) + outGetMsgText(DRM_PRVOLS_REPL_003);
     for (const DrmPrPool& pool : plan.primaryPools) {

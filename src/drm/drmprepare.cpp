@@ -59,7 +59,7 @@ std::string drmPrStamp(const Date& date)
 
 // ---- Stanzas -------------------------------------------------------------------------------------------------------
 
-template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, tmTxnDesc*, std::string& body)
+template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     const std::string file = drmPrJoin(plan.instructionsPrefix, outGetMsgText(name));
     if (fileReadAll(file, body) == 0) return drmPrOk;
@@ -159,7 +159,7 @@ static void psDrmWriteTableOfContents(const DrmPlan& plan, std::vector<Stanza>& 
 
 static DrmPrRc findMachine(DrmPlan& plan)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || drmLockUniverse(txn, LockMode::shared)) return drmPrLockConflict;
     int rc;
     for (const Machine& machine : machines.scan(txn, rc)) {
@@ -181,7 +181,7 @@ static DrmPrRc writeStanzas(DrmPlan& plan, const std::string& file, std::string&
     for (const StanzaRow& row : stanzas) {
         if (!plan.parms.setStanza(outGetMsgText(row.name))) return drmPrCancelled;
         Stanza stanza{&row};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const DrmPrRc rc = !txn ? drmPrFailed : row.write ? row.write(plan, txn, stanza.body) : drmPrOk;
         if (rc == drmPrNothing) continue;
         if (rc) return rc;

@@ -105,7 +105,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
     entry.stream = 1;
     entry.deviceClass = devClass.name;
     entry.location = devClass.server;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn && !icLockVolHist(txn) ? tbOk : tbNotAvailable;
     for (const std::string& volume : volumes) {
         entry.sequence++;
@@ -171,7 +171,7 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
 }
 
 // Finds plans among the volumes that another server keeps here.
-static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
+static ImRc readObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
                         std::map<std::uint64_t, std::uint32_t>& classes)
 {
     int rc;
@@ -196,7 +196,7 @@ static ImRc readObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, st
     return imOk;
 }
 
-ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& name, std::vector<DrmStoredPlan>& plans)
+ImRc drmListPlansHere(TmTxnDesc* txn, const std::string& name, std::vector<DrmStoredPlan>& plans)
 {
     const auto node = nodeDirectory.find(name);
     std::uint32_t fs = 0;
@@ -287,7 +287,7 @@ BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text)
     for (const std::uint64_t id : plan.objects) {
         StoredObject object;
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             if (!txn) return bfNoMemory;
             if (imGetObject(txn, id, object)) return bfNotFound;
         }

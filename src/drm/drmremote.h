@@ -23,7 +23,7 @@ struct DrmStoredPlan {
 // Lists this server's plans that were stored through the class; an error can cut the list short. Result: ServRc.
 [[nodiscard]] int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plans);
 // Lists the plans that another server keeps here, by the name of its node.
-[[nodiscard]] ImRc drmListPlansHere(tmTxnDesc* txn, const std::string& node, std::vector<DrmStoredPlan>& plans);
+[[nodiscard]] ImRc drmListPlansHere(TmTxnDesc* txn, const std::string& node, std::vector<DrmStoredPlan>& plans);
 
 // Read a plan's text. It is only complete when the result is 0.
 [[nodiscard]] SsRc drmReadPlanThere(const DevClassPointer& devClass, const std::string& name, DrmPlanText& text);

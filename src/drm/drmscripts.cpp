@@ -29,14 +29,14 @@ static std::string firstOf(const std::vector<std::string>& files, const char* ot
 static std::string historyFile() { return firstOf(options.volumeHistoryFiles.get(), "drmvolh.txt"); }
 static std::string deviceFile() { return firstOf(options.deviceConfigFiles.get(), "drmdevc.txt"); }
 
-DrmPrRc drmPrVolHistory(DrmPlan& plan, tmTxnDesc* txn, std::string& body)
+DrmPrRc drmPrVolHistory(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     if (!icMakeHistory(txn, body)) return drmPrOk;
     plan.parms.tell(DRM_QUERY_VOLHIST_FAILED);
     return drmPrTold;
 }
 
-DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrDevConfig(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = plan.parms.deviceConfig();
     return drmPrOk;
@@ -45,7 +45,7 @@ DrmPrRc drmPrDevConfig(DrmPlan& plan, tmTxnDesc*, std::string& body)
 // Options with which the server begins no work by itself until the second script has restored the storage pools.
 static constexpr const char* restingOptions[] = {"DISABLESCHEDS YES", "EXPINTERVAL 0", "NOMIGRRECL"};
 
-DrmPrRc drmPrOptions(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrOptions(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     if (fileReadAll(optFileName(), body)) plan.parms.tell(DRM_SERVOPT_FILE_NOT_FOUND, optFileName());
     if (!body.empty() && !body.ends_with('\n')) body += "\n";
@@ -79,13 +79,13 @@ static std::string listOf(LvId logical)
     return text;
 }
 
-DrmPrRc drmPrLogVolumes(DrmPlan&, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrLogVolumes(DrmPlan&, TmTxnDesc*, std::string& body)
 {
     body = listOf(lvLog);
     return drmPrOk;
 }
 
-DrmPrRc drmPrDbVolumes(DrmPlan&, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrDbVolumes(DrmPlan&, TmTxnDesc*, std::string& body)
 {
     body = listOf(lvDb);
     return drmPrOk;
@@ -170,7 +170,7 @@ static std::string end(const std::string& success)
     return "[ $rc = 0 ] || " + echo(outGetMsgText(DRM_SCR_DISASTER_MODE_009)) + "\n" + success + "exit $rc\n";
 }
 
-DrmPrRc drmPrInstallScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrInstallScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_LOG_DB_VOLS_006) + makeHead(plan) + checkIdle() + outGetMsgText(DRM_LOG_DB_VOLS_007) +
            "aside() { [ ! -e \"$1\" ] || mv --backup=numbered \"$1\" \"$1.old\"; }\n"
@@ -223,7 +223,7 @@ static std::string restoreDatabase(const DrmPlan& plan)
     return "# " + command + "\n" + echo(outGetMsgText(DRM_REC_VOLS_REQ_007)) + "\nexit 1\n";
 }
 
-DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrDisasterScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     const std::string key = drmPrQuote("[Server/" + psRegGetKeyName() + "]"), registry = drmPrQuote(psRegFileName());
     body = outGetMsgText(DRM_SCR_DISASTER_MODE_001) + outGetMsgText(DRM_SCR_DISASTER_MODE_002) +
@@ -238,7 +238,7 @@ DrmPrRc drmPrDisasterScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-DrmPrRc drmPrNormalScript(DrmPlan& plan, tmTxnDesc*, std::string& body)
+DrmPrRc drmPrNormalScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_SCR_NORMAL_MODE_001) + outGetMsgText(DRM_SCR_NORMAL_MODE_002) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +

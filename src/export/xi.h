@@ -74,7 +74,7 @@ struct XiRestartFs { // a filespace that an earlier run of the export has reache
 class XiCancelHook;
 
 // One export or import, shown by its process and shared by its threads.
-class XiParms : public procStatus
+class XiParms : public ProcStatus
 {
 public:
     XiParms() { countsItems = countsBytes = true; }
@@ -129,7 +129,7 @@ public:
 
 private:
     friend class XiCancelHook;
-    pkMutex mutex{"&(parms->mutex)"};
+    PkMutex mutex{"&(parms->mutex)"};
     std::vector<const XiCancelHook*> wakes GUARDED_BY(mutex);
     std::atomic<bool> suspending{false};
 };

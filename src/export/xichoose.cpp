@@ -44,7 +44,7 @@ XiRc XiChosenFiles::open(bool isChosen)
 XiRc XiChosenFiles::beginTxn()
 {
     inTxn = 0;
-    txn = std::make_unique<tmTxn>(HERE);
+    txn = std::make_unique<TmTxn>(HERE);
     if (*txn) return xiOk;
     outMsgf(DIAG_TXN_FAILED, HERE);
     return xiTxnFailed;
@@ -74,7 +74,7 @@ XiRc XiChosenFiles::add(const ExportObject& file)
 
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     if (!reads) return xiTxnFailed;
     BfOrders orders;
     std::vector<std::pair<BfOrder, ExportObject>> placed;
@@ -98,7 +98,7 @@ XiRc XiChosenFiles::readPiece()
     const std::array low{tbfield::get(last.identifier), tbfield::get(last.volume), tbfield::get(last.position),
                          tbfield::get(last.id)};
     const std::array high{tbfield::get(identifier)};
-    const tbBounds bounds{low, high, true};
+    const TbBounds bounds{low, high, true};
     std::vector<ExportObject> found;
     int rc = tbOk;
     const auto take = [&](TableScan<ExportObject>&& rows) {
@@ -109,7 +109,7 @@ XiRc XiChosenFiles::readPiece()
         isAtEnd = rc == tbOk;
     };
     if (lasts) {
-        const tmTxn reads(HERE);
+        const TmTxn reads(HERE);
         if (!reads) return xiTxnFailed;
         take(exportObjects.scanBetween(reads, rc, bounds));
     } else
@@ -135,7 +135,7 @@ bool XiChosenFiles::next(ExportObject& file, XiRc& failure)
 XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
 {
     if (!lasts) return xiOk;
-    tmTxn marks(HERE);
+    TmTxn marks(HERE);
     if (!marks) return xiTxnFailed;
     for (ExportObject file : files) {
         if (file.isGrouped) continue;
@@ -150,8 +150,8 @@ XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>
 {
     int rc;
     std::set<std::pair<std::uint32_t, std::uint32_t>> found;
-    const tmTxn reads(HERE);
-    tmSteps steps(HERE, mostInTxn);
+    const TmTxn reads(HERE);
+    TmSteps steps(HERE, mostInTxn);
     if (!reads) return xiTxnFailed;
     for (ExportObject file : exportObjects.scan(reads, rc, identifier)) {
         std::uint32_t node = 0, fs = 0;
@@ -182,14 +182,14 @@ public:
     XiRc from(std::uint32_t node, std::uint32_t fs, const std::string& nodeName);
 
 private:
-    XiRc chooseBackups(tmTxnDesc* txn);
-    XiRc chooseArchives(tmTxnDesc* txn);
-    XiRc chooseSpaceManaged(tmTxnDesc* txn);
+    XiRc chooseBackups(TmTxnDesc* txn);
+    XiRc chooseArchives(TmTxnDesc* txn);
+    XiRc chooseSpaceManaged(TmTxnDesc* txn);
     template <typename Row, typename Take> XiRc forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take);
-    XiRc takeBackup(tmTxnDesc* txn, const BackupObject& row);
-    XiRc isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const;
-    XiRc takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending);
-    template <typename Row> XiRc add(tmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped = false);
+    XiRc takeBackup(TmTxnDesc* txn, const BackupObject& row);
+    XiRc isInRange(TmTxnDesc* txn, const BackupObject& row, bool& is) const;
+    XiRc takeGroups(TmTxnDesc* txn, std::deque<std::uint64_t> pending);
+    template <typename Row> XiRc add(TmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped = false);
     template <typename Row> bool isWanted(const Row& row) const
     {
         return !replaced || (row.inserted >= replaced->since && !replaced->sent.contains(row.id));
@@ -223,7 +223,7 @@ static XiRc answerOf(ImRc rc)
     }
 }
 
-template <typename Row> XiRc Choice::add(tmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped)
+template <typename Row> XiRc Choice::add(TmTxnDesc* txn, const Row& row, ImCopy copy, bool isGrouped)
 {
     StoredObject stored;
     if (const ImRc rc = imGetObject(txn, row.id, stored)) return answerOf(rc);
@@ -270,7 +270,7 @@ bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
 }
 
 // Whether the export's date range includes a backup. It includes directories, and older files deleted since FROMDATE.
-XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
+XiRc Choice::isInRange(TmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     is = isWanted(row);
     if (!is || row.type == ImObject::directory) return xiOk;
@@ -285,7 +285,7 @@ XiRc Choice::isInRange(tmTxnDesc* txn, const BackupObject& row, bool& is) const
 }
 
 // Takes the files with these ids, and the other files and groups without which they cannot be restored.
-XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
+XiRc Choice::takeGroups(TmTxnDesc* txn, std::deque<std::uint64_t> pending)
 {
     for (; !pending.empty(); pending.pop_front()) {
         BackupObject one;
@@ -311,7 +311,7 @@ XiRc Choice::takeGroups(tmTxnDesc* txn, std::deque<std::uint64_t> pending)
     return xiOk;
 }
 
-XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
+XiRc Choice::takeBackup(TmTxnDesc* txn, const BackupObject& row)
 {
     bool isWanted = false;
     if (isMarked(row)) return xiOk;
@@ -325,7 +325,7 @@ XiRc Choice::takeBackup(tmTxnDesc* txn, const BackupObject& row)
     return takeGroups(txn, {wanted.begin(), wanted.end()});
 }
 
-XiRc Choice::chooseBackups(tmTxnDesc* txn)
+XiRc Choice::chooseBackups(TmTxnDesc* txn)
 {
     const bool onlyActive =
         replaced || parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
@@ -347,7 +347,7 @@ static bool isDeleted(const ArchiveObject& archive) // by its client
     return imIsArchiveDateNone(archive) || (!archive.retention.isNull() && archive.retention.date().isNone());
 }
 
-XiRc Choice::chooseArchives(tmTxnDesc* txn)
+XiRc Choice::chooseArchives(TmTxnDesc* txn)
 {
     return forEach(archiveObjects, archiveObjects.scan(txn, tableRc, node, fs), [&](const ArchiveObject& row) {
         if (isDeleted(row) || imIsObjectSet(row.type) || !isBetween(parms, row.inserted)) return xiOk;
@@ -355,7 +355,7 @@ XiRc Choice::chooseArchives(tmTxnDesc* txn)
     });
 }
 
-XiRc Choice::chooseSpaceManaged(tmTxnDesc* txn)
+XiRc Choice::chooseSpaceManaged(TmTxnDesc* txn)
 {
     return forEach(spaceManagedObjects, spaceManagedObjects.scan(txn, tableRc, node, fs, ImState::active),
                    [&](const SpaceManagedObject& row) {
@@ -371,7 +371,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     node = owner;
     fs = filespace;
     grouped.clear();
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     const bool isComplete =
         txn && !imAwaitOlderTxns(txn, node, fs); // else a file with an older date could still be committed
     const ImFsLocked locked(txn, node, fs);

@@ -35,8 +35,8 @@ private:
 
     const std::string identifier;
     const bool lasts;
-    std::unique_ptr<tbHandle> temporary;
-    std::unique_ptr<tmTxn> txn;
+    std::unique_ptr<TbHandle> temporary;
+    std::unique_ptr<TmTxn> txn;
     std::uint32_t count = 0, inTxn = 0;
     std::vector<ExportObject> piece;
     std::size_t given = 0; // files of `piece` that were returned

@@ -204,7 +204,7 @@ int Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
 {
     enum : std::uint32_t { domains, classes, admins, nodes, filespaces }; // fixed: sent
     const std::string text = strUpper(bytesAsText(names));
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = wanted.command;
     switch (list) {
     case domains:
@@ -388,7 +388,7 @@ bool Exchange::tellObjects(const Verb& verb)
 int Exchange::tellFilespaces(const Verb& verb)
 {
     const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[vb::FSQry::node]));
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     int reason = nodeNotFound;
     if (!node || !txn) return node ? nodeInternal : nodeNotFound;
     const ImRc rc = imForEachFs(txn, *node, std::string(verb[vb::FSQry::name]), [&](const Filespace& fs) {
@@ -423,7 +423,7 @@ int Exchange::bringRule(const Verb& verb)
     const std::uint8_t type = verb[V::ruleType];
     const std::string filespace(verb[V::filespace]);
     const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[V::node]));
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     AccessRule rule;
     if (!node || !txn) return node ? nodeInternal : nodeNotFound;
     if (!filespace.empty() && imGetFsId(txn, *node, filespace, rule.fs)) return nodeNoFs;
@@ -459,7 +459,7 @@ int Exchange::endTxn(int reason)
 int Exchange::findMigrated(const Verb& verb)
 {
     SpaceManagedObject file;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     const ImRc rc =
         txn ? imRtrvSpaceMg(txn, 0, std::string(nodeTextOf(verb, vb::MigrQryItem::extObjId)), file) : imNoMemory;
     return rc == imOk || rc == imWrongOwner ? nodeOk : rc == imNotFound ? nodeNotFound : nodeInternal;

@@ -120,7 +120,7 @@ static bool work(XiParms& parms)
     return xiTellOutcome(parms, rc);
 }
 
-static pkMutex mutex("&XIV->mutex");
+static PkMutex mutex("&XIV->mutex");
 static std::vector<std::weak_ptr<XiParms>> begun GUARDED_BY(mutex); // exports that can be suspended
 
 static void note(const std::shared_ptr<XiParms>& parms)
@@ -162,8 +162,8 @@ public:
     }
 
 private:
-    pkMutex mutex{"&(parms->mutex)"};
-    pkCondition changed;
+    PkMutex mutex{"&(parms->mutex)"};
+    PkCondition changed;
     std::optional<bool> opened GUARDED_BY(mutex);
 };
 } // namespace
@@ -172,7 +172,7 @@ ProcRc xiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& proce
                      const std::function<bool(ProcessNumber)>& prepare)
 {
     const auto gate = std::make_shared<Gate>();
-    const auto run = [gate](procStatus& status) { return gate->pass() && work(static_cast<XiParms&>(status)); };
+    const auto run = [gate](ProcStatus& status) { return gate->pass() && work(static_cast<XiParms&>(status)); };
     if (const ProcRc rc = procBeginProcess(parms->command, parms, run, &process)) return rc;
     const bool isReady = !prepare || prepare(process);
     if (parms->isRestartable) note(parms);

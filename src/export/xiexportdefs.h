@@ -34,7 +34,7 @@ template <typename Row, typename Work, typename... Key>
     std::vector<Row> rows;
     {
         int rc;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return xiNoMemory;
         for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
         if (rc) {

@@ -96,7 +96,7 @@ static XiRc putAuthorities(XiExport& run, const AdminEntry& admin)
 static XiRc emailsOf(const Table<EmailAddress>& table, std::uint32_t id, std::string& emails)
 {
     std::vector<std::string> found;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return xiNoMemory;
     if (admGetEmailAddrs(txn, table, id, found)) return xiInternal;
     emails = joined(found);
@@ -213,7 +213,7 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
     static constexpr std::pair<ImCopy, std::uint8_t> copies[] = {{ImCopy::backup, 1}, {ImCopy::archive, 2}};
     for (const Node& node : nodes) {
         std::vector<AccessRule> rules;
-        if (const tmTxn txn(HERE); !txn || imGetAuthRules(txn, {node.id}, rules)) return xiInternal;
+        if (const TmTxn txn(HERE); !txn || imGetAuthRules(txn, {node.id}, rules)) return xiInternal;
         for (const AccessRule& row : rules) {
             XiAccessRule rule{node.name, row.owner, 0, row.accessNode, row.accessOwner, {}, row.high, row.low};
             for (const auto& [copy, code] : copies)
@@ -233,7 +233,7 @@ static XiRc partnersOf(const Node& node, XiNode& record)
 {
     static constexpr std::size_t longestList = 12'000;
     std::vector<std::string> targets, agents;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return xiNoMemory;
     if (admProxyPartners(txn, ProxySide::agent, node.id, targets)) return xiInternal;
     if (admProxyPartners(txn, ProxySide::target, node.id, agents)) return xiInternal;

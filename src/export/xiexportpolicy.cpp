@@ -92,7 +92,7 @@ XiRc xiExportPolicy(XiExport& run)
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
 
-static bool isActive(tmTxnDesc* txn, const Schedule& schedule)
+static bool isActive(TmTxnDesc* txn, const Schedule& schedule)
 {
     Association association{schedule.domain, schedule.name, csServerNode};
     return associations.fetch(txn, association) == tbOk;
@@ -161,7 +161,7 @@ XiRc xiExportServerSchedules(XiExport& run)
         [&run](const Schedule& row) {
             XiSchedule schedule = scheduleOf(row);
             {
-                tmTxn txn(HERE);
+                TmTxn txn(HERE);
                 if (!txn) return xiNoMemory;
                 schedule.isActive = isActive(txn, row);
             }

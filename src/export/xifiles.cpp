@@ -141,7 +141,7 @@ private:
     XiRc exportReplaced();
     XiRc exportOne(const ExportObject& file);
     template <typename Row>
-    XiRc readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*));
+    XiRc readRow(const ExportObject& file, ImRc (*read)(TmTxnDesc*, std::uint64_t, Row&, StoredObject*));
     ImRc exportAsActive(BackupObject& row, bool wasActive);
     XiRc exportRow(const BackupObject& row);
     XiRc exportRow(const ArchiveObject& row);
@@ -182,7 +182,7 @@ private:
     std::vector<std::byte> frame = std::vector<std::byte>(xiLongestRecord);
     std::vector<std::int32_t> shreddingPools;
 
-    std::unique_ptr<tmTxn> txn;
+    std::unique_ptr<TmTxn> txn;
     Batch batch;
     bool isInBatch = false;
     ExportSession before{}; // the totals of earlier runs
@@ -357,7 +357,7 @@ template <typename Row, typename Record> bool FileExport::describe(const Row& ro
 }
 
 // Counts the members that are exported with the group.
-static ImRc countMembers(tmTxnDesc* txn, const BackupObject& leader, std::uint32_t& count)
+static ImRc countMembers(TmTxnDesc* txn, const BackupObject& leader, std::uint32_t& count)
 {
     int rc;
     count = 1;
@@ -442,7 +442,7 @@ ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 }
 
 template <typename Row>
-XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std::uint64_t, Row&, StoredObject*))
+XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(TmTxnDesc*, std::uint64_t, Row&, StoredObject*))
 {
     Row row;
     const ImRc missing = read(*txn, file.id, row, &stored);
@@ -481,7 +481,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(tmTxnDesc*, std:
 XiRc FileExport::exportOne(const ExportObject& file)
 {
     if (const XiRc rc = parms.whyStop()) return rc;
-    if (!txn) txn = std::make_unique<tmTxn>(HERE);
+    if (!txn) txn = std::make_unique<TmTxn>(HERE);
     if (!*txn) return xiTxnFailed;
     switch (static_cast<ImCopy>(file.copyType)) {
     case ImCopy::backup:
@@ -510,7 +510,7 @@ XiRc FileExport::beginBatch(const Batch& next)
     batch.sentBefore = parms.bytes;
     isInBatch = true;
     policy = pmOpenDomain(std::get<0>(next.kind));
-    if (!txn) txn = std::make_unique<tmTxn>(HERE);
+    if (!txn) txn = std::make_unique<TmTxn>(HERE);
     if (!*txn) return xiTxnFailed;
     return run.output ? run.output->beginTxn() : xiOk;
 }
@@ -524,7 +524,7 @@ void FileExport::tellLeftOut(std::uint64_t id)
         outMsgf(XI_FS_REFUSED, parms.command, parms.server, outDisplayName(from->filespace), from->node);
     for (std::size_t i = 0; i < batch.files.size(); i++) {
         if (batch.files[i].id != id || batch.failed.contains(id)) continue;
-        const tmTxn reads(HERE);
+        const TmTxn reads(HERE);
         outMsgf(XI_OBJECT_NOT_TAKEN, parms.server, from->node, kind.name, outDisplayName(from->filespace),
                 imBuildDisplayName(reads, node, fs, batch.names[i]));
         batch.counts[kind.exported]--;
@@ -638,7 +638,7 @@ XiRc FileExport::work()
     if (const XiRc rc = choose()) return rc;
     if (const XiRc rc = findEmptiedFilespaces()) return rc;
     {
-        const tmTxn reads(HERE);
+        const TmTxn reads(HERE);
         if (!reads || bfFindShreddingPools(reads, shreddingPools)) return xiTxnFailed;
     }
     XiRc rc = exportChosen();

@@ -118,7 +118,7 @@ XiDefinitions::Set XiDefinitions::setOf(const std::string& domain, const std::st
     if (!isActive) return {name};
     const auto [known, isNew] = activeSets.try_emplace(domain, true);
     if (isNew) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         PolicySet active{domain, pmActiveSet};
         known->second = !txn || policySets.fetch(txn, active) != tbNotFound;
     }
@@ -160,7 +160,7 @@ XiRc XiDefinitions::grantNodeAuthorities()
         }
         bool mayAct = false;
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             if (!txn || admCheckProxyNode(txn, targetNode->id, agentNode->id, mayAct)) return xiTxnFailed;
         }
         if (mayAct) continue;

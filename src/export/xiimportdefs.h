@@ -87,7 +87,7 @@ inline bool xiIsDone(XiOutcome outcome) { return outcome == XiOutcome::defined |
 
 template <typename Row> [[nodiscard]] XiRc xiLookFor(const Table<Row>& table, Row key, bool& exists)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return xiNoMemory;
     const int rc = table.fetch(txn, key);
     exists = rc == tbOk;

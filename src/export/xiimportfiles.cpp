@@ -91,7 +91,7 @@ ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const Xi
     like.owner = record.owner;
     like.description = record.description;
     like.managementClass = binding.classId;
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     return reads ? imArchiveObjectExists(reads, like, isOwn, is) : imNoMemory;
 }
 
@@ -211,7 +211,7 @@ ImRc XiFileImport::findKnown(const ImBackupImport& change, std::optional<std::ui
     if (size && !change.deactivated.isForever()) like.state = ImState::inactive;
     like.inserted = change.inserted;
     like.info = change.backup.info;
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     return reads ? findImportDuplicate(reads, like, size, isOwn, known) : imNoMemory;
 }
 
@@ -312,7 +312,7 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
     if (!isSound(record)) return skip(file, nodeInternal);
     SpaceManagedObject known;
     {
-        const tmTxn reads(HERE);
+        const TmTxn reads(HERE);
         const ImRc rc = reads ? imRtrvSpaceMg(reads, place.nodeId, record.externalId, known) : imInternal;
         if (rc == imOk || rc == imWrongOwner) {
             outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));

@@ -130,7 +130,7 @@ private:
         PolicyPointer policy{};
     } place;
 
-    std::unique_ptr<tmTxn> txn;
+    std::unique_ptr<TmTxn> txn;
     std::unique_ptr<ImChanges> changes; // for the node in `place`
     struct Spoiled {                    // a file whose data was incomplete
         std::uint64_t id = 0, sourceId = 0;

@@ -52,7 +52,7 @@ bool XiFileImport::findFreeName(std::uint32_t node, const std::string& wanted, s
     return false;
 }
 
-static ImRc updateFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const XiFilespace& record)
+static ImRc updateFilespace(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const XiFilespace& record)
 {
     Filespace fs;
     ImRc rc = imGetFsDefinition(txn, node, id, fs);
@@ -64,7 +64,7 @@ static ImRc updateFilespace(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id
     return rc;
 }
 
-static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& record, const std::string& name)
+static ImRc addFilespace(TmTxnDesc* txn, std::uint32_t node, const XiFilespace& record, const std::string& name)
 {
     static constexpr std::uint16_t converted = 1;
     Filespace fs;
@@ -89,7 +89,7 @@ static ImRc addFilespace(tmTxnDesc* txn, std::uint32_t node, const XiFilespace& 
 
 ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name, std::uint32_t& fs)
 {
-    tmTxn own(HERE);
+    TmTxn own(HERE);
     ImRc rc = own ? imGetFsId(own, node, name, fs) : imNoMemory;
     if (rc == imNoFs) {
         rc = addFilespace(own, node, record, name);
@@ -149,7 +149,7 @@ XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
 {
     for (const ImCopy copy : {ImCopy::backup, ImCopy::archive}) {
         if (!xiTakes(parms.fileData, copy) || (record.copy && record.copy != static_cast<std::uint8_t>(copy))) continue;
-        tmTxn own(HERE);
+        TmTxn own(HERE);
         AccessRule rule{.node = target.node, .owner = record.owner, .copy = copy, .fs = target.fs};
         rule.high = record.high;
         rule.low = record.low;
@@ -188,7 +188,7 @@ void XiFileImport::reportDeletedFilespace()
 
 void XiFileImport::useFilespace(const std::string& node, const std::string& filespace)
 {
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     Target target{admGetNodeId(node).value_or(0)};
     if (!reads || imGetFsId(reads, target.node, filespace, target.fs)) target = {};
     targets = {{{node, filespace}, target}};
@@ -202,7 +202,7 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
 {
     if (place.node == record.node && place.filespace == record.filespace) return xiOk;
     if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     if (!reads) return xiTxnFailed;
     place = {record.node, record.filespace};
     const auto target = targets.find({record.node, record.filespace});

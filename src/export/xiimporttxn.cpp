@@ -16,7 +16,7 @@
 
 XiRc XiFileImport::begin()
 {
-    txn = std::make_unique<tmTxn>(HERE);
+    txn = std::make_unique<TmTxn>(HERE);
     changes.reset();
     spoiled.clear();
     leftOut.clear();

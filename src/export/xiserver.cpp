@@ -107,7 +107,7 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
     XiFilespaceAnswer answer;
     if (const XiRc rc = receive(XiType::filespaceAnswer, received)) return rc;
     if (!xiFilespaceAnswers.get(received, xiVersion, answer)) return xiProtocol;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const ExportFilespace noted{parms.identifier, node, row.name, xiNoteName(row.name, answer.nameOnTarget),
                                 xiPlaceOf(row.node, row.id)};
     int rc = txn ? exportFilespaces.insert(txn, noted) : tbNoMemory;
@@ -308,7 +308,7 @@ static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
 static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
 {
     XiRc rc = xiInternal;
-    const auto import = [&](procStatus&) {
+    const auto import = [&](ProcStatus&) {
         const auto yesNo = [](bool is) { return is ? "YES" : "NO"; };
         outMsgf(XI_IMPORT_FROM_SERVER, parms->datesRelative ? "RELATIVE" : "ABSOLUTE", yesNo(parms->replaceDefs),
                 yesNo(parms->mergeFilespaces), yesNo(parms->preview), parms->administrator, parms->server,

@@ -65,14 +65,14 @@ std::string xiNotedName(const ExportFilespace& row)
 
 static constexpr std::uint32_t identifierLock = 80020; // fixed: displays show it
 
-bool xiLockExport(tmTxnDesc* txn, const std::string& identifier)
+bool xiLockExport(TmTxnDesc* txn, const std::string& identifier)
 {
     return tmLock(HERE, txn, identifierLock, 0, identifier, LockMode::exclusive, true) == lockGranted;
 }
 
 int xiUpdateExportSession(const std::string& identifier, const std::function<void(ExportSession&)>& change)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ExportSession session;
     session.identifier = identifier;
     if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
@@ -89,7 +89,7 @@ int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
     for (std::size_t found = piece; found == piece;) {
         int rc;
         std::vector<ExportObject> rows;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return tbNotAvailable;
         for (const ExportObject& row : exportObjects.scan(txn, rc, identifier)) {
             rows.push_back(row);
@@ -114,7 +114,7 @@ int xiDeleteExport(const std::string& identifier)
     if (const int rc = imDelExportObjects(identifier, count)) return rc;
     int rc;
     std::vector<ExportFilespace> rows;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, identifier)) rows.push_back(row);
     for (const ExportFilespace& row : rows)
@@ -134,7 +134,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     session.process = process;
     session.started = session.lastStart = parms.started;
     session.command = parms.commandText;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
     if (const int rc = exportSessions.insert(txn, session)) return rc;
     return txn.end() ? tbNotAvailable : tbOk;
@@ -224,7 +224,7 @@ int xiInit()
     int rc;
     std::vector<std::string> interrupted, rests;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return -1;
         for (const ExportSession& row : exportSessions.scan(txn, rc))
             if (row.state == XiState::running || row.state == XiState::suspending)
@@ -243,6 +243,6 @@ int xiInit()
     for (const std::string& identifier : interrupted)
         if (xiUpdateExportSession(identifier, suspend)) return -1;
     if (rests.empty()) return 0;
-    const auto work = [rests](procStatus&) { return deleteRests(rests); };
-    return procBeginProcess("DELETE EXPORT", std::make_shared<procStatus>(), work) ? -1 : 0;
+    const auto work = [rests](ProcStatus&) { return deleteRests(rests); };
+    return procBeginProcess("DELETE EXPORT", std::make_shared<ProcStatus>(), work) ? -1 : 0;
 }

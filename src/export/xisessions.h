@@ -73,7 +73,7 @@ struct ExportObjectId { // a chosen file, found by its id; this release only del
 extern const Table<ExportObjectId> exportObjectIds;
 
 // Locks an export until the transaction ends.
-[[nodiscard]] bool xiLockExport(tmTxnDesc* txn, const std::string& identifier);
+[[nodiscard]] bool xiLockExport(TmTxnDesc* txn, const std::string& identifier);
 
 // xiUpdateExportSession and xiDeleteExport have transactions of their own, and answer a TbRc.
 [[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
@@ -95,4 +95,4 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 int xiInit();
 
 // Restarts a suspended export that the transaction has locked. Failures are reported.
-[[nodiscard]] AdmRc xiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session);
+[[nodiscard]] AdmRc xiRestartOperation(AdmCmdDesc& cmd, TmTxn& txn, const ExportSession& session);

@@ -88,7 +88,7 @@ XiRc VolumesOutput::write(std::span<const std::byte> record)
 
 bool VolumesOutput::note() const
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     VolHistRow entry;
     entry.time = static_cast<std::uint32_t>(serverSeconds());
     entry.type = VolHistType::exported;

@@ -21,7 +21,7 @@ ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, con
     return tbAnswer<ImRc>({imNoMemory, imNoDbSpace, imNoLogSpace, imInternal}, place, tbRc, message, table);
 }
 
-ImRc imCommit(SourceLine place, tmTxn& txn)
+ImRc imCommit(SourceLine place, TmTxn& txn)
 {
     const std::string name = tmFormatTsn(tmGetTsn(txn));
     const TmRc rc = txn.end();
@@ -33,8 +33,8 @@ ImRc imCommit(SourceLine place, tmTxn& txn)
     return rc == tmAborted ? imAborted : imInternal;
 }
 
-ImRc imCommit(SourceLine place, tmSteps& steps) { return steps.isOpen() ? imCommit(place, steps.txn()) : imOk; }
-ImRc imStep(SourceLine place, tmSteps& steps, std::uint32_t changes)
+ImRc imCommit(SourceLine place, TmSteps& steps) { return steps.isOpen() ? imCommit(place, steps.txn()) : imOk; }
+ImRc imStep(SourceLine place, TmSteps& steps, std::uint32_t changes)
 {
     return steps.changed(changes) ? imCommit(place, steps) : imOk;
 }
@@ -62,14 +62,14 @@ static void registerNames()
     tbRegisterTableName("Import.Groups", 5);
 }
 
-static int install(tmTxnDesc* txn)
+static int install(TmTxnDesc* txn)
 {
     int rc = imAttributes.insert(txn, {});
     if (!rc) rc = retentionVerified.insert(txn, {});
     return rc ? rc : longNamesInPieces.insert(txn, {});
 }
 
-static int readAttributes(tmTxnDesc* txn)
+static int readAttributes(TmTxnDesc* txn)
 {
     ImAttributes attributes;
     ObjectRange range;
@@ -113,7 +113,7 @@ int imInit(bool isUtility)
 {
     IMV = std::make_unique<ImVars>(isUtility);
     registerNames();
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return -1;
@@ -134,17 +134,17 @@ void imHalt()
 
 // ---- SHOW IMVARS ---------------------------------------------------------------------------------------------------
 
-static void showId(outStreamDesc* out, const char* name, std::uint64_t id)
+static void showId(OutStreamDesc* out, const char* name, std::uint64_t id)
 {
     outPrintf(out, "%25s : %u %u~", name, static_cast<unsigned>(id >> 32), static_cast<unsigned>(id));
 }
 
-static void showFlag(outStreamDesc* out, const char* name, bool flag)
+static void showFlag(OutStreamDesc* out, const char* name, bool flag)
 {
     outPrintf(out, "%25s : %s~", name, flag ? "True" : "False");
 }
 
-void imShowGlobalVars(outStreamDesc* out)
+void imShowGlobalVars(OutStreamDesc* out)
 {
     struct State {
         std::uint64_t lastId, highId;
@@ -171,7 +171,7 @@ void imShowGlobalVars(outStreamDesc* out)
 
 // ---- The object range ----------------------------------------------------------------------------------------------
 
-ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range)
+ImRc imGetObjectRange(OutStreamDesc* out, ObjectRange& range)
 {
     {
         const Locked lock(IMV->mutex);

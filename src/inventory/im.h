@@ -8,8 +8,8 @@
 #include "inventory/imtables.h"
 #include "kernel/message.h"
 
-class outStreamDesc;
-class tmTxnDesc;
+class OutStreamDesc;
+class TmTxnDesc;
 
 enum ImRc : int { // fixed: storage agents and clients get these numbers
     imOk = 0,
@@ -65,21 +65,21 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
 int imInit(bool isUtility = false);
 void imHalt();
 
-void imShowGlobalVars(outStreamDesc* out);
+void imShowGlobalVars(OutStreamDesc* out);
 
 // ---- All objects ---------------------------------------------------------------------------------------------------
 
 // The range set by SET OBJECTRANGE. imNotFound: no range is set, or it is invalid.
-[[nodiscard]] ImRc imGetObjectRange(outStreamDesc* out, ObjectRange& range);
+[[nodiscard]] ImRc imGetObjectRange(OutStreamDesc* out, ObjectRange& range);
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
 // Creates the node's counters, in the transaction that registers the node.
-[[nodiscard]] ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node);
+[[nodiscard]] ImRc imAddNodeIdAssignment(TmTxnDesc* txn, std::uint32_t node);
 // Deletes the inventory's rows for a node.
-[[nodiscard]] ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node);
+[[nodiscard]] ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node);
 // Whether any node has stored objects. No session can store any until the transaction ends.
-[[nodiscard]] ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored);
+[[nodiscard]] ImRc imIsAnyDataStored(TmTxnDesc* txn, bool& isStored);
 
 // ---- Objects by their id -------------------------------------------------------------------------------------------
 
@@ -87,40 +87,40 @@ struct StoredNames {
     std::string high{}, low{};
 };
 // Read an object's rows, or set the size of its header. imNotFound: there is no such object, or it is of another kind.
-[[nodiscard]] ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object);
-[[nodiscard]] ImRc imGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
-[[nodiscard]] ImRc imGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
+[[nodiscard]] ImRc imGetObject(TmTxnDesc* txn, std::uint64_t id, StoredObject& object);
+[[nodiscard]] ImRc imGetBackupRow(TmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object = nullptr);
+[[nodiscard]] ImRc imGetArchiveRow(TmTxnDesc* txn, std::uint64_t id, ArchiveObject& row,
                                    StoredObject* object = nullptr); // also for object sets
-[[nodiscard]] ImRc imGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
+[[nodiscard]] ImRc imGetSpaceMgRow(TmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row,
                                    StoredObject* object = nullptr);
-[[nodiscard]] ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
+[[nodiscard]] ImRc imSetHeaderSize(TmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
 // The group under which pools keep a node's data of one kind and filespace. The number is fixed, since it is stored.
 std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 // Fills in an object's node and filespace if they are 0. imNoFs: the filespace is being deleted.
-[[nodiscard]] ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
+[[nodiscard]] ImRc imResolveObjectFs(TmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
 
 // Finds the active version of the name in `row`.
-[[nodiscard]] ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row);
+[[nodiscard]] ImRc imGetActiveBackupRow(TmTxnDesc* txn, BackupObject& row);
 // The same for images of either type: full and differential ones replace each other.
-[[nodiscard]] ImRc imFindActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& active);
+[[nodiscard]] ImRc imFindActive(TmTxnDesc* txn, const BackupObject& name, BackupObject& active);
 // The archive's entry for expiration.
-[[nodiscard]] ImRc imGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
+[[nodiscard]] ImRc imGetArchExpObjRow(TmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
 bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has deleted the archive
 
 // ---- Attributes of one object --------------------------------------------------------------------------------------
 
-[[nodiscard]] ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries);
+[[nodiscard]] ImRc imGetTocObjectInfo(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries);
 // The variable part of the client's information about the object.
-[[nodiscard]] ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes);
-[[nodiscard]] ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted,
+[[nodiscard]] ImRc imGetDependentAttribs(TmTxnDesc* txn, std::uint64_t id, std::string& attributes);
+[[nodiscard]] ImRc imGetBackupDates(TmTxnDesc* txn, std::uint64_t id, Date& inserted,
                                     Date& deactivated); // forever: the version is active
 // The client's key for the object; empty: there is none. The caller must wipe it.
-[[nodiscard]] ImRc imGetObjectEncryptionKey(tmTxnDesc* txn, std::uint64_t id, std::string& key);
+[[nodiscard]] ImRc imGetObjectEncryptionKey(TmTxnDesc* txn, std::uint64_t id, std::string& key);
 
 // ---- Display of objects --------------------------------------------------------------------------------------------
 
 std::string imDataTypeName(std::uint8_t setData); // of an object set
 // An object's high-level and low-level name as one text of at most `longest` bytes. If longer, the middle of the path
 // is left out, and the text begins with `prefix`. Without a transaction, references to long names are not replaced.
-[[nodiscard]] ImRc setDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
+[[nodiscard]] ImRc setDisplayName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names,
                                   std::size_t longest, std::string_view prefix, std::string& shown);

@@ -30,16 +30,16 @@ struct FsKey {
 // Turns the result of a table operation into an ImRc. All failures but a lack of memory are reported.
 [[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 // Commit, and report a failure: imAborted or imInternal.
-[[nodiscard]] ImRc imCommit(SourceLine place, tmTxn& txn);
-[[nodiscard]] ImRc imCommit(SourceLine place, tmSteps& steps);
+[[nodiscard]] ImRc imCommit(SourceLine place, TmTxn& txn);
+[[nodiscard]] ImRc imCommit(SourceLine place, TmSteps& steps);
 // Counts changes, and commits when there are enough for one transaction.
-[[nodiscard]] ImRc imStep(SourceLine place, tmSteps& steps, std::uint32_t changes = 1);
+[[nodiscard]] ImRc imStep(SourceLine place, TmSteps& steps, std::uint32_t changes = 1);
 
 // Deletes all rows whose key begins with these columns, in transactions of its own.
 template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Table<Row>& table, const Key&... key)
 {
-    const tmTxn reads(HERE);
-    tmSteps steps(HERE);
+    const TmTxn reads(HERE);
+    TmSteps steps(HERE);
     int rc;
     if (!reads) return imNoMemory;
     for (const Row& row : table.scan(reads, rc, key...)) {
@@ -58,7 +58,7 @@ struct ImVars {
     const bool isUtility; // the process works on the database without clients
 
     // The latch lets one thread at a time assign ids, since the mutex is released while highId is raised in the table.
-    pkMutex mutex{"&IMV->mutex", LockRank::inventory};
+    PkMutex mutex{"&IMV->mutex", LockRank::inventory};
     Latch idLatch;
 
     // Ids are assigned from memory up to highId, which is stored in the table.
@@ -72,7 +72,7 @@ struct ImVars {
     std::uint32_t expirationProcess GUARDED_BY(mutex) = 0; // 0: no process can be cancelled
     bool expirationThreadLives GUARDED_BY(mutex) = false;  // the thread of the periodic expiration
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition expirationChanges; // awaited by the periodic expiration and the halt
+    PkCondition expirationChanges; // awaited by the periodic expiration and the halt
 
     // Cache of filespaces known to be defined.
     std::array<std::atomic<std::uint64_t>, 4096> definedFs{};
@@ -98,17 +98,17 @@ struct ImExpirationClaim { // releases the claim at the end of a scope
     ImExpirationClaim& operator=(const ImExpirationClaim&) = delete;
 };
 // Takes the locks needed to delete the entry's object. imNoFs: the filespace is being deleted.
-[[nodiscard]] ImRc lockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
+[[nodiscard]] ImRc lockForExpiration(TmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
 
 bool imHasExpiringEntry(const BackupObject& row);
 ExpiringObject imExpiringEntry(const BackupObject& row);
 // Has the next expiration delete a backup, whatever its retention. `givesBack`: see imReactivatePrevious.
-[[nodiscard]] ImRc markObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
+[[nodiscard]] ImRc markObjectExpired(TmTxnDesc* txn, std::uint64_t id, bool givesBack = false);
 // Changes a backup's roles in groups, and adds or deletes its entry for expiration.
-[[nodiscard]] ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map);
+[[nodiscard]] ImRc imSetGroupMap(TmTxnDesc* txn, BackupObject& row, std::uint32_t map);
 // End a membership in a group. Only imLeaveGroup updates the backups' roles.
-[[nodiscard]] ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row);
-[[nodiscard]] ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row);
+[[nodiscard]] ImRc imRemoveRelationship(TmTxnDesc* txn, const GroupLeader& row);
+[[nodiscard]] ImRc imLeaveGroup(TmTxnDesc* txn, const GroupLeader& row);
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
@@ -117,14 +117,14 @@ struct ImAuthInfo { // an access rule for display
     ImCopy copy = ImCopy::backup;
 };
 
-class ImTxn final : public tmParticipant
+class ImTxn final : public TmParticipant
 {
 public:
-    explicit ImTxn(tmTxnDesc* txn) : txn(txn) {}
-    TmVote prepare(tmTxnDesc*) override;
-    void end(tmTxnDesc*, bool aborts) override;
+    explicit ImTxn(TmTxnDesc* txn) : txn(txn) {}
+    TmVote prepare(TmTxnDesc*) override;
+    void end(TmTxnDesc*, bool aborts) override;
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
 
     // The locks of the last update; see imPrepareUpdate.
     FsKey locked{};
@@ -142,29 +142,29 @@ public:
     bool addsFs = false; // the transaction adds filespaces: what it sees of them must not be cached
 };
 // The inventory's part of a transaction. Null: the inventory cannot take part, and an error was reported.
-ImTxn* imParticipate(tmTxnDesc* txn);
-ImTxn* imParticipateNoDeleteDate(tmTxnDesc* txn); // deletions do not change the filespace's deletion date
+ImTxn* imParticipate(TmTxnDesc* txn);
+ImTxn* imParticipateNoDeleteDate(TmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
 // Sets isConverted: whether the node's archives are sorted by descriptions.
 [[nodiscard]] ImRc imReadArchConverted(ImTxn& part, std::uint32_t node);
 
 // Takes the locks for changing an object and checks that the filespace is defined. Node and filespace may be 0 if `id`
 // is given.
-[[nodiscard]] ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
+[[nodiscard]] ImRc imPrepareUpdate(TmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
 // Locks and reads an archive of this node and owner; 0 and an empty owner match any. imIsSet: it is an object set.
-[[nodiscard]] ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
+[[nodiscard]] ImRc imLockArchive(TmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);
 
 // Finds a filespace's id by name, even during the filespace's deletion.
-[[nodiscard]] ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
+[[nodiscard]] ImRc imFindFsName(TmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id);
 
 // Deletes the row of an access rule with its long pattern.
-[[nodiscard]] ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row);
+[[nodiscard]] ImRc imRemoveAuthRule(TmTxnDesc* txn, const AccessRule& row);
 
 // Deletes objects of a filespace in several transactions, and counts them. imRetained: some objects had to be kept.
-[[nodiscard]] ImRc imDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class procStatus& status);
+[[nodiscard]] ImRc imDeleteFsObjects(const struct ImFsDeletion& deletion, std::uint32_t fs, class ProcStatus& status);
 
 // ---- Versions of backups -------------------------------------------------------------------------------------------
 
@@ -178,7 +178,7 @@ inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, 
 }
 
 // Adds a name's versions in this state to `versions`, including those marked for expiration. Copy group 0: any.
-[[nodiscard]] ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state,
+[[nodiscard]] ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, ImState state,
                                   std::vector<BackupObject>& versions);
 
 ImObject imPartnerOf(ImObject type); // the other of imageBase and imageDelta, which share names; else `any`
@@ -188,21 +188,21 @@ ImObject imPartnerOf(ImObject type); // the other of imageBase and imageDelta, w
 
 // An inactive version's rank among the inactive versions of its file.
 enum class ImRank { older, lastOfSeveral, only };
-[[nodiscard]] ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank);
+[[nodiscard]] ImRc imRankOf(TmTxnDesc* txn, const BackupObject& version, ImRank& rank);
 
 // Notes in a file's entries for expiration that the file has no active version any more.
-[[nodiscard]] ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced);
+[[nodiscard]] ImRc imClearHasActive(TmTxnDesc* txn, const BackupObject& active, bool isForced);
 
 // The following routines change a version and its entry for expiration, and update `row`.
-[[nodiscard]] ImRc imDeactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
-[[nodiscard]] ImRc resetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date);
-[[nodiscard]] ImRc rebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
+[[nodiscard]] ImRc imDeactivate(TmTxnDesc* txn, BackupObject& row, Date date, bool hasActive);
+[[nodiscard]] ImRc resetDeactivationDate(TmTxnDesc* txn, BackupObject& row, Date date);
+[[nodiscard]] ImRc rebindVersion(TmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass);
 
-[[nodiscard]] ImRc renameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names);
+[[nodiscard]] ImRc renameBackupVersion(TmTxnDesc* txn, BackupObject row, StoredNames names);
 
 // Makes a version's row, moving texts out of `backup`. imInsertVersion inserts it and the rows that belong to it.
 BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
-[[nodiscard]] ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
+[[nodiscard]] ImRc imInsertVersion(TmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup);
 
 // The copy group for backups of this class.
 const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_t managementClass);
@@ -213,7 +213,7 @@ ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
 ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Marks the oldest inactive versions above the limit for expiration, unless a restore to a point in time may need them:
 // then the file's next backup does. `rebindTo`: all inactive ones' new class, or 0.
-[[nodiscard]] ImRc processInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
+[[nodiscard]] ImRc processInactiveVersions(TmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,
                                            std::uint32_t rebindTo = 0);
 
 // ---- Names and keys ------------------------------------------------------------------------------------------------

@@ -15,7 +15,7 @@ static constexpr std::uint32_t rulesAsFs = 0; // for the lock of a node's rules
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
 // Reads access rules with their complete patterns.
-template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRule>& rules, const Key&... key)
+template <typename... Key> static ImRc read(TmTxnDesc* txn, std::vector<AccessRule>& rules, const Key&... key)
 {
     int rc;
     for (const AccessRule& rule : accessRules.scan(txn, rc, key...)) {
@@ -25,7 +25,7 @@ template <typename... Key> static ImRc read(tmTxnDesc* txn, std::vector<AccessRu
     return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
 }
 
-ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules)
+ImRc imGetAuthRules(TmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules)
 {
     const ImFsLocked locked(txn, query.node, rulesAsFs, LockMode::shared);
     if (!locked) return imLockConflict;
@@ -42,7 +42,7 @@ ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<Access
 
 static std::string shownPattern(const std::string& pattern) { return decodePattern(outDisplayName(pattern)); }
 
-static ImAuthInfo infoOf(tmTxnDesc* txn, const AccessRule& rule)
+static ImAuthInfo infoOf(TmTxnDesc* txn, const AccessRule& rule)
 {
     ImAuthInfo info;
     info.node = admNodeNameForId(rule.node);
@@ -67,7 +67,7 @@ static bool isSame(const AccessRule& a, const AccessRule& b)
            a.accessOwner == b.accessOwner;
 }
 
-static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
+static ImRc nextNumber(TmTxnDesc* txn, AccessRule& rule)
 {
     NodeCounters counters{rule.node};
     if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
@@ -75,7 +75,7 @@ static ImRc nextNumber(tmTxnDesc* txn, AccessRule& rule)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
 }
 
-static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
+static ImRc lockForNew(TmTxnDesc* txn, const AccessRule& rule)
 {
     if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
@@ -84,7 +84,7 @@ static ImRc lockForNew(tmTxnDesc* txn, const AccessRule& rule)
     return imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive);
 }
 
-ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule)
+ImRc imAddAuthRule(TmTxnDesc* txn, AccessRule& rule)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -103,7 +103,7 @@ ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule)
     return imOk;
 }
 
-ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
+ImRc imRemoveAuthRule(TmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
     const int rc = accessRules.remove(txn, row);
@@ -111,7 +111,7 @@ ImRc imRemoveAuthRule(tmTxnDesc* txn, const AccessRule& row)
     return imIsLongObject(row.high) ? deleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
-ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner, std::uint32_t number)
+ImRc imDeleteAuthRule(TmTxnDesc* txn, std::uint32_t node, const std::string& owner, std::uint32_t number)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -128,7 +128,7 @@ ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& own
     return imRemoveAuthRule(txn, rule);
 }
 
-ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+ImRc imFollowReader(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;
     std::vector<AccessRule> found;
@@ -161,7 +161,7 @@ static bool allows(const AccessRule& rule, const ImAccess& access)
            matchPattern(access.accessOwner, rule.accessOwner);
 }
 
-static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
+static ImRc readAgain(TmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);
     if (!locked) return imLockConflict;
@@ -170,7 +170,7 @@ static ImRc readAgain(tmTxnDesc* txn, AccessRule& rule)
     return imFetchLongObject(txn, ownerOf(rule), rule.high);
 }
 
-ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted)
+ImRc imCheckAuthorization(TmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted)
 {
     if (granted && allows(*granted, access)) {
         const ImRc rc = readAgain(txn, *granted);
@@ -192,7 +192,7 @@ ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<
 
 // ---- Readers -------------------------------------------------------------------------------------------------------
 
-ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query, std::vector<AccessRule>& rules)
+ImRc imGetRulesFor(TmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query, std::vector<AccessRule>& rules)
 {
     const std::string node = admNodeNameForId(reader.node);
     if (const ImRc rc = imGetAuthRules(txn, {query.node, query.owner, 0, query.copy}, rules)) return rc;
@@ -203,7 +203,7 @@ ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& qu
     return imOk;
 }
 
-ImRc imTestRetrieve(tmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
+ImRc imTestRetrieve(TmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
                     std::optional<AccessRule>& granted)
 {
     if (reader.owns(backup)) return imOk;

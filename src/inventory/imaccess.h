@@ -11,12 +11,12 @@
 
 // Adds a rule and assigns its number. Without an owner, the rule applies to all owners of the node; without a
 // filespace, to all filespaces.
-[[nodiscard]] ImRc imAddAuthRule(tmTxnDesc* txn, AccessRule& rule);
-[[nodiscard]] ImRc imDeleteAuthRule(tmTxnDesc* txn, std::uint32_t node, const std::string& owner,
+[[nodiscard]] ImRc imAddAuthRule(TmTxnDesc* txn, AccessRule& rule);
+[[nodiscard]] ImRc imDeleteAuthRule(TmTxnDesc* txn, std::uint32_t node, const std::string& owner,
                                     std::uint32_t number); // imNotAuthorized: no such rule
 
 // Renames a node in the access rules that name it as the reader. Without a new name, deletes the rules.
-[[nodiscard]] ImRc imFollowReader(tmTxnDesc* txn, const std::string& name, const std::string& newName = {});
+[[nodiscard]] ImRc imFollowReader(TmTxnDesc* txn, const std::string& name, const std::string& newName = {});
 
 struct ImRuleQuery {
     std::uint32_t node = 0;
@@ -25,7 +25,7 @@ struct ImRuleQuery {
     ImCopy copy = ImCopy::any;
 };
 // Finds the matching rules, except those for filespaces that are being deleted.
-[[nodiscard]] ImRc imGetAuthRules(tmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules);
+[[nodiscard]] ImRc imGetAuthRules(TmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules);
 
 struct ImAccess { // the object to be read
     std::uint32_t node = 0, fs = 0;
@@ -35,7 +35,7 @@ struct ImAccess { // the object to be read
 };
 // Whether a rule permits the access: imOk or imNotAuthorized. `granted`: the last rule that permitted an access, which
 // is tried first.
-[[nodiscard]] ImRc imCheckAuthorization(tmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);
+[[nodiscard]] ImRc imCheckAuthorization(TmTxnDesc* txn, const ImAccess& access, std::optional<AccessRule>& granted);
 
 // ---- Readers -------------------------------------------------------------------------------------------------------
 
@@ -49,8 +49,8 @@ struct ImReader { // a node, or one of its users
     }
 };
 // The rules that let the reader see objects of a node, in one filespace or in all.
-[[nodiscard]] ImRc imGetRulesFor(tmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query,
+[[nodiscard]] ImRc imGetRulesFor(TmTxnDesc* txn, const ImReader& reader, const ImRuleQuery& query,
                                  std::vector<AccessRule>& rules);
 // imOk: the reader owns the backup, or a rule permits reading it; else imNotAuthorized. `backup` has its full names.
-[[nodiscard]] ImRc imTestRetrieve(tmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
+[[nodiscard]] ImRc imTestRetrieve(TmTxnDesc* txn, const ImReader& reader, const BackupObject& backup,
                                   std::optional<AccessRule>& granted);

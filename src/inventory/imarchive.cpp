@@ -11,7 +11,7 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // true: sorted by descriptions; valid after imPrepareUpdate
+static bool isConverted(TmTxnDesc* txn, std::uint32_t node) // true: sorted by descriptions; valid after imPrepareUpdate
 {
     const ImTxn* const part = imParticipate(txn);
     return part && part->archiveNode == node && part->isConverted;
@@ -19,7 +19,7 @@ static bool isConverted(tmTxnDesc* txn, std::uint32_t node) // true: sorted by d
 
 // ---- New archives --------------------------------------------------------------------------------------------------
 
-static ImRc wrapKey(tmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<std::string>& wrapped)
+static ImRc wrapKey(TmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<std::string>& wrapped)
 {
     if (archive.clientKey.empty()) return imOk;
     Filespace fs{archive.object.node, archive.object.fs};
@@ -33,7 +33,7 @@ static ExpiringObject expiringEntry(const ArchiveObject& archive, const Date& si
     return {archive.node, archive.fs, ImCopy::archive, archive.copyGroup, archive.managementClass, since, archive.id};
 }
 
-static ImRc insertRows(tmTxnDesc* txn, const ArchiveObject& archive, const StoredObject& object)
+static ImRc insertRows(TmTxnDesc* txn, const ArchiveObject& archive, const StoredObject& object)
 {
     if (archive.type == ImObject::file) IMV->archiveChangesIn(archive.node, archive.fs)++;
     int rc = archiveObjects.insert(txn, archive);
@@ -46,7 +46,7 @@ static ImRc insertRows(tmTxnDesc* txn, const ArchiveObject& archive, const Store
 }
 
 // Stores the rows of an archive. `retention`: when its retention begins; null: with an event.
-static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& inserted, std::optional<Date> retention)
+static ImRc store(TmTxnDesc* txn, const ImArchiveInsert& archive, const Date& inserted, std::optional<Date> retention)
 {
     const ImObjectDesc& name = archive.object;
     ArchiveObject row{name.node, name.fs, name.type, name.high, name.low, name.copyGroup, archive.id, inserted};
@@ -68,7 +68,7 @@ static ImRc store(tmTxnDesc* txn, const ImArchiveInsert& archive, const Date& in
 }
 
 // Checks a new archive, and finds its retention.
-static ImRc admit(tmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<ArchiveDays>& kept)
+static ImRc admit(TmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<ArchiveDays>& kept)
 {
     const ImObjectDesc& name = archive.object;
     if (imIsObjectSet(name.type)) return imInternal;
@@ -80,14 +80,14 @@ static ImRc admit(tmTxnDesc* txn, const ImArchiveInsert& archive, std::optional<
     return kept ? imOk : imNoRetention;
 }
 
-ImRc imInsertArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive)
+ImRc imInsertArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive)
 {
     std::optional<ArchiveDays> kept;
     if (const ImRc rc = admit(txn, archive, kept)) return rc;
     return store(txn, archive, requester.date, kept->beginWithEvent ? std::nullopt : std::optional(requester.date));
 }
 
-ImRc imImportArchive(tmTxnDesc* txn, const ImRequester&, const ImArchiveImport& change)
+ImRc imImportArchive(TmTxnDesc* txn, const ImRequester&, const ImArchiveImport& change)
 {
     std::optional<ArchiveDays> kept;
     const ImRc rc = admit(txn, change.archive, kept);
@@ -96,7 +96,7 @@ ImRc imImportArchive(tmTxnDesc* txn, const ImRequester&, const ImArchiveImport& 
 
 // ---- Changes of stored archives ------------------------------------------------------------------------------------
 
-ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner, ArchiveObject& archive)
+ImRc imLockArchive(TmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner, ArchiveObject& archive)
 {
     StoredObject object;
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;
@@ -109,7 +109,7 @@ ImRc imLockArchive(tmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::st
     return owner.empty() || archive.owner == owner ? imOk : imWrongOwner;
 }
 
-static ImRc lockVisible(tmTxnDesc* txn, std::uint64_t id, const ImRequester& requester, ArchiveObject& archive)
+static ImRc lockVisible(TmTxnDesc* txn, std::uint64_t id, const ImRequester& requester, ArchiveObject& archive)
 {
     const ImRc rc = imLockArchive(txn, id, requester.node, requester.owner, archive);
     return !rc && imIsArchiveDateNone(archive) ? imNotFound : rc;
@@ -117,7 +117,7 @@ static ImRc lockVisible(tmTxnDesc* txn, std::uint64_t id, const ImRequester& req
 
 static bool hasFixedNames(ImObject type) { return type != ImObject::file && type != ImObject::directory; }
 
-static ImRc rename(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
+static ImRc rename(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
 {
     IMV->archiveChangesIn(after.node, after.fs)++;
     int rc = archiveObjects.remove(txn, before);
@@ -131,7 +131,7 @@ static ImRc rename(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObj
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
 }
 
-ImRc imRenameArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change)
+ImRc imRenameArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change)
 {
     ArchiveObject before;
     if (imIsLongNameReference(change.to.high)) return imNameTaken;
@@ -149,7 +149,7 @@ ImRc imRenameArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
     return imDeleteLongName(txn, before.node, before.fs, before.high, before.low);
 }
 
-ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveUpdate& change)
+ImRc imUpdateArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveUpdate& change)
 {
     ArchiveObject before;
     if (const ImRc rc = lockVisible(txn, change.id, requester, before)) return rc;
@@ -170,7 +170,7 @@ ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchi
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
 // Begins the retention of an archive at this date; noDate: its client has deleted it.
-static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& since)
+static ImRc beginRetention(TmTxnDesc* txn, ArchiveObject& archive, const Date& since)
 {
     ExpiringObject entry;
     const ImRc missing = imGetArchExpObjRow(txn, archive, entry);
@@ -184,7 +184,7 @@ static ImRc beginRetention(tmTxnDesc* txn, ArchiveObject& archive, const Date& s
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
 }
 
-ImRc imDeleteArchive(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
+ImRc imDeleteArchive(TmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
 {
     ArchiveObject archive;
     if (const ImRc rc = imLockArchive(txn, id, requester.node, requester.owner, archive)) return rc;
@@ -193,7 +193,7 @@ ImRc imDeleteArchive(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t
     return rc ? rc : beginRetention(txn, archive, noDate);
 }
 
-ImRc imUpdateArchiveRetInit(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
+ImRc imUpdateArchiveRetInit(TmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
 {
     ArchiveObject archive;
     const ImRc rc = lockVisible(txn, id, requester, archive);

@@ -12,4 +12,4 @@ struct ImArchiveUpdate { // fields without a value are not changed
     std::uint64_t id = 0;
     std::optional<std::string> owner{}, info{}, description{};
 };
-[[nodiscard]] ImRc imUpdateArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveUpdate& change);
+[[nodiscard]] ImRc imUpdateArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveUpdate& change);

@@ -25,16 +25,16 @@ struct Counts {
 class Cleanup
 {
 public:
-    Cleanup(const ImCleanupWork& work, procStatus& status) : work(work), status(status) {}
+    Cleanup(const ImCleanupWork& work, ProcStatus& status) : work(work), status(status) {}
     ImRc run();
 
     Counts counts;
 
 private:
-    ImRc visit(tmTxnDesc* reads, const ArchiveObject& row);
-    ImRc visitDirectory(tmTxnDesc* reads, ArchiveObject directory);
+    ImRc visit(TmTxnDesc* reads, const ArchiveObject& row);
+    ImRc visitDirectory(TmTxnDesc* reads, ArchiveObject directory);
     ImRc visitFile(ArchiveObject file);
-    ImRc examine(tmTxnDesc* reads, const ArchiveObject& directory);
+    ImRc examine(TmTxnDesc* reads, const ArchiveObject& directory);
     ImRc lock(ArchiveObject& row);
     bool isNewest(const ArchiveObject& directory);
     ImRc remove(const ArchiveObject& directory);
@@ -43,8 +43,8 @@ private:
     ImRc update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field);
 
     const ImCleanupWork& work;
-    procStatus& status;
-    tmSteps steps{HERE};
+    ProcStatus& status;
+    TmSteps steps{HERE};
     ArchiveObject last;                                                  // the last directory
     std::map<std::pair<std::string, std::string>, std::uint64_t> newest; // archives of `last`, by owner and description
     std::uint32_t lastFs = 0;
@@ -110,7 +110,7 @@ bool Cleanup::isNewest(const ArchiveObject& directory)
     return true;
 }
 
-ImRc Cleanup::examine(tmTxnDesc* reads, const ArchiveObject& directory)
+ImRc Cleanup::examine(TmTxnDesc* reads, const ArchiveObject& directory)
 {
     bool isReferenced;
     counts.unique++;
@@ -119,7 +119,7 @@ ImRc Cleanup::examine(tmTxnDesc* reads, const ArchiveObject& directory)
     return rc;
 }
 
-ImRc Cleanup::visitDirectory(tmTxnDesc* reads, ArchiveObject directory)
+ImRc Cleanup::visitDirectory(TmTxnDesc* reads, ArchiveObject directory)
 {
     const bool isOther = !isSameName(directory, last);
     counts.directories++;
@@ -145,7 +145,7 @@ ImRc Cleanup::visitFile(ArchiveObject file)
     return update(file, after, &ArchiveObject::attribute);
 }
 
-ImRc Cleanup::visit(tmTxnDesc* reads, const ArchiveObject& row)
+ImRc Cleanup::visit(TmTxnDesc* reads, const ArchiveObject& row)
 {
     if (imIsArchiveDateNone(row) || row.fs == imObjectSetFs || imIsFsHidden(row.node, row.fs)) return imOk;
     if (std::exchange(lastFs, row.fs) != row.fs) counts.filespaces++;
@@ -155,7 +155,7 @@ ImRc Cleanup::visit(tmTxnDesc* reads, const ArchiveObject& row)
 
 ImRc Cleanup::run()
 {
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     if (!reads) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
@@ -174,7 +174,7 @@ ImRc Cleanup::run()
 
 // ---- The process ---------------------------------------------------------------------------------------------------
 
-static void tellCounts(outStreamDesc* out, const ImCleanupWork& work, const Counts& counts, bool isSorted)
+static void tellCounts(OutStreamDesc* out, const ImCleanupWork& work, const Counts& counts, bool isSorted)
 {
     switch (work.action) {
     case ImCleanup::removeDuplicates:
@@ -194,10 +194,10 @@ static void tellCounts(outStreamDesc* out, const ImCleanupWork& work, const Coun
 }
 
 // If the node's archives are sorted by descriptions, sorts them by names again.
-static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, bool& isSorted)
+static ImRc undoOrder(const ImCleanupWork& work, ProcStatus& status, bool& isSorted)
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return imNoMemory;
         if (const ImRc rc = imIsArchConverted(txn, work.node, isSorted)) return rc;
     }
@@ -206,9 +206,9 @@ static ImRc undoOrder(const ImCleanupWork& work, procStatus& status, bool& isSor
     return imOrderArchives(work.node, ImArchiveOrder::byNames, status);
 }
 
-static bool cleanUp(const ImCleanupWork& work, procStatus& status)
+static bool cleanUp(const ImCleanupWork& work, ProcStatus& status)
 {
-    outStreamDesc* const out = procListener();
+    OutStreamDesc* const out = procListener();
     Cleanup cleanup(work, status);
     bool isSorted = false;
     ImRc rc = undoOrder(work, status, isSorted);
@@ -223,11 +223,11 @@ static bool cleanUp(const ImCleanupWork& work, procStatus& status)
     return !rc;
 }
 
-ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits)
+ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, OutStreamDesc* out, bool waits)
 {
     ProcessNumber number = 0;
-    const auto run = [work](procStatus& status) { return cleanUp(work, status); };
-    const ProcRc rc = procBeginProcess(work.text, std::make_shared<procStatus>(), run, &number, waits ? out : nullptr);
+    const auto run = [work](ProcStatus& status) { return cleanUp(work, status); };
+    const ProcRc rc = procBeginProcess(work.text, std::make_shared<ProcStatus>(), run, &number, waits ? out : nullptr);
     if (number) outTextf(out, IM_UPDATEARCH_STARTED_NOWAIT, work.text, work.nodeName, static_cast<int>(number));
     return rc;
 }

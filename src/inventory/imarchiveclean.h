@@ -17,4 +17,4 @@ struct ImCleanupWork {
     ImCleanup action = ImCleanup::showStatistics;
 };
 // Begins a process and reports that to `out`; with `waits` also the result.
-[[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, outStreamDesc* out, bool waits);
+[[nodiscard]] ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, OutStreamDesc* out, bool waits);

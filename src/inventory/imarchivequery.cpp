@@ -20,7 +20,7 @@ static constexpr std::size_t pieceSize = 100, mostReadAtOnce = 5000;
 // ---- The reader's view ---------------------------------------------------------------------------------------------
 
 struct ImArchiveView::State {
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImReader reader;
     const std::string readerName;
     const PolicyPointer policy; // of the archives' node
@@ -29,7 +29,7 @@ struct ImArchiveView::State {
     std::optional<AccessRule> granted;
 };
 
-ImArchiveView::ImArchiveView(tmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired)
+ImArchiveView::ImArchiveView(TmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired)
     : state(new State{txn, reader, admNodeNameForId(reader.node), pmOpenDomain(node), localDate(), hidesExpired, {}})
 {
 }
@@ -59,7 +59,7 @@ static Date endOf(const ArchiveObject& archive, const Policy& policy, const std:
     return kept->least ? std::max(end, addDays(archive.inserted, *kept->least)) : end;
 }
 
-static ImRc findBegin(tmTxnDesc* txn, const ArchiveObject& archive, std::optional<Date>& since)
+static ImRc findBegin(TmTxnDesc* txn, const ArchiveObject& archive, std::optional<Date>& since)
 {
     if (imIsObjectSet(archive.type)) since = archive.inserted;
     if (!since && !archive.retention.isNull()) since = archive.retention.date();
@@ -112,7 +112,7 @@ static Names shortNames(const ImArchiveWanted& wanted)
     return names;
 }
 
-static ImRc longNames(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names>& names)
+static ImRc longNames(TmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names>& names)
 {
     std::string high = wanted.high, low = wanted.low;
     if (patternHasWildcards(high) || patternHasWildcards(low)) {
@@ -124,7 +124,7 @@ static ImRc longNames(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector
     return rc == imNotFound ? imOk : rc;
 }
 
-static ImRc findNames(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names>& names)
+static ImRc findNames(TmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names>& names)
 {
     const Names bounds = shortNames(wanted);
     const bool canBeShort = bounds.from.empty() || !imIsLongName(bounds.from[0]);
@@ -145,7 +145,7 @@ namespace
 class NamedRows final : public ImArchiveRows
 {
 public:
-    NamedRows(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names> names)
+    NamedRows(TmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<Names> names)
         : wanted(wanted), names(std::move(names)), scan(txn, archiveObjects)
     {
     }
@@ -161,9 +161,9 @@ public:
     }
 
 private:
-    std::vector<tbColValue> boundOf(const std::vector<std::string>& columns) const
+    std::vector<TbColValue> boundOf(const std::vector<std::string>& columns) const
     {
-        std::vector<tbColValue> bound{wanted.node, wanted.fs, tbfield::get(wanted.types[type])};
+        std::vector<TbColValue> bound{wanted.node, wanted.fs, tbfield::get(wanted.types[type])};
         bound.insert(bound.end(), columns.begin(), columns.end());
         return bound;
     }
@@ -176,7 +176,7 @@ private:
             current = names.data();
         }
         if (names.empty() || type == wanted.types.size()) return false;
-        const std::vector<tbColValue> from = boundOf(current->from), to = boundOf(current->to);
+        const std::vector<TbColValue> from = boundOf(current->from), to = boundOf(current->to);
         scan.begin({from, to});
         return true;
     }
@@ -191,7 +191,7 @@ private:
 template <typename Entry> class DescribedRows final : public ImArchiveRows
 {
 public:
-    DescribedRows(tmTxnDesc* txn, const Table<Entry>& table, const ImArchiveWanted& wanted,
+    DescribedRows(TmTxnDesc* txn, const Table<Entry>& table, const ImArchiveWanted& wanted,
                   std::vector<std::uint32_t> descriptions)
         : txn(txn), wanted(wanted), descriptions(std::move(descriptions)), scan(txn, table)
     {
@@ -202,7 +202,7 @@ public:
         Entry entry;
         ImRc rc = hasBegun ? scan.next(entry) : imEnd;
         while (rc == imEnd && !descriptions.empty()) {
-            const tbColValue key[] = {wanted.node, descriptions.back(), wanted.fs};
+            const TbColValue key[] = {wanted.node, descriptions.back(), wanted.fs};
             descriptions.pop_back();
             scan.begin({key, key});
             hasBegun = true;
@@ -213,7 +213,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImArchiveWanted& wanted;
     std::vector<std::uint32_t> descriptions;
     ImScan<Entry> scan;
@@ -221,7 +221,7 @@ private:
 };
 } // namespace
 
-static ImRc findDescriptions(tmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<std::uint32_t>& ids)
+static ImRc findDescriptions(TmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<std::uint32_t>& ids)
 {
     int rc;
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, wanted.node, wanted.description))
@@ -229,7 +229,7 @@ static ImRc findDescriptions(tmTxnDesc* txn, const ImArchiveWanted& wanted, std:
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
-static ImRc isFoundByDescription(tmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)
+static ImRc isFoundByDescription(TmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -261,7 +261,7 @@ ImRc ImArchiveQuery::open()
 
 // ---- The query -----------------------------------------------------------------------------------------------------
 
-ImArchiveQuery::ImArchiveQuery(tmTxnDesc* txn, const ImReader& reader, ImArchiveWanted wanted)
+ImArchiveQuery::ImArchiveQuery(TmTxnDesc* txn, const ImReader& reader, ImArchiveWanted wanted)
     : txn(txn), wanted(std::move(wanted)), view(txn, reader, this->wanted.node, admIsArchRetProt())
 {
 }
@@ -324,7 +324,7 @@ ImRc ImArchiveQuery::next(ImFoundArchive& archive)
 
 // ---- One archive ---------------------------------------------------------------------------------------------------
 
-ImRc imTestArchiveObject(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id, ImFoundArchive& archive)
+ImRc imTestArchiveObject(TmTxnDesc* txn, const ImReader& reader, std::uint64_t id, ImFoundArchive& archive)
 {
     StoredObject object;
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;

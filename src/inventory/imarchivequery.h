@@ -33,7 +33,7 @@ struct ImFoundArchive : ArchiveObject { // with full names
 class ImArchiveView // what a reader sees of a node's archives
 {
 public:
-    ImArchiveView(tmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired = false);
+    ImArchiveView(TmTxnDesc* txn, const ImReader& reader, std::uint32_t node, bool hidesExpired = false);
     ~ImArchiveView();
     // Fills in `expires` and `hasBegun`. The names must be complete. imNotFound: the reader does not see the archive.
     [[nodiscard]] ImRc look(ImFoundArchive& archive);
@@ -47,7 +47,7 @@ private:
 class ImArchiveQuery
 {
 public:
-    ImArchiveQuery(tmTxnDesc* txn, const ImReader& reader, ImArchiveWanted wanted);
+    ImArchiveQuery(TmTxnDesc* txn, const ImReader& reader, ImArchiveWanted wanted);
     ~ImArchiveQuery();
     [[nodiscard]] ImRc next(ImFoundArchive& archive);
 
@@ -56,7 +56,7 @@ private:
     ImRc readPiece();
     ImRc take(const ArchiveObject& row);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImArchiveWanted wanted;
     ImArchiveView view;
     std::unique_ptr<class ImArchiveRows> rows;
@@ -66,5 +66,5 @@ private:
 };
 
 // Finds an archive by its id. imNotFound: also if the reader may not see it.
-[[nodiscard]] ImRc imTestArchiveObject(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id,
+[[nodiscard]] ImRc imTestArchiveObject(TmTxnDesc* txn, const ImReader& reader, std::uint64_t id,
                                        ImFoundArchive& archive);

@@ -40,7 +40,7 @@ static Versions findWrong(Versions versions)
     return wrong;
 }
 
-static ImRc readAll(tmTxnDesc* txn, const BackupObject& name, Versions& versions)
+static ImRc readAll(TmTxnDesc* txn, const BackupObject& name, Versions& versions)
 {
     versions.clear();
     const ImRc rc = imReadVersions(txn, name, ImState::active, versions);
@@ -49,7 +49,7 @@ static ImRc readAll(tmTxnDesc* txn, const BackupObject& name, Versions& versions
 
 static ImRc correctFile(const BackupObject& name)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = imLockFs(txn, name.node, name.fs, LockMode::exclusive)) return rc;
     Versions versions;
@@ -70,7 +70,7 @@ static bool isSameFile(const BackupObject& a, const BackupObject& b)
     return nameOf(a) == nameOf(b);
 }
 
-static ImRc checkFile(tmTxnDesc* txn, Versions& old, bool fixes, ImDateCounts& counts)
+static ImRc checkFile(TmTxnDesc* txn, Versions& old, bool fixes, ImDateCounts& counts)
 {
     if (old.empty()) return imOk;
     const BackupObject name = old.front();
@@ -82,9 +82,9 @@ static ImRc checkFile(tmTxnDesc* txn, Versions& old, bool fixes, ImDateCounts& c
     return wrong && fixes ? correctFile(name) : imOk;
 }
 
-ImRc imCheckBackupDates(std::uint32_t node, bool fixes, procStatus& status, ImDateCounts& counts)
+ImRc imCheckBackupDates(std::uint32_t node, bool fixes, ProcStatus& status, ImDateCounts& counts)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     int rc;
     Versions old; // of one file

@@ -4,10 +4,10 @@
 
 #include "inventory/im.h"
 
-class procStatus;
+class ProcStatus;
 
 struct ImDateCounts {
     std::uint32_t versions = 0, wrong = 0;
 };
 // Checks a node's versions. With `fixes`, wrong dates are replaced by the date on which the next version was stored.
-[[nodiscard]] ImRc imCheckBackupDates(std::uint32_t node, bool fixes, procStatus& status, ImDateCounts& counts);
+[[nodiscard]] ImRc imCheckBackupDates(std::uint32_t node, bool fixes, ProcStatus& status, ImDateCounts& counts);

@@ -14,16 +14,16 @@
 
 // ---- One version ---------------------------------------------------------------------------------------------------
 
-static ImRc insertBackup(tmTxnDesc* txn, const BackupObject& row)
+static ImRc insertBackup(TmTxnDesc* txn, const BackupObject& row)
 {
     return imTableRc(HERE, backupObjects.insert(txn, row), DIAG_TB_INSERT, backupObjects);
 }
-static ImRc insertEntry(tmTxnDesc* txn, const ExpiringObject& entry)
+static ImRc insertEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     return imTableRc(HERE, expiringObjects.insert(txn, entry), DIAG_TB_INSERT, expiringObjects);
 }
 
-ImRc imDeactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
+ImRc imDeactivate(TmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
 {
     if (!hasActive)
         if (const ImRc rc = imClearHasActive(txn, row, true)) return rc;
@@ -38,7 +38,7 @@ ImRc imDeactivate(tmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
     return insertEntry(txn, entry);
 }
 
-static ImRc moveEntry(tmTxnDesc* txn, const BackupObject& row, ExpiringObject entry)
+static ImRc moveEntry(TmTxnDesc* txn, const BackupObject& row, ExpiringObject entry)
 {
     if (!imHasExpiringEntry(row)) return imOk;
     const int rc = expiringObjects.fetch(txn, entry);
@@ -52,7 +52,7 @@ static ImRc moveEntry(tmTxnDesc* txn, const BackupObject& row, ExpiringObject en
     return insertEntry(txn, entry);
 }
 
-ImRc resetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date)
+ImRc resetDeactivationDate(TmTxnDesc* txn, BackupObject& row, Date date)
 {
     const ExpiringObject before = imExpiringEntry(row);
     row.deactivated = date;
@@ -60,7 +60,7 @@ ImRc resetDeactivationDate(tmTxnDesc* txn, BackupObject& row, Date date)
     return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects) : moveEntry(txn, row, before);
 }
 
-ImRc rebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass)
+ImRc rebindVersion(TmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass)
 {
     const ExpiringObject before = imExpiringEntry(row);
     row.managementClass = managementClass;
@@ -71,19 +71,19 @@ ImRc rebindVersion(tmTxnDesc* txn, BackupObject& row, std::uint32_t managementCl
 
 // ---- All versions of a name ----------------------------------------------------------------------------------------
 
-ImRc imReadVersions(tmTxnDesc* txn, const BackupObject& name, ImState state, std::vector<BackupObject>& versions)
+ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, ImState state, std::vector<BackupObject>& versions)
 {
-    const std::array key{tbColValue(name.node),     tbColValue(name.fs),   tbfield::get(state),
-                         tbfield::get(name.type),   tbColValue(name.high), tbColValue(name.low),
-                         tbColValue(name.copyGroup)};
-    const tbColumns first = tbColumns(key).first(name.copyGroup ? key.size() : key.size() - 1);
+    const std::array key{TbColValue(name.node),     TbColValue(name.fs),   tbfield::get(state),
+                         tbfield::get(name.type),   TbColValue(name.high), TbColValue(name.low),
+                         TbColValue(name.copyGroup)};
+    const TbColumns first = TbColumns(key).first(name.copyGroup ? key.size() : key.size() - 1);
     int rc;
     for (const BackupObject& row : backupObjects.scanBetween(txn, rc, {first, first})) versions.push_back(row);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
 }
 
 // Reads the inactive versions of a file that have not expired, of either type.
-static ImRc readInactive(tmTxnDesc* txn, BackupObject name, std::vector<BackupObject>& versions)
+static ImRc readInactive(TmTxnDesc* txn, BackupObject name, std::vector<BackupObject>& versions)
 {
     if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions)) return rc;
     name.type = imPartnerOf(name.type);
@@ -92,7 +92,7 @@ static ImRc readInactive(tmTxnDesc* txn, BackupObject name, std::vector<BackupOb
     return rc;
 }
 
-ImRc imRankOf(tmTxnDesc* txn, const BackupObject& version, ImRank& rank)
+ImRc imRankOf(TmTxnDesc* txn, const BackupObject& version, ImRank& rank)
 {
     rank = ImRank::older;
     BackupObject active;
@@ -134,7 +134,7 @@ ImObject imPartnerOf(ImObject type)
 }
 
 // Whether a restore to a point in time, running or interrupted, may need old versions.
-static bool mayBeRestored(tmTxnDesc* txn, const BackupObject& name)
+static bool mayBeRestored(TmTxnDesc* txn, const BackupObject& name)
 {
     int rc;
     for (const RestoreSession& restore : restoreSessions.scan(txn, rc, name.node, name.fs))
@@ -142,7 +142,7 @@ static bool mayBeRestored(tmTxnDesc* txn, const BackupObject& name)
     return rc != tbOk;
 }
 
-ImRc processInactiveVersions(tmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit, std::uint32_t rebindTo)
+ImRc processInactiveVersions(TmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit, std::uint32_t rebindTo)
 {
     if (!limit && !rebindTo) return imOk;
     std::vector<BackupObject> versions;
@@ -170,7 +170,7 @@ static bool isImage(ImObject type)
 }
 
 // Records an image backup in its filespace.
-static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
+static ImRc recordImage(TmTxnDesc* txn, const ImObjectDesc& object)
 {
     Filespace fs{object.node, object.fs};
     int rc = tbOk;
@@ -196,7 +196,7 @@ static ImRc recordImage(tmTxnDesc* txn, const ImObjectDesc& object)
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
 }
 
-static ImRc joinDeltas(tmTxnDesc* txn, const ImGroupMember& member, const ImBackupInsert& backup)
+static ImRc joinDeltas(TmTxnDesc* txn, const ImGroupMember& member, const ImBackupInsert& backup)
 {
     const ImMembership& group = backup.group;
     const ImObject type = backup.object.type;
@@ -213,7 +213,7 @@ static bool leadsItsGroup(const ImBackupInsert& backup)
     return !backup.group.leader || backup.group.leader == backup.id;
 }
 
-static ImRc joinGroups(tmTxnDesc* txn, const ImBackupInsert& backup)
+static ImRc joinGroups(TmTxnDesc* txn, const ImBackupInsert& backup)
 {
     if (!backup.group.type) return imOk;
     const ImGroupMember member{backup.object.node, backup.object.fs, backup.id};
@@ -229,7 +229,7 @@ static ImRc joinGroups(tmTxnDesc* txn, const ImBackupInsert& backup)
     }
 }
 
-ImRc imFindActive(tmTxnDesc* txn, const BackupObject& name, BackupObject& active)
+ImRc imFindActive(TmTxnDesc* txn, const BackupObject& name, BackupObject& active)
 {
     active = {name.node, name.fs, ImState::active, name.type, name.high, name.low, name.copyGroup};
     const ImRc rc = imGetActiveBackupRow(txn, active);
@@ -251,7 +251,7 @@ static void putBehind(BackupObject& active, BackupObject& row)
 
 // Deactivates the active version, which `row` replaces. If another session has stored that version during this
 // transaction, `row` becomes inactive instead.
-static ImRc replaceActive(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
+static ImRc replaceActive(TmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
 {
     BackupObject active;
     if (const ImRc rc = imFindActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
@@ -302,7 +302,7 @@ BackupObject imNewVersion(ImBackupInsert& backup, Date date)
     return row;
 }
 
-static ImRc insertId(tmTxnDesc* txn, const BackupObject& row, ImBackupInsert& backup)
+static ImRc insertId(TmTxnDesc* txn, const BackupObject& row, ImBackupInsert& backup)
 {
     StoredObject object{row.id, ImCopy::backup, row.node, row.fs, row.type};
     object.high = std::move(backup.object.high);
@@ -315,7 +315,7 @@ static ImRc insertId(tmTxnDesc* txn, const BackupObject& row, ImBackupInsert& ba
     return imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
 }
 
-static ImRc setClientKey(tmTxnDesc* txn, std::string_view key, BackupObject& row)
+static ImRc setClientKey(TmTxnDesc* txn, std::string_view key, BackupObject& row)
 {
     if (key.empty()) return imOk;
     ImTxn* const part = imParticipate(txn);
@@ -324,7 +324,7 @@ static ImRc setClientKey(tmTxnDesc* txn, std::string_view key, BackupObject& row
     return imWrapEncryptionKey(row.node, key, row.clientKey.emplace()) ? imInternal : imOk;
 }
 
-ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup)
+ImRc imInsertVersion(TmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup)
 {
     if (const ImRc rc = setClientKey(txn, backup.clientKey, row)) return rc;
     if (const ImRc rc = imStoreInfo(txn, row)) return rc;
@@ -333,7 +333,7 @@ ImRc imInsertVersion(tmTxnDesc* txn, BackupObject& row, ImBackupInsert& backup)
     return row.state == ImState::inactive && imHasExpiringEntry(row) ? insertEntry(txn, imExpiringEntry(row)) : imOk;
 }
 
-ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup)
+ImRc imInsertBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup)
 {
     if (admIsArchRetProt()) return imNoBackups;
     if (!imBackupGroup(requester, backup.managementClass)) return imNoRetention;

@@ -33,7 +33,7 @@ struct Versions {
     const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); }
 };
 
-static ImRc readVersions(tmTxnDesc* txn, const BackupObject& name, Versions& versions)
+static ImRc readVersions(TmTxnDesc* txn, const BackupObject& name, Versions& versions)
 {
     const ImRc rc = imReadVersions(txn, name, ImState::active, versions.active);
     return rc ? rc : imReadVersions(txn, name, ImState::inactive, versions.inactive);
@@ -41,7 +41,7 @@ static ImRc readVersions(tmTxnDesc* txn, const BackupObject& name, Versions& ver
 
 // ---- The end of the active version ---------------------------------------------------------------------------------
 
-static ImRc reactivate(tmTxnDesc* txn, BackupObject& row)
+static ImRc reactivate(TmTxnDesc* txn, BackupObject& row)
 {
     TRACE(BACK, "Version %s is active again.", imFormatId(row.id).c_str());
     const ExpiringObject entry = imExpiringEntry(row);
@@ -54,7 +54,7 @@ static ImRc reactivate(tmTxnDesc* txn, BackupObject& row)
     return imTableRc(HERE, expiringObjects.remove(txn, entry), DIAG_TB_DELETE, expiringObjects);
 }
 
-ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject name)
+ImRc imReactivatePrevious(TmTxnDesc* txn, BackupObject name)
 {
     Versions versions;
     if (name.state != ImState::active) return imOk;
@@ -70,7 +70,7 @@ ImRc imReactivatePrevious(tmTxnDesc* txn, BackupObject name)
 
 static constexpr std::uint32_t mostAtOnce = 20000; // members of a group: they take about 100 MB of the recovery log
 
-ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
+ImRc imDeleteBackup(TmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
@@ -94,7 +94,7 @@ ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t 
     return imReactivatePrevious(txn, active);
 }
 
-ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImObjectDesc& object)
+ImRc imDeactivateBackup(TmTxnDesc* txn, const ImRequester& requester, const ImObjectDesc& object)
 {
     BackupObject row = nameOf(object);
     if (const ImRc rc = imGetActiveBackupRow(txn, row)) return rc;
@@ -106,7 +106,7 @@ ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImOb
 // ---- Another management class --------------------------------------------------------------------------------------
 
 // Deactivates a file that has no valid management class any more.
-static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, BackupObject& row, bool hasActive)
+static ImRc bindToGracePeriod(TmTxnDesc* txn, const ImRequester& requester, BackupObject& row, bool hasActive)
 {
     row.managementClass = pmGraceClass;
     if (hasActive)
@@ -114,7 +114,7 @@ static ImRc bindToGracePeriod(tmTxnDesc* txn, const ImRequester& requester, Back
     return processInactiveVersions(txn, row, {}, pmGraceClass);
 }
 
-ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change)
+ImRc imRebindBackup(TmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change)
 {
     BackupObject row = nameOf(change.object);
     const ImRc missing = imGetActiveBackupRow(txn, row);
@@ -138,7 +138,7 @@ static bool canBeRenamed(ImObject type)
            type == ImObject::groupBase || type == ImObject::groupDifference;
 }
 
-ImRc renameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
+ImRc renameBackupVersion(TmTxnDesc* txn, BackupObject row, StoredNames names)
 {
     if (const ImRc rc = imInsertLongName(txn, row.node, row.fs, names.high, names.low)) return rc;
     if (const ImRc rc = imDeleteLongName(txn, row.node, row.fs, row.high, row.low)) {
@@ -158,14 +158,14 @@ ImRc renameBackupVersion(tmTxnDesc* txn, BackupObject row, StoredNames names)
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
 }
 
-static ImRc renameAll(tmTxnDesc* txn, const std::vector<BackupObject>& versions, const StoredNames& names)
+static ImRc renameAll(TmTxnDesc* txn, const std::vector<BackupObject>& versions, const StoredNames& names)
 {
     for (const BackupObject& row : versions)
         if (const ImRc rc = renameBackupVersion(txn, row, names)) return rc;
     return imOk;
 }
 
-static ImRc findNewName(tmTxnDesc* txn, BackupObject& name, Versions& versions)
+static ImRc findNewName(TmTxnDesc* txn, BackupObject& name, Versions& versions)
 {
     if (imIsLongNameReference(name.high)) return imNameTaken;
     const ImRc rc = imResolveLongName(txn, name.node, name.fs, name.high, name.low);
@@ -177,7 +177,7 @@ static ImRc checkRename(const ImRequester& requester, const BackupObject& row)
     return !isOwner(requester, row) ? imWrongOwner : canBeRenamed(row.type) ? imOk : imFixedName;
 }
 
-ImRc imRenameBackupObject(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRename& change)
+ImRc imRenameBackupObject(TmTxnDesc* txn, const ImRequester& requester, const ImBackupRename& change)
 {
     BackupObject name = nameOf(change.object);
     Versions old, others;
@@ -205,7 +205,7 @@ struct Merge {
 };
 
 // Renames only the active version, which replaces the active version of the new name.
-static ImRc replaceByRenamed(tmTxnDesc* txn, Merge& merge)
+static ImRc replaceByRenamed(TmTxnDesc* txn, Merge& merge)
 {
     const BackupObject& row = merge.old.active.front();
     if (!merge.others.active.empty()) {
@@ -216,7 +216,7 @@ static ImRc replaceByRenamed(tmTxnDesc* txn, Merge& merge)
     return renameBackupVersion(txn, row, merge.names);
 }
 
-static ImRc unconditionalMerge(tmTxnDesc* txn, Merge& merge, std::uint32_t managementClass)
+static ImRc unconditionalMerge(TmTxnDesc* txn, Merge& merge, std::uint32_t managementClass)
 {
     for (Versions* const versions : {&merge.old, &merge.others})
         for (BackupObject& row : versions->active)
@@ -244,7 +244,7 @@ static Date newestDate(const Versions& versions)
     return newest;
 }
 
-ImRc imRenameBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupMerge& change)
+ImRc imRenameBackup(TmTxnDesc* txn, const ImRequester& requester, const ImBackupMerge& change)
 {
     Merge merge;
     const BackupObject from = nameOf(change.from);
@@ -275,7 +275,7 @@ ImRc imRenameBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackup
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
-ImRc imUpdateBackupAttributes(tmTxnDesc* txn, const ImBackupUpdate& change)
+ImRc imUpdateBackupAttributes(TmTxnDesc* txn, const ImBackupUpdate& change)
 {
     BackupObject row = nameOf(change.object);
     if (const ImRc rc = imGetActiveBackupRow(txn, row)) return rc;

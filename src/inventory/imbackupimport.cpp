@@ -41,7 +41,7 @@ static void findNeighbours(Chain& chain, Date inserted)
     }
 }
 
-static ImRc readChain(tmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
+static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
 {
     const ImObjectDesc& object = change.backup.object;
     BackupObject name{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
@@ -60,7 +60,7 @@ static ImRc readChain(tmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     return imOk;
 }
 
-static ImRc takePlace(tmTxnDesc* txn, Chain& chain, BackupObject& row)
+static ImRc takePlace(TmTxnDesc* txn, Chain& chain, BackupObject& row)
 {
     if (chain.next)
         row.deactivated = chain.next->inserted;
@@ -122,7 +122,7 @@ static void setGroups(const std::vector<ImImportedGroup>& groups, BackupObject& 
 }
 
 // Whether the backup can be restored: none of the leaders that it needs has been deleted meanwhile.
-static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areHere)
+static ImRc findLeaders(TmTxnDesc* txn, const ImBackupImport& change, bool& areHere)
 {
     const ImBackupInsert& backup = change.backup;
     areHere = true;
@@ -137,7 +137,7 @@ static ImRc findLeaders(tmTxnDesc* txn, const ImBackupImport& change, bool& areH
     return imOk;
 }
 
-static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64_t member)
+static bool hasExpired(TmTxnDesc* txn, const ImImportedGroup& group, std::uint64_t member)
 {
     BackupObject leader;
     if (group.type != ImGroup::peer || !group.leader || group.leader == member) return false;
@@ -145,14 +145,14 @@ static bool hasExpired(tmTxnDesc* txn, const ImImportedGroup& group, std::uint64
     return rc ? rc == imNotFound : imHasExpired(leader);
 }
 
-static ImRc markBase(tmTxnDesc* txn, std::uint64_t id)
+static ImRc markBase(TmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject base;
     const ImRc rc = imGetBackupRow(txn, id, base);
     return rc ? rc : imSetGroupMap(txn, base, rolesOf(base) | imDeltaLeader);
 }
 
-static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, const ImImportedGroup& group)
+static ImRc joinLeader(TmTxnDesc* txn, const BackupObject& row, ImObject type, const ImImportedGroup& group)
 {
     ImRc rc = imOk;
     if (group.type == ImGroup::delta) rc = markBase(txn, group.leader);
@@ -160,7 +160,7 @@ static ImRc joinLeader(tmTxnDesc* txn, const BackupObject& row, ImObject type, c
     return rc ? rc : imSetGroupMembers(txn, {row.node, row.fs, row.id}, type, group.leader, group.type);
 }
 
-static ImRc joinWaiting(tmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
+static ImRc joinWaiting(TmTxnDesc* txn, std::uint64_t id, const ImImportedGroup& group)
 {
     BackupObject row;
     std::vector<ImGroupRole> others;
@@ -183,7 +183,7 @@ static std::string waitsAs(const std::string& import, ImGroup type)
     return type == ImGroup::delta ? import : import + "." + std::to_string(memberBit(type));
 }
 
-ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group)
+ImRc imJoinWaiting(TmTxnDesc* txn, const std::string& import, const ImImportedGroup& group)
 {
     for (const std::uint64_t id : group.waiting) {
         if (const ImRc rc = joinWaiting(txn, id, group)) return rc;
@@ -193,7 +193,7 @@ ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGr
     return imOk;
 }
 
-static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupObject& row, ImObject type,
+static ImRc recordGroup(TmTxnDesc* txn, const std::string& import, const BackupObject& row, ImObject type,
                         const ImImportedGroup& group)
 {
     if (group.leader == row.id) return imJoinWaiting(txn, import, group);
@@ -204,7 +204,7 @@ static ImRc recordGroup(tmTxnDesc* txn, const std::string& import, const BackupO
 
 // ---- One version ---------------------------------------------------------------------------------------------------
 
-static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
+static ImRc deactivateKnown(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
 {
     if (change.deactivated.isForever()) return imStillActive;
     if (!chain.active || chain.active != chain.same) return imOk;
@@ -217,7 +217,7 @@ static ImRc deactivateKnown(tmTxnDesc* txn, const ImBackupImport& change, Chain&
 }
 
 // Deletes the data of a version that is not imported after all.
-static ImRc giveUp(tmTxnDesc* txn, const ImBackupInsert& backup)
+static ImRc giveUp(TmTxnDesc* txn, const ImBackupInsert& backup)
 {
     TRACE(BACK, "Imported version %s is left out.", imFormatId(backup.id).c_str());
     outMsgf(XI_IM_DELETED_UNRESOLVED, 1);
@@ -235,7 +235,7 @@ static void takeAttributes(BackupObject& row)
     if (isContents && attributes.size() > sizeof(std::uint64_t)) row.externalToken = be64(&attributes[1]);
 }
 
-ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change)
+ImRc imImportBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupImport change)
 {
     Chain chain;
     bool hasLeaders = false;
@@ -279,7 +279,7 @@ ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport
 
 ImRc imLimitGone(std::uint64_t id, bool isComplete)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImTxn* part;
     BackupObject row;
     if (!txn) return imNoMemory;

@@ -41,7 +41,7 @@ bool imIsOfTypes(ImObject type, ImBackupTypes types)
     return types == ImBackupTypes::all || std::find(all.begin(), all.end(), type) != all.end();
 }
 
-ImBackupQuery::ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted)
+ImBackupQuery::ImBackupQuery(TmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted)
     : txn(txn), reader(std::move(reader)), wanted(std::move(wanted)), hasTime(!this->wanted.pointInTime.isNone()),
       rows(hasTime)
 {
@@ -112,11 +112,11 @@ public:
     }
     void cutAt(const ImBackupPlace& place, bool backwards)
     {
-        std::vector<tbColValue>& bound = backwards ? high : low;
+        std::vector<TbColValue>& bound = backwards ? high : low;
         if (bound.size() > 4 && (backwards ? bound[4].text() < place.high : bound[4].text() > place.high))
             return; // the range begins after the place
         bound.resize(2);
-        for (const tbColValue& column :
+        for (const TbColValue& column :
              {tbfield::get(place.state), tbfield::get(place.type), tbfield::get(place.high), tbfield::get(place.low)})
             bound.push_back(column);
         isBehindLow = place.id;
@@ -125,10 +125,10 @@ public:
         if (place.state == ImState::inactive)
             bound.push_back(tbfield::get(place.id)); // not for an active version, which may be replaced
     }
-    operator tbBounds() const { return {low, high, isBehindLow, false}; }
+    operator TbBounds() const { return {low, high, isBehindLow, false}; }
 
 private:
-    std::vector<tbColValue> low, high;
+    std::vector<TbColValue> low, high;
     bool isBehindLow = false;
     std::deque<std::string> texts; // used by `low` and `high`
 };
@@ -158,7 +158,7 @@ bool ImBackupQuery::isAt(const Pass& pass, const ImBackupPlace& place)
     return pass.state == place.state && (!pass.type || pass.type == place.type);
 }
 
-ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+ImRc imGoOnIn(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
     Filespace row;
     const ImRc rc = imFetchFsRow(txn, node, fs, row);
@@ -313,7 +313,7 @@ ImRc ImBackupQuery::dropIfActiveWas()
 
 // ---- Expiration ----------------------------------------------------------------------------------------------------
 
-ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires)
+ImRc imGetBackupExpiration(TmTxnDesc* txn, const BackupObject& backup, Date& expires)
 {
     expires = noDate;
     const bool isContents = backup.type == ImObject::tableOfContents; // expires with its image
@@ -338,7 +338,7 @@ ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& exp
 
 // ---- Reading the data ----------------------------------------------------------------------------------------------
 
-ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, BfOrders* known)
+ImRc imGetRtrvOrder(TmTxnDesc* txn, std::uint64_t id, BfOrder& order, BfOrders* known)
 {
     order = {};
     if (options.sharedObjects) {
@@ -353,7 +353,7 @@ ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, BfOrders* 
     return answer == imNotFound ? imOk : answer;
 }
 
-static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id, BackupObject& backup)
+static ImRc testVersion(TmTxnDesc* txn, const ImReader& reader, std::uint64_t id, BackupObject& backup)
 {
     if (const ImRc rc = imGetBackupRow(txn, id, backup)) return rc;
     if (imHasExpired(backup)) return imNotFound;
@@ -363,7 +363,7 @@ static ImRc testVersion(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id
 }
 
 // A base is readable as long as one of its differences is.
-ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
+ImRc imRtrv(TmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
 {
     BackupObject backup, delta;
     const ImRc failed = testVersion(txn, reader, id, backup);

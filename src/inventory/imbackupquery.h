@@ -51,7 +51,7 @@ class ImBackupQuery
 {
 public:
     // The transaction must outlive the query. From the first row on, the filespace cannot be changed, except in pauses.
-    ImBackupQuery(tmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted);
+    ImBackupQuery(TmTxnDesc* txn, ImReader reader, ImBackupsWanted wanted);
     // Starts the query at this name. Call it before the first row is read.
     void goOnAt(ImBackupPlace place);
     [[nodiscard]] ImRc next();
@@ -83,7 +83,7 @@ private:
     bool hasWantedNames(const BackupObject& row) const;
     bool maySee(const BackupObject& row) const;
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImReader reader;
     const ImBackupsWanted wanted;
     const bool hasTime;
@@ -101,15 +101,15 @@ private:
 };
 
 // Checks after a pause that the filespace still exists. The caller has locked it again. imLockConflict: it was deleted.
-[[nodiscard]] ImRc imGoOnIn(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
+[[nodiscard]] ImRc imGoOnIn(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 
 // ---- Other attributes of a backup ----------------------------------------------------------------------------------
 
 // The date on which the policy lets the version expire; noDate: not yet known, or never.
-[[nodiscard]] ImRc imGetBackupExpiration(tmTxnDesc* txn, const BackupObject& backup, Date& expires);
+[[nodiscard]] ImRc imGetBackupExpiration(TmTxnDesc* txn, const BackupObject& backup, Date& expires);
 
 // Where the object's data is, for reading many objects in the fastest order; zeros: unknown. `known`: a cache.
-[[nodiscard]] ImRc imGetRtrvOrder(tmTxnDesc* txn, std::uint64_t id, BfOrder& order, class BfOrders* known = nullptr);
+[[nodiscard]] ImRc imGetRtrvOrder(TmTxnDesc* txn, std::uint64_t id, BfOrder& order, class BfOrders* known = nullptr);
 
 // Whether the reader may read a backup's data now: imOk, imNotAuthorized, or imNotFound if it is missing or expired.
-[[nodiscard]] ImRc imRtrv(tmTxnDesc* txn, const ImReader& reader, std::uint64_t id);
+[[nodiscard]] ImRc imRtrv(TmTxnDesc* txn, const ImReader& reader, std::uint64_t id);

@@ -8,9 +8,9 @@
 static constexpr std::size_t highColumn = 4;
 static constexpr std::uint64_t theHigh = 1 << highColumn, wholeKey = 0xFF; // bits of columns
 
-static bool hasLongHigh(tbColumns bound) { return bound.size() > highColumn && imIsLongName(bound[highColumn].text()); }
+static bool hasLongHigh(TbColumns bound) { return bound.size() > highColumn && imIsLongName(bound[highColumn].text()); }
 
-static tbColumns shorten(tbColumns bound, std::vector<tbColValue>& room)
+static TbColumns shorten(TbColumns bound, std::vector<TbColValue>& room)
 {
     if (!hasLongHigh(bound)) return bound;
     room.assign(bound.begin(), bound.begin() + highColumn);
@@ -18,14 +18,14 @@ static tbColumns shorten(tbColumns bound, std::vector<tbColValue>& room)
     return room;
 }
 
-ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds, std::span<const tbLimits> limits)
+ImRc ImBackupRows::open(TmTxnDesc* reader, const TbBounds& bounds, std::span<const TbLimits> limits)
 {
     txn = reader;
     if (!table.get())
         if (const ImRc failed = imTableRc(HERE, table.open(txn, backupObjects.name), DIAG_TB_OPEN, backupObjects))
             return failed;
-    std::vector<tbColValue> low, high;
-    const tbBounds ofTable{shorten(bounds.low, low), shorten(bounds.high, high),
+    std::vector<TbColValue> low, high;
+    const TbBounds ofTable{shorten(bounds.low, low), shorten(bounds.high, high),
                            bounds.lowExclusive || hasLongHigh(bounds.low),
                            bounds.highExclusive && !hasLongHigh(bounds.high)};
     at.reset();
@@ -38,13 +38,13 @@ ImRc ImBackupRows::open(tmTxnDesc* reader, const tbBounds& bounds, std::span<con
     return failed;
 }
 
-static bool isOneShortName(const tbBounds& bounds)
+static bool isOneShortName(const TbBounds& bounds)
 {
     return bounds.low.size() > highColumn && bounds.high.size() > highColumn && !hasLongHigh(bounds.low) &&
            bounds.low[highColumn].text() == bounds.high[highColumn].text();
 }
 
-ImRc ImBackupRows::openNames(const tbBounds& bounds)
+ImRc ImBackupRows::openNames(const TbBounds& bounds)
 {
     names.reset();
     if (isOneShortName(bounds)) return imOk;

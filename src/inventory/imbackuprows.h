@@ -19,21 +19,21 @@ public:
 
     // `bounds`: as for a table scan, but with full names. Both bounds are in one filespace, which the caller has locked
     // for reading. May be called again for other bounds in that filespace. Rows outside of `limits` may be left out.
-    [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, std::span<const tbLimits> limits = {});
+    [[nodiscard]] ImRc open(TmTxnDesc* txn, const TbBounds& bounds, std::span<const TbLimits> limits = {});
     [[nodiscard]] ImRc next(const BackupObject*& row); // valid until the next call
     std::uint64_t longNameId() const { return last == Source::names ? names->nameId() : 0; } // of the last row, or 0
 
 private:
     enum class Source : std::uint8_t { both, table, names };
-    [[nodiscard]] ImRc openNames(const tbBounds& bounds);
+    [[nodiscard]] ImRc openNames(const TbBounds& bounds);
     [[nodiscard]] ImRc readTable();
     [[nodiscard]] ImRc readNames();
 
     const bool backwards;
     const std::uint64_t fields;
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
     int rc = tbOk;
-    tbScan table;
+    TbScan table;
     std::optional<TableScan<BackupObject>> rows;
     std::optional<TableScan<BackupObject>::Iterator> at;
     const BackupObject* shortRow = nullptr; // null: no more rows in the table

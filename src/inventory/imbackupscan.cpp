@@ -11,7 +11,7 @@
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 
-ImBackupScan::ImBackupScan(tmTxnDesc* txn, ImReader reader, ImChangesWanted wanted)
+ImBackupScan::ImBackupScan(TmTxnDesc* txn, ImReader reader, ImChangesWanted wanted)
     : txn(txn), reader(std::move(reader)), wanted(std::move(wanted)), types(imTypesOf(this->wanted.types))
 {
     std::reverse(types.begin(), types.end());
@@ -63,7 +63,7 @@ ImRc ImBackupScan::openNext()
         type = types.back();
         types.pop_back();
     }
-    const std::array<tbColValue, 4> key{wanted.node, wanted.fs, tbfield::get(state), tbfield::get(type)};
+    const std::array<TbColValue, 4> key{wanted.node, wanted.fs, tbfield::get(state), tbfield::get(type)};
     if (const ImRc rc = rows.open(txn, {key, key})) return rc;
     const ImRc rc = rows.next(ahead);
     return rc == imEnd ? imOk : rc;

@@ -15,7 +15,7 @@ struct ImChangesWanted {
 class ImBackupScan // used like ImBackupQuery
 {
 public:
-    ImBackupScan(tmTxnDesc* txn, ImReader reader, ImChangesWanted wanted);
+    ImBackupScan(TmTxnDesc* txn, ImReader reader, ImChangesWanted wanted);
     // imNotAuthorized: the reader may not see the whole filespace.
     [[nodiscard]] ImRc next();
     bool isRemoved() const { return !found.id; } // true: row() has the name, but no version
@@ -32,7 +32,7 @@ private:
     [[nodiscard]] ImRc readVersions(bool& isGone);
     [[nodiscard]] ImRc hasActiveVersion(bool& has);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImReader reader;
     const ImChangesWanted wanted;
     std::optional<ImFsLocked> locked;

@@ -61,7 +61,7 @@ static bool leavesGroup(const ImChange& change)
     return group && group->removes;
 }
 
-ImRc ImChanges::lockFilespaces(tmTxnDesc* txn) const
+ImRc ImChanges::lockFilespaces(TmTxnDesc* txn) const
 {
     std::map<std::pair<FsKey, ImCopy>, LockMode> wanted;
     for (const ImChange& change : changes) {
@@ -87,7 +87,7 @@ ImRc ImChanges::lockFilespaces(tmTxnDesc* txn) const
 // ---- Each kind of change -------------------------------------------------------------------------------------------
 
 struct ChangeMaker {
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImRequester& requester;
 
     ImRc operator()(ImBackupInsert& change) const
@@ -175,7 +175,7 @@ ImRc imCheckDate()
     return imCancelled;
 }
 
-ImRc ImChanges::apply(tmTxnDesc* txn)
+ImRc ImChanges::apply(TmTxnDesc* txn)
 {
     if (changes.empty()) return imOk;
     if (const ImRc rc = lockFilespaces(txn)) return rc;

@@ -174,12 +174,12 @@ public:
     void add(ImChange change) { changes.push_back(std::move(change)); }
     bool isEmpty() const { return changes.empty(); }
     // Stops at the first failure, after which the transaction can only be aborted.
-    [[nodiscard]] ImRc apply(tmTxnDesc* txn);
+    [[nodiscard]] ImRc apply(TmTxnDesc* txn);
     // Finds the filespace of a backup that these changes insert.
     bool findInsert(std::uint64_t id, std::uint32_t& fs) const;
 
 private:
-    [[nodiscard]] ImRc lockFilespaces(tmTxnDesc* txn) const;
+    [[nodiscard]] ImRc lockFilespaces(TmTxnDesc* txn) const;
 
     ImRequester requester;
     std::vector<ImChange> changes;
@@ -189,25 +189,25 @@ private:
 
 // The caller has locked the filespaces. Long names of backups are given as references to the name tree. Only imported
 // backups have complete names, and renames have complete new names.
-[[nodiscard]] ImRc imInsertBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
-[[nodiscard]] ImRc imImportBackup(tmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
-[[nodiscard]] ImRc imRebindBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);
-[[nodiscard]] ImRc imRenameBackupObject(tmTxnDesc* txn, const ImRequester& requester, const ImBackupRename& change);
-[[nodiscard]] ImRc imRenameBackup(tmTxnDesc* txn, const ImRequester& requester, const ImBackupMerge& change);
-[[nodiscard]] ImRc imDeleteBackup(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
-[[nodiscard]] ImRc imDeactivateBackup(tmTxnDesc* txn, const ImRequester& requester, const ImObjectDesc& object);
-[[nodiscard]] ImRc imUpdateBackupAttributes(tmTxnDesc* txn, const ImBackupUpdate& change);
-[[nodiscard]] ImRc imAssignGroupMembers(tmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change);
-[[nodiscard]] ImRc imRemoveGroupMembers(tmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change);
+[[nodiscard]] ImRc imInsertBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupInsert backup);
+[[nodiscard]] ImRc imImportBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupImport change);
+[[nodiscard]] ImRc imRebindBackup(TmTxnDesc* txn, const ImRequester& requester, const ImBackupRebind& change);
+[[nodiscard]] ImRc imRenameBackupObject(TmTxnDesc* txn, const ImRequester& requester, const ImBackupRename& change);
+[[nodiscard]] ImRc imRenameBackup(TmTxnDesc* txn, const ImRequester& requester, const ImBackupMerge& change);
+[[nodiscard]] ImRc imDeleteBackup(TmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
+[[nodiscard]] ImRc imDeactivateBackup(TmTxnDesc* txn, const ImRequester& requester, const ImObjectDesc& object);
+[[nodiscard]] ImRc imUpdateBackupAttributes(TmTxnDesc* txn, const ImBackupUpdate& change);
+[[nodiscard]] ImRc imAssignGroupMembers(TmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change);
+[[nodiscard]] ImRc imRemoveGroupMembers(TmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change);
 
-[[nodiscard]] ImRc imInsertArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive);
-[[nodiscard]] ImRc imImportArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveImport& change);
-[[nodiscard]] ImRc imRenameArchive(tmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change);
-[[nodiscard]] ImRc imDeleteArchive(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
-[[nodiscard]] ImRc imUpdateArchiveRetInit(tmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
+[[nodiscard]] ImRc imInsertArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveInsert& archive);
+[[nodiscard]] ImRc imImportArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveImport& change);
+[[nodiscard]] ImRc imRenameArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change);
+[[nodiscard]] ImRc imDeleteArchive(TmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
+[[nodiscard]] ImRc imUpdateArchiveRetInit(TmTxnDesc* txn, const ImRequester& requester, std::uint64_t id);
 
-[[nodiscard]] ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file);
+[[nodiscard]] ImRc imInsertSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file);
 // imNameHasVersions: the external id is in use.
-[[nodiscard]] ImRc imImportSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change);
-[[nodiscard]] ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change);
-[[nodiscard]] ImRc imDeleteSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file);
+[[nodiscard]] ImRc imImportSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change);
+[[nodiscard]] ImRc imUpdateSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change);
+[[nodiscard]] ImRc imDeleteSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file);

@@ -16,7 +16,7 @@ namespace
 class Conversion
 {
 public:
-    Conversion(tmTxnDesc* reading, std::uint32_t node, procStatus& status)
+    Conversion(TmTxnDesc* reading, std::uint32_t node, ProcStatus& status)
         : reading(reading), node(node), status(status)
     {
     }
@@ -31,11 +31,11 @@ private:
     ImRc enterArchives();
     template <typename Change> ImRc make(Change change);
 
-    tmTxnDesc* const reading; // has locked the node
+    TmTxnDesc* const reading; // has locked the node
     const std::uint32_t node;
-    procStatus& status;
+    ProcStatus& status;
     const Date date = localDate();
-    tmSteps steps{HERE, 200};
+    TmSteps steps{HERE, 200};
 };
 } // namespace
 
@@ -47,7 +47,7 @@ template <typename Change> ImRc Conversion::make(Change change)
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
     }
-    const ImRc rc = change(static_cast<tmTxnDesc*>(steps.txn()));
+    const ImRc rc = change(static_cast<TmTxnDesc*>(steps.txn()));
     return rc ? rc : imStep(HERE, steps);
 }
 
@@ -55,7 +55,7 @@ template <typename Change> ImRc Conversion::make(Change change)
 
 ImRc Conversion::forgetOrder()
 {
-    const ImRc rc = make([this](tmTxnDesc* txn) {
+    const ImRc rc = make([this](TmTxnDesc* txn) {
         const int failed = archiveDescriptions.remove(txn, {0 - node});
         return failed == tbNotFound ? imOk : imTableRc(HERE, failed, DIAG_TB_DELETE, archiveDescriptions);
     });
@@ -68,14 +68,14 @@ template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, con
     for (const Entry& entry : table.scan(reading, rc, node, description.id.value_or(0))) {
         if (imIsOfSet(entry)) continue;
         const ImRc failed =
-            make([&](tmTxnDesc* txn) { return imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table); });
+            make([&](TmTxnDesc* txn) { return imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table); });
         if (failed) return failed;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
 // Removes the archives from a description's counts. If it has no object sets, deletes the description.
-static ImRc keepSets(tmTxnDesc* txn, ArchiveDescription description)
+static ImRc keepSets(TmTxnDesc* txn, ArchiveDescription description)
 {
     if (!description.sets)
         return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
@@ -92,7 +92,7 @@ ImRc Conversion::forgetArchives()
         if (description.objects == description.sets) continue;
         if (const ImRc failed = forget(describedArchives, description)) return failed;
         if (const ImRc failed = forget(describedObjects, description)) return failed;
-        if (const ImRc failed = make([&](tmTxnDesc* txn) { return keepSets(txn, description); })) return failed;
+        if (const ImRc failed = make([&](TmTxnDesc* txn) { return keepSets(txn, description); })) return failed;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
@@ -104,7 +104,7 @@ ImRc Conversion::enterArchives()
     int rc;
     for (const ArchiveObject& archive : archiveObjects.scan(reading, rc, node)) {
         if (imIsObjectSet(archive.type)) continue;
-        const ImRc failed = make([&](tmTxnDesc* txn) { return imUpdateArchDescription(txn, archive, date); });
+        const ImRc failed = make([&](TmTxnDesc* txn) { return imUpdateArchDescription(txn, archive, date); });
         if (failed) return failed;
         (archive.type == ImObject::directory ? directories : files)++;
         status.items++;
@@ -118,9 +118,9 @@ ImRc Conversion::run(ImArchiveOrder order)
     if (const ImRc rc = forgetArchives()) return rc;
     if (order == ImArchiveOrder::byNames) return imCommit(HERE, steps);
     const bool withNames = order == ImArchiveOrder::byDescriptionsAndNames;
-    if (const ImRc rc = make([&](tmTxnDesc* txn) { return imReorgSets(txn, node, withNames); })) return rc;
+    if (const ImRc rc = make([&](TmTxnDesc* txn) { return imReorgSets(txn, node, withNames); })) return rc;
     if (const ImRc rc = enterArchives()) return rc;
-    if (const ImRc rc = make([this](tmTxnDesc* txn) {
+    if (const ImRc rc = make([this](TmTxnDesc* txn) {
             return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node}), DIAG_TB_INSERT, archiveDescriptions);
         }))
         return rc;
@@ -147,9 +147,9 @@ std::string imCauseOf(ImRc rc)
     }
 }
 
-static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder order, procStatus& status)
+static ImRc orderAndTell(TmTxnDesc* holder, std::uint32_t node, ImArchiveOrder order, ProcStatus& status)
 {
-    outStreamDesc* const out = procListener();
+    OutStreamDesc* const out = procListener();
     ImTxn* const part = imParticipate(holder);
     if (!part) return imNoMemory;
     part->archiveNode = 0; // isConverted must be determined again
@@ -167,33 +167,33 @@ static ImRc orderAndTell(tmTxnDesc* holder, std::uint32_t node, ImArchiveOrder o
     return rc;
 }
 
-static ImRc holdNode(tmTxn& txn, std::uint32_t node)
+static ImRc holdNode(TmTxn& txn, std::uint32_t node)
 {
     if (txn) return imLockNodeOrFs(txn, node, 0, true, LockMode::exclusive);
     outMsgf(DIAG_TXN_FAILED, HERE);
     return imInternal;
 }
 
-ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status)
+ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, ProcStatus& status)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const ImRc rc = holdNode(txn, node);
     return rc ? rc : orderAndTell(txn, node, order, status);
 }
 
 ImRc imStartArchiveConversion(std::uint32_t node)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     bool isSorted;
     if (const ImRc rc = holdNode(txn, node)) return rc;
     ImRc rc = imIsArchConverted(txn, node, isSorted);
     if (rc || isSorted) return rc;
     const OutStream nobody = outOpenStream({}, catchNothing, StreamType::command);
     outCancelStream(*nobody); // messages only go to the activity log
-    const auto work = [&](procStatus& status) {
+    const auto work = [&](ProcStatus& status) {
         return !(rc = orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status));
     };
-    (void)procBeginProcess("CONVERT ARCHIVE", std::make_shared<procStatus>(), work, nullptr, nobody.get());
+    (void)procBeginProcess("CONVERT ARCHIVE", std::make_shared<ProcStatus>(), work, nullptr, nobody.get());
     outCloseStream(nobody);
     return rc;
 }

@@ -3,11 +3,11 @@
 
 #include "inventory/im.h"
 
-class procStatus;
+class ProcStatus;
 
 enum class ImArchiveOrder { byNames, byDescriptions, byDescriptionsAndNames };
 
-[[nodiscard]] ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, procStatus& status);
+[[nodiscard]] ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, ProcStatus& status);
 
 // Sorts the archives by descriptions, if necessary. Runs as a process in the calling thread.
 [[nodiscard]] ImRc imStartArchiveConversion(std::uint32_t node);

@@ -50,7 +50,7 @@ static ImRc answerOf(BfRc rc, std::uint64_t id)
     return answer;
 }
 
-ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
+ImRc imDestroyBitfile(TmTxnDesc* txn, std::uint64_t id, bool isForced)
 {
     const ImRc rc = answerOf(bfDestroy(txn, id, isForced && IMV->isUtility), id);
     if (rc != imNotFound || isForced) return rc;
@@ -62,7 +62,7 @@ ImRc imDestroyBitfile(tmTxnDesc* txn, std::uint64_t id, bool isForced)
 
 // Sets `is` if the object is active. `changed` is used instead of the stored row if it has the object's id. An object
 // without a row is being stored, and counts as active.
-static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
+static ImRc addActive(TmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
 {
     if (is) return imOk;
     BackupObject row = changed;
@@ -72,7 +72,7 @@ static ImRc addActive(tmTxnDesc* txn, std::uint64_t id, const BackupObject& chan
 }
 
 // Whether active-data pools need the backup: it or a delta of it is active. In peer groups, the leader's state counts.
-static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
+static ImRc isNeeded(TmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
 {
     const std::uint32_t map = imGetGroupMap(row);
     is = false;
@@ -90,7 +90,7 @@ static ImRc isNeeded(tmTxnDesc* txn, const BackupObject& row, const BackupObject
 }
 
 // Finds the members of all peer groups that the backup leads, including nested groups.
-static ImRc findPeers(tmTxnDesc* txn, const BackupObject& leader, std::vector<std::uint64_t>& found)
+static ImRc findPeers(TmTxnDesc* txn, const BackupObject& leader, std::vector<std::uint64_t>& found)
 {
     std::unordered_set<std::uint64_t> seen{leader.id};
     std::vector<std::uint64_t> groups{leader.id};
@@ -104,7 +104,7 @@ static ImRc findPeers(tmTxnDesc* txn, const BackupObject& leader, std::vector<st
     return imOk;
 }
 
-ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState state)
+ImRc imChangeActiveData(TmTxnDesc* txn, const BackupObject& backup, ImState state)
 {
     if (!ssAreActivePoolsDefined(txn)) return imOk;
     const std::uint32_t map = imGetGroupMap(backup);
@@ -132,7 +132,7 @@ ImRc imChangeActiveData(tmTxnDesc* txn, const BackupObject& backup, ImState stat
     return imOk;
 }
 
-ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state)
+ImRc imGetActiveInactiveState(TmTxnDesc* txn, std::uint64_t id, ImState& state)
 {
     BackupObject row;
     bool is = false;
@@ -144,7 +144,7 @@ ImRc imGetActiveInactiveState(tmTxnDesc* txn, std::uint64_t id, ImState& state)
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-static ImRc lockObject(tmTxnDesc* txn, const StoredObject& object)
+static ImRc lockObject(TmTxnDesc* txn, const StoredObject& object)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -156,7 +156,7 @@ static ImRc lockObject(tmTxnDesc* txn, const StoredObject& object)
     return imLockNodeOrFs(txn, object.node, object.fs, nodeOnly, LockMode::exclusive);
 }
 
-static ImRc deleteArchive(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion,
+static ImRc deleteArchive(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion,
                           std::uint32_t& deleted, bool& hasData)
 {
     if (object.copy == ImCopy::archive && !deletion.ignoresRetention) {
@@ -168,7 +168,7 @@ static ImRc deleteArchive(tmTxnDesc* txn, const StoredObject& object, const ImDe
     return imDeleteArchiveObject(txn, object.id, deletion.isForced, hasData);
 }
 
-static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
+static ImRc deleteByKind(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted,
                          bool& hasData)
 {
     switch (object.copy) {
@@ -189,13 +189,13 @@ static ImRc deleteByKind(tmTxnDesc* txn, const StoredObject& object, const ImDel
 
 // ---- Any object ----------------------------------------------------------------------------------------------------
 
-static ImRc removeId(tmTxnDesc* txn, std::uint64_t id)
+static ImRc removeId(TmTxnDesc* txn, std::uint64_t id)
 {
     const int rc = storedObjects.remove(txn, {id});
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, storedObjects);
 }
 
-static ImRc deleteStored(tmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted)
+static ImRc deleteStored(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted)
 {
     if (const ImRc rc = lockObject(txn, object)) return rc;
     bool hasData = false;
@@ -204,7 +204,7 @@ static ImRc deleteStored(tmTxnDesc* txn, const StoredObject& object, const ImDel
     return !rc && deletion.isForced ? removeId(txn, object.id) : rc;
 }
 
-ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted)
+ImRc imDeleteObject(TmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted)
 {
     deleted = 0;
     if (!deletion.setName.empty() && imLockObjSet(txn, deletion.setName, LockMode::exclusive, false)) return imSetInUse;
@@ -223,7 +223,7 @@ ImRc imDeleteObject(tmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& d
 
 // ---- With dependents -----------------------------------------------------------------------------------------------
 
-static ImRc deleteMembers(tmSteps& steps, const ImGroupMember& leader, const ImDeletion& deletion,
+static ImRc deleteMembers(TmSteps& steps, const ImGroupMember& leader, const ImDeletion& deletion,
                           std::uint32_t& deleted)
 {
     for (;;) {
@@ -240,7 +240,7 @@ static ImRc deleteMembers(tmSteps& steps, const ImGroupMember& leader, const ImD
     }
 }
 
-ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted)
+ImRc imDeleteWithDependents(TmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted)
 {
     deleted = 0;
     if (!steps.txn()) return imNoMemory;
@@ -266,7 +266,7 @@ ImRc imDeleteWithDependents(tmSteps& steps, const ImDeletion& deletion, std::uin
     return rc == imNotFound && ids.size() > 1 ? imOk : rc; // the object was deleted with its group
 }
 
-ImRc imIsGroupedWithOthers(tmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others,
+ImRc imIsGroupedWithOthers(TmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others,
                            bool& does)
 {
     does = others.count(backup.id) > 0;

@@ -10,7 +10,7 @@ static constexpr std::uint16_t notLookedUp = 0xF0F0;
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
-ImRc imIsArchReorged(tmTxnDesc* txn, std::uint32_t node, bool& is)
+ImRc imIsArchReorged(TmTxnDesc* txn, std::uint32_t node, bool& is)
 {
     DescribedObject mark{0 - node};
     const int rc = describedObjects.fetch(txn, mark);
@@ -31,7 +31,7 @@ template <> DescribedObject imDescribe(const ArchiveObject& archive, std::uint32
             archive.high, archive.low, archive.copyGroup, archive.id};
 }
 
-static ImRc changeEntry(tmTxnDesc* txn, const ArchiveObject& archive, std::uint32_t description, bool isAdded)
+static ImRc changeEntry(TmTxnDesc* txn, const ArchiveObject& archive, std::uint32_t description, bool isAdded)
 {
     bool withNames;
     if (const ImRc rc = imIsArchReorged(txn, archive.node, withNames)) return rc;
@@ -59,7 +59,7 @@ static void countArchive(ArchiveDescription& description, const ArchiveObject& a
     if (description.sets == 0u) description.sets.reset();
 }
 
-static ImRc writeCounts(tmTxnDesc* txn, const ArchiveDescription& description)
+static ImRc writeCounts(TmTxnDesc* txn, const ArchiveDescription& description)
 {
     if (description.objects == 0u)
         return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
@@ -69,7 +69,7 @@ static ImRc writeCounts(tmTxnDesc* txn, const ArchiveDescription& description)
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
 }
 
-static ImRc imAssignArchDescrId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+static ImRc imAssignArchDescrId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     NodeCounters counters{node};
     if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
@@ -83,7 +83,7 @@ static ImRc imAssignArchDescrId(tmTxnDesc* txn, std::uint32_t node, std::uint32_
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
 }
 
-static ImRc findNameCode(tmTxnDesc* txn, const ArchiveObject& archive, std::uint16_t& code)
+static ImRc findNameCode(TmTxnDesc* txn, const ArchiveObject& archive, std::uint16_t& code)
 {
     code = notLookedUp;
     if (imIsObjectSet(archive.type)) return imOk;
@@ -93,7 +93,7 @@ static ImRc findNameCode(tmTxnDesc* txn, const ArchiveObject& archive, std::uint
     return rc;
 }
 
-ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date)
+ImRc imUpdateArchDescription(TmTxnDesc* txn, const ArchiveObject& archive, const Date& date)
 {
     ArchiveDescription description{archive.node, archive.description, archive.owner};
     const int missing = archiveDescriptions.fetch(txn, description);
@@ -117,7 +117,7 @@ ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const
 
 // ---- Deleting entries ----------------------------------------------------------------------------------------------
 
-static ImRc leave(tmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescription& description)
+static ImRc leave(TmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescription& description)
 {
     description = {archive.node, archive.description, archive.owner};
     const int missing = archiveDescriptions.fetch(txn, description);
@@ -127,7 +127,7 @@ static ImRc leave(tmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescripti
     return changeEntry(txn, archive, description.id.value_or(0), false);
 }
 
-static ImRc imClearArchConversion(tmTxnDesc* txn, std::uint32_t node)
+static ImRc imClearArchConversion(TmTxnDesc* txn, std::uint32_t node)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -140,7 +140,7 @@ static ImRc imClearArchConversion(tmTxnDesc* txn, std::uint32_t node)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, archiveDescriptions);
 }
 
-ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced)
+ImRc imDeleteArchDescriptionEntries(TmTxnDesc* txn, const ArchiveObject& archive, bool isForced)
 {
     ArchiveDescription description;
     const ImRc rc = leave(txn, archive, description);
@@ -151,7 +151,7 @@ ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive
 
 // ---- Changing entries ----------------------------------------------------------------------------------------------
 
-ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
+ImRc imRenameDescribed(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
 {
     bool withNames;
     const ImRc failed = imIsArchReorged(txn, before.node, withNames);
@@ -164,7 +164,7 @@ ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const Archiv
     return rc ? rc : changeEntry(txn, after, id, true);
 }
 
-ImRc imMoveDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after, const Date& date)
+ImRc imMoveDescribed(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after, const Date& date)
 {
     ArchiveDescription description;
     const ImRc rc = leave(txn, before, description);
@@ -173,7 +173,7 @@ ImRc imMoveDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveO
 
 // ---- Sorting object sets anew --------------------------------------------------------------------------------------
 
-static ImRc findSets(tmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<ArchiveObject, std::uint32_t>>& sets)
+static ImRc findSets(TmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<ArchiveObject, std::uint32_t>>& sets)
 {
     int rc;
     for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node, imObjectSetFs)) {
@@ -185,7 +185,7 @@ static ImRc findSets(tmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<A
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames)
+ImRc imReorgSets(TmTxnDesc* txn, std::uint32_t node, bool withNames)
 {
     bool hadNames;
     std::vector<std::pair<ArchiveObject, std::uint32_t>> sets;
@@ -202,7 +202,7 @@ ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames)
     return imOk;
 }
 
-ImRc imIsArchConverted(tmTxnDesc* txn, std::uint32_t node, bool& is)
+ImRc imIsArchConverted(TmTxnDesc* txn, std::uint32_t node, bool& is)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;

@@ -5,21 +5,21 @@
 #include "inventory/im.h"
 
 // Whether the node's entries are in the older table, which also has the archives' names.
-[[nodiscard]] ImRc imIsArchReorged(tmTxnDesc* txn, std::uint32_t node, bool& is);
+[[nodiscard]] ImRc imIsArchReorged(TmTxnDesc* txn, std::uint32_t node, bool& is);
 template <typename Entry> Entry imDescribe(const ArchiveObject& archive, std::uint32_t description); // for both tables
 inline bool imIsOfSet(const DescribedArchive& entry) { return entry.setType.has_value(); }
 inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry.type); }
 
 // Adds an archive's entry under its description. `date`: the date for a new description.
-[[nodiscard]] ImRc imUpdateArchDescription(tmTxnDesc* txn, const ArchiveObject& archive, const Date& date);
+[[nodiscard]] ImRc imUpdateArchDescription(TmTxnDesc* txn, const ArchiveObject& archive, const Date& date);
 // Deletes an archive's entry. With isForced, missing rows are ignored.
-[[nodiscard]] ImRc imDeleteArchDescriptionEntries(tmTxnDesc* txn, const ArchiveObject& archive, bool isForced);
+[[nodiscard]] ImRc imDeleteArchDescriptionEntries(TmTxnDesc* txn, const ArchiveObject& archive, bool isForced);
 
 // Change an archive's entry: imRenameDescribed after a change of names, imMoveDescribed of the description or owner.
-[[nodiscard]] ImRc imRenameDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after);
-[[nodiscard]] ImRc imMoveDescribed(tmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after,
+[[nodiscard]] ImRc imRenameDescribed(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after);
+[[nodiscard]] ImRc imMoveDescribed(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after,
                                    const Date& date);
 
-[[nodiscard]] ImRc imIsArchConverted(tmTxnDesc* txn, std::uint32_t node, bool& is); // whether the node is sorted
+[[nodiscard]] ImRc imIsArchConverted(TmTxnDesc* txn, std::uint32_t node, bool& is); // whether the node is sorted
 // Moves a node's entries to the older table (`withNames`) or the newer one. All entries must be of object sets.
-[[nodiscard]] ImRc imReorgSets(tmTxnDesc* txn, std::uint32_t node, bool withNames);
+[[nodiscard]] ImRc imReorgSets(TmTxnDesc* txn, std::uint32_t node, bool withNames);

@@ -10,7 +10,7 @@
 #include "kernel/pattern.h"
 
 struct ImDescriptionQuery::State {
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImDescriptionWanted wanted;
     ImArchiveView view;
     ImScan<ArchiveDescription> scan{txn, archiveDescriptions};
@@ -24,7 +24,7 @@ struct ImDescriptionQuery::State {
     ImRc look(std::uint64_t id, ArchiveObject& archive);
 };
 
-ImDescriptionQuery::ImDescriptionQuery(tmTxnDesc* txn, const ImReader& reader, const ImDescriptionWanted& wanted)
+ImDescriptionQuery::ImDescriptionQuery(TmTxnDesc* txn, const ImReader& reader, const ImDescriptionWanted& wanted)
     : state(new State{txn, wanted, ImArchiveView(txn, reader, wanted.node)})
 {
 }
@@ -35,7 +35,7 @@ ImRc ImDescriptionQuery::State::begin()
     static constexpr std::size_t longestText = 255;
     hasBegun = true;
     std::string low, high;
-    std::vector<tbColValue> from{wanted.node}, to{wanted.node};
+    std::vector<TbColValue> from{wanted.node}, to{wanted.node};
     if (patternPrefix(wanted.text, longestText, low, high) != PATTERN_ANY) {
         from.emplace_back(low);
         to.emplace_back(high);
@@ -75,7 +75,7 @@ ImRc ImDescriptionQuery::State::look(std::uint64_t id, ArchiveObject& archive)
 template <typename Entry> ImRc ImDescriptionQuery::State::find(const Table<Entry>& table, ArchiveObject& archive)
 {
     const std::uint32_t id = current.id.value_or(0);
-    const tbColValue from[] = {wanted.node, id, *lastFs}, to[] = {wanted.node, id};
+    const TbColValue from[] = {wanted.node, id, *lastFs}, to[] = {wanted.node, id};
     int rc;
     for (const Entry& entry : table.scanBetween(txn, rc, {from, to, true})) {
         const ImRc failed = look(entry.id, archive);

@@ -24,7 +24,7 @@ struct ImFoundDescription {
 class ImDescriptionQuery
 {
 public:
-    ImDescriptionQuery(tmTxnDesc* txn, const ImReader& reader, const ImDescriptionWanted& wanted);
+    ImDescriptionQuery(TmTxnDesc* txn, const ImReader& reader, const ImDescriptionWanted& wanted);
     ~ImDescriptionQuery();
     [[nodiscard]] ImRc next(ImFoundDescription& found);
 

@@ -48,7 +48,7 @@ struct Counts {
     std::uint32_t errors = 0, dbBackups = 0, plans = 0;
 };
 
-struct ExpirationStatus : procStatus {
+struct ExpirationStatus : ProcStatus {
     ExpirationStatus() { countsItems = true; }
     std::string text() override
     {
@@ -79,10 +79,10 @@ struct Place { // a scan position, behind all entries that have the first `colum
     std::size_t columns = Behind::nothing;
 };
 
-using Key = std::array<tbColValue, Behind::entry>;
+using Key = std::array<TbColValue, Behind::entry>;
 Key keyOf(const ExpiringObject& row) // the key is valid as long as the row
 {
-    return {row.node, row.fs, tbfield::get(row.copy), row.copyGroup, row.managementClass, tbColValue(row.since),
+    return {row.node, row.fs, tbfield::get(row.copy), row.copyGroup, row.managementClass, TbColValue(row.since),
             row.id};
 }
 
@@ -112,7 +112,7 @@ Place decodePosition(const std::string& position)
     return place;
 }
 
-ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
+ImRc keepPosition(TmTxnDesc* txn, const std::optional<std::string>& position)
 {
     const ExpirationRestart row{ExpirationRestart().key, position};
     int rc = expirationRestarts.update(txn, row, &ExpirationRestart::position);
@@ -122,13 +122,13 @@ ImRc keepPosition(tmTxnDesc* txn, const std::optional<std::string>& position)
 
 // Calls `work` for the entries after `place`, as long as their keys begin with `within`. `work` returns what to skip
 // before the next call: at least `entry`. If it returns `nothing`, the loop stops, and the entry is not skipped.
-template <typename Work> [[nodiscard]] ImRc forEach(tmTxnDesc* txn, Place& place, tbColumns within, Work work)
+template <typename Work> [[nodiscard]] ImRc forEach(TmTxnDesc* txn, Place& place, TbColumns within, Work work)
 {
     int rc;
     Key key = keyOf(place.last);
     const auto rest = [&] {
         const bool isInside = place.columns > 0;
-        return tbBounds{isInside ? tbColumns(key).first(place.columns) : within, within, isInside};
+        return TbBounds{isInside ? TbColumns(key).first(place.columns) : within, within, isInside};
     };
     TableScan<ExpiringObject> scan = expiringObjects.scanBetween(txn, rc, rest());
     for (auto at = scan.begin(); at != scan.end();) {
@@ -184,7 +184,7 @@ private:
     Place place{};
     std::vector<FsKey> filespaces{};
 
-    pkMutex mutex{"expiration"};
+    PkMutex mutex{"expiration"};
     std::size_t begun GUARDED_BY(mutex) = 0;
     std::set<std::size_t> open GUARDED_BY(mutex); // filespaces begun and not finished, by index
     std::vector<ImForeignFs> foreign GUARDED_BY(mutex);
@@ -204,9 +204,9 @@ public:
 
 private:
     [[nodiscard]] ImRc find(std::optional<ExpiringObject>& found);
-    std::size_t enter(tmTxnDesc* txn, const ExpiringObject& row);
-    std::size_t examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts);
-    void report(tmTxnDesc* txn, const ExpiringObject& row);
+    std::size_t enter(TmTxnDesc* txn, const ExpiringObject& row);
+    std::size_t examine(TmTxnDesc* txn, const ExpiringObject& row, Counts& counts);
+    void report(TmTxnDesc* txn, const ExpiringObject& row);
 
     struct Batch {
         Counts counts{};
@@ -215,10 +215,10 @@ private:
         std::optional<ExpiringObject> done{}; // the last object deleted
         bool isGroupLeft = false;             // `last` still has group members
     };
-    [[nodiscard]] ImRc lock(tmTxnDesc* txn, const ExpiringObject& row) const;
-    [[nodiscard]] ImRc findGroups(tmTxnDesc* txn, const ExpiringObject& in);
-    [[nodiscard]] ImRc fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch);
-    [[nodiscard]] ImRc remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const;
+    [[nodiscard]] ImRc lock(TmTxnDesc* txn, const ExpiringObject& row) const;
+    [[nodiscard]] ImRc findGroups(TmTxnDesc* txn, const ExpiringObject& in);
+    [[nodiscard]] ImRc fill(TmTxnDesc* txn, const ExpiringObject& first, Batch& batch);
+    [[nodiscard]] ImRc remove(TmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const;
     [[nodiscard]] ImRc removeFrom(const ExpiringObject& first);
     [[nodiscard]] ImRc repair(ImRc failed, const Batch& batch);
     void passOver(const ExpiringObject& row);
@@ -237,7 +237,7 @@ private:
 
 // ---- Finding expired objects ---------------------------------------------------------------------------------------
 
-void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
+void ExpirationThread::report(TmTxnDesc* txn, const ExpiringObject& row)
 {
     const bool isKnown = reported && reported->node == row.node && reported->fs == row.fs && reported->copy == row.copy;
     if (wanted.isQuiet || isKnown) return;
@@ -249,7 +249,7 @@ void ExpirationThread::report(tmTxnDesc* txn, const ExpiringObject& row)
 }
 
 // Reads the policy for a new group of entries. Returns `nothing`, or what to skip if the group cannot expire here.
-std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
+std::size_t ExpirationThread::enter(TmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsHidden(row.node, row.fs)) return Behind::filespace;
     ImFsPolicy policy;
@@ -271,7 +271,7 @@ std::size_t ExpirationThread::enter(tmTxnDesc* txn, const ExpiringObject& row)
     return Behind::nothing;
 }
 
-std::size_t ExpirationThread::examine(tmTxnDesc* txn, const ExpiringObject& row, Counts& counts)
+std::size_t ExpirationThread::examine(TmTxnDesc* txn, const ExpiringObject& row, Counts& counts)
 {
     ImVerdict verdict;
     const ImRc rc = retention.qualifiesForExpiration(txn, row, verdict);
@@ -289,9 +289,9 @@ ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
     found.reset();
     entered.reset(); // the policy may have changed
     retention.isLocked = false;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    const std::array within{tbColValue(turn.fs.node), tbColValue(turn.fs.fs)};
+    const std::array within{TbColValue(turn.fs.node), TbColValue(turn.fs.fs)};
     return forEach(txn, place, within, [&](const ExpiringObject& row) -> std::size_t {
         if (run.mustEnd()) return Behind::nothing;
         if (!entered || !imIsSameGroup(*entered, row))
@@ -308,7 +308,7 @@ ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
 
 // Tries the lock repeatedly without queuing for it, so that other sessions do not have to wait behind the expiration.
 // Object sets are deleted by one thread at a time, since a set of several nodes has one name, and thus one lock.
-ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
+ImRc ExpirationThread::lock(TmTxnDesc* txn, const ExpiringObject& row) const
 {
     if (row.copy == ImCopy::objectSet && imLockOnlyFs(txn, 0, imObjectSetFs, LockMode::exclusive))
         return imLockConflict;
@@ -320,7 +320,7 @@ ImRc ExpirationThread::lock(tmTxnDesc* txn, const ExpiringObject& row) const
     }
 }
 
-ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
+ImRc ExpirationThread::findGroups(TmTxnDesc* txn, const ExpiringObject& in)
 {
     GroupMember byLeader;
     GroupLeader byMember;
@@ -330,7 +330,7 @@ ImRc ExpirationThread::findGroups(tmTxnDesc* txn, const ExpiringObject& in)
     return hasGroups ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imOk;
 }
 
-static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
+static ImRc removeAlone(TmTxnDesc* txn, const ExpiringObject& row)
 {
     bool hasData = false;
     const ImRc rc = imDeleteBackupObject(txn, row.id, {.deactivated = row.since}, hasData);
@@ -338,7 +338,7 @@ static ImRc removeAlone(tmTxnDesc* txn, const ExpiringObject& row)
 }
 
 // Deletes the members of the object's groups, and then the object, unless the members fill the transaction.
-ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
+ImRc ExpirationThread::remove(TmTxnDesc* txn, const ExpiringObject& row, Batch& batch) const
 {
     ImDeletion deletion{.id = row.id, .ignoresRetention = true};
     std::uint32_t members = 0, deleted = 0, room = membersAtOnce;
@@ -370,13 +370,13 @@ ImRc ExpirationThread::remove(tmTxnDesc* txn, const ExpiringObject& row, Batch& 
 }
 
 // Deletes expired objects from `first` on, as many as fit into one batch.
-ImRc ExpirationThread::fill(tmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
+ImRc ExpirationThread::fill(TmTxnDesc* txn, const ExpiringObject& first, Batch& batch)
 {
     const Key group = keyOf(first);
     const std::uint64_t until = clockMonotonicNs() + longestBatchNs;
     ImRc failed = imOk;
     const ImRc rc =
-        forEach(txn, place, tbColumns(group).first(Behind::group), [&](const ExpiringObject& row) -> std::size_t {
+        forEach(txn, place, TbColumns(group).first(Behind::group), [&](const ExpiringObject& row) -> std::size_t {
             const bool isOver = batch.tried == limit || clockMonotonicNs() > until || status.isCancelled();
             if (isOver && batch.counts.examined + batch.tried) return Behind::nothing;
             if (const std::size_t columns = examine(txn, row, batch.counts)) return columns;
@@ -391,7 +391,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
 {
     const Place before = place;
     Batch batch;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = lock(txn, first)) {
         if (rc != imLockConflict && rc != imNoFs) return rc;
@@ -448,7 +448,7 @@ void ExpirationThread::passOver(const ExpiringObject& row)
 {
     place = {row, Behind::entry};
     status.add({.examined = 1, .errors = 1});
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     StoredObject object;
     std::string fs;
     if (wanted.isQuiet || !txn || imGetObject(txn, row.id, object) || imGetFsName(txn, row.node, row.fs, fs)) return;
@@ -497,7 +497,7 @@ ImRc ExpirationRun::readPosition()
         place = {{wanted.firstNode - 1}, Behind::node};
         return imOk;
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     ExpirationRestart row;
     const int rc = expirationRestarts.fetch(txn, row);
@@ -507,7 +507,7 @@ ImRc ExpirationRun::readPosition()
 
 ImRc forgetPosition()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     const ImRc rc = keepPosition(txn, std::nullopt);
     return rc ? rc : imCommit(HERE, txn);
@@ -515,12 +515,12 @@ ImRc forgetPosition()
 
 ImRc ExpirationRun::findFilespaces()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     Place at = place;
     if (at.columns == Behind::entry) filespaces.push_back({at.last.node, at.last.fs}); // partly done by the last run
-    const std::array last{tbColValue(wanted.lastNode)};
-    return forEach(txn, at, tbColumns(last).first(isPartial()), [&](const ExpiringObject& row) -> std::size_t {
+    const std::array last{TbColValue(wanted.lastNode)};
+    return forEach(txn, at, TbColumns(last).first(isPartial()), [&](const ExpiringObject& row) -> std::size_t {
         const FsKey fs{row.node, row.fs};
         if (filespaces.empty() || filespaces.back() != fs) filespaces.push_back(fs);
         return mustEnd() ? Behind::nothing : Behind::filespace;
@@ -612,7 +612,7 @@ ImRc ExpirationRun::run()
 }
 } // namespace
 
-ImRc lockForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, bool waits)
+ImRc lockForExpiration(TmTxnDesc* txn, const ExpiringObject& entry, bool waits)
 {
     ImTxn* const part = imParticipateNoDeleteDate(txn);
     if (!part) return imNoMemory;
@@ -669,7 +669,7 @@ static void summarize(const ImExpiration& wanted, const ExpirationStatus& status
 
 static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
 {
-    outStreamDesc* const out = procListener();
+    OutStreamDesc* const out = procListener();
     outTextLogf(out, IMEXP_STARTED, pkGetThreadContext().process);
     if (!admCheckServerDate()) {
         outTextLogf(out, ADM_BAD_DATE);
@@ -693,14 +693,14 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
     return isDone;
 }
 
-ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out, bool waits)
+ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, OutStreamDesc* out, bool waits)
 {
     while (!imClaimExpiration()) {
         if (admAwaitTurn(out, waits)) continue;
         outTextLogf(out, IM_EXPIRE_RUNNING);
         return procFailed;
     }
-    const procWork work = [wanted](procStatus& status) {
+    const ProcWork work = [wanted](ProcStatus& status) {
         const ImExpirationClaim claim;
         showProcess();
         return expire(wanted, static_cast<ExpirationStatus&>(status));

@@ -18,7 +18,7 @@ struct ImExpiration {
 enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
 
 // Begins an expiration; with `waits` also awaits its end. procFailed, after a message: it failed, or another one runs.
-[[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, outStreamDesc* out = nullptr,
+[[nodiscard]] ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, OutStreamDesc* out = nullptr,
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();
 

@@ -22,7 +22,7 @@ static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
 }
 
 // Finds the volumes of old series. Only key columns are filled in.
-static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
+static int findOld(TmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
                    std::uint32_t& examined)
 {
     IcNewestBackups newest;
@@ -46,7 +46,7 @@ static int findOld(tmTxnDesc* txn, const DrmSettings& settings, Date now, std::v
     return rc;
 }
 
-static bool isOnServer(const VolHistRow& entry, outStreamDesc* out, std::uint32_t& errors)
+static bool isOnServer(const VolHistRow& entry, OutStreamDesc* out, std::uint32_t& errors)
 {
     const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
     if (devClass) return devClass->type == DeviceType::server;
@@ -55,10 +55,10 @@ static bool isOnServer(const VolHistRow& entry, outStreamDesc* out, std::uint32_
     return false;
 }
 
-ImRc expireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts)
+ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out, ImHistoryCounts& counts)
 {
     outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     DrmSettings settings;
     if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);

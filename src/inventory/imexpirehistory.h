@@ -4,10 +4,10 @@
 
 #include "inventory/im.h"
 
-class outStreamDesc;
-class procStatus;
+class OutStreamDesc;
+class ProcStatus;
 
 struct ImHistoryCounts {
     std::uint32_t examined = 0, backups = 0, plans = 0, errors = 0; // numbers of volumes
 };
-[[nodiscard]] ImRc expireVolumeHistory(Date now, const procStatus& status, outStreamDesc* out, ImHistoryCounts& counts);
+[[nodiscard]] ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out, ImHistoryCounts& counts);

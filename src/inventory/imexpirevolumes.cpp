@@ -28,7 +28,7 @@ static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, b
 // Deletes an expired volume. Checks it again under a lock, since the other server may have withdrawn the mark.
 static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t graceDays, std::uint32_t& deleted)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = lockForExpiration(txn, {seen.node, seen.fs, ImCopy::archive})) return rc;
     ArchiveObject row = seen;
@@ -41,10 +41,10 @@ static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t grac
     return imCommit(HERE, txn);
 }
 
-ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status, ImForeignCounts& counts)
+ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const ProcStatus& status, ImForeignCounts& counts)
 {
     static constexpr std::uint32_t mostTold = 64;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     int rc;
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, in.node, in.fs)) {

@@ -4,7 +4,7 @@
 
 #include "inventory/im.h"
 
-class procStatus;
+class ProcStatus;
 
 struct ImForeignFs {
     std::uint32_t node = 0, fs = 0;
@@ -14,5 +14,5 @@ struct ImForeignCounts {
     std::uint64_t examined = 0, deleted = 0;
     std::uint32_t errors = 0;
 };
-[[nodiscard]] ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const procStatus& status,
+[[nodiscard]] ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const ProcStatus& status,
                                            ImForeignCounts& counts);

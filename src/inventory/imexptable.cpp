@@ -29,7 +29,7 @@ struct KnownObject {
 
 ImRc unlessNotFound(ImRc rc) { return rc == imNotFound ? imOk : rc; }
 
-ImRc readObject(tmTxnDesc* txn, std::uint64_t id, KnownObject& object)
+ImRc readObject(TmTxnDesc* txn, std::uint64_t id, KnownObject& object)
 {
     object = {};
     StoredObject stored;
@@ -78,7 +78,7 @@ Fault faultOf(const ExpiringObject& entry, const KnownObject& object)
 
 // Finds what is wrong with an entry. Fault::active: the entry says that the file has an active version, although the
 // file was deleted.
-ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
+ImRc findFault(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object, Fault& fault)
 {
     fault = faultOf(entry, object);
     if (fault != Fault::none || entry.hasActive != 1 || !object.backup) return imOk;
@@ -88,18 +88,18 @@ ImRc findFault(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& o
     return rc == imNoActive ? imOk : rc;
 }
 
-ImRc removeEntry(tmTxnDesc* txn, const ExpiringObject& entry)
+ImRc removeEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     const int rc = expiringObjects.remove(txn, entry);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
 }
-ImRc insertEntry(tmTxnDesc* txn, const ExpiringObject& entry)
+ImRc insertEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     const int rc = expiringObjects.insert(txn, entry);
     return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
-std::array<tbColValue, 1> bound(const std::uint32_t& node) { return {tbColValue(node)}; }
+std::array<TbColValue, 1> bound(const std::uint32_t& node) { return {TbColValue(node)}; }
 
 // ---- CLEANUP EXPTABLE ----------------------------------------------------------------------------------------------
 
@@ -113,8 +113,8 @@ public:
 
 private:
     [[nodiscard]] ImRc repair(const ExpiringObject& entry);
-    [[nodiscard]] ImRc isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is);
-    [[nodiscard]] ImRc removeRest(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object);
+    [[nodiscard]] ImRc isInUse(TmTxnDesc* txn, const ExpiringObject& entry, bool& is);
+    [[nodiscard]] ImRc removeRest(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object);
     void count(Fault fault, const ExpiringObject& entry, ImCopy copy, bool isWhole);
 
     std::uint64_t checked = 0;
@@ -126,7 +126,7 @@ private:
 };
 
 template <typename Row>
-ImRc findWithoutId(tmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std::set<std::uint64_t>& found)
+ImRc findWithoutId(TmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std::set<std::uint64_t>& found)
 {
     int rc;
     StoredObject object;
@@ -139,7 +139,7 @@ ImRc findWithoutId(tmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std
 }
 
 // Whether an object that storedObjects lacks still has its row in backupObjects or archiveObjects.
-ImRc TableCleanup::isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
+ImRc TableCleanup::isInUse(TmTxnDesc* txn, const ExpiringObject& entry, bool& is)
 {
     const FsKey in{entry.node, entry.fs};
     if (searched != in) {
@@ -152,7 +152,7 @@ ImRc TableCleanup::isInUse(tmTxnDesc* txn, const ExpiringObject& entry, bool& is
     return imOk;
 }
 
-ImRc TableCleanup::removeRest(tmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object)
+ImRc TableCleanup::removeRest(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object)
 {
     if (object.stored) {
         const int rc = storedObjects.remove(txn, *object.stored);
@@ -186,7 +186,7 @@ void TableCleanup::count(Fault fault, const ExpiringObject& entry, ImCopy copy, 
 
 ImRc TableCleanup::repair(const ExpiringObject& entry)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = lockForExpiration(txn, entry)) return rc;
     ExpiringObject now = entry;
@@ -214,7 +214,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
 
 ImRc TableCleanup::run(std::uint32_t firstNode, std::uint32_t lastNode)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     int rc;
     KnownObject object;
@@ -268,7 +268,7 @@ ImExpirationRc imVerifyExpirationTable(std::uint32_t firstNode, std::uint32_t la
 
 namespace
 {
-struct RepairStatus : procStatus {
+struct RepairStatus : ProcStatus {
     RepairStatus() { countsItems = true; }
     std::string text() override
     {
@@ -288,15 +288,15 @@ public:
 
 private:
     template <typename Row> ImRc checkAll(const Table<Row>& table);
-    template <typename Row> ImRc checkAll(const Table<Row>& table, tbColumns node);
-    template <typename Row> ImRc check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen);
+    template <typename Row> ImRc checkAll(const Table<Row>& table, TbColumns node);
+    template <typename Row> ImRc check(TmTxnDesc* txn, const Table<Row>& table, const Row& seen);
 
     // For an entry: whether it matches its object. For an object: whether it has the entry that it needs.
-    ImRc isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is);
-    template <typename Row> ImRc isRight(tmTxnDesc* txn, const Row& row, bool& is);
-    ImRc correct(tmTxnDesc* txn, const ExpiringObject& entry);
-    ImRc correct(tmTxnDesc* txn, const BackupObject& row);
-    ImRc correct(tmTxnDesc* txn, const ArchiveObject& row);
+    ImRc isRight(TmTxnDesc* txn, const ExpiringObject& entry, bool& is);
+    template <typename Row> ImRc isRight(TmTxnDesc* txn, const Row& row, bool& is);
+    ImRc correct(TmTxnDesc* txn, const ExpiringObject& entry);
+    ImRc correct(TmTxnDesc* txn, const BackupObject& row);
+    ImRc correct(TmTxnDesc* txn, const ArchiveObject& row);
 
     bool tell(Fault fault, const ExpiringObject& entry);
     bool lacksDate() const; // the archive must get the date of its entry
@@ -319,7 +319,7 @@ bool ExpirationRepair::lacksDate() const
     return isRestored && !imIsObjectSet(object.archive->type) && object.archive->retention.isNull();
 }
 
-ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const ExpiringObject& entry, bool& is)
+ImRc ExpirationRepair::isRight(TmTxnDesc* txn, const ExpiringObject& entry, bool& is)
 {
     is = (entry.copy == ImCopy::backup) == wanted.isOfArchives; // entries that are not wanted count as right
     if (is) return imOk;
@@ -350,14 +350,14 @@ bool ExpirationRepair::tell(Fault fault, const ExpiringObject& entry)
     }
 }
 
-static ImRc noteRetention(tmTxnDesc* txn, ArchiveObject archive, const Date& since)
+static ImRc noteRetention(TmTxnDesc* txn, ArchiveObject archive, const Date& since)
 {
     archive.retention = since;
     return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,
                      archiveObjects);
 }
 
-ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ExpiringObject& entry)
+ImRc ExpirationRepair::correct(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     if (fault != Fault::none) {
         if (!tell(fault, entry)) return imOk;
@@ -374,7 +374,7 @@ std::optional<ExpiringObject> ExpirationRepair::neededBy(const ArchiveObject& ro
     return entryOf(row, wanted.events == ImEventDates::unused ? std::optional(row.inserted) : std::nullopt);
 }
 
-template <typename Row> ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const Row& row, bool& is)
+template <typename Row> ImRc ExpirationRepair::isRight(TmTxnDesc* txn, const Row& row, bool& is)
 {
     auto entry = neededBy(row);
     const int rc = entry ? expiringObjects.fetch(txn, *entry) : int{tbOk};
@@ -382,7 +382,7 @@ template <typename Row> ImRc ExpirationRepair::isRight(tmTxnDesc* txn, const Row
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
 }
 
-ImRc ExpirationRepair::correct(tmTxnDesc* txn, const BackupObject& row)
+ImRc ExpirationRepair::correct(TmTxnDesc* txn, const BackupObject& row)
 {
     const bool isCorrected = control.found(IM_AUDIT_EXPIRING_BACKUP, IM_AUDIT_EXPIRING_BACKUP_FIX,
                                            static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
@@ -390,7 +390,7 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const BackupObject& row)
 }
 
 // Adds an archive's missing entry, and records its date in the archive, since a deletion finds the entry by the date.
-ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
+ImRc ExpirationRepair::correct(TmTxnDesc* txn, const ArchiveObject& row)
 {
     const bool isCorrected = control.found(IM_AUDIT_EXPIRING_ARCHIVE, IM_AUDIT_EXPIRING_ARCHIVE_FIX,
                                            static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
@@ -402,12 +402,12 @@ ImRc ExpirationRepair::correct(tmTxnDesc* txn, const ArchiveObject& row)
 
 // ---- All rows ------------------------------------------------------------------------------------------------------
 
-template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table<Row>& table, const Row& seen)
+template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table<Row>& table, const Row& seen)
 {
     bool isGood = false;
     ImRc rc = isRight(txn, seen, isGood);
     if (rc || isGood) return rc;
-    tmTxn change(HERE);
+    TmTxn change(HERE);
     if (!change) return imNoMemory;
     rc = lockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
     if (rc) return rc == imNoFs ? imOk : rc;
@@ -421,9 +421,9 @@ template <typename Row> ImRc ExpirationRepair::check(tmTxnDesc* txn, const Table
     return rc || !control.fix ? rc : imCommit(HERE, change);
 }
 
-template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table, tbColumns node)
+template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table, TbColumns node)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     int rc;
     for (const Row& row : table.scanBetween(txn, rc, {node, node})) {
@@ -439,7 +439,7 @@ template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table)
     if (wanted.nodes.empty()) return checkAll(table, {});
     ImRc first = imOk;
     for (const std::uint32_t node : wanted.nodes) {
-        const std::array bound{tbColValue(node)};
+        const std::array bound{TbColValue(node)};
         const ImRc rc = checkAll(table, bound);
         if (!first) first = rc;
         if (rc == imCancelled || rc == imNoLogSpace) break;
@@ -450,7 +450,7 @@ template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table)
 ImRc ExpirationRepair::noteVerified() const
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return imNoMemory;
         const int rc = retentionVerified.insert(txn, {});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, retentionVerified);
@@ -476,7 +476,7 @@ ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& proce
 {
     static const std::string names[] = {"REPAIR EXPIRATION TYPE=BACKUP", "REPAIR EXPIRATION TYPE=ARCHIVE"};
     const std::string& name = names[wanted.isOfArchives];
-    const procWork work = [wanted, &name](procStatus& status) {
+    const ProcWork work = [wanted, &name](ProcStatus& status) {
         AuditControl control{.name = name.c_str(), .fix = wanted.fix};
         outMsgf(IM_AUDIT_BEGIN, control.name);
         return !ExpirationRepair(wanted, control, static_cast<RepairStatus&>(status)).run();

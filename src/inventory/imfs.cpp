@@ -15,7 +15,7 @@ static constexpr std::uint32_t highestId = imObjectSetFs - 1;
 
 // ---- Definition ----------------------------------------------------------------------------------------------------
 
-ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
+ImRc imInsertFs(TmTxnDesc* txn, const Filespace& fs)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -27,7 +27,7 @@ ImRc imInsertFs(tmTxnDesc* txn, const Filespace& fs)
 }
 
 // Deletes the filespace's name row, unless it belongs to another filespace: older releases allowed equal names.
-static int removeName(tmTxnDesc* txn, const Filespace& fs)
+static int removeName(TmTxnDesc* txn, const Filespace& fs)
 {
     FilespaceName name{fs.node, fs.name};
     const int rc = filespaceNames.fetch(txn, name);
@@ -42,7 +42,7 @@ static std::atomic<std::uint64_t>& placeOf(std::uint64_t key)
     return IMV->definedFs[(key * 0x9E3779B97F4A7C15) >> 52];
 }
 
-ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imRemoveFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
     std::uint64_t key = packed(node, id);
@@ -54,7 +54,7 @@ ImRc imRemoveFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_DELETE, filespaces);
 }
 
-ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     NodeCounters counters{node};
     int rc = nodeCounters.fetch(txn, counters);
@@ -68,7 +68,7 @@ ImRc imAssignFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
 }
 
-static ImRc lockNames(tmTxnDesc* txn, std::uint32_t node)
+static ImRc lockNames(TmTxnDesc* txn, std::uint32_t node)
 {
     if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     return imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive);
@@ -83,7 +83,7 @@ static ImRc checkName(std::uint32_t node, const std::string& name)
     return name.size() > imLongestFsName ? imNameTooLong : imOk;
 }
 
-ImRc imFindFsName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id)
+ImRc imFindFsName(TmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id)
 {
     FilespaceName row{node, name};
     const int rc = filespaceNames.fetch(txn, row);
@@ -97,7 +97,7 @@ static bool isClosed(const FsKey& fs)
     return IMV->hiddenFs.contains(fs) || IMV->closedFs.contains(fs);
 }
 
-ImRc imAddFs(tmTxnDesc* txn, Filespace& fs)
+ImRc imAddFs(TmTxnDesc* txn, Filespace& fs)
 {
     if (const ImRc rc = checkName(fs.node, fs.name)) return rc;
     if (fs.info.size() > imLongestFsInfo || fs.type.size() > imLongestFsType) return imNameTooLong;
@@ -146,7 +146,7 @@ bool imIsFsHidden(std::uint32_t node, std::uint32_t id)
 
 // ---- One filespace -------------------------------------------------------------------------------------------------
 
-ImRc imFetchFsRow(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
+ImRc imFetchFsRow(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
 {
     if (imIsFsHidden(node, id)) return imNoFs;
     fs.node = node;
@@ -155,13 +155,13 @@ ImRc imFetchFsRow(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespac
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
 }
 
-ImRc imGetFsDefinition(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
+ImRc imGetFsDefinition(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
 {
     const ImFsLocked locked(txn, node, id);
     return locked ? imFetchFsRow(txn, node, id, fs) : imLockConflict;
 }
 
-ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name)
+ImRc imGetFsName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::string& name)
 {
     Filespace fs;
     const ImRc rc = id == imObjectSetFs ? imOk : imGetFsDefinition(txn, node, id, fs);
@@ -169,7 +169,7 @@ ImRc imGetFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::stri
     return rc;
 }
 
-ImRc imGetFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char& delimiter)
+ImRc imGetFsDirDelimiter(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char& delimiter)
 {
     Filespace fs;
     const ImRc rc = imGetFsDefinition(txn, node, id, fs);
@@ -177,7 +177,7 @@ ImRc imGetFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, c
     return rc;
 }
 
-ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id)
+ImRc imGetFsId(TmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id)
 {
     for (;;) {
         if (const ImRc rc = imFindFsName(txn, node, name, id)) return rc;
@@ -191,7 +191,7 @@ ImRc imGetFsId(tmTxnDesc* txn, std::uint32_t node, const std::string& name, std:
 
 ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
@@ -202,13 +202,13 @@ ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists)
     return rc == imNoFs ? imOk : rc;
 }
 
-static bool addsFilespaces(const tmTxnDesc* txn)
+static bool addsFilespaces(const TmTxnDesc* txn)
 {
     const auto* const part = static_cast<const ImTxn*>(tmGetAnchor(tmPartIm, txn));
     return part && part->addsFs;
 }
 
-bool imIsFsDefined(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+bool imIsFsDefined(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     const ImFsLocked locked(txn, node, id);
     if (isClosed({node, id})) return false;
@@ -242,7 +242,7 @@ static bool readServerInfo(std::string_view info, std::uint32_t& graceDays)
     return true;
 }
 
-ImRc imIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy)
+ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, ImFsPolicy& policy)
 {
     policy = {};
     if (id == imObjectSetFs) return imOk;
@@ -259,20 +259,20 @@ ImRc imIsLocalPolicyUsed(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-template <typename... Field> static ImRc write(tmTxnDesc* txn, const Filespace& fs, Field Filespace::*... fields)
+template <typename... Field> static ImRc write(TmTxnDesc* txn, const Filespace& fs, Field Filespace::*... fields)
 {
     const int rc = filespaces.update(txn, fs, fields...);
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
 }
 
-static ImRc lockForChange(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     if (imLockFs(txn, node, id, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     return isClosed({node, id}) ? imNoFs : imOk;
 }
 
 template <typename Field, typename Value>
-static ImRc change(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Field Filespace::*field, const Value& value)
+static ImRc change(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Field Filespace::*field, const Value& value)
 {
     if (const ImRc rc = lockForChange(txn, node, id)) return rc;
     Filespace fs{node, id};
@@ -280,57 +280,57 @@ static ImRc change(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Field F
     return write(txn, fs, field);
 }
 
-ImRc imUpdateFsType(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& type)
+ImRc imUpdateFsType(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& type)
 {
     return type.size() > imLongestFsType ? imNameTooLong : change(txn, node, id, &Filespace::type, type);
 }
 
-ImRc imUpdateFsInfo(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& info)
+ImRc imUpdateFsInfo(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& info)
 {
     return info.size() > imLongestFsInfo ? imNameTooLong : change(txn, node, id, &Filespace::info, info);
 }
 
-ImRc imUpdateFsDirDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char delimiter)
+ImRc imUpdateFsDirDelimiter(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char delimiter)
 {
     return change(txn, node, id, &Filespace::delimiter, static_cast<std::uint8_t>(delimiter));
 }
 
-ImRc imUpdateFsCapacity(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes)
+ImRc imUpdateFsCapacity(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes)
 {
     return change(txn, node, id, &Filespace::capacity, bytes);
 }
 
-ImRc imUpdateFsOccupancy(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes)
+ImRc imUpdateFsOccupancy(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes)
 {
     return change(txn, node, id, &Filespace::occupancy, bytes);
 }
 
-ImRc imUpdateFsRenameNoPrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint8_t value)
+ImRc imUpdateFsRenameNoPrompt(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint8_t value)
 {
     return change(txn, node, id, &Filespace::renamePrompt, value);
 }
 
-ImRc imUpdateFsMaxPath(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t bytes)
+ImRc imUpdateFsMaxPath(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t bytes)
 {
     return change(txn, node, id, &Filespace::longestPath, bytes);
 }
 
-ImRc imUpdateFsObjCount(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t count)
+ImRc imUpdateFsObjCount(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t count)
 {
     return change(txn, node, id, &Filespace::objectCount, count);
 }
 
-ImRc imUpdateFsBackupStart(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imUpdateFsBackupStart(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     return change(txn, node, id, &Filespace::backupStart, localDate());
 }
 
-ImRc imSaveFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imSaveFsIncrImageDate(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     return change(txn, node, id, &Filespace::savedImageDate, localDate());
 }
 
-ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imUpdateFsBackupComplete(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     if (const ImRc rc = lockForChange(txn, node, id)) return rc;
     Filespace fs;
@@ -343,7 +343,7 @@ ImRc imUpdateFsBackupComplete(tmTxnDesc* txn, std::uint32_t node, std::uint32_t 
     return write(txn, fs, &Filespace::backupEnd);
 }
 
-ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imUpdateFsIncrImageDate(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     if (const ImRc rc = lockForChange(txn, node, id)) return rc;
     Filespace fs;
@@ -353,21 +353,21 @@ ImRc imUpdateFsIncrImageDate(tmTxnDesc* txn, std::uint32_t node, std::uint32_t i
     return write(txn, fs, &Filespace::imageDate, &Filespace::savedImageDate);
 }
 
-ImRc imSetFsDeleteOccurred(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imSetFsDeleteOccurred(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
     fs.deletionDate = latestDate();
     return write(txn, fs, &Filespace::deletionDate);
 }
 
-ImRc imSetFsLongNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imSetFsLongNames(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
     fs.longNames = 1;
     return write(txn, fs, &Filespace::longNames);
 }
 
-ImRc imSetFsEncrypted(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imSetFsEncrypted(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
     fs.encrypted = 1;
@@ -376,7 +376,7 @@ ImRc imSetFsEncrypted(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-static ImRc moveName(tmTxnDesc* txn, const Filespace& fs, const std::string& newName)
+static ImRc moveName(TmTxnDesc* txn, const Filespace& fs, const std::string& newName)
 {
     int rc = filespaceNames.insert(txn, {fs.node, newName, fs.id});
     if (rc == tbExists) return imNameTaken;
@@ -384,7 +384,7 @@ static ImRc moveName(tmTxnDesc* txn, const Filespace& fs, const std::string& new
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaceNames);
 }
 
-ImRc imUpdateFsName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName)
+ImRc imUpdateFsName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName)
 {
     if (const ImRc rc = checkName(node, newName)) return rc;
     if (lockNames(txn, node) || imLockOnlyFs(txn, node, id, LockMode::exclusive)) {

@@ -17,7 +17,7 @@
 
 namespace
 {
-struct DeletionStatus : procStatus {
+struct DeletionStatus : ProcStatus {
     explicit DeletionStatus(const ImFsDeletion& deletion) : deletion(deletion) { countsItems = true; }
     std::string text() override
     {
@@ -34,7 +34,7 @@ struct DeletionStatus : procStatus {
 
 // ---- The row of a filespace ----------------------------------------------------------------------------------------
 
-static ImRc isReferenced(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& is)
+static ImRc isReferenced(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& is)
 {
     ImRc result = imOk;
     is = false;
@@ -53,7 +53,7 @@ static ImRc isReferenced(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, b
 
 ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     std::uint32_t id = 0;
     bool isUsed = false;
     ImRc rc = txn ? imGetFsId(txn, node, name, id) : imNoMemory;
@@ -70,7 +70,7 @@ static bool takesRule(const ImFsDeletion& deletion, const AccessRule& rule)
     return deletion.backups && deletion.archives;
 }
 
-static ImRc removeRules(tmTxnDesc* txn, const ImFsDeletion& deletion, std::uint32_t id, bool& isUsed)
+static ImRc removeRules(TmTxnDesc* txn, const ImFsDeletion& deletion, std::uint32_t id, bool& isUsed)
 {
     int rc;
     for (const AccessRule& rule : accessRules.scan(txn, rc, deletion.node)) {
@@ -90,7 +90,7 @@ static bool takesAll(const ImFsDeletion& deletion)
 
 static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) {
         outMsgf(IMFS_TXN_FAILURE);
         return imInternal;
@@ -150,7 +150,7 @@ static ImFsDeletion deletionOf(const FsToDelete& row)
 static void remember(const ImFsDeletion& deletion)
 {
     if (deletion.percent < 100) return; // a random choice of objects cannot be continued
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     for (const std::uint32_t id : deletion.ids) {
         if (rc == tbOk) rc = fsToDelete.insert(txn, rowOf(deletion, id));
@@ -163,7 +163,7 @@ static void remember(const ImFsDeletion& deletion)
 static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> ids)
 {
     if (deletion.percent < 100) return;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     for (const std::uint32_t id : ids) {
         if (rc == tbOk) rc = fsToDelete.remove(txn, rowOf(deletion, id));
@@ -180,7 +180,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
 // Waits for changes that began before the filespace was closed, and checks that no restore needs it.
 static ImRc awaitOthers(const ImFsDeletion& deletion, std::uint32_t id)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (imLockFs(txn, deletion.node, id, LockMode::exclusive)) return imLockConflict;
     const ImRc rc = deletion.backups ? imCheckRestores(txn, deletion.node, id) : imOk;
@@ -189,7 +189,7 @@ static ImRc awaitOthers(const ImFsDeletion& deletion, std::uint32_t id)
     return rc ? rc : imCommit(HERE, txn);
 }
 
-static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
+static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, ProcStatus& status)
 {
     const bool hides = deletion.owner.empty(); // a user's deletion leaves the files of other users
     if (const ImRc rc = awaitOthers(deletion, id)) return rc;
@@ -201,7 +201,7 @@ static ImRc deleteFilespace(const ImFsDeletion& deletion, std::uint32_t id, proc
     return rc == imNoFs ? imOk : rc; // deleted by another process
 }
 
-static ImRc deleteWithRetries(const ImFsDeletion& deletion, std::uint32_t id, procStatus& status)
+static ImRc deleteWithRetries(const ImFsDeletion& deletion, std::uint32_t id, ProcStatus& status)
 {
     constexpr int attempts = 4;
     ImRc rc = deleteFilespace(deletion, id, status);
@@ -219,9 +219,9 @@ static Message<Text, Text> startMessageOf(const ImFsDeletion& deletion)
 }
 
 // The caller has closed the filespaces. Each is opened when it is done, unless the next start continues the deletion.
-static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
+static bool deleteAll(const ImFsDeletion& deletion, ProcStatus& status)
 {
-    outStreamDesc* const out = procListener();
+    OutStreamDesc* const out = procListener();
     outTextLogf(out, startMessageOf(deletion), deletion.shownName, deletion.nodeName);
     ImRc rc = imOk;
     bool isAnyKept = false;
@@ -250,10 +250,10 @@ static bool deleteAll(const ImFsDeletion& deletion, procStatus& status)
     return !rc && !isCancelled && !isAnyKept;
 }
 
-ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits)
+ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, OutStreamDesc* out, bool waits)
 {
     ProcessNumber number = 0;
-    const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
+    const auto work = [deletion](ProcStatus& status) { return deleteAll(deletion, status); };
     remember(deletion);
     imCloseFs(deletion.node, deletion.ids); // before a client is told that it has begun
     const ProcRc rc = procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion),
@@ -271,7 +271,7 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool 
 
 static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     FsToDelete last;
     int rc;
@@ -290,14 +290,14 @@ int imResumeFsDeletions()
     for (const ImFsDeletion& deletion : deletions) {
         imCloseFs(deletion.node, deletion.ids);
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
-        const auto work = [deletion](procStatus& status) { return deleteAll(deletion, status); };
+        const auto work = [deletion](ProcStatus& status) { return deleteAll(deletion, status); };
         if (procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion), work))
             outDiagf(HERE, "The filespaces stay closed until the next start, which tries it again.");
     }
     return 0;
 }
 
-int imForgetFsDeletions(tmTxnDesc* txn)
+int imForgetFsDeletions(TmTxnDesc* txn)
 {
     FsToDelete row;
     int rc = fsToDelete.first(txn, row);

@@ -17,8 +17,8 @@ struct ImFsDeletion {
     int percent = 100;                // of the objects; the filespace is only deleted at 100
 };
 // Begins a process and writes its number to `out`, or with `waits` waits for its end and writes the result.
-[[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, outStreamDesc* out, bool waits);
+[[nodiscard]] ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, OutStreamDesc* out, bool waits);
 // Continues interrupted deletions. Called at the start, before sessions can begin.
 [[nodiscard]] int imResumeFsDeletions();
 // Gives interrupted deletions up, after a message: a database that was restored may be wanted for what they delete.
-[[nodiscard]] int imForgetFsDeletions(tmTxnDesc* txn); // TbRc
+[[nodiscard]] int imForgetFsDeletions(TmTxnDesc* txn); // TbRc

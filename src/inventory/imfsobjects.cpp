@@ -20,7 +20,7 @@ namespace
 class FsObjects
 {
 public:
-    FsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatus& status)
+    FsObjects(const ImFsDeletion& deletion, std::uint32_t fs, ProcStatus& status)
         : deletion(deletion), fs(fs), status(status),
           seed(static_cast<std::int32_t>(clockMilliseconds() % 2147483646 + 1))
     {
@@ -28,7 +28,7 @@ public:
     ImRc removeBackups(ImState state);
     template <typename Row> ImRc removeAll(const Table<Row>& table)
     {
-        const std::array ofFs{tbColValue(deletion.node), tbColValue(fs)};
+        const std::array ofFs{TbColValue(deletion.node), TbColValue(fs)};
         return removeBetween(table, ofFs, ofFs);
     }
 
@@ -36,12 +36,12 @@ public:
 
 private:
     template <typename Row> ImRc removeIfThere(const Table<Row>& table, Row row);
-    template <typename Row> ImRc removeBetween(const Table<Row>& table, tbColumns low, tbColumns high);
+    template <typename Row> ImRc removeBetween(const Table<Row>& table, TbColumns low, TbColumns high);
     template <typename Row> bool isWanted(const Row& row);
     ImRc lock(bool forArchives);
     ImRc forgetLastBackup();
     void count(std::uint32_t objects);
-    ImRc removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&));
+    ImRc removeWithData(const StoredObject& object, ImRc (*removeRows)(TmTxnDesc*, std::uint64_t, bool, bool&));
 
     ImRc remove(const BackupObject& row);
     ImRc remove(const ArchiveObject& row);
@@ -49,9 +49,9 @@ private:
 
     const ImFsDeletion& deletion;
     const std::uint32_t fs;
-    procStatus& status;
+    ProcStatus& status;
     std::int32_t seed;
-    tmSteps steps{HERE};
+    TmSteps steps{HERE};
     const std::uint64_t before = status.items; // objects deleted earlier
     std::uint64_t deleted = 0;
     bool hasLastBackup = true;
@@ -92,9 +92,9 @@ ImRc FsObjects::remove(const BackupObject& row)
 }
 
 // Deletes an archive or space-managed file. Its rows are found by id, so a missing `storedObjects` row is made first.
-ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(tmTxnDesc*, std::uint64_t, bool, bool&))
+ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(TmTxnDesc*, std::uint64_t, bool, bool&))
 {
-    tmTxn& txn = steps.txn();
+    TmTxn& txn = steps.txn();
     bool hasData = false;
     ImRc rc = removeRows(txn, object.id, true, hasData);
     if (rc == imNotFound) {
@@ -149,9 +149,9 @@ template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, R
     return remove(row);
 }
 
-template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, tbColumns low, tbColumns high)
+template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, TbColumns low, TbColumns high)
 {
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     if (!reads) {
         outMsgf(IMFS_TXN_FAILURE);
         return imInternal;
@@ -186,7 +186,7 @@ ImRc FsObjects::removeBackups(ImState state)
                                                                             : std::span<const Types>(images);
     const auto stateColumn = static_cast<std::uint8_t>(state);
     for (const Types& types : wanted) {
-        const std::array<tbColValue, 4> low{deletion.node, fs, stateColumn, types.first},
+        const std::array<TbColValue, 4> low{deletion.node, fs, stateColumn, types.first},
             high{deletion.node, fs, stateColumn, types.last};
         if (const ImRc rc = removeBetween(backupObjects, low, high)) return rc;
     }
@@ -196,7 +196,7 @@ ImRc FsObjects::removeBackups(ImState state)
 
 // ---- All objects ---------------------------------------------------------------------------------------------------
 
-ImRc imDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, procStatus& status)
+ImRc imDeleteFsObjects(const ImFsDeletion& deletion, std::uint32_t fs, ProcStatus& status)
 {
     FsObjects objects(deletion, fs, status);
     ImRc rc = imOk;

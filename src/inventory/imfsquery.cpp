@@ -13,7 +13,7 @@ namespace
 class FsReader // reads in portions, so that slow callers do not hold locks
 {
 public:
-    FsReader(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern)
+    FsReader(TmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern)
         : txn(txn), node(node), pattern(pattern),
           prefix(pattern ? patternPrefix(*pattern, imLongestFsName, low, high) : PATTERN_ANY)
     {
@@ -34,8 +34,8 @@ private:
     int readById(std::vector<Filespace>& piece)
     {
         int rc;
-        const std::array<tbColValue, 2> after{node, lastId};
-        const std::array<tbColValue, 1> end{node};
+        const std::array<TbColValue, 2> after{node, lastId};
+        const std::array<TbColValue, 1> end{node};
         for (const Filespace& fs : filespaces.scanBetween(txn, rc, {after, end, true})) {
             lastId = fs.id;
             take(fs, piece);
@@ -48,7 +48,7 @@ private:
     {
         int rc;
         const std::string from = std::exchange(low, high);
-        const std::array<tbColValue, 2> begin{node, from}, end{node, high};
+        const std::array<TbColValue, 2> begin{node, from}, end{node, high};
         for (const FilespaceName& name : filespaceNames.scanBetween(txn, rc, {begin, end, hasBegun})) {
             Filespace fs{node, name.id};
             const int failed = filespaces.fetch(txn, fs);
@@ -68,7 +68,7 @@ private:
         if ((!pattern || matchPattern(fs.name, *pattern)) && !imIsFsHidden(node, fs.id)) piece.push_back(fs);
     }
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const std::uint32_t node;
     const ImPattern& pattern;
     std::string low, high;
@@ -78,7 +78,7 @@ private:
 };
 } // namespace
 
-ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
+ImRc imForEachFs(TmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
                  const std::function<bool(const Filespace&)>& work)
 {
     FsReader reader(txn, node, pattern);
@@ -91,7 +91,7 @@ ImRc imForEachFs(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern,
     return imOk;
 }
 
-template <typename Test> static ImRc hasFs(tmTxnDesc* txn, std::uint32_t node, Test test, bool& has)
+template <typename Test> static ImRc hasFs(TmTxnDesc* txn, std::uint32_t node, Test test, bool& has)
 {
     has = false;
     return imForEachFs(txn, node, std::nullopt, [&has, test](const Filespace& fs) {
@@ -100,7 +100,7 @@ template <typename Test> static ImRc hasFs(tmTxnDesc* txn, std::uint32_t node, T
     });
 }
 
-bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node)
+bool imNodeHasUnicodeFs(TmTxnDesc* txn, std::uint32_t node)
 {
     bool has;
     return hasFs(
@@ -108,7 +108,7 @@ bool imNodeHasUnicodeFs(tmTxnDesc* txn, std::uint32_t node)
            has;
 }
 
-ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
+ImRc imNodeHasLongNameFs(TmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     return hasFs(
         txn, node, [](const Filespace& fs) { return fs.longNames == 1; }, has);
@@ -117,7 +117,7 @@ ImRc imNodeHasLongNameFs(tmTxnDesc* txn, std::uint32_t node, bool& has)
 // ---- Contents of filespaces ----------------------------------------------------------------------------------------
 
 template <typename Row>
-static ImRc hasRow(tmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint32_t node, std::uint32_t id)
+static ImRc hasRow(TmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint32_t node, std::uint32_t id)
 {
     Row row;
     const int rc = table.first(txn, row, node, id);
@@ -126,11 +126,11 @@ static ImRc hasRow(tmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint
     return imIsFsHidden(node, id) ? imNoFs : imOk;
 }
 
-ImRc imFsHasBackupObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
+ImRc imFsHasBackupObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
 {
     return hasRow(txn, backupObjects, has, node, id);
 }
-ImRc imFsHasArchiveObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
+ImRc imFsHasArchiveObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, bool& has)
 {
     return hasRow(txn, archiveObjects, has, node, id);
 }

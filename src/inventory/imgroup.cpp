@@ -22,7 +22,7 @@ std::optional<ImGroup> imGroupMapType(std::uint32_t map)
     return {};
 }
 
-ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map)
+ImRc imSetGroupMap(TmTxnDesc* txn, BackupObject& row, std::uint32_t map)
 {
     const bool hadEntry = imHasExpiringEntry(row);
     row.groupMap = map ? std::optional(map) : std::nullopt;
@@ -36,7 +36,7 @@ ImRc imSetGroupMap(tmTxnDesc* txn, BackupObject& row, std::uint32_t map)
     return rc == tbExists || rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expiringObjects);
 }
 
-static ImRc clearRole(tmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
+static ImRc clearRole(TmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
@@ -44,7 +44,7 @@ static ImRc clearRole(tmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
     return map & role ? imSetGroupMap(txn, row, map & ~role) : imOk;
 }
 
-bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type)
+bool imIsGroupLeader(TmTxnDesc* txn, const ImGroupMember& leader, ImGroup type)
 {
     const ImFsLocked locked(txn, leader.node, leader.fs);
     BackupObject row;
@@ -54,7 +54,7 @@ bool imIsGroupLeader(tmTxnDesc* txn, const ImGroupMember& leader, ImGroup type)
     return groupMembers.first(txn, member, leader.node, leader.fs, leader.id, type) == tbOk;
 }
 
-ImRc imGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::vector<ImGroupRole>& groups)
+ImRc imGetAllGroupMemberships(TmTxnDesc* txn, const ImGroupMember& object, std::vector<ImGroupRole>& groups)
 {
     groups.clear();
     int rc;
@@ -72,7 +72,7 @@ ImRc imGetAllGroupMemberships(tmTxnDesc* txn, const ImGroupMember& object, std::
 
 // ---- Leaders of a backup -------------------------------------------------------------------------------------------
 
-ImRc imGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
+ImRc imGetPeerLeaders(TmTxnDesc* txn, const ImGroupMember& member, std::vector<std::uint64_t>& leaders,
                       std::vector<std::uint64_t>* above)
 {
     leaders.clear();
@@ -94,7 +94,7 @@ ImRc imGetPeerLeaders(tmTxnDesc* txn, const ImGroupMember& member, std::vector<s
 
 // ---- One relationship ----------------------------------------------------------------------------------------------
 
-ImRc imSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject memberType, std::uint64_t leader,
+ImRc imSetGroupMembers(TmTxnDesc* txn, const ImGroupMember& member, ImObject memberType, std::uint64_t leader,
                        ImGroup type)
 {
     if (member.id == leader) {
@@ -110,7 +110,7 @@ ImRc imSetGroupMembers(tmTxnDesc* txn, const ImGroupMember& member, ImObject mem
     return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
 }
 
-ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
+ImRc imRemoveRelationship(TmTxnDesc* txn, const GroupLeader& row)
 {
     int rc = groupLeaders.remove(txn, row);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupLeaders);
@@ -119,7 +119,7 @@ ImRc imRemoveRelationship(tmTxnDesc* txn, const GroupLeader& row)
 }
 
 // Takes the leader's role from a backup that has no members any more. Leaders of peer groups keep the role.
-static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
+static ImRc leaveLeader(TmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;
     if (left.type == ImGroup::peer) return imOk;
@@ -128,7 +128,7 @@ static ImRc leaveLeader(tmTxnDesc* txn, const GroupLeader& left)
     return clearRole(txn, left.leader, imMemberRole(left.type) << 16);
 }
 
-ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row)
+ImRc imLeaveGroup(TmTxnDesc* txn, const GroupLeader& row)
 {
     if (const ImRc rc = imRemoveRelationship(txn, row)) return rc;
     if (const ImRc rc = leaveLeader(txn, row)) return rc;
@@ -138,7 +138,7 @@ ImRc imLeaveGroup(tmTxnDesc* txn, const GroupLeader& row)
     return clearRole(txn, row.member, imMemberRole(row.type));
 }
 
-ImRc imDeleteGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
+ImRc imDeleteGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
 {
     int rc;
     std::vector<GroupLeader> groups;

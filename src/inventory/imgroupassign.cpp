@@ -11,7 +11,7 @@ namespace
 class GroupChange
 {
 public:
-    GroupChange(tmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change)
+    GroupChange(TmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change)
         : txn(txn), requester(requester), change(change)
     {
     }
@@ -24,7 +24,7 @@ private:
     ImRc readMember(std::uint64_t id, BackupObject& row) const;
     ImRc add(BackupObject& member) const;
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImRequester& requester;
     const ImGroupAssign& change;
     BackupObject leader{};
@@ -98,12 +98,12 @@ ImRc GroupChange::remove()
 }
 } // namespace
 
-ImRc imAssignGroupMembers(tmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change)
+ImRc imAssignGroupMembers(TmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change)
 {
     return GroupChange(txn, requester, change).assign();
 }
 
-ImRc imRemoveGroupMembers(tmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change)
+ImRc imRemoveGroupMembers(TmTxnDesc* txn, const ImRequester& requester, const ImGroupAssign& change)
 {
     return GroupChange(txn, requester, change).remove();
 }

@@ -9,7 +9,7 @@
 
 namespace
 {
-struct CleanupStatus : procStatus {
+struct CleanupStatus : ProcStatus {
     std::string tell(const char* state) const
     {
         return outGetMsgText(IM_CLNPBKPGRP_SUMMARY, items.load(), errors.load(), deleted.load(), state);
@@ -46,14 +46,14 @@ private:
         std::uint32_t node = 0, fs = 0;
         std::uint64_t first = 0;
     };
-    ImRc read(tmTxnDesc* txn, std::size_t count, bool inFs, std::vector<Row>& rows) const;
+    ImRc read(TmTxnDesc* txn, std::size_t count, bool inFs, std::vector<Row>& rows) const;
     ImRc repairBatch(std::size_t size);
-    ImRc repair(tmTxnDesc* txn, const Row& row);
-    ImRc complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft);
-    ImRc leave(tmTxnDesc* txn, const GroupLeader& relationship);
-    ImRc repairLeader(tmTxnDesc* txn, const GroupLeader& relationship);
-    ImRc repairMember(tmTxnDesc* txn, const GroupLeader& relationship);
-    ImRc keepPlace(tmTxnDesc* txn) const;
+    ImRc repair(TmTxnDesc* txn, const Row& row);
+    ImRc complete(TmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft);
+    ImRc leave(TmTxnDesc* txn, const GroupLeader& relationship);
+    ImRc repairLeader(TmTxnDesc* txn, const GroupLeader& relationship);
+    ImRc repairMember(TmTxnDesc* txn, const GroupLeader& relationship);
+    ImRc keepPlace(TmTxnDesc* txn) const;
     void skip(ImRc rc);
 
     const Table<Row>& table;
@@ -69,9 +69,9 @@ private:
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 template <typename Row>
-ImRc GroupRepair<Row>::read(tmTxnDesc* txn, std::size_t count, bool inFs, std::vector<Row>& rows) const
+ImRc GroupRepair<Row>::read(TmTxnDesc* txn, std::size_t count, bool inFs, std::vector<Row>& rows) const
 {
-    std::vector<tbColValue> low{place.node, place.fs, place.first}, high;
+    std::vector<TbColValue> low{place.node, place.fs, place.first}, high;
     if (last) low = {last->node, last->fs, firstOf(*last), static_cast<std::uint8_t>(last->type), secondOf(*last)};
     if (inFs) high = {low[0], low[1]};
     int rc;
@@ -85,7 +85,7 @@ ImRc GroupRepair<Row>::read(tmTxnDesc* txn, std::size_t count, bool inFs, std::v
 
 // ---- One relationship ----------------------------------------------------------------------------------------------
 
-template <typename Row> ImRc GroupRepair<Row>::leave(tmTxnDesc* txn, const GroupLeader& relationship)
+template <typename Row> ImRc GroupRepair<Row>::leave(TmTxnDesc* txn, const GroupLeader& relationship)
 {
     counts.errors++;
     counts.deleted++;
@@ -93,7 +93,7 @@ template <typename Row> ImRc GroupRepair<Row>::leave(tmTxnDesc* txn, const Group
 }
 
 // Repairs a relationship that has lost one of its two rows, or deletes it if it cannot be valid.
-template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
+template <typename Row> ImRc GroupRepair<Row>::complete(TmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
 {
     GroupLeader byMember = relationship;
     GroupMember byLeader{relationship.node, relationship.fs, relationship.leader, relationship.type,
@@ -118,14 +118,14 @@ template <typename Row> ImRc GroupRepair<Row>::complete(tmTxnDesc* txn, const Gr
                  : imTableRc(HERE, groupMembers.insert(txn, byLeader), DIAG_TB_INSERT, groupMembers);
 }
 
-ImRc addRole(tmTxnDesc* txn, BackupObject& row, std::uint32_t role)
+ImRc addRole(TmTxnDesc* txn, BackupObject& row, std::uint32_t role)
 {
     const std::uint32_t map = imGetGroupMap(row);
     if ((map & role) || imHasExpired(row)) return imOk; // expired: no longer kept by groups
     return imSetGroupMap(txn, row, map | role);
 }
 
-template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, const GroupLeader& relationship)
+template <typename Row> ImRc GroupRepair<Row>::repairLeader(TmTxnDesc* txn, const GroupLeader& relationship)
 {
     BackupObject leader;
     const ImRc rc = imGetBackupRow(txn, relationship.leader, leader);
@@ -141,7 +141,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairLeader(tmTxnDesc* txn, cons
     return failed;
 }
 
-template <typename Row> ImRc GroupRepair<Row>::repairMember(tmTxnDesc* txn, const GroupLeader& relationship)
+template <typename Row> ImRc GroupRepair<Row>::repairMember(TmTxnDesc* txn, const GroupLeader& relationship)
 {
     BackupObject member;
     const ImRc rc = imGetBackupRow(txn, relationship.member, member);
@@ -151,7 +151,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairMember(tmTxnDesc* txn, cons
     return addRole(txn, member, imMemberRole(relationship.type));
 }
 
-template <typename Row> ImRc GroupRepair<Row>::repair(tmTxnDesc* txn, const Row& row)
+template <typename Row> ImRc GroupRepair<Row>::repair(TmTxnDesc* txn, const Row& row)
 {
     const GroupLeader relationship = relationshipOf(row);
     bool isLeft = false;
@@ -163,7 +163,7 @@ template <typename Row> ImRc GroupRepair<Row>::repair(tmTxnDesc* txn, const Row&
 
 // ---- Batches -------------------------------------------------------------------------------------------------------
 
-template <typename Row> ImRc GroupRepair<Row>::keepPlace(tmTxnDesc* txn) const
+template <typename Row> ImRc GroupRepair<Row>::keepPlace(TmTxnDesc* txn) const
 {
     const GroupCleanup row{GroupCleanup().key, pass, last->node, last->fs, firstOf(*last)};
     int rc =
@@ -175,7 +175,7 @@ template <typename Row> ImRc GroupRepair<Row>::keepPlace(tmTxnDesc* txn) const
 // All rows of a batch are in one filespace, which is locked.
 template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<Row> rows;
     counts = {};
     checked = 0;
@@ -202,7 +202,7 @@ template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
 // Skips the first object that is not repaired yet.
 template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<Row> rows;
     isAtEnd = !txn || read(txn, 1, false, rows) || rows.empty();
     if (isAtEnd) return;
@@ -245,7 +245,7 @@ template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
 
 static ImRc readPlace(GroupCleanup& from)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     const int rc = groupCleanups.fetch(txn, from);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupCleanups);
@@ -253,7 +253,7 @@ static ImRc readPlace(GroupCleanup& from)
 
 static ImRc forgetPlace()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     const int rc = groupCleanups.remove(txn, {});
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupCleanups);
@@ -276,6 +276,6 @@ static bool cleanUp(CleanupStatus& status)
 
 ProcRc imBeginGroupCleanup(ProcessNumber& process)
 {
-    const auto work = [](procStatus& status) { return cleanUp(static_cast<CleanupStatus&>(status)); };
+    const auto work = [](ProcStatus& status) { return cleanUp(static_cast<CleanupStatus&>(status)); };
     return procBeginProcess("CLEANUP BACKUPGROUPS", std::make_shared<CleanupStatus>(), work, &process);
 }

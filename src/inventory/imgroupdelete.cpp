@@ -9,7 +9,7 @@
 
 static ImRc unlessNotFound(ImRc rc) { return rc == imNotFound ? imOk : rc; }
 
-static ImRc deleteRows(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool givesBack, bool& hasData)
+static ImRc deleteRows(TmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool givesBack, bool& hasData)
 {
     switch (copy) {
     case ImCopy::backup:
@@ -22,7 +22,7 @@ static ImRc deleteRows(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool gives
     }
 }
 
-static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isForced, bool givesBack = false)
+static ImRc deleteMember(TmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isForced, bool givesBack = false)
 {
     bool hasData = false;
     ImRc rc = deleteRows(txn, id, copy, givesBack, hasData);
@@ -35,7 +35,7 @@ static ImRc deleteMember(tmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isF
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-ImRc imBreakGroups(tmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except)
+ImRc imBreakGroups(TmTxnDesc* txn, const ImGroupMember& member, std::uint64_t except)
 {
     std::vector<std::uint64_t> leaders;
     if (const ImRc rc = imGetPeerLeaders(txn, member, leaders)) return rc;
@@ -50,7 +50,7 @@ namespace
 class Dependents
 {
 public:
-    Dependents(tmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted, std::uint32_t& room,
+    Dependents(TmTxnDesc* txn, const ImGroupMember& root, bool isForced, std::uint32_t& deleted, std::uint32_t& room,
                std::optional<bool> givesBack, bool onlyMarks)
         : txn(txn), root(root), isForced(isForced), onlyMarks(onlyMarks), givesBack(givesBack), deleted(deleted),
           room(room)
@@ -67,7 +67,7 @@ private:
     ImRc expire(std::uint64_t leader);
     ImRc removeObject(std::uint64_t member);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImGroupMember root;
     const bool isForced, onlyMarks;
     std::optional<bool> givesBack;
@@ -201,7 +201,7 @@ ImRc Dependents::remove()
 }
 } // namespace
 
-ImRc imDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
+ImRc imDeleteDependents(TmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted,
                         std::uint32_t& room, std::optional<bool> givesBack, bool onlyMarks)
 {
     return Dependents(txn, leader, isForced, deleted, room, givesBack, onlyMarks).remove();
@@ -209,7 +209,7 @@ ImRc imDeleteDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForc
 
 // ---- Groups with objects of different kinds ------------------------------------------------------------------------
 
-static ImRc removeRelationship(tmTxnDesc* txn, const MixedGroupLeader& row)
+static ImRc removeRelationship(TmTxnDesc* txn, const MixedGroupLeader& row)
 {
     int rc = mixedGroupLeaders.remove(txn, row);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupLeaders);
@@ -217,7 +217,7 @@ static ImRc removeRelationship(tmTxnDesc* txn, const MixedGroupLeader& row)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupMembers);
 }
 
-ImRc imDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
+ImRc imDeleteObjectGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
 {
     MixedGroupLeader row;
     int rc;
@@ -227,7 +227,7 @@ ImRc imDeleteObjectGroupMember(tmTxnDesc* txn, const ImGroupMember& member)
     return rc == tbNotFound ? result : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
 }
 
-static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
+static ImRc isDeletable(TmTxnDesc* txn, const MixedGroupMember& row, bool& is)
 {
     MixedGroupMember based;
     is = row.member != row.leader && row.type != ImGroup::setAndFilespace;
@@ -237,7 +237,7 @@ static ImRc isDeletable(tmTxnDesc* txn, const MixedGroupMember& row, bool& is)
     return is ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-ImRc imDeleteObjectGroupDependents(tmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
+ImRc imDeleteObjectGroupDependents(TmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
 {
     std::vector<std::uint64_t> withAttributes;
     const auto find = [&](MixedGroupMember& row) {

@@ -10,7 +10,7 @@
 static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
 
 // Calls `visit` for each possible base until it answers true: the active version, then inactive ones by descending id.
-template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, ImObjectDesc& of, Visit visit)
+template <typename Visit> static ImRc visitVersions(TmTxnDesc* txn, ImObjectDesc& of, Visit visit)
 {
     if (const ImRc rc = imResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;
     for (const ImState state : {ImState::active, ImState::inactive}) {
@@ -23,7 +23,7 @@ template <typename Visit> static ImRc visitVersions(tmTxnDesc* txn, ImObjectDesc
     return imOk;
 }
 
-ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token, std::uint64_t& base)
+ImRc imGetBaseObjectid(TmTxnDesc* txn, ImObjectDesc file, const std::optional<std::string>& token, std::uint64_t& base)
 {
     base = 0;
     file.type = ImObject::file;
@@ -37,7 +37,7 @@ ImRc imGetBaseObjectid(tmTxnDesc* txn, ImObjectDesc file, const std::optional<st
     return base ? imOk : imNoBase;
 }
 
-ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token)
+ImRc imGetImageBaseObjectId(TmTxnDesc* txn, ImObjectDesc image, std::uint64_t& base, std::string& token)
 {
     const std::uint64_t wanted = std::exchange(base, 0);
     token.clear();
@@ -52,7 +52,7 @@ ImRc imGetImageBaseObjectId(tmTxnDesc* txn, ImObjectDesc image, std::uint64_t& b
     return base ? imOk : imNoBase;
 }
 
-ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta)
+ImRc imResolveDeltaBase(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, std::uint64_t& delta)
 {
     BackupObject row;
     base = id;
@@ -67,7 +67,7 @@ ImRc imResolveDeltaBase(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& base, s
     return imOk;
 }
 
-ImRc imMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
+ImRc imMarkDeltaBase(TmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, base, row)) return rc == imNotFound ? imNoBase : rc;
@@ -82,7 +82,7 @@ ImRc imMarkDeltaBase(tmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
-ImRc imLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object)
+ImRc imLinkObjAttrPair(TmTxnDesc* txn, const ImGroupMember& object)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, object.id, row)) return rc;
@@ -91,7 +91,7 @@ ImRc imLinkObjAttrPair(tmTxnDesc* txn, const ImGroupMember& object)
     return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap), DIAG_TB_UPDATE, backupObjects);
 }
 
-ImRc imGetObjAttr(tmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute)
+ImRc imGetObjAttr(TmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute)
 {
     int rc;
     attribute = 0;
@@ -103,7 +103,7 @@ ImRc imGetObjAttr(tmTxnDesc* txn, const ImGroupMember& object, ImObject type, st
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imNotFound;
 }
 
-ImRc imGetObjAttrPair(tmTxnDesc* txn, const ImGroupMember& either, ImObject type, ImAttributePair& pair)
+ImRc imGetObjAttrPair(TmTxnDesc* txn, const ImGroupMember& either, ImObject type, ImAttributePair& pair)
 {
     pair = {either.id, 0};
     if (const ImRc rc = imGetObjAttr(txn, either, type, pair.attribute); rc != imNotFound) return rc;

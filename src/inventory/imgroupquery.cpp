@@ -21,7 +21,7 @@ static std::optional<ImGroup> typeOf(std::uint32_t map)
 }
 
 // One entry for each type of group that the backup leads, and one for each group that it belongs to.
-static ImRc readGroups(tmTxnDesc* txn, const BackupObject& backup, std::vector<ImBackupGroups::Group>& groups)
+static ImRc readGroups(TmTxnDesc* txn, const BackupObject& backup, std::vector<ImBackupGroups::Group>& groups)
 {
     for (const ImGroup type : {ImGroup::delta, ImGroup::peer, ImGroup::attribute}) {
         GroupMember member;
@@ -36,7 +36,7 @@ static ImRc readGroups(tmTxnDesc* txn, const BackupObject& backup, std::vector<I
     return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
 }
 
-static ImRc hasContents(tmTxnDesc* txn, const BackupObject& backup, bool& has)
+static ImRc hasContents(TmTxnDesc* txn, const BackupObject& backup, bool& has)
 {
     has = false;
     if (!(imGetGroupMap(backup) & imAttributeLeader)) return imOk;
@@ -49,7 +49,7 @@ static ImRc hasContents(tmTxnDesc* txn, const BackupObject& backup, bool& has)
     return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-static ImRc readBase(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups)
+static ImRc readBase(TmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups)
 {
     BackupObject base;
     const ImRc rc = imGetBackupRow(txn, groups.base, base);
@@ -64,7 +64,7 @@ static ImRc readBase(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroups&
     return hasContents(txn, base, groups.baseHasContents);
 }
 
-ImRc imGetBackupGroups(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups)
+ImRc imGetBackupGroups(TmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups)
 {
     groups = {};
     const std::uint32_t map = imGetGroupMap(backup);
@@ -80,7 +80,7 @@ ImRc imGetBackupGroups(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroup
 
 // ---- Members -------------------------------------------------------------------------------------------------------
 
-ImGroupMemberQuery::ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMembersWanted wanted)
+ImGroupMemberQuery::ImGroupMemberQuery(TmTxnDesc* txn, ImReader reader, ImMembersWanted wanted)
     : txn(txn), reader(std::move(reader)), wanted(std::move(wanted))
 {
 }
@@ -106,10 +106,10 @@ ImRc ImGroupMemberQuery::begin()
 
 ImRc ImGroupMemberQuery::findNext()
 {
-    std::vector<tbColValue> high{wanted.node};
+    std::vector<TbColValue> high{wanted.node};
     if (wanted.fs) high.emplace_back(wanted.fs);
     if (wanted.leader) high.emplace_back(wanted.leader);
-    std::vector<tbColValue> low = high;
+    std::vector<TbColValue> low = high;
     if (at) low = {at->node, at->fs, at->leader};
     if (at && wanted.leader) {
         low.push_back(tbfield::get(at->type));

@@ -21,7 +21,7 @@ struct ImBackupGroups {
     bool hasContents = false, baseHasContents = false; // there is a table of contents
     std::vector<Group> all{};
 };
-[[nodiscard]] ImRc imGetBackupGroups(tmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups);
+[[nodiscard]] ImRc imGetBackupGroups(TmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups);
 
 struct ImMembersWanted {
     std::uint32_t node = 0, fs = 0; // 0: any filespace
@@ -35,7 +35,7 @@ struct ImMembersWanted {
 class ImGroupMemberQuery
 {
 public:
-    ImGroupMemberQuery(tmTxnDesc* txn, ImReader reader, ImMembersWanted wanted);
+    ImGroupMemberQuery(TmTxnDesc* txn, ImReader reader, ImMembersWanted wanted);
     [[nodiscard]] ImRc next();
     const BackupObject& row() const { return current; }
     bool pause();
@@ -47,7 +47,7 @@ private:
     [[nodiscard]] ImRc read(std::uint64_t id);
     [[nodiscard]] ImRc test();
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const ImReader reader;
     ImMembersWanted wanted;
     std::optional<ImFsLocked> lockedFs;

@@ -9,7 +9,7 @@ static constexpr std::uint64_t idsAtOnce = 1024;
 
 static ImRc raiseMark(std::uint64_t& before)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;

@@ -21,14 +21,14 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id)
     return id & 0xFF ? id : id + 1;
 }
 
-static ImRc lockCounters(tmTxnDesc* txn, NodeCounters& counters)
+static ImRc lockCounters(TmTxnDesc* txn, NodeCounters& counters)
 {
     if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     if (imLockOnlyNode(txn, counters.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     return imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters);
 }
 
-ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+ImRc imSetNextFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     NodeCounters counters{node};
     if (const ImRc rc = lockCounters(txn, counters)) return rc;
@@ -37,7 +37,7 @@ ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs), DIAG_TB_UPDATE, nodeCounters);
 }
 
-ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+ImRc imAssignImportFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     NodeCounters counters{node};
     if (const ImRc rc = lockCounters(txn, counters)) return rc;
@@ -50,7 +50,7 @@ ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
     return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs), DIAG_TB_UPDATE, nodeCounters);
 }
 
-ImRc imImportFs(tmTxnDesc* txn, Filespace fs)
+ImRc imImportFs(TmTxnDesc* txn, Filespace fs)
 {
     const bool isUnicode = hasUnicodeTag(fs.name);
     fs.nameCode = isUnicode ? imUnicodeFs : 0;
@@ -62,7 +62,7 @@ ImRc imImportFs(tmTxnDesc* txn, Filespace fs)
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 template <typename Row, typename... Key>
-static ImRc findWithLowId(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t lowId, std::uint64_t& id,
+static ImRc findWithLowId(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t lowId, std::uint64_t& id,
                           const Key&... key)
 {
     int rc;
@@ -74,7 +74,7 @@ static ImRc findWithLowId(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imNotFound;
 }
 
-ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId, std::uint64_t& id)
+ImRc imFindImportArchive(TmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId, std::uint64_t& id)
 {
     if (imIsFsHidden(like.node, like.fs)) return imNotFound;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
@@ -83,7 +83,7 @@ ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_
                          like.copyGroup);
 }
 
-ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id)
+ImRc imFindImportBackup(TmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id)
 {
     if (imIsFsHidden(like.node, like.fs)) return imNotFound;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
@@ -101,14 +101,14 @@ ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t 
 // ---- Duplicates ----------------------------------------------------------------------------------------------------
 
 // Replaces long names with their references. imNotFound: no object has the name.
-template <typename Row> static ImRc lockNames(tmTxnDesc* txn, const ImFsLocked& locked, Row& row)
+template <typename Row> static ImRc lockNames(TmTxnDesc* txn, const ImFsLocked& locked, Row& row)
 {
     if (!locked) return imLockConflict;
     if (!imIsFsDefined(txn, row.node, row.fs)) return imNoFs;
     return imResolveLongName(txn, row.node, row.fs, row.high, row.low);
 }
 
-ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists)
+ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists)
 {
     exists = false;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
@@ -125,7 +125,7 @@ ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& is
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-static ImRc hasSameContent(tmTxnDesc* txn, BackupObject row, const BackupObject& like, std::uint64_t size, bool& is)
+static ImRc hasSameContent(TmTxnDesc* txn, BackupObject row, const BackupObject& like, std::uint64_t size, bool& is)
 {
     StoredObject stored;
     BfObjectState state;
@@ -136,7 +136,7 @@ static ImRc hasSameContent(tmTxnDesc* txn, BackupObject row, const BackupObject&
     return rc;
 }
 
-ImRc findImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size, const ImIsOwn& isOwn,
+ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size, const ImIsOwn& isOwn,
                          ImImportDuplicate& duplicate)
 {
     duplicate = {};

@@ -13,26 +13,26 @@
 // Returns the id, or a higher one without reserved bytes: '*', '?', 0xFA and 0xFE, and 0 as the lowest byte.
 std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id);
 // Assigns the node's next filespace id without reserved bytes.
-[[nodiscard]] ImRc imAssignImportFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
+[[nodiscard]] ImRc imAssignImportFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // Sets the id of the node's next filespace, unless that is higher already.
-[[nodiscard]] ImRc imSetNextFsId(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
-[[nodiscard]] ImRc imImportFs(tmTxnDesc* txn, Filespace fs); // with the id in `fs`
+[[nodiscard]] ImRc imSetNextFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
+[[nodiscard]] ImRc imImportFs(TmTxnDesc* txn, Filespace fs); // with the id in `fs`
 
 // Whether an object already exists with the same time of storage, so an import can omit it. `like` has full names.
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
-[[nodiscard]] ImRc imArchiveObjectExists(tmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
+[[nodiscard]] ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
 struct ImImportDuplicate {
     bool exists = false, isActive = false;
     std::uint64_t id = 0;
 };
 // If `size` is null, size and information are not compared.
-[[nodiscard]] ImRc findImportDuplicate(tmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
+[[nodiscard]] ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
                                        const ImIsOwn& isOwn, ImImportDuplicate& duplicate);
 
 // Finds an object by the names and other key columns in `like`, and the lower 32 bits of its id.
-[[nodiscard]] ImRc imFindImportArchive(tmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,
+[[nodiscard]] ImRc imFindImportArchive(TmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,
                                        std::uint64_t& id);
-[[nodiscard]] ImRc imFindImportBackup(tmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
+[[nodiscard]] ImRc imFindImportBackup(TmTxnDesc* txn, const BackupObject& like, std::uint32_t lowId, std::uint64_t& id);
 
 // Applies the version limit to the file of the imported version `id`, after the import. `isComplete` false: a file
 // without an active version keeps all, since its active one may not have arrived.
@@ -64,7 +64,7 @@ public:
     [[nodiscard]] ImRc fill(std::uint32_t node, std::uint32_t fs, const std::function<bool()>& isOver);
     // Finds the groups of an imported backup. `isNew`: the backup was stored in this transaction. An existing backup
     // joins its peer groups at the end of the import.
-    [[nodiscard]] ImRc resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
+    [[nodiscard]] ImRc resolve(TmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                                const std::vector<ImSourceGroup>& groups, std::vector<ImImportedGroup>& resolved);
     void endTxn(bool hasLasted); // false: undoes what resolve() has recorded
     // Called after the last transaction. `isComplete`: the other server has sent everything, and it has been stored.
@@ -79,7 +79,7 @@ private:
         std::vector<std::uint64_t> waiting{}; // members that came before their leader
         std::vector<std::uint64_t> known{};   // members that existed before the import
     };
-    [[nodiscard]] ImRc noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group);
+    [[nodiscard]] ImRc noteLeader(TmTxnDesc* txn, const ImSourceGroup& source, Group& group);
     void joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, Group& group);
     const std::string import;
     std::map<std::pair<std::uint64_t, ImGroup>, Group> groups;
@@ -87,7 +87,7 @@ private:
 };
 
 // Adds the members that have waited for the group's leader.
-[[nodiscard]] ImRc imJoinWaiting(tmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
+[[nodiscard]] ImRc imJoinWaiting(TmTxnDesc* txn, const std::string& import, const ImImportedGroup& group);
 
 // Whether an import is filling the filespace, or an interrupted one has left incomplete groups.
 bool imIsBeingFilled(std::uint32_t node, std::uint32_t fs);

@@ -12,8 +12,8 @@
 
 // ---- Running imports -----------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"imports"};
-static pkCondition changed;
+static PkMutex mutex{"imports"};
+static PkCondition changed;
 static std::set<std::string> running GUARDED_BY(mutex);
 static std::map<FsKey, std::string> filled GUARDED_BY(mutex); // the only import that may store in the filespace
 static std::set<FsKey> unclean GUARDED_BY(mutex);             // filespaces with rows of ended imports
@@ -54,7 +54,7 @@ ImImportGroups::~ImImportGroups()
 // ---- Members and leaders -------------------------------------------------------------------------------------------
 
 // Records a peer group in the database while it is incomplete, so that it can be deleted even after a crash.
-ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Group& group)
+ImRc ImImportGroups::noteLeader(TmTxnDesc* txn, const ImSourceGroup& source, Group& group)
 {
     const bool isIncomplete = group.arrived < group.members;
     if (source.type != ImGroup::peer || !group.leader || isIncomplete == group.isNoted) return imOk;
@@ -64,7 +64,7 @@ ImRc ImImportGroups::noteLeader(tmTxnDesc* txn, const ImSourceGroup& source, Gro
     return imTableRc(HERE, unresolvedLeaders.remove(txn, row), DIAG_TB_DELETE, unresolvedLeaders);
 }
 
-ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
+ImRc ImImportGroups::resolve(TmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
                              const std::vector<ImSourceGroup>& sources, std::vector<ImImportedGroup>& resolved)
 {
     for (const ImSourceGroup& source : sources) {
@@ -89,7 +89,7 @@ ImRc ImImportGroups::resolve(tmTxnDesc* txn, std::uint64_t sourceId, std::uint64
 
 static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImTxn* part;
     if (!txn) return imNoMemory;
     if (const ImRc rc =
@@ -121,7 +121,7 @@ void ImImportGroups::endTxn(bool hasLasted)
 
 static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
 {
-    tmSteps steps(HERE);
+    TmSteps steps(HERE);
     std::uint32_t count = 0;
     const ImRc rc = imDeleteWithDependents(steps, {.id = id, .isForced = true, .givesBack = true}, count);
     if (rc) return rc == imNotFound ? imOk : rc;
@@ -133,7 +133,7 @@ static ImRc remove(std::uint64_t id, std::uint32_t& deleted)
 // Shows clients a member that lacks its leader, or hides it. A difference that has its base (`hasBase`) is not changed.
 static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImTxn* part;
     BackupObject row;
     if (!txn) return imNoMemory;
@@ -148,7 +148,7 @@ static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 
 template <typename Row> static ImRc forget(const Table<Row>& table, const Row& row)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const int rc = txn ? table.remove(txn, row) : int{tbNoMemory};
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
     return txn.end() == tmOk ? imOk : imAborted;
@@ -157,7 +157,7 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
 // Finds the rows of imports that have ended.
 template <typename Row> static bool findLeft(const Table<Row>& table, std::vector<Row>& rows)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     if (!rc)
         for (const Row& row : table.scan(txn, rc))
@@ -168,7 +168,7 @@ template <typename Row> static bool findLeft(const Table<Row>& table, std::vecto
 
 static FsKey placeOf(std::uint64_t id)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     StoredObject object;
     return txn && !imGetObject(txn, id, object) ? FsKey{object.node, object.fs} : FsKey{};
 }
@@ -281,7 +281,7 @@ ImRc ImImportGroups::fill(std::uint32_t node, std::uint32_t fs, const std::funct
 // Adds existing backups to an imported group that will be kept: deleting the group would delete the backups too.
 static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BackupObject leader, member;
     if (!txn) return imNoMemory;
     const ImRc missing = imGetBackupRow(txn, id, leader);
@@ -302,7 +302,7 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 // A group whose leader is active is kept, even if members are missing.
 static bool isWhole(std::uint64_t leader)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     BackupObject row;
     return txn && !imGetBackupRow(txn, leader, row) && row.state == ImState::active;
 }
@@ -330,5 +330,5 @@ void imCleanUpImports()
         if (isCleaning) return; // the running clean-up marks what is left
     }
     if (const Turn turn; markLeft()) return;
-    (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<procStatus>(), [](procStatus&) { return cleanUp(); });
+    (void)procBeginProcess("DELETE UNRESOLVED", std::make_shared<ProcStatus>(), [](ProcStatus&) { return cleanUp(); });
 }

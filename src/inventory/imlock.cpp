@@ -17,7 +17,7 @@ static std::string keyOf(std::uint32_t node) { return std::to_string(static_cast
 static std::string keyOf(std::uint32_t node, std::uint32_t fs) { return keyOf(node) + "." + keyOf(fs); }
 static std::string keyOf(std::uint32_t node, std::string_view name) { return (keyOf(node) + ".").append(name); }
 
-static ImRc lock(tmTxnDesc* txn, ImLockType type, std::string_view key, LockMode mode, bool waits = true)
+static ImRc lock(TmTxnDesc* txn, ImLockType type, std::string_view key, LockMode mode, bool waits = true)
 {
     TRACE(IMLOCK, "Acquiring %s \"%.*s\" (%s).", tmLockTypeName(type), static_cast<int>(key.size()), key.data(),
           tmLockModeName(mode));
@@ -35,23 +35,23 @@ static LockMode intentOf(LockMode access)
 
 // ---- Single locks --------------------------------------------------------------------------------------------------
 
-ImRc imLockOnlyInventory(tmTxnDesc* txn, LockMode mode, bool waits)
+ImRc imLockOnlyInventory(TmTxnDesc* txn, LockMode mode, bool waits)
 {
     return lock(txn, lockInventory, {}, mode, waits);
 }
-ImRc imLockOnlyNode(tmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits)
+ImRc imLockOnlyNode(TmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits)
 {
     return lock(txn, lockNode, keyOf(node), mode, waits);
 }
-ImRc imLockOnlyFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits)
+ImRc imLockOnlyFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits)
 {
     return lock(txn, lockFilespace, keyOf(node, fs), mode, waits);
 }
-void imUnlockOnlyInventory(tmTxnDesc* txn) { tmUnlock(txn, lockInventory, 0, {}); }
-void imUnlockOnlyNode(tmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, lockNode, 0, keyOf(node)); }
+void imUnlockOnlyInventory(TmTxnDesc* txn) { tmUnlock(txn, lockInventory, 0, {}); }
+void imUnlockOnlyNode(TmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, lockNode, 0, keyOf(node)); }
 
-ImRc imLockGlobalAttributes(tmTxnDesc* txn, LockMode mode) { return lock(txn, lockAttributes, {}, mode); }
-ImRc imLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool waits)
+ImRc imLockGlobalAttributes(TmTxnDesc* txn, LockMode mode) { return lock(txn, lockAttributes, {}, mode); }
+ImRc imLockObjSet(TmTxnDesc* txn, std::string_view name, LockMode mode, bool waits)
 {
     return lock(txn, lockObjectSet, name, mode, waits);
 }
@@ -59,7 +59,7 @@ ImRc imLockObjSet(tmTxnDesc* txn, std::string_view name, LockMode mode, bool wai
 // ---- Locks with their levels above ---------------------------------------------------------------------------------
 
 // Locks the inventory and then the node: both or neither.
-static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode, bool waits = true)
+static ImRc lockNodeWithin(TmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode, bool waits = true)
 {
     if (imLockOnlyInventory(txn, inventory, waits)) return imLockConflict;
     if (!imLockOnlyNode(txn, node, mode, waits)) return imOk;
@@ -67,13 +67,13 @@ static ImRc lockNodeWithin(tmTxnDesc* txn, std::uint32_t node, LockMode inventor
     return imLockConflict;
 }
 
-static void unlockNodeWithin(tmTxnDesc* txn, std::uint32_t node)
+static void unlockNodeWithin(TmTxnDesc* txn, std::uint32_t node)
 {
     imUnlockOnlyNode(txn, node);
     imUnlockOnlyInventory(txn);
 }
 
-ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits)
+ImRc imLockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits)
 {
     if (access == LockMode::none) return imOk;
     if (lockNodeWithin(txn, node, intentOf(access), intentOf(access), waits)) return imLockConflict;
@@ -82,18 +82,18 @@ ImRc imLockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode acc
     return imLockConflict;
 }
 
-void imUnlockFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+void imUnlockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
     tmUnlock(txn, lockFilespace, 0, keyOf(node, fs));
     unlockNodeWithin(txn, node);
 }
 
-ImRc imLockNodeOrFs(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode, bool waits)
+ImRc imLockNodeOrFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode, bool waits)
 {
     return nodeOnly ? lockNodeWithin(txn, node, intentOf(mode), mode, waits) : imLockFs(txn, node, fs, mode, waits);
 }
 
-ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access)
+ImRc imLockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access)
 {
     if (access == LockMode::none) return imOk;
     if (lockNodeWithin(txn, node, intentOf(access), intentOf(access))) return imLockConflict;
@@ -102,7 +102,7 @@ ImRc imLockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMo
     return imLockConflict;
 }
 
-void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name)
+void imUnlockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name)
 {
     if (name.size() <= longestVfsName) tmUnlock(txn, lockVfsName, 0, keyOf(node, name));
     unlockNodeWithin(txn, node);
@@ -110,7 +110,7 @@ void imUnlockVfs(tmTxnDesc* txn, std::uint32_t node, std::string_view name)
 
 // ---- Locks for a scope ---------------------------------------------------------------------------------------------
 
-ImNodeLocked::ImNodeLocked(tmTxnDesc* txn, std::uint32_t node, LockMode mode)
+ImNodeLocked::ImNodeLocked(TmTxnDesc* txn, std::uint32_t node, LockMode mode)
     : txn(txn), node(node), held(!lockNodeWithin(txn, node, intentOf(mode), mode))
 {
 }
@@ -119,7 +119,7 @@ ImNodeLocked::~ImNodeLocked()
     if (held) unlockNodeWithin(txn, node);
 }
 
-ImFsLocked::ImFsLocked(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
+ImFsLocked::ImFsLocked(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
     : txn(txn), node(node), fs(fs), held(!imLockFs(txn, node, fs, mode))
 {
 }
@@ -128,7 +128,7 @@ ImFsLocked::~ImFsLocked()
     if (held) imUnlockFs(txn, node, fs);
 }
 
-ImRc imAwaitOlderTxns(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+ImRc imAwaitOlderTxns(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
     // the node, too: changes of archives that are sorted by descriptions lock no filespace
     if (!ImNodeLocked(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;

@@ -22,7 +22,7 @@ static std::size_t otherTexts(const ArchiveObject& row)
 }
 static std::size_t otherTexts(const SpaceManagedObject& row) { return row.externalId.size() + row.name.size(); }
 
-template <typename Row> ImRc imStoreInfo(tmTxnDesc* txn, Row& row)
+template <typename Row> ImRc imStoreInfo(TmTxnDesc* txn, Row& row)
 {
     const bool isLong = row.info.size() > imLongestReference && row.info.size() + otherTexts(row) > mostBytes;
     if (!isLong && !imLooksLikeLongObject(row.info)) return imOk;
@@ -30,12 +30,12 @@ template <typename Row> ImRc imStoreInfo(tmTxnDesc* txn, Row& row)
     return imInsertLongObject(txn, ownerOf(row), info, row.info, row.id);
 }
 
-template <typename Row> ImRc imFetchInfo(tmTxnDesc* txn, Row& row)
+template <typename Row> ImRc imFetchInfo(TmTxnDesc* txn, Row& row)
 {
     return imFetchLongObject(txn, ownerOf(row), row.info);
 }
 
-template <typename Row> ImRc imTakeInfo(tmTxnDesc* txn, Row& row)
+template <typename Row> ImRc imTakeInfo(TmTxnDesc* txn, Row& row)
 {
     if (!imIsLongObject(row.info)) return imOk;
     const std::string reference = row.info;
@@ -43,12 +43,12 @@ template <typename Row> ImRc imTakeInfo(tmTxnDesc* txn, Row& row)
     return rc ? rc : deleteLongObject(txn, ownerOf(row), reference);
 }
 
-template ImRc imStoreInfo(tmTxnDesc*, BackupObject&);
-template ImRc imStoreInfo(tmTxnDesc*, ArchiveObject&);
-template ImRc imStoreInfo(tmTxnDesc*, SpaceManagedObject&);
-template ImRc imFetchInfo(tmTxnDesc*, BackupObject&);
-template ImRc imFetchInfo(tmTxnDesc*, ArchiveObject&);
-template ImRc imFetchInfo(tmTxnDesc*, SpaceManagedObject&);
-template ImRc imTakeInfo(tmTxnDesc*, BackupObject&);
-template ImRc imTakeInfo(tmTxnDesc*, ArchiveObject&);
-template ImRc imTakeInfo(tmTxnDesc*, SpaceManagedObject&);
+template ImRc imStoreInfo(TmTxnDesc*, BackupObject&);
+template ImRc imStoreInfo(TmTxnDesc*, ArchiveObject&);
+template ImRc imStoreInfo(TmTxnDesc*, SpaceManagedObject&);
+template ImRc imFetchInfo(TmTxnDesc*, BackupObject&);
+template ImRc imFetchInfo(TmTxnDesc*, ArchiveObject&);
+template ImRc imFetchInfo(TmTxnDesc*, SpaceManagedObject&);
+template ImRc imTakeInfo(TmTxnDesc*, BackupObject&);
+template ImRc imTakeInfo(TmTxnDesc*, ArchiveObject&);
+template ImRc imTakeInfo(TmTxnDesc*, SpaceManagedObject&);

@@ -10,7 +10,7 @@
 
 static constexpr std::size_t partSize = imLongestHighName; // fixed: stored
 
-ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree)
+ImRc imOpenNameTree(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree)
 {
     tree = {nullptr, nullptr, node, fs};
     if (const ImRc rc = imTableRc(HERE, tbShare(txn, nameParts.name, tree.parts), DIAG_TB_OPEN, nameParts)) return rc;
@@ -105,7 +105,7 @@ ImRc imInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string
     return imOk;
 }
 
-ImRc imInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+ImRc imInsertLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongName(high)) return imOk;
     ImTxn* const part = imParticipate(txn);
@@ -117,7 +117,7 @@ ImRc imInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
     return imInsertLongNameTemp(tree, high, low);
 }
 
-ImRc imResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+ImRc imResolveLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongName(high)) return imOk;
     const ImFsLocked locked(txn, node, fs);
@@ -168,7 +168,7 @@ ImRc imFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string&
     return imIsLongNameReference(high) ? imNameOfPart(tree, imNameIdOf(low), high, low) : imOk;
 }
 
-ImRc imFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
+ImRc imFetchLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)
 {
     if (!imIsLongNameReference(high)) return imOk;
     ImNameTree tree;
@@ -218,7 +218,7 @@ static ImRc removeUse(const ImNameTree& tree, std::uint64_t id)
     }
 }
 
-ImRc imDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high, std::string_view low)
+ImRc imDeleteLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high, std::string_view low)
 {
     if (!imIsLongNameReference(high)) return imOk;
     ImNameTree tree;

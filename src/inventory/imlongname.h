@@ -14,23 +14,23 @@ inline bool imIsLongName(std::string_view high) { return high.size() > imLongest
 inline bool imIsLongNameReference(std::string_view high) { return high.starts_with(imLongNameMark); }
 
 struct ImNameTree {
-    tbHandle* parts = nullptr;
-    tbHandle* partsById = nullptr;
+    TbHandle* parts = nullptr;
+    TbHandle* partsById = nullptr;
     std::uint32_t node = 0, fs = 0;
 };
-[[nodiscard]] ImRc imOpenNameTree(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
+[[nodiscard]] ImRc imOpenNameTree(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree);
 [[nodiscard]] ImRc imHasLongNames(const ImNameTree& tree, bool& has);
 
 // Replace long names with references, and keep short names. imInsertLongName adds the name, or counts one more use.
-[[nodiscard]] ImRc imInsertLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
+[[nodiscard]] ImRc imInsertLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                     std::string& low);
-[[nodiscard]] ImRc imResolveLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
+[[nodiscard]] ImRc imResolveLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                      std::string& low); // imNotFound: no object has this name
 // Replaces a reference with its names.
-[[nodiscard]] ImRc imFetchLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
+[[nodiscard]] ImRc imFetchLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high,
                                    std::string& low);
 // Ends one use of a name. Does nothing for short names.
-[[nodiscard]] ImRc imDeleteLongName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
+[[nodiscard]] ImRc imDeleteLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string_view high,
                                     std::string_view low);
 std::uint64_t imNameIdOf(std::string_view low);                              // `low`: the low-level name in a reference
 void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // replaces the names

@@ -23,11 +23,11 @@ std::string ImNameQuery::high() const
 ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
 {
     const std::uint64_t parent = path.empty() ? 0 : path.back().id;
-    const std::array<tbColValue, 3> all{node, fs, parent};
-    std::vector<tbColValue> first(all.begin(), all.end());
+    const std::array<TbColValue, 3> all{node, fs, parent};
+    std::vector<TbColValue> first(all.begin(), all.end());
     if (text) first.emplace_back(*text);
     int rc;
-    const tbBounds bounds = backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
+    const TbBounds bounds = backwards ? TbBounds{all, first, false, exclusive} : TbBounds{first, all, exclusive, false};
     for (const NamePart& part : nameParts.scanBetween(parts, rc, bounds, backwards)) {
         path.push_back(part);
         return imOk;
@@ -71,7 +71,7 @@ ImRc ImNameQuery::next()
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------
 
-using BackupKey = std::array<tbColValue, 8>;
+using BackupKey = std::array<TbColValue, 8>;
 
 static BackupKey keyOf(const BackupObject& row)
 {
@@ -79,10 +79,10 @@ static BackupKey keyOf(const BackupObject& row)
             tbfield::get(row.high), tbfield::get(row.low), tbfield::get(row.copyGroup), tbfield::get(row.id)};
 }
 
-static std::vector<std::byte> encode(tbColumns columns)
+static std::vector<std::byte> encode(TbColumns columns)
 {
     std::size_t room = 0;
-    for (const tbColValue& column : columns) room += column.text().size() + 16;
+    for (const TbColValue& column : columns) room += column.text().size() + 16;
     std::vector<std::byte> encoded(room);
     const int size = tbEncodeCols(columns, encoded);
     encoded.resize(size < 0 ? 0 : static_cast<std::size_t>(size));
@@ -94,18 +94,18 @@ int imCompareBkNameKeys(const BackupObject& a, const BackupObject& b)
     return tbCompareKeys(encode(keyOf(a)), encode(keyOf(b)), 8);
 }
 
-ImBkNameQuery::Bound ImBkNameQuery::boundOf(tbColumns columns, bool isExclusive)
+ImBkNameQuery::Bound ImBkNameQuery::boundOf(TbColumns columns, bool isExclusive)
 {
     return {encode(columns), static_cast<int>(columns.size()), isExclusive};
 }
 
-int ImBkNameQuery::Bound::compare(tbColumns row) const
+int ImBkNameQuery::Bound::compare(TbColumns row) const
 {
     return tbCompareKeys(encode(row), key, std::min(columns, static_cast<int>(row.size())));
 }
 
 // Where rows with these first columns lie in the query's direction: -1 before, 0 perhaps inside, 1 behind the bounds.
-int ImBkNameQuery::sideOf(tbColumns row) const
+int ImBkNameQuery::sideOf(TbColumns row) const
 {
     const int count = static_cast<int>(row.size()), direction = backwards ? -1 : 1;
     const int begin = direction * nearBound.compare(row), end = direction * farBound.compare(row);
@@ -115,7 +115,7 @@ int ImBkNameQuery::sideOf(tbColumns row) const
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-ImRc ImBkNameQuery::open(tmTxnDesc* txn, const tbBounds& bounds, bool goesBackwards)
+ImRc ImBkNameQuery::open(TmTxnDesc* txn, const TbBounds& bounds, bool goesBackwards)
 {
     if (bounds.low.size() < 2 || bounds.high.size() < 2 || tbCompareKeys(encode(bounds.low), encode(bounds.high), 2)) {
         outDiagf(HERE, "Bk Name query must have nodeId and FsId specified for lower and upper bounds.");
@@ -125,7 +125,7 @@ ImRc ImBkNameQuery::open(tmTxnDesc* txn, const tbBounds& bounds, bool goesBackwa
     nearBound = boundOf(bounds.low, bounds.lowExclusive);
     farBound = boundOf(bounds.high, bounds.highExclusive);
     if (backwards) std::swap(nearBound, farBound);
-    const tbColumns first = backwards ? bounds.high : bounds.low;
+    const TbColumns first = backwards ? bounds.high : bounds.low;
     if (first.size() > 4) startHigh = first[4].text();
     if (first.size() > 5) startLow = first[5].text();
     group.node = static_cast<std::uint32_t>(first[0].number());
@@ -139,9 +139,9 @@ ImRc ImBkNameQuery::open(tmTxnDesc* txn, const tbBounds& bounds, bool goesBackwa
 template <typename... Column>
 std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, Column... column)
 {
-    const std::array<tbColValue, 2> all{group.node, group.fs};
-    const std::array<tbColValue, 2 + sizeof...(Column)> first{group.node, group.fs, column...};
-    const tbBounds bounds = backwards ? tbBounds{all, first, false, exclusive} : tbBounds{first, all, exclusive, false};
+    const std::array<TbColValue, 2> all{group.node, group.fs};
+    const std::array<TbColValue, 2 + sizeof...(Column)> first{group.node, group.fs, column...};
+    const TbBounds bounds = backwards ? TbBounds{all, first, false, exclusive} : TbBounds{first, all, exclusive, false};
     for (const BackupObject& row : backupObjects.scanBetween(*backups.get(), rc, bounds, backwards)) return row;
     return {};
 }
@@ -152,17 +152,17 @@ ImRc ImBkNameQuery::nextGroup()
     const std::string references = std::string(imLongNameMark) + (backwards ? "\xFF" : "");
     for (;;) {
         int rc;
-        const tbColValue state = tbfield::get(group.state), type = tbfield::get(group.type);
+        const TbColValue state = tbfield::get(group.state), type = tbfield::get(group.type);
         const auto next = hasGroup ? firstBeyond(rc, true, state, type) : firstBeyond(rc, false);
         if (!next) return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects) : imEnd;
         hasGroup = true;
         group.state = next->state;
         group.type = next->type;
-        const int side = sideOf(tbColumns(keyOf(group)).first(4));
+        const int side = sideOf(TbColumns(keyOf(group)).first(4));
         if (side > 0) return imEnd;
         if (side < 0) continue;
         const auto reference =
-            firstBeyond(rc, false, tbfield::get(group.state), tbfield::get(group.type), tbColValue(references));
+            firstBeyond(rc, false, tbfield::get(group.state), tbfield::get(group.type), TbColValue(references));
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
         const bool isInGroup = reference && reference->state == group.state && reference->type == group.type;
         if (isInGroup && imIsLongNameReference(reference->high)) return imOk;
@@ -174,7 +174,7 @@ ImRc ImBkNameQuery::readVersions()
     BackupObject key = group;
     imMakeReference(names->id(), key.high, key.low);
     const BackupKey columns = keyOf(key);
-    const tbColumns name = tbColumns(columns).first(6);
+    const TbColumns name = TbColumns(columns).first(6);
     int rc;
     for (const BackupObject& row : backupObjects.scanBetween(*backups.get(), rc, {name, name}, backwards)) {
         versions.push_back(row);
@@ -189,14 +189,14 @@ ImRc ImBkNameQuery::nextName()
     if (!names) {
         if (const ImRc rc = nextGroup()) return rc;
         names.emplace(*parts.get(), group.node, group.fs, backwards);
-        if (startHigh && nearBound.compare(tbColumns(keyOf(group)).first(4)) == 0) names->from(*startHigh, startLow);
+        if (startHigh && nearBound.compare(TbColumns(keyOf(group)).first(4)) == 0) names->from(*startHigh, startLow);
     }
     const ImRc rc = names->next();
     if (rc == imEnd) names.reset();
     if (rc) return rc == imEnd ? imOk : rc;
     group.high = names->high();
     group.low = names->low();
-    const int side = sideOf(tbColumns(keyOf(group)).first(6));
+    const int side = sideOf(TbColumns(keyOf(group)).first(6));
     return side > 0 ? imEnd : side < 0 ? imOk : readVersions();
 }
 

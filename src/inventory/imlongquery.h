@@ -12,7 +12,7 @@ class ImNameQuery
 {
 public:
     // `parts`: a handle that nothing else uses during the query. The caller has locked the filespace for reading.
-    ImNameQuery(tbHandle& parts, std::uint32_t node, std::uint32_t fs, bool backwards)
+    ImNameQuery(TbHandle& parts, std::uint32_t node, std::uint32_t fs, bool backwards)
         : parts(parts), node(node), fs(fs), backwards(backwards)
     {
     }
@@ -29,7 +29,7 @@ private:
     ImRc enter(const std::string* text, bool exclusive);
     ImRc goOn();
 
-    tbHandle& parts;
+    TbHandle& parts;
     const std::uint32_t node, fs;
     const bool backwards;
     bool hasBegun = false;
@@ -44,7 +44,7 @@ class ImBkNameQuery
 {
 public:
     // `bounds`: as for a scan of the table, with full names, and both with the same node and filespace.
-    [[nodiscard]] ImRc open(tmTxnDesc* txn, const tbBounds& bounds, bool backwards = false);
+    [[nodiscard]] ImRc open(TmTxnDesc* txn, const TbBounds& bounds, bool backwards = false);
     [[nodiscard]] ImRc next(BackupObject& row);          // with full names
     std::uint64_t nameId() const { return names->id(); } // of the last row
 
@@ -53,10 +53,10 @@ private:
         std::vector<std::byte> key;
         int columns = 0;
         bool isExclusive = false;
-        int compare(tbColumns row) const;
+        int compare(TbColumns row) const;
     };
-    static Bound boundOf(tbColumns columns, bool isExclusive);
-    int sideOf(tbColumns row) const;
+    static Bound boundOf(TbColumns columns, bool isExclusive);
+    int sideOf(TbColumns row) const;
     ImRc nextGroup();
     ImRc nextName();
     ImRc readVersions();
@@ -65,7 +65,7 @@ private:
     bool backwards = false;
     Bound nearBound, farBound; // in the query's direction
     std::optional<std::string> startHigh, startLow;
-    tbScan parts, backups;
+    TbScan parts, backups;
     BackupObject group; // the current state and type
     bool hasGroup = false;
     std::optional<ImNameQuery> names;

@@ -28,7 +28,7 @@ bool imLooksLikeLongObject(std::string_view text) { return text.starts_with(mark
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
-static ImRc newNumber(tmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t& number)
+static ImRc newNumber(TmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t& number)
 {
     int rc;
     number = 1;
@@ -39,7 +39,7 @@ static ImRc newNumber(tmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t& n
     return imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts);
 }
 
-ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference,
+ImRc imInsertLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference,
                         std::uint64_t number)
 {
     LongText piece{owner.node, owner.fs, owner.kind, number};
@@ -56,7 +56,7 @@ ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_vi
     return imOk;
 }
 
-ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
+ImRc imFindLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
 {
     const std::uint64_t number = numberOf(text);
     if (!number) return imOk;
@@ -70,7 +70,7 @@ ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& tex
     return rc || isThere ? imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts) : imNotFound;
 }
 
-ImRc imFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
+ImRc imFetchLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
 {
     const std::uint64_t number = numberOf(text);
     const ImRc rc = imFindLongObject(txn, owner, text);
@@ -80,7 +80,7 @@ ImRc imFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& te
     return imInternal;
 }
 
-ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference)
+ImRc imFindMatchingLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference)
 {
     LongText candidate;
     int rc;
@@ -98,7 +98,7 @@ ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::str
     return imOk;
 }
 
-ImRc deleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference)
+ImRc deleteLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference)
 {
     const std::uint64_t number = numberOf(reference);
     if (!number) return imInternal;

@@ -19,12 +19,12 @@ bool imIsLongObject(std::string_view text); // a complete reference, not only it
 // Texts by clients that begin like a reference must be stored as long texts.
 bool imLooksLikeLongObject(std::string_view text);
 
-[[nodiscard]] ImRc imInsertLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
+[[nodiscard]] ImRc imInsertLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                       std::string& reference, std::uint64_t number = 0); // 0: assigns a new number
-[[nodiscard]] ImRc imFindMatchingLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
+[[nodiscard]] ImRc imFindMatchingLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view text,
                                             std::string& reference); // imNotFound: no stored text is equal
 // Replaces a reference with its text, and does not change other texts.
-[[nodiscard]] ImRc imFetchLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
+[[nodiscard]] ImRc imFetchLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
 // Like imFetchLongObject, but returns imNotFound for a missing text, without a message.
-[[nodiscard]] ImRc imFindLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
-[[nodiscard]] ImRc deleteLongObject(tmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference);
+[[nodiscard]] ImRc imFindLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& text);
+[[nodiscard]] ImRc deleteLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view reference);

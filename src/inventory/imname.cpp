@@ -28,7 +28,7 @@ static std::string shorten(std::string_view high, std::string_view low, std::siz
     return shown.append(low);
 }
 
-ImRc setDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names, std::size_t longest,
+ImRc setDisplayName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, StoredNames names, std::size_t longest,
                     std::string_view prefix, std::string& shown)
 {
     if (txn && names.high.starts_with(imLongNameMark))

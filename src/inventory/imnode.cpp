@@ -2,13 +2,13 @@
 #include "inventory/im_private.h"
 #include "output/trace.h"
 
-static ImRc lockAlone(tmTxnDesc* txn, std::uint32_t node)
+static ImRc lockAlone(TmTxnDesc* txn, std::uint32_t node)
 {
     if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     return imLockOnlyNode(txn, node, LockMode::exclusive);
 }
 
-ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node)
+ImRc imAddNodeIdAssignment(TmTxnDesc* txn, std::uint32_t node)
 {
     if (lockAlone(txn, node)) return imLockConflict;
     const int rc = nodeCounters.insert(txn, {node});
@@ -17,7 +17,7 @@ ImRc imAddNodeIdAssignment(tmTxnDesc* txn, std::uint32_t node)
 
 // Returns `answer` if the table has a row whose key begins with these columns.
 template <typename Row, typename... Key>
-static ImRc refuseIfFound(tmTxnDesc* txn, const Table<Row>& table, ImRc answer, const Key&... key)
+static ImRc refuseIfFound(TmTxnDesc* txn, const Table<Row>& table, ImRc answer, const Key&... key)
 {
     Row row;
     const int rc = table.first(txn, row, key...);
@@ -27,7 +27,7 @@ static ImRc refuseIfFound(tmTxnDesc* txn, const Table<Row>& table, ImRc answer, 
     return answer;
 }
 
-static ImRc refuseIfUsed(tmTxnDesc* txn, std::uint32_t node)
+static ImRc refuseIfUsed(TmTxnDesc* txn, std::uint32_t node)
 {
     for (const ImObject type : {ImObject::objectSet, ImObject::objectSetDifference})
         if (const ImRc rc = refuseIfFound(txn, archiveObjects, imHasSets, node, imObjectSetFs, type)) return rc;
@@ -47,7 +47,7 @@ static ImRc forgetOrder(std::uint32_t node)
     return imOk;
 }
 
-ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node)
+ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node)
 {
     if (lockAlone(txn, node)) return imLockConflict;
     if (const ImRc rc = refuseIfUsed(txn, node)) return rc;
@@ -61,7 +61,7 @@ ImRc imDeleteNodeId(tmTxnDesc* txn, std::uint32_t node)
     return rc == tbNotFound ? imNoNode : imTableRc(HERE, rc, DIAG_TB_DELETE, nodeCounters);
 }
 
-ImRc imIsAnyDataStored(tmTxnDesc* txn, bool& isStored)
+ImRc imIsAnyDataStored(TmTxnDesc* txn, bool& isStored)
 {
     isStored = false;
     if (imLockOnlyInventory(txn, LockMode::exclusive)) return imLockConflict;

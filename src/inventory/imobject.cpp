@@ -10,7 +10,7 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs)
     return copy == ImCopy::archive ? fs | archives : copy == ImCopy::spaceManaged ? 0 - fs : fs;
 }
 
-ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object)
+ImRc imGetObject(TmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 {
     object.id = id;
     const int rc = storedObjects.fetch(txn, object);
@@ -19,13 +19,13 @@ ImRc imGetObject(tmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 
 // ---- Own rows ------------------------------------------------------------------------------------------------------
 
-template <typename Row> static ImRc fetchOwn(tmTxnDesc* txn, const Table<Row>& table, Row& row)
+template <typename Row> static ImRc fetchOwn(TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
     const int rc = table.fetch(txn, row);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-ImRc imGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object)
+ImRc imGetBackupRow(TmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object)
 {
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
@@ -40,7 +40,7 @@ ImRc imGetBackupRow(tmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredO
     return rc;
 }
 
-ImRc imGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, StoredObject* object)
+ImRc imGetArchiveRow(TmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, StoredObject* object)
 {
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
@@ -53,7 +53,7 @@ ImRc imGetArchiveRow(tmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, Store
     return fetchOwn(txn, archiveObjects, row);
 }
 
-ImRc imGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, StoredObject* object)
+ImRc imGetSpaceMgRow(TmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, StoredObject* object)
 {
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
@@ -66,7 +66,7 @@ ImRc imGetSpaceMgRow(tmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, 
     return fetchOwn(txn, spaceManagedObjects, row);
 }
 
-ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row)
+ImRc imGetActiveBackupRow(TmTxnDesc* txn, BackupObject& row)
 {
     const ImObject type = row.type == ImObject::fileDelta ? ImObject::file : row.type; // stored under the file's type
     const int rc =
@@ -76,7 +76,7 @@ ImRc imGetActiveBackupRow(tmTxnDesc* txn, BackupObject& row)
 
 // ---- Single columns ------------------------------------------------------------------------------------------------
 
-ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size)
+ImRc imSetHeaderSize(TmTxnDesc* txn, std::uint64_t id, std::uint16_t size)
 {
     StoredObject object{id};
     object.headerSize = size;
@@ -84,7 +84,7 @@ ImRc imSetHeaderSize(tmTxnDesc* txn, std::uint64_t id, std::uint16_t size)
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
 }
 
-ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs)
+ImRc imResolveObjectFs(TmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs)
 {
     if (node && fs) return imOk;
     if (!id) {
@@ -98,7 +98,7 @@ ImRc imResolveObjectFs(tmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, st
     return imIsFsHidden(node, fs) ? imNoFs : imOk;
 }
 
-ImRc imGetTocObjectInfo(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries)
+ImRc imGetTocObjectInfo(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries)
 {
     entries = 0;
     BackupObject row;
@@ -124,7 +124,7 @@ ImRc imTakeDependentAttribs(const std::string& info, std::string& attributes)
     return imOk;
 }
 
-ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attributes)
+ImRc imGetDependentAttribs(TmTxnDesc* txn, std::uint64_t id, std::string& attributes)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
@@ -132,7 +132,7 @@ ImRc imGetDependentAttribs(tmTxnDesc* txn, std::uint64_t id, std::string& attrib
     return rc ? rc : imTakeDependentAttribs(row.info, attributes);
 }
 
-ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted, Date& deactivated)
+ImRc imGetBackupDates(TmTxnDesc* txn, std::uint64_t id, Date& inserted, Date& deactivated)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
@@ -141,7 +141,7 @@ ImRc imGetBackupDates(tmTxnDesc* txn, std::uint64_t id, Date& inserted, Date& de
     return imOk;
 }
 
-ImRc imGetObjectEncryptionKey(tmTxnDesc* txn, std::uint64_t id, std::string& key)
+ImRc imGetObjectEncryptionKey(TmTxnDesc* txn, std::uint64_t id, std::string& key)
 {
     key.clear();
     StoredObject object;
@@ -163,7 +163,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive)
 }
 
 // Searches the entry by id, since its date may differ from the archive's.
-static ImRc findWithoutDate(tmTxnDesc* txn, ExpiringObject& row)
+static ImRc findWithoutDate(TmTxnDesc* txn, ExpiringObject& row)
 {
     int rc;
     for (const ExpiringObject& each :
@@ -175,7 +175,7 @@ static ImRc findWithoutDate(tmTxnDesc* txn, ExpiringObject& row)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects) : imNotFound;
 }
 
-ImRc imGetArchExpObjRow(tmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row)
+ImRc imGetArchExpObjRow(TmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row)
 {
     const bool isSet = imIsObjectSet(archive.type), hasDate = hasRetentionDate(archive);
     if (!isSet && !hasDate) {

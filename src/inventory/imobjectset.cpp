@@ -17,7 +17,7 @@ static constexpr std::size_t longestTexts = 1800; // of the names and other text
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-ImRc imSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& row)
+ImRc imSetObjectGroupMembers(TmTxnDesc* txn, const MixedGroupMember& row)
 {
     if (const int rc = mixedGroupMembers.insert(txn, row))
         return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupMembers);
@@ -26,7 +26,7 @@ ImRc imSetObjectGroupMembers(tmTxnDesc* txn, const MixedGroupMember& row)
     return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupLeaders);
 }
 
-static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
+static ImRc linkFilespaces(TmTxnDesc* txn, const ImSetOfNode& part)
 {
     constexpr std::uint64_t isFilespace = std::uint64_t{UINT32_MAX} << 32;
     for (const auto& [name, fs] : part.filespaces) {
@@ -44,7 +44,7 @@ static ImRc linkFilespaces(tmTxnDesc* txn, const ImSetOfNode& part)
     return imOk;
 }
 
-static ImRc linkAll(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
+static ImRc linkAll(TmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
 {
     constexpr ImCopy copy = ImCopy::objectSet;
     ImRc rc = imSetObjectGroupMembers(
@@ -99,7 +99,7 @@ static ImRc fit(ArchiveObject& row)
     return imOk;
 }
 
-static ImRc storeObjectSet(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
+static ImRc storeObjectSet(TmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
 {
     if (imLockNodeOrFs(txn, part.node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     ArchiveObject row = rowOf(set, part);
@@ -116,14 +116,14 @@ static ImRc storeObjectSet(tmTxnDesc* txn, const ImObjectSet& set, const ImSetOf
     return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects) : linkAll(txn, set, part);
 }
 
-ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set)
+ImRc imInsertObjectSet(TmTxnDesc* txn, const ImObjectSet& set)
 {
     for (const ImSetOfNode& part : set.nodes)
         if (const ImRc rc = storeObjectSet(txn, set, part)) return rc;
     return imOk;
 }
 
-ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
+ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
 {
     ArchiveObject set;
     if (const ImRc rc = imGetArchiveRow(txn, id, set)) return rc;
@@ -135,7 +135,7 @@ ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
 
 // ---- Queries -------------------------------------------------------------------------------------------------------
 
-ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
+ImRc imGetObjectSetAttrs(TmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                          std::optional<std::uint8_t> data, ArchiveObject& set)
 {
     const ImNodeLocked locked(txn, node, LockMode::shared);
@@ -149,14 +149,14 @@ ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, cons
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects) : imNotFound;
 }
 
-ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names)
+ImRc imGetObjectSetFilespaceNames(TmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names)
 {
     int rc;
     for (const ObjectSetFilespace& row : objectSetFilespaces.scan(txn, rc, id)) names.push_back(row.name);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
 }
 
-ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids)
+ImRc imGetObjectSetFilespaces(TmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids)
 {
     int rc;
     for (const MixedGroupMember& row :
@@ -166,7 +166,7 @@ ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vec
 }
 
 // Completes the filespaces of a set of an older release, which recorded their names without the ids.
-static ImRc findOldFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<ObjectSetFilespace>& held)
+static ImRc findOldFilespaces(TmTxnDesc* txn, const ArchiveObject& set, std::vector<ObjectSetFilespace>& held)
 {
     std::vector<std::uint32_t> ids;
     if (const ImRc rc = imGetObjectSetFilespaces(txn, set, ids)) return rc;
@@ -193,7 +193,7 @@ static void avoidDuplicateNames(ImSetNames& names)
         one->second = one->first;
 }
 
-ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
+ImRc imGetObjectSetNames(TmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
 {
     int rc;
     std::vector<ObjectSetFilespace> held;
@@ -218,7 +218,7 @@ ImSetKey imVolumesKey(const ArchiveObject& set)
     return {static_cast<std::uint32_t>(time), container ? container : set.id};
 }
 
-ImRc imGetObjectSetVolumes(tmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes)
+ImRc imGetObjectSetVolumes(TmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes)
 {
     const auto [time, object] = imVolumesKey(set);
     int rc;

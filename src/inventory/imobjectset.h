@@ -32,19 +32,19 @@ struct ImObjectSet {
     bool hasContents = false; // the set has a table of contents
     std::vector<ImSetOfNode> nodes{};
 };
-[[nodiscard]] ImRc imInsertObjectSet(tmTxnDesc* txn, const ImObjectSet& set);
+[[nodiscard]] ImRc imInsertObjectSet(TmTxnDesc* txn, const ImObjectSet& set);
 
 // Finds the node's first object set with this name and kind of data (null: any kind).
-[[nodiscard]] ImRc imGetObjectSetAttrs(tmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
+[[nodiscard]] ImRc imGetObjectSetAttrs(TmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,
                                        std::optional<std::uint8_t> data, ArchiveObject& set);
-[[nodiscard]] ImRc imGetObjectSetFilespaces(tmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
+[[nodiscard]] ImRc imGetObjectSetFilespaces(TmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids);
 // The filespaces' names when the set was made.
-[[nodiscard]] ImRc imGetObjectSetFilespaceNames(tmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
+[[nodiscard]] ImRc imGetObjectSetFilespaceNames(TmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names);
 // Maps the filespaces' names in the set to their present ones.
 using ImSetNames = std::map<std::string, std::string>;
-[[nodiscard]] ImRc imGetObjectSetNames(tmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names);
+[[nodiscard]] ImRc imGetObjectSetNames(TmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names);
 
-[[nodiscard]] ImRc imUpdateObjectSet(tmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // changes the retention
+[[nodiscard]] ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days); // changes the retention
 
 struct ImSetKey { // finds a set's volumes in the volume history
     std::uint32_t time = 0;
@@ -57,7 +57,7 @@ struct ImSetVolumes {
     std::vector<std::string> names{};
 };
 // `volumes`: empty if they are no longer in the volume history.
-[[nodiscard]] ImRc imGetObjectSetVolumes(tmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes);
+[[nodiscard]] ImRc imGetObjectSetVolumes(TmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes);
 
 struct ImSetStream { // ids of a set and of a node's part, as written on the volumes
     std::uint64_t set = 0, part = 0;

@@ -17,7 +17,7 @@
 
 // The retention of the entry's management class.
 template <typename Days, typename... I>
-static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& policy,
+static Days findDays(TmTxnDesc* txn, const ExpiringObject& entry, const Policy& policy,
                      std::optional<Days> (Policy::*daysOf)(std::uint32_t) const, bool isQuiet,
                      Message<Text, Text, Text, Text> byDefault, Message<Text, Text> byGrace)
 {
@@ -31,7 +31,7 @@ static Days findDays(tmTxnDesc* txn, const ExpiringObject& entry, const Policy& 
     return *(policy.*daysOf)(pmGraceClass);
 }
 
-ImRc ImGroupRetention::getExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet)
+ImRc ImGroupRetention::getExpirationRetention(TmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet)
 {
     if (entry.copy == ImCopy::objectSet) return imOk; // each set has its own retention
     const PolicyPointer policy = pmOpenDomain(entry.node);
@@ -61,7 +61,7 @@ ImRc ImGroupRetention::getExpirationRetention(tmTxnDesc* txn, const ExpiringObje
     return imInternal;
 }
 
-ImRc ImGroupRetention::qualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
+ImRc ImGroupRetention::qualifiesForExpiration(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
 {
     switch (entry.copy) {
     case ImCopy::backup:
@@ -75,7 +75,7 @@ ImRc ImGroupRetention::qualifiesForExpiration(tmTxnDesc* txn, const ExpiringObje
 
 // ---- Backups -------------------------------------------------------------------------------------------------------
 
-ImRc ImGroupRetention::determineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const
+ImRc ImGroupRetention::determineBackupRetention(TmTxnDesc* txn, std::uint64_t id, Date& limit) const
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
@@ -86,7 +86,7 @@ ImRc ImGroupRetention::determineBackupRetention(tmTxnDesc* txn, std::uint64_t id
 }
 
 // Whether the object is the base of differences.
-static ImRc checkDependents(tmTxnDesc* txn, const ExpiringObject& entry, bool& has)
+static ImRc checkDependents(TmTxnDesc* txn, const ExpiringObject& entry, bool& has)
 {
     int rc;
     if (entry.copy == ImCopy::backup) {
@@ -100,7 +100,7 @@ static ImRc checkDependents(tmTxnDesc* txn, const ExpiringObject& entry, bool& h
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
-ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const
+ImRc ImGroupRetention::judgeBackup(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const
 {
     verdict = ImVerdict::groupKept;
     if (entry.since >= std::max(extra, only) && !entry.since.isNone()) return imOk;
@@ -123,11 +123,11 @@ ImRc ImGroupRetention::judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
 // Adds owners and descriptions of archives in `high` or, unless `isWhole`, in paths that begin so. Stops at `wanted`.
-ImRc ImArchivedTrees::read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
+ImRc ImArchivedTrees::read(TmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted, Tree& tree,
                            bool& has)
 {
-    const std::array key{tbColValue(tree.node), tbColValue(tree.fs), tbfield::get(ImObject::file), tbColValue(high)};
-    const tbColumns low(key);
+    const std::array key{TbColValue(tree.node), TbColValue(tree.fs), tbfield::get(ImObject::file), TbColValue(high)};
+    const TbColumns low(key);
     int rc;
     for (const ArchiveObject& file : archiveObjects.scanBetween(txn, rc, {low, isWhole ? low : low.first(3)})) {
         if (!file.high.starts_with(high)) break;
@@ -156,7 +156,7 @@ const ImArchivedTrees::Tree* ImArchivedTrees::find(const Tree& wanted) const
 }
 
 // A file with a long name may be below any directory, so it counts for all directories with its owner and description.
-ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is)
+ImRc ImArchivedTrees::hasFiles(TmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is)
 {
     static constexpr std::size_t mostTrees = 100;
     Tree tree{directory.node, directory.fs, IMV->archiveChangesIn(directory.node, directory.fs)};
@@ -180,7 +180,7 @@ ImRc ImArchivedTrees::hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, b
     return imOk;
 }
 
-ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
+ImRc ImGroupRetention::judgeArchive(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict)
 {
     const bool isDeleted = entry.since.isNone();
     verdict = ImVerdict::groupKept;
@@ -204,7 +204,7 @@ ImRc ImGroupRetention::judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry,
     return imOk;
 }
 
-ImRc ImGroupRetention::judgeSet(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const
+ImRc ImGroupRetention::judgeSet(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const
 {
     verdict = ImVerdict::kept;
     ArchiveObject row;

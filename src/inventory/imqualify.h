@@ -26,7 +26,7 @@ class ImArchivedTrees
 {
 public:
     // Trees are only cached with the filespace locked.
-    [[nodiscard]] ImRc hasFiles(tmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is);
+    [[nodiscard]] ImRc hasFiles(TmTxnDesc* txn, const ArchiveObject& directory, bool isLocked, bool& is);
 
 private:
     struct Tree {
@@ -35,7 +35,7 @@ private:
         std::unordered_set<std::string> archives{}; // owners and descriptions
     };
     static std::string archiveOf(const ArchiveObject& row) { return row.owner + '\0' + row.description; }
-    [[nodiscard]] static ImRc read(tmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted,
+    [[nodiscard]] static ImRc read(TmTxnDesc* txn, const std::string& high, bool isWhole, const std::string& wanted,
                                    Tree& tree, bool& has);
     const Tree* find(const Tree& wanted) const;
 
@@ -48,9 +48,9 @@ public:
     explicit ImGroupRetention(Date now) : now(now) {}
     // Determines the retention of the entry's group. If its management class no longer exists, another retention
     // applies, which is reported unless `isQuiet`.
-    [[nodiscard]] ImRc getExpirationRetention(tmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
+    [[nodiscard]] ImRc getExpirationRetention(TmTxnDesc* txn, const ExpiringObject& entry, bool isQuiet);
     // Decides about an object. Without a lock on the filespace, callers must lock it and ask again before deleting.
-    [[nodiscard]] ImRc qualifiesForExpiration(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
+    [[nodiscard]] ImRc qualifiesForExpiration(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
 
     void forgetTrees() { trees = {}; } // after an abort with the filespace locked
 
@@ -58,10 +58,10 @@ public:
     bool isLocked = false; // the caller has locked the filespace
 
 private:
-    [[nodiscard]] ImRc judgeBackup(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const;
-    [[nodiscard]] ImRc judgeArchive(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
-    [[nodiscard]] ImRc judgeSet(tmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const;
-    [[nodiscard]] ImRc determineBackupRetention(tmTxnDesc* txn, std::uint64_t id, Date& limit) const;
+    [[nodiscard]] ImRc judgeBackup(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const;
+    [[nodiscard]] ImRc judgeArchive(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict);
+    [[nodiscard]] ImRc judgeSet(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const;
+    [[nodiscard]] ImRc determineBackupRetention(TmTxnDesc* txn, std::uint64_t id, Date& limit) const;
 
     ImArchivedTrees trees{};
     const Date now;

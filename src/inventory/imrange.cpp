@@ -6,7 +6,7 @@
 
 // Reads all rows: the ids do not follow the dates, since imported objects keep the dates of their first storing.
 template <typename Row>
-static ImRc widen(tmTxnDesc* txn, const Table<Row>& table, const Date& begin, const Date& end, ImObjectSpan& span)
+static ImRc widen(TmTxnDesc* txn, const Table<Row>& table, const Date& begin, const Date& end, ImObjectSpan& span)
 {
     int rc;
     TableScan<Row> rows = table.scan(txn, rc);
@@ -19,7 +19,7 @@ static ImRc widen(tmTxnDesc* txn, const Table<Row>& table, const Date& begin, co
     return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-static ImRc findSpan(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& span)
+static ImRc findSpan(TmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& span)
 {
     span = {};
     ImRc rc = widen(txn, backupObjects, begin, end, span);
@@ -29,7 +29,7 @@ static ImRc findSpan(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjec
 
 static ImRc writeRange(const ObjectRange& range)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
@@ -41,7 +41,7 @@ static ImRc writeRange(const ObjectRange& range)
     return imCommit(HERE, txn);
 }
 
-ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found)
+ImRc imSetObjectRange(TmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found)
 {
     ImRc rc = findSpan(txn, begin, end, found);
     if (!rc && !found.first.id) { // the next object

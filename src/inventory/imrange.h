@@ -14,4 +14,4 @@ struct ImObjectSpan {
 };
 // Sets the range of SET OBJECTRANGE to the objects stored between these dates or, if there are none, to the next one
 // or else the last one. imNotFound: there are no objects at all.
-[[nodiscard]] ImRc imSetObjectRange(tmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);
+[[nodiscard]] ImRc imSetObjectRange(TmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& found);

@@ -30,7 +30,7 @@ static void cut(std::string& name, std::size_t longest)
     name += tag;
 }
 
-static DamagedReclamation suspectOf(tmTxnDesc* txn, const StoredObject& object)
+static DamagedReclamation suspectOf(TmTxnDesc* txn, const StoredObject& object)
 {
     static constexpr std::size_t longestPath = 500; // keys are limited to 1900 bytes
     std::string fs;
@@ -52,7 +52,7 @@ static DamagedReclamation suspectOf(tmTxnDesc* txn, const StoredObject& object)
 
 ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     StoredObject object;
     if (!txn) return imNoMemory;
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;
@@ -66,8 +66,8 @@ ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked)
 
 ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
 {
-    const tmTxn txn(HERE);
-    tmSteps steps(HERE);
+    const TmTxn txn(HERE);
+    TmSteps steps(HERE);
     int rc;
     if (!txn) return imNoMemory;
     for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
@@ -80,7 +80,7 @@ ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations) : imCommit(HERE, steps);
 }
 
-ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has)
+ImRc imHasReclaimAnalysis(TmTxnDesc* txn, bool& has)
 {
     int rc;
     has = false;
@@ -99,7 +99,7 @@ ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has)
 
 namespace
 {
-struct DeletionStatus : procStatus {
+struct DeletionStatus : ProcStatus {
     std::string text() override
     {
         return isCancelled() ? "Cancel in progress." : std::to_string(items.load()) + " files deleted.";
@@ -107,7 +107,7 @@ struct DeletionStatus : procStatus {
 };
 } // namespace
 
-static ImRc matchesType(tmTxnDesc* txn, const DamagedReclamation& suspect, ImReclaimType type, bool& fits)
+static ImRc matchesType(TmTxnDesc* txn, const DamagedReclamation& suspect, ImReclaimType type, bool& fits)
 {
     const bool isBackup = suspect.copy == ImCopy::backup, isArchive = suspect.copy == ImCopy::archive;
     switch (type) {
@@ -133,7 +133,7 @@ static ImRc matchesType(tmTxnDesc* txn, const DamagedReclamation& suspect, ImRec
     return rc == imNotFound ? imOk : rc;
 }
 
-static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
+static ImRc isWanted(TmTxnDesc* txn, const DamagedReclamation& suspect, const ImReclaimDeletion& wanted, bool& is)
 {
     is = (!wanted.isPossible || *wanted.isPossible == (suspect.isPossible != 0)) &&
          (!wanted.isMarked || *wanted.isMarked == (suspect.isMarked != 0)) && wanted.isNode(suspect.node) &&
@@ -141,7 +141,7 @@ static ImRc isWanted(tmTxnDesc* txn, const DamagedReclamation& suspect, const Im
     return is ? matchesType(txn, suspect, wanted.type, is) : imOk;
 }
 
-static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, bool& is)
+static ImRc isStillLost(TmTxnDesc* txn, const DamagedReclamation& suspect, bool& is)
 {
     is = true;
     if (!suspect.isMarked) return imOk;
@@ -149,9 +149,9 @@ static ImRc isStillLost(tmTxnDesc* txn, const DamagedReclamation& suspect, bool&
     return rc == bfNotFound ? imOk : imRcOf(rc);
 }
 
-static ImRc removeSuspect(const DamagedReclamation& suspect, const procStatus& status, bool& isLost)
+static ImRc removeSuspect(const DamagedReclamation& suspect, const ProcStatus& status, bool& isLost)
 {
-    tmSteps steps(HERE);
+    TmSteps steps(HERE);
     std::uint32_t deleted = 0;
     if (!steps.txn()) return imNoMemory;
     if (const ImRc rc = isStillLost(steps.txn(), suspect, isLost)) return rc;
@@ -163,9 +163,9 @@ static ImRc removeSuspect(const DamagedReclamation& suspect, const procStatus& s
     return imCommit(HERE, steps);
 }
 
-static bool deleteSuspects(const ImReclaimDeletion& wanted, procStatus& status)
+static bool deleteSuspects(const ImReclaimDeletion& wanted, ProcStatus& status)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     int failed = tbNoMemory;
     ImRc rc = txn ? imOk : imNoMemory;
     if (txn)
@@ -190,7 +190,7 @@ ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process)
 {
     const auto status = std::make_shared<DeletionStatus>();
     status->countsItems = true;
-    const auto work = [wanted = std::move(wanted)](procStatus& own) { return deleteSuspects(wanted, own); };
+    const auto work = [wanted = std::move(wanted)](ProcStatus& own) { return deleteSuspects(wanted, own); };
     return procBeginProcess("DELETE RECLAIM", status, work, &process);
 }
 
@@ -198,7 +198,7 @@ ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process)
 
 namespace
 {
-struct CleanupStatus : procStatus {
+struct CleanupStatus : ProcStatus {
     std::string text() override
     {
         return isCancelled() ? "Cancel in progress" : "Removing reclaim analysis entries from the database.";
@@ -208,7 +208,7 @@ struct CleanupStatus : procStatus {
 
 ProcRc imBeginReclaimCleanup(ProcessNumber& process)
 {
-    const auto work = [](procStatus& status) {
+    const auto work = [](ProcStatus& status) {
         if (bfSetReclaimSafe()) return false;
         return !imClearReclaimSuspects([&status] { return status.isCancelled(); });
     };

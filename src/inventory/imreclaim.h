@@ -12,7 +12,7 @@
 [[nodiscard]] ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled);
 
 // `has`: there are results of AUDIT RECLAIM, perhaps an empty list.
-[[nodiscard]] ImRc imHasReclaimAnalysis(tmTxnDesc* txn, bool& has);
+[[nodiscard]] ImRc imHasReclaimAnalysis(TmTxnDesc* txn, bool& has);
 
 enum class ImReclaimType { all, archive, backup, activeBackup, allActive, inactiveBackup, spaceManaged };
 struct ImReclaimDeletion {

@@ -23,7 +23,7 @@ static std::string nodeName(std::uint32_t node)
     return name.empty() ? "(" + std::to_string(node) + ")" : name;
 }
 
-static std::string filespaceName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+static std::string filespaceName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
     std::string name;
     return imGetFsName(txn, node, fs, name) ? "FsName (" + std::to_string(fs) + ")" : outDisplayName(name);
@@ -51,7 +51,7 @@ static std::string placeOf(const StoredObject& object)
            std::string(withoutUnicodeTag(object.low)) + "]:";
 }
 
-static ImRc objectName(tmTxnDesc* txn, const StoredObject& object, std::string& name)
+static ImRc objectName(TmTxnDesc* txn, const StoredObject& object, std::string& name)
 {
     name = object.copy == ImCopy::spaceManaged ? outDisplayName(object.low) : "?";
     if (object.copy != ImCopy::backup && object.copy != ImCopy::archive) return imOk;
@@ -62,7 +62,7 @@ static ImRc objectName(tmTxnDesc* txn, const StoredObject& object, std::string& 
     return rc;
 }
 
-ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& names)
+ImRc imResolveObject(TmTxnDesc* txn, const StoredObject& object, ImObjectNames& names)
 {
     names.copy = object.copy;
     names.fs = object.fs;
@@ -72,14 +72,14 @@ ImRc imResolveObject(tmTxnDesc* txn, const StoredObject& object, ImObjectNames& 
     return objectName(txn, object, names.object);
 }
 
-ImRc imResolveObject(tmTxnDesc* txn, std::uint64_t id, ImObjectNames& names)
+ImRc imResolveObject(TmTxnDesc* txn, std::uint64_t id, ImObjectNames& names)
 {
     StoredObject object;
     const ImRc rc = imGetObject(txn, id, object);
     return rc ? rc : imResolveObject(txn, object, names);
 }
 
-std::string imBuildDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames& names)
+std::string imBuildDisplayName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames& names)
 {
     if (imIsLongNameReference(names.high)) {
         std::string name;
@@ -92,7 +92,7 @@ std::string imBuildDisplayName(tmTxnDesc* txn, std::uint32_t node, std::uint32_t
     return high.empty() || low.empty() ? high + low : high + " " + low;
 }
 
-ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::uint32_t managementClass)
+ImPolicyNames imResolveMsgNames(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::uint32_t managementClass)
 {
     static constexpr const char* unknown = "(?Unknown?)";
     ImPolicyNames names{admNodeNameForId(node), {}, pmDomainNameForNode(node), pmGetMcName(txn, managementClass)};
@@ -119,7 +119,7 @@ ImPolicyNames imResolveMsgNames(tmTxnDesc* txn, std::uint32_t node, std::uint32_
 // ---- Versions ------------------------------------------------------------------------------------------------------
 
 // All versions of the same file, the active one first, then by descending id.
-static ImRc readVersions(tmTxnDesc* txn, const BackupObject& of, std::vector<BackupObject>& versions)
+static ImRc readVersions(TmTxnDesc* txn, const BackupObject& of, std::vector<BackupObject>& versions)
 {
     for (const ImState state : {ImState::active, ImState::inactive}) {
         int rc;
@@ -131,7 +131,7 @@ static ImRc readVersions(tmTxnDesc* txn, const BackupObject& of, std::vector<Bac
     return imOk;
 }
 
-static ImRc readVersions(tmTxnDesc* txn, const ArchiveObject& of, std::vector<ArchiveObject>& versions)
+static ImRc readVersions(TmTxnDesc* txn, const ArchiveObject& of, std::vector<ArchiveObject>& versions)
 {
     int rc;
     for (const ArchiveObject& row :
@@ -140,7 +140,7 @@ static ImRc readVersions(tmTxnDesc* txn, const ArchiveObject& of, std::vector<Ar
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-template <typename Row> static ImRc findVersion(tmTxnDesc* txn, const Row& row, ImObjectInfo& info)
+template <typename Row> static ImRc findVersion(TmTxnDesc* txn, const Row& row, ImObjectInfo& info)
 {
     std::vector<Row> versions;
     if (const ImRc rc = readVersions(txn, row, versions)) return rc;
@@ -150,7 +150,7 @@ template <typename Row> static ImRc findVersion(tmTxnDesc* txn, const Row& row, 
     return info.version ? imOk : imNotFound;
 }
 
-ImRc imResolveObjectInfo(tmTxnDesc* txn, std::uint64_t id, ImObjectInfo& info)
+ImRc imResolveObjectInfo(TmTxnDesc* txn, std::uint64_t id, ImObjectInfo& info)
 {
     info = {};
     if (const ImRc rc = imResolveObject(txn, id, info)) return rc;
@@ -172,7 +172,7 @@ ImRc imResolveObjectInfo(tmTxnDesc* txn, std::uint64_t id, ImObjectInfo& info)
     }
 }
 
-ImRc imCountVersionsById(tmTxnDesc* txn, std::uint64_t id, ImVersionCounts& counts)
+ImRc imCountVersionsById(TmTxnDesc* txn, std::uint64_t id, ImVersionCounts& counts)
 {
     counts = {};
     BackupObject row;

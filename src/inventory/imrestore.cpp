@@ -67,7 +67,7 @@ public:
     // Waits for the session's next batch. Null: the search is over, other sessions still send, and `mayWait` is false.
     ImRc take(const ImRestoreShare& holder, bool mayWait, const std::function<bool()>& hasSessionEnded, Batch& batch);
     // Records all objects taken by the session as sent.
-    ImRc record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
+    ImRc record(TmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches);
     void handBack(const ImRestoreShare& holder);
     std::uint16_t takeNewVolumes();
 
@@ -75,8 +75,8 @@ public:
     const RestoreSession wanted; // with complete texts
     const bool isStored;         // false: the database had no space; the restore cannot be continued later
 
-    mutable pkMutex mutex{"&(ctlP->mutex)", LockRank::restore};
-    pkCondition changed;
+    mutable PkMutex mutex{"&(ctlP->mutex)", LockRank::restore};
+    PkCondition changed;
     int sessions GUARDED_BY(mutex) = 0;
     bool isGivenUp GUARDED_BY(mutex) = false, isForgotten GUARDED_BY(mutex) = false;
     std::vector<Batch> unsent GUARDED_BY(mutex); // in the order of the search, mixed with batches from the list
@@ -88,23 +88,23 @@ private:
         RestorePoint end{};
         std::optional<ImBackupPlace> place{};
     };
-    ImRc query(tmTxnDesc* txn, ImBackupsWanted& query) const;
-    ImRc findPlace(tmTxnDesc* txn);
+    ImRc query(TmTxnDesc* txn, ImBackupsWanted& query) const;
+    ImRc findPlace(TmTxnDesc* txn);
     ImRc find(Step& step);
     ImRc search();
-    ImRc addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects);
+    ImRc addById(TmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects);
     ImRc sendUnlisted(Step& step);
     void add(const Step& step) REQUIRES(mutex);
     ImRc openList();
     ImRc store(const Step* step);
     ImRc write(const std::vector<RestoreObject>& old, const std::vector<RestoreObject>& rows, const RestorePoint& next);
-    void needVolume(tmTxnDesc* txn, std::uint32_t volume);
+    void needVolume(TmTxnDesc* txn, std::uint32_t volume);
     ImRc readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows,
                     std::vector<ImRestoreBatch::Entry>& objects);
     ImRc read(const ImRestoreShare& holder, ImRestoreReader& reader, Batch& batch) REQUIRES(mutex);
     bool isSearched() const REQUIRES(mutex) { return isOpen && point.phase == Phase::finished; }
     RestorePoint pointWithout(const ImRestoreShare* holder) const REQUIRES(mutex);
-    ImRc writePoint(tmTxnDesc* txn, const RestorePoint& next);
+    ImRc writePoint(TmTxnDesc* txn, const RestorePoint& next);
 
     // Only the latch's holder changes the following members; `isOpen` and `point` change under the mutex, too.
     Latch searching GUARDED_BY(mutex);
@@ -123,7 +123,7 @@ private:
 
 // ---- Running restores ----------------------------------------------------------------------------------------------
 
-static pkMutex chainMutex("&IMV->chainMutex", LockRank::restores);
+static PkMutex chainMutex("&IMV->chainMutex", LockRank::restores);
 static std::map<Date, std::shared_ptr<ImRestore>> runningRestores GUARDED_BY(chainMutex);
 
 static std::shared_ptr<ImRestore> imFindRestCtlP(const Date& stamp)
@@ -153,7 +153,7 @@ void imWakeRestores()
 enum Wanted : std::uint8_t { filesAndDirectories = 0, onlyDirectories = 1, onlyFiles = 2 }; // fixed: stored
 
 // Makes the query for the next step. The caller has locked the filespace.
-ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
+ImRc ImRestore::query(TmTxnDesc* txn, ImBackupsWanted& query) const
 {
     const bool withFoldersAbove = wanted.subdirectories != 0;
     query = {.node = wanted.node, .fs = wanted.fs, .high = wanted.high, .low = wanted.low};
@@ -171,7 +171,7 @@ ImRc ImRestore::query(tmTxnDesc* txn, ImBackupsWanted& query) const
 }
 
 // Finds the name at which the search continues. If the last object found was deleted, the search starts again.
-ImRc ImRestore::findPlace(tmTxnDesc* txn)
+ImRc ImRestore::findPlace(TmTxnDesc* txn)
 {
     if (hasPlace || !point.id) return imOk;
     BackupObject last;
@@ -184,7 +184,7 @@ ImRc ImRestore::findPlace(tmTxnDesc* txn)
 }
 
 // Adds a backup to the objects to be sent. If the backup is a delta, its base file comes first.
-static ImRc addWithBase(tmTxnDesc* txn, BackupObject&& backup, std::vector<ImRestoreBatch::Entry>& objects)
+static ImRc addWithBase(TmTxnDesc* txn, BackupObject&& backup, std::vector<ImRestoreBatch::Entry>& objects)
 {
     const bool isDelta = backup.type == ImObject::file && imGetGroupMap(backup) & imDeltaMember && backup.groupId;
     if (isDelta) {
@@ -204,14 +204,14 @@ static ImRc addWithBase(tmTxnDesc* txn, BackupObject&& backup, std::vector<ImRes
     return imOk;
 }
 
-void ImRestore::needVolume(tmTxnDesc* txn, std::uint32_t volume)
+void ImRestore::needVolume(TmTxnDesc* txn, std::uint32_t volume)
 {
     if (!volume || !volumes.insert(volume).second) return;
     volumeCount++;
     issueVolNeededMsg(txn, volume, row.number);
 }
 
-static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObject*>>& onDisk,
+static ImRc addInOrder(TmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObject*>>& onDisk,
                        std::vector<ImRestoreBatch::Entry>& objects)
 {
     objects.reserve(onDisk.size());
@@ -227,7 +227,7 @@ static ImRc addInOrder(tmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObje
 // versions may have become inactive meanwhile.
 ImRc ImRestore::find(Step& step)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = findPlace(txn)) return rc;
     const ImFsLocked locked(txn, wanted.node, wanted.fs, LockMode::shared);
@@ -274,7 +274,7 @@ ImRc ImRestore::find(Step& step)
     return addInOrder(txn, onDisk, step.batch->objects);
 }
 
-ImRc ImRestore::addById(tmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
+ImRc ImRestore::addById(TmTxnDesc* txn, std::uint64_t id, std::vector<ImRestoreBatch::Entry>& objects)
 {
     BackupObject backup;
     ImRc rc = imGetBackupRow(txn, id, backup);
@@ -289,7 +289,7 @@ static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 // Adds the objects on sequential volumes to the batch, as the database has no space to list them.
 ImRc ImRestore::sendUnlisted(Step& step)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     std::vector<RestoreObject> inOrder;
     imListFound(row.stamp, step.sequential, inOrder);
@@ -336,7 +336,7 @@ ImRc ImRestore::openList()
     const bool counts = row.restartState1.value_or(0) != 0;
     if (!counts && row.restartId)
         if (const ImRc rc = ImRestoreList(row.stamp).clear()) return rc;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     int rc;
     ImRestoreList stored(row.stamp);
@@ -354,7 +354,7 @@ ImRc ImRestore::openList()
     return imOk;
 }
 
-static ImRc removeListed(tmTxnDesc* txn, const RestoreObject& object)
+static ImRc removeListed(TmTxnDesc* txn, const RestoreObject& object)
 {
     const int rc = restoreObjects.remove(txn, object);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, restoreObjects);
@@ -363,7 +363,7 @@ static ImRc removeListed(tmTxnDesc* txn, const RestoreObject& object)
 ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<RestoreObject>& rows,
                       const RestorePoint& next)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     for (const RestoreObject& object : old)
         if (const ImRc rc = removeListed(txn, object)) return rc;
@@ -378,7 +378,7 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
 // left are listed without a volume, so that a continued restore sends them first.
 ImRc ImRestore::store(const Step* step)
 {
-    const tmTxn sending(HERE); // its lock keeps other sessions from committing
+    const TmTxn sending(HERE); // its lock keeps other sessions from committing
     if (!sending) return imNoMemory;
     if (const ImRc rc = lockObjects(sending, row.node, row.fs, LockMode::exclusive)) return rc;
     std::vector<Batch> batches;
@@ -417,7 +417,7 @@ ImRc ImRestore::store(const Step* step)
 ImRc ImRestore::readListed(ImRestoreReader& reader, std::vector<RestoreObject>& rows,
                            std::vector<ImRestoreBatch::Entry>& objects)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = reader.read(txn, batchSize, rows)) return rc;
     for (const RestoreObject& listed : rows) {
@@ -497,7 +497,7 @@ RestorePoint ImRestore::pointWithout(const ImRestoreShare* holder) const
 }
 
 // Stores the position. The caller has locked the objects. Does nothing after a cancellation.
-ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
+ImRc ImRestore::writePoint(TmTxnDesc* txn, const RestorePoint& next)
 {
     RestoreSession now = row;
     {
@@ -515,7 +515,7 @@ ImRc ImRestore::writePoint(tmTxnDesc* txn, const RestorePoint& next)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
-ImRc ImRestore::record(tmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches)
+ImRc ImRestore::record(TmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches)
 {
     if (!isStored) return imOk;
     if (const ImRc rc = lockObjects(txn, row.node, row.fs, LockMode::exclusive)) return rc;
@@ -583,7 +583,7 @@ ImRc ImRestoreShare::next(const ImRestoreObject*& object)
     return imOk;
 }
 
-void ImRestoreShare::recordIn(tmTxnDesc* txn)
+void ImRestoreShare::recordIn(TmTxnDesc* txn)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return;
@@ -613,13 +613,13 @@ void ImRestoreShare::forget()
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-static ImRc endTransaction(SourceLine place, tmTxn& txn, ImRc rc) { return rc ? rc : imCommit(place, txn); }
+static ImRc endTransaction(SourceLine place, TmTxn& txn, ImRc rc) { return rc ? rc : imCommit(place, txn); }
 
 // Called when a session ends; the last session also ends the restore. The lock on all rows keeps other sessions from
 // joining meanwhile.
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImRc rc = txn ? lockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
     bool isLast, isForgotten;
     {
@@ -669,7 +669,7 @@ static bool isWanted(const RestoreSession& running, const RestoreSession& wanted
 
 // Begins or continues a restore. imExists: `restore` is running already, and the session may join it. An older client
 // also joins a restore of the same selection, if the options allow this.
-static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
+static ImRc enter(TmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;
     restore = imFindRestCtlP(row.stamp);
@@ -698,7 +698,7 @@ static ImRc enter(tmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
 
 ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc;
     std::shared_ptr<ImRestore> restore;
@@ -724,7 +724,7 @@ ImRc imCancelRestore(const RestoreSession& row)
         restore->changed.broadcast();
         isRunning = restore->sessions > 0;
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImRc rc = txn ? lockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
     if (!rc) rc = endTransaction(HERE, txn, delRestoreObjects(txn, row));
     if (!rc && !isRunning) ImRestoreList(row.stamp).clear();
@@ -735,7 +735,7 @@ ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_
 {
     std::optional<RestoreSession> found;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return imNoMemory;
         int rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) {

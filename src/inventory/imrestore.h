@@ -14,7 +14,7 @@
 
 inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >= 0 || row.fromActive || row.sinkCount; }
 // Replaces references in the row with the long patterns and options. imNotFound: the restore has ended meanwhile.
-[[nodiscard]] ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row);
+[[nodiscard]] ImRc imFetchRestoreTexts(TmTxnDesc* txn, RestoreSession& row);
 
 // Cancels a restore; its sessions end when they need more objects.
 [[nodiscard]] ImRc imCancelRestore(const RestoreSession& row);
@@ -24,13 +24,13 @@ inline bool imIsRestoreRunning(const RestoreSession& row) { return row.number >=
 [[nodiscard]] ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_t> number = {});
 
 // Marks all restores as interrupted. Called at the start, when none is running.
-[[nodiscard]] ImRc imResetRestoreSessions(tmTxnDesc* txn);
+[[nodiscard]] ImRc imResetRestoreSessions(TmTxnDesc* txn);
 // Deletes interrupted restores that are older than RESTOREINTERVAL. Commits at once.
 void imPurgeExpiredRestores();
 
 // imLockConflict: an unfinished restore needs the filespace. With `names`, only the node's own restores that select
 // this name count.
-[[nodiscard]] ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
+[[nodiscard]] ImRc imCheckRestores(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs,
                                    const StoredNames* names = nullptr);
 
 // ---- A running restore ---------------------------------------------------------------------------------------------
@@ -56,7 +56,7 @@ public:
     [[nodiscard]] ImRc next(const ImRestoreObject*& object);
 
     // Records everything up to the last object as sent when the transaction commits; then hasCommitted() must follow.
-    void recordIn(tmTxnDesc* txn);
+    void recordIn(TmTxnDesc* txn);
     void hasCommitted();
     void forget(); // the restore need not be continued later
 

@@ -10,7 +10,7 @@
 #include "output/outmsg.h"
 #include "storage/sstables.h" // the names of volumes
 
-void issueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
+void issueVolNeededMsg(TmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
 {
     VolumeName name{volume};
     if (volumeNames.fetch(txn, name)) return;
@@ -114,12 +114,12 @@ std::vector<ImRestoreRun> ImRestoreReader::left() const
 
 bool ImRestoreReader::isLater(const Open& a, const Open& b) { return placeOf(b.rows.back()) < placeOf(a.rows.back()); }
 
-ImRc ImRestoreReader::openRuns(tmTxnDesc* txn)
+ImRc ImRestoreReader::openRuns(TmTxnDesc* txn)
 {
     static constexpr std::size_t rowsAtOnce = 32;
     for (; !runs.empty(); runs.pop_back()) {
         Open next{runs.back()};
-        const tbColValue first[] = {stamp, next.run.next}, last[] = {stamp, next.run.last};
+        const TbColValue first[] = {stamp, next.run.next}, last[] = {stamp, next.run.last};
         int rc = tbOk;
         for (const RestoreObject& row : restoreObjects.scanBetween(txn, rc, {first, last})) {
             next.rows.push_back(row);
@@ -134,7 +134,7 @@ ImRc ImRestoreReader::openRuns(tmTxnDesc* txn)
     return imOk;
 }
 
-ImRc ImRestoreReader::read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows)
+ImRc ImRestoreReader::read(TmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows)
 {
     ImRc rc;
     while (!(rc = openRuns(txn)) && !open.empty() && rows.size() < most) {

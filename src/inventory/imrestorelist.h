@@ -9,7 +9,7 @@
 #include "bitfile/bf.h" // the order of reading
 #include "inventory/im.h"
 
-void issueVolNeededMsg(tmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
+void issueVolNeededMsg(TmTxnDesc* txn, std::uint32_t volume, std::int32_t session);
 
 struct ImRestoreRun {
     std::uint32_t volume = 0, next = 0, last = 0; // `next`, `last`: sequence numbers of rows
@@ -20,7 +20,7 @@ class ImRestoreReader // merges the runs of one volume, for one session
 public:
     explicit ImRestoreReader(Date stamp) : stamp(stamp) {}
     // Adds rows until there are `most` or all have been read. After a failure, the caller must give back the rows.
-    [[nodiscard]] ImRc read(tmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
+    [[nodiscard]] ImRc read(TmTxnDesc* txn, std::size_t most, std::vector<RestoreObject>& rows);
 
     void add(const ImRestoreRun& run) { runs.push_back(run); }
     std::vector<ImRestoreRun> left() const;
@@ -31,7 +31,7 @@ private:
         std::vector<RestoreObject> rows{}; // the next rows, in reverse order
     };
     static bool isLater(const Open& a, const Open& b);
-    [[nodiscard]] ImRc openRuns(tmTxnDesc* txn);
+    [[nodiscard]] ImRc openRuns(TmTxnDesc* txn);
 
     const Date stamp;
     std::vector<ImRestoreRun> runs;

@@ -12,15 +12,15 @@
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-static ImRc lock(tmTxnDesc* txn, std::uint32_t type, std::string_view key, LockMode mode)
+static ImRc lock(TmTxnDesc* txn, std::uint32_t type, std::string_view key, LockMode mode)
 {
     if (tmLock(HERE, txn, type, 0, key, mode) == lockGranted) return imOk;
     TRACE(IMLOCK, "Lock acquisition (%s) failed for restores.\n", std::string(key).c_str());
     return imLockConflict;
 }
 
-ImRc lockRestoreSession(tmTxnDesc* txn, LockMode mode) { return lock(txn, 19011, {}, mode); }
-ImRc lockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
+ImRc lockRestoreSession(TmTxnDesc* txn, LockMode mode) { return lock(txn, 19011, {}, mode); }
+ImRc lockObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
 {
     if (const ImRc rc = lockRestoreSession(txn, LockMode::intentExclusive)) return rc;
     return lock(txn, 19012, std::to_string(node) + "." + std::to_string(fs), mode);
@@ -31,7 +31,7 @@ ImRc lockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode 
 static ImTextOwner ownerOf(const RestoreSession& row, ImLongText kind) { return {row.node, row.fs, kind}; }
 
 // Stores a long text and replaces it with a reference.
-static ImRc storeName(tmTxnDesc* txn, const ImTextOwner& owner, std::size_t longest, std::string& name)
+static ImRc storeName(TmTxnDesc* txn, const ImTextOwner& owner, std::size_t longest, std::string& name)
 {
     if (name.size() <= longest && !imLooksLikeLongObject(name)) return imOk;
     std::string reference;
@@ -41,13 +41,13 @@ static ImRc storeName(tmTxnDesc* txn, const ImTextOwner& owner, std::size_t long
     return rc;
 }
 
-static ImRc storeNames(tmTxnDesc* txn, RestoreSession& row)
+static ImRc storeNames(TmTxnDesc* txn, RestoreSession& row)
 {
     const ImRc rc = storeName(txn, ownerOf(row, ImLongText::restoreHigh), imLongestHighName, row.high);
     return rc ? rc : storeName(txn, ownerOf(row, ImLongText::restoreLow), imLongestLowName, row.low);
 }
 
-ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row)
+ImRc imFetchRestoreTexts(TmTxnDesc* txn, RestoreSession& row)
 {
     RestoreSession stored = row;
     ImRc rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreHigh), row.high);
@@ -60,7 +60,7 @@ ImRc imFetchRestoreTexts(tmTxnDesc* txn, RestoreSession& row)
     return imInternal;
 }
 
-static ImRc removeName(tmTxnDesc* txn, const RestoreSession& removed, ImLongText kind,
+static ImRc removeName(TmTxnDesc* txn, const RestoreSession& removed, ImLongText kind,
                        std::string RestoreSession::*name)
 {
     if (!imIsLongObject(removed.*name)) return imOk;
@@ -73,7 +73,7 @@ static ImRc removeName(tmTxnDesc* txn, const RestoreSession& removed, ImLongText
 
 // ---- One row -------------------------------------------------------------------------------------------------------
 
-ImRc delRestoreObjects(tmTxnDesc* txn, const RestoreSession& row)
+ImRc delRestoreObjects(TmTxnDesc* txn, const RestoreSession& row)
 {
     RestoreSession stored = row;
     const int rc = restoreSessions.fetch(txn, stored);
@@ -86,7 +86,7 @@ ImRc delRestoreObjects(tmTxnDesc* txn, const RestoreSession& row)
     return failed ? failed : removeName(txn, stored, ImLongText::restoreLow, &RestoreSession::low);
 }
 
-static ImRc freeNumber(tmTxnDesc* txn, std::int32_t& number)
+static ImRc freeNumber(TmTxnDesc* txn, std::int32_t& number)
 {
     int rc;
     number = 0;
@@ -95,7 +95,7 @@ static ImRc freeNumber(tmTxnDesc* txn, std::int32_t& number)
     return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
 }
 
-ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
+ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row)
 {
     if (const ImRc rc = freeNumber(txn, row.number)) return rc;
     row.fromActive = row.sinkCount = 0;
@@ -106,7 +106,7 @@ ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row)
 
 // Chooses the stamp by which clients know a restore: the present second or, if it is taken, the last free second before
 // it. It is never in the future, since the restore also searches the versions that were deactivated after its stamp.
-ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
+ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
     int rc;
     taken.insert(stamp); // the client's, whose restore is gone: callers tell new restores by their new stamps
@@ -118,7 +118,7 @@ ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken)
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
 }
 
-static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row, const std::set<Date>& taken)
+static ImRc insertRestore(TmTxnDesc* txn, RestoreSession& row, const std::set<Date>& taken)
 {
     if (const ImRc rc = imFindFreeStamp(txn, row.stamp, taken)) return rc;
     std::string reference;
@@ -128,7 +128,7 @@ static ImRc insertRestore(tmTxnDesc* txn, RestoreSession& row, const std::set<Da
     return imTableRc(HERE, restoreSessions.insert(txn, row), DIAG_TB_INSERT, restoreSessions);
 }
 
-ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
+ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
 {
     row.fromActive = row.sinkCount = 1;
     const RestoreSession wanted = row;
@@ -160,7 +160,7 @@ ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
 
 // ---- All restores --------------------------------------------------------------------------------------------------
 
-ImRc imResetRestoreSessions(tmTxnDesc* txn)
+ImRc imResetRestoreSessions(TmTxnDesc* txn)
 {
     int rc;
     std::vector<RestoreSession> running;
@@ -180,7 +180,7 @@ static bool isExpired(const RestoreSession& row)
 
 static ImRc forgetExpired()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc;
     int rc;
@@ -196,14 +196,14 @@ static ImRc forgetExpired()
 // Finds lists whose restores are gone. It reads the lists first, since a new restore stores its row before its list.
 static ImRc findLeft(std::set<Date>& stamps)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     int rc;
     if (!txn) return imNoMemory;
     if (const ImRc failed = lockRestoreSession(txn, LockMode::shared)) return failed;
     for (std::size_t known = SIZE_MAX; known != stamps.size();) {
         known = stamps.size();
         const Date last = known ? *stamps.rbegin() : noDate;
-        const tbColValue behind[] = {last};
+        const TbColValue behind[] = {last};
         for (const RestoreObject& row : restoreObjects.scanBetween(txn, rc, {behind, {}, true})) {
             stamps.insert(row.stamp);
             break;
@@ -225,7 +225,7 @@ void imPurgeExpiredRestores()
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------
 
 // imLockConflict: the restore still needs its filespace.
-static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
+static ImRc checkRestore(TmTxnDesc* txn, const RestoreSession& row)
 {
     if (isExpired(row)) return imOk;
     if (imRunsRestore(row.stamp) || row.restartPhase != static_cast<std::uint8_t>(Phase::finished))
@@ -237,7 +237,7 @@ static ImRc checkRestore(tmTxnDesc* txn, const RestoreSession& row)
 }
 
 // Called for every backup. It must not lock restores, as the caller locks filespaces afterwards.
-ImRc imCheckRestores(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
+ImRc imCheckRestores(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;
     int rc = restoreSessions.first(txn, any, node, fs);

@@ -10,12 +10,12 @@
 enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 };
 
 // lockRestoreSession locks the restores of all filespaces, lockObjects the restores of one filespace.
-[[nodiscard]] ImRc lockRestoreSession(tmTxnDesc* txn, LockMode mode);
-[[nodiscard]] ImRc lockObjects(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
+[[nodiscard]] ImRc lockRestoreSession(TmTxnDesc* txn, LockMode mode);
+[[nodiscard]] ImRc lockObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
 // Inserts a restore's row, or marks it as running again, and updates `row`. imExists: the selection is being restored.
-[[nodiscard]] ImRc imEnterRestore(tmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
-[[nodiscard]] ImRc imFindFreeStamp(tmTxnDesc* txn, Date& stamp, std::set<Date> taken);
+[[nodiscard]] ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
+[[nodiscard]] ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp, std::set<Date> taken);
 bool imRunsRestore(const Date& stamp);                                           // whether the restore is running
-[[nodiscard]] ImRc imLeaveRestore(tmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
-[[nodiscard]] ImRc delRestoreObjects(tmTxnDesc* txn, const RestoreSession& row); // deletes the restore's own row only
+[[nodiscard]] ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
+[[nodiscard]] ImRc delRestoreObjects(TmTxnDesc* txn, const RestoreSession& row); // deletes the restore's own row only

@@ -18,7 +18,7 @@ static bool hasPassed(const Date& since, std::uint16_t days)
     return since.isNone() || (days != pmKeepForever && admHasCome(addDays(since, days)));
 }
 
-static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
+static ImRc checkDays(TmTxnDesc* txn, const ArchiveObject& archive)
 {
     const PolicyPointer policy = pmOpenDomain(archive.node);
     if (!policy) {
@@ -34,7 +34,7 @@ static ImRc checkDays(tmTxnDesc* txn, const ArchiveObject& archive)
     return hasPassed(begin.since, kept->days) ? imOk : imRetained;
 }
 
-ImRc checkArchiveRetention(tmTxnDesc* txn, const StoredObject& object)
+ImRc checkArchiveRetention(TmTxnDesc* txn, const StoredObject& object)
 {
     ArchiveObject archive{object.node, object.fs, object.type, object.high, object.low, object.copyGroup, object.id};
     const int missing = archiveObjects.fetch(txn, archive);
@@ -46,7 +46,7 @@ ImRc checkArchiveRetention(tmTxnDesc* txn, const StoredObject& object)
     return rc;
 }
 
-ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id)
+ImRc imCheckRetention(TmTxnDesc* txn, std::uint64_t id)
 {
     StoredObject object;
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;
@@ -57,7 +57,7 @@ ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id)
     return rc == imNotFound ? imInternal : rc;
 }
 
-ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has)
+ImRc imHasArchives(TmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     has = false;
     if (imLockOnlyInventory(txn, LockMode::intentShared) || imLockOnlyNode(txn, node, LockMode::shared))
@@ -76,7 +76,7 @@ bool imIsRetInitRepairNeeded()
     return !IMV->retentionIsVerified;
 }
 
-ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner)
+ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& owner)
 {
     ArchiveObject archive;
     const ImRc missing = imLockArchive(txn, id, owner.node, owner.name, archive);
@@ -94,7 +94,7 @@ ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& own
                      archiveObjects);
 }
 
-ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner)
+ImRc imSetArchiveHold(TmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner)
 {
     ArchiveObject archive;
     if (const ImRc rc = imLockArchive(txn, id, owner.node, owner.name, archive)) return rc;
@@ -106,7 +106,7 @@ ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwn
 
 // ---- Remaining time ------------------------------------------------------------------------------------------------
 
-static ImRc remainingDays(tmTxnDesc* txn, const ArchiveObject& archive, int& days)
+static ImRc remainingDays(TmTxnDesc* txn, const ArchiveObject& archive, int& days)
 {
     const PolicyPointer policy = pmOpenDomain(archive.node);
     if (!policy) {
@@ -130,7 +130,7 @@ static ImRc remainingDays(tmTxnDesc* txn, const ArchiveObject& archive, int& day
     return imOk;
 }
 
-ImRc imGetRemainingArchiveRetention(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days)
+ImRc imGetRemainingArchiveRetention(TmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days)
 {
     int longest = 0;
     for (const std::uint64_t id : ids) {

@@ -8,8 +8,8 @@
 #include "inventory/im.h"
 
 // Whether an archive may be deleted: imOk or imRetained. imNoRetention: the policy has no copy group for the archive.
-[[nodiscard]] ImRc checkArchiveRetention(tmTxnDesc* txn, const StoredObject& archive);
-[[nodiscard]] ImRc imCheckRetention(tmTxnDesc* txn, std::uint64_t id); // the object may be of any kind
+[[nodiscard]] ImRc checkArchiveRetention(TmTxnDesc* txn, const StoredObject& archive);
+[[nodiscard]] ImRc imCheckRetention(TmTxnDesc* txn, std::uint64_t id); // the object may be of any kind
 
 // The client that makes a request; empty fields match all.
 struct ImOwner {
@@ -18,13 +18,13 @@ struct ImOwner {
 };
 bool imIsRetInitRepairNeeded(); // some archives may lack the date on which their retention began
 // Begins the retention of an archive; has no effect if it has begun already.
-[[nodiscard]] ImRc imInitArchiveRetention(tmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
+[[nodiscard]] ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
 // Puts an archive on hold or releases it. imIsSet: object sets cannot be put on hold.
-[[nodiscard]] ImRc imSetArchiveHold(tmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner);
+[[nodiscard]] ImRc imSetArchiveHold(TmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner);
 
 // Whether the node has archives, not counting object sets. No archive can be stored until the transaction ends.
-[[nodiscard]] ImRc imHasArchives(tmTxnDesc* txn, std::uint32_t node, bool& has);
+[[nodiscard]] ImRc imHasArchives(TmTxnDesc* txn, std::uint32_t node, bool& has);
 
 // The longest remaining retention of these archives in days.
-[[nodiscard]] ImRc imGetRemainingArchiveRetention(tmTxnDesc* txn, std::span<const std::uint64_t> ids,
+[[nodiscard]] ImRc imGetRemainingArchiveRetention(TmTxnDesc* txn, std::span<const std::uint64_t> ids,
                                                   std::uint16_t& days);

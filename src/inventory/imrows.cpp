@@ -14,7 +14,7 @@
 #include "output/outmsg.h"
 
 template <typename Row>
-static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, std::uint64_t id, bool isForced)
+static ImRc removeRow(TmTxnDesc* txn, const Table<Row>& table, const Row& row, std::uint64_t id, bool isForced)
 {
     const int rc = table.remove(txn, row);
     if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
@@ -24,7 +24,7 @@ static ImRc removeRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, s
 }
 
 // Handles an object that has a row by id, but none in the table of its kind. Only a forced deletion removes it.
-static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc missing, bool isForced)
+static ImRc removeWithoutOwnRow(TmTxnDesc* txn, const StoredObject& object, ImRc missing, bool isForced)
 {
     if (missing != imNotFound || !object.id) return missing;
     if (isForced) return removeRow(txn, storedObjects, object, object.id, true);
@@ -32,7 +32,7 @@ static ImRc removeWithoutOwnRow(tmTxnDesc* txn, const StoredObject& object, ImRc
     return imInternal;
 }
 
-template <typename Row> static ImRc forgetInfo(tmTxnDesc* txn, Row& row, bool isForced)
+template <typename Row> static ImRc forgetInfo(TmTxnDesc* txn, Row& row, bool isForced)
 {
     const ImRc rc = imTakeInfo(txn, row);
     return rc == imInternal && isForced ? imOk : rc;
@@ -50,7 +50,7 @@ ExpiringObject imExpiringEntry(const BackupObject& row)
             row.id};
 }
 
-ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced)
+ImRc imClearHasActive(TmTxnDesc* txn, const BackupObject& active, bool isForced)
 {
     int rc;
     for (const BackupObject& row : backupObjects.scan(txn, rc, active.node, active.fs, ImState::inactive, active.type,
@@ -63,14 +63,14 @@ ImRc imClearHasActive(tmTxnDesc* txn, const BackupObject& active, bool isForced)
     return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
 }
 
-static ImRc leaveExpiration(tmTxnDesc* txn, const BackupObject& row, const ImRowDeletion& deletion)
+static ImRc leaveExpiration(TmTxnDesc* txn, const BackupObject& row, const ImRowDeletion& deletion)
 {
     const bool mayLack = deletion.isForced || deletion.isOfGroup || imGetGroupMap(row) == imWasGrouped;
     if (row.state == ImState::active) return imClearHasActive(txn, row, mayLack);
     return imHasExpiringEntry(row) ? removeRow(txn, expiringObjects, imExpiringEntry(row), row.id, mayLack) : imOk;
 }
 
-ImRc markObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack)
+ImRc markObjectExpired(TmTxnDesc* txn, std::uint64_t id, bool givesBack)
 {
     BackupObject row;
     ImTxn* const part = imParticipate(txn);
@@ -95,7 +95,7 @@ ImRc markObjectExpired(tmTxnDesc* txn, std::uint64_t id, bool givesBack)
     return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
-static ImRc leaveGroups(tmTxnDesc* txn, const BackupObject& row)
+static ImRc leaveGroups(TmTxnDesc* txn, const BackupObject& row)
 {
     const ImGroupMember member{row.node, row.fs, row.id};
     if (const ImRc rc = unlessNotFound(imDeleteGroupMember(txn, member))) return rc;
@@ -104,7 +104,7 @@ static ImRc leaveGroups(tmTxnDesc* txn, const BackupObject& row)
     return unlessNotFound(imDeleteObjectGroupMember(txn, member));
 }
 
-ImRc imDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData)
+ImRc imDeleteBackupObject(TmTxnDesc* txn, std::uint64_t id, const ImRowDeletion& deletion, bool& hasData)
 {
     StoredObject object;
     BackupObject row;
@@ -134,7 +134,7 @@ ImRc imDeleteBackupObject(tmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
 // ---- Object sets ---------------------------------------------------------------------------------------------------
 
 // Counts the object sets in a container; stops at 2.
-static ImRc countSets(tmTxnDesc* txn, std::uint64_t container, int& count)
+static ImRc countSets(TmTxnDesc* txn, std::uint64_t container, int& count)
 {
     int rc;
     count = 0;
@@ -144,7 +144,7 @@ static ImRc countSets(tmTxnDesc* txn, std::uint64_t container, int& count)
     return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
 
-static ImRc releaseVolumes(tmTxnDesc* txn, const ArchiveObject& set)
+static ImRc releaseVolumes(TmTxnDesc* txn, const ArchiveObject& set)
 {
     const std::uint64_t container = set.retention.number();
     int sets = 0;
@@ -170,7 +170,7 @@ static ImRc releaseVolumes(tmTxnDesc* txn, const ArchiveObject& set)
     }
 }
 
-static ImRc removeSetFilespaces(tmTxnDesc* txn, std::uint64_t id)
+static ImRc removeSetFilespaces(TmTxnDesc* txn, std::uint64_t id)
 {
     ObjectSetFilespace row;
     int rc;
@@ -182,7 +182,7 @@ static ImRc removeSetFilespaces(tmTxnDesc* txn, std::uint64_t id)
 
 // ---- Archives ------------------------------------------------------------------------------------------------------
 
-static ImRc leaveDescriptions(tmTxnDesc* txn, const ArchiveObject& row, bool isForced)
+static ImRc leaveDescriptions(TmTxnDesc* txn, const ArchiveObject& row, bool isForced)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -195,7 +195,7 @@ static ImRc leaveDescriptions(tmTxnDesc* txn, const ArchiveObject& row, bool isF
     return isConverted ? imDeleteArchDescriptionEntries(txn, row, isForced) : imOk;
 }
 
-static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
+static ImRc leaveExpiration(TmTxnDesc* txn, const ArchiveObject& row)
 {
     ExpiringObject entry;
     const ImRc rc = imGetArchExpObjRow(txn, row, entry);
@@ -203,7 +203,7 @@ static ImRc leaveExpiration(tmTxnDesc* txn, const ArchiveObject& row)
 }
 
 // Deletes an archive's group memberships, and the list of filespaces of an object set.
-static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
+static ImRc cleanUpBehind(TmTxnDesc* txn, const ArchiveObject& row)
 {
     ImRc rc = imIsObjectSet(row.type) ? removeSetFilespaces(txn, row.id) : imOk;
     if (!rc) rc = unlessNotFound(imDeleteObjectGroupMember(txn, {row.node, row.fs, row.id}));
@@ -214,7 +214,7 @@ static ImRc cleanUpBehind(tmTxnDesc* txn, const ArchiveObject& row)
     return imOk;
 }
 
-ImRc imDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
+ImRc imDeleteArchiveObject(TmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
 {
     StoredObject object;
     ArchiveObject row;
@@ -234,7 +234,7 @@ ImRc imDeleteArchiveObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool
 
 // ---- Space-managed objects -----------------------------------------------------------------------------------------
 
-ImRc imDeleteSpaceMgObject(tmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
+ImRc imDeleteSpaceMgObject(TmTxnDesc* txn, std::uint64_t id, bool isForced, bool& hasData)
 {
     StoredObject object;
     SpaceManagedObject row;

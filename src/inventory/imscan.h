@@ -8,11 +8,11 @@
 template <typename Row> class ImScan
 {
 public:
-    ImScan(tmTxnDesc* txn, const Table<Row>& table) : txn(txn), table(table) {}
+    ImScan(TmTxnDesc* txn, const Table<Row>& table) : txn(txn), table(table) {}
     ImScan(const ImScan&) = delete;
     ImScan& operator=(const ImScan&) = delete;
 
-    void begin(const tbBounds& bounds)
+    void begin(const TbBounds& bounds)
     {
         at.reset();
         if (rows)
@@ -32,7 +32,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const Table<Row>& table;
     int rc = tbOk;
     std::optional<TableScan<Row>> rows;

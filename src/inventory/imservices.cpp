@@ -10,37 +10,37 @@ namespace
 {
 class Services final : public BfInventory
 {
-    BfRc find(tmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize) override
+    BfRc find(TmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize) override
     {
         StoredObject object;
         const ImRc rc = imGetObject(txn, id, object);
         if (headerSize) *headerSize = object.headerSize.value_or(0);
         return rc == imNotFound ? bfNotFound : rc ? bfInternal : bfOk;
     }
-    BfRc describe(tmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) override
+    BfRc describe(TmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) override
     {
         ImObjectNames found;
         const ImRc rc = imResolveObject(txn, id, found);
         names = {found.node, found.filespace, found.object, found.kind};
         return imBfRcOf(rc);
     }
-    bool isActive(tmTxnDesc* txn, std::uint64_t id) override
+    bool isActive(TmTxnDesc* txn, std::uint64_t id) override
     {
         ImState state;
         return imGetActiveInactiveState(txn, id, state) == imOk && state == ImState::active;
     }
-    BfRc remove(tmTxnDesc* txn, std::uint64_t id) override
+    BfRc remove(TmTxnDesc* txn, std::uint64_t id) override
     {
         std::uint32_t deleted = 0;
         return imBfRcOf(imDeleteObject(txn, {.id = id}, deleted));
     }
 
-    BfRc checkRetention(tmTxnDesc* txn, std::uint64_t id) override
+    BfRc checkRetention(TmTxnDesc* txn, std::uint64_t id) override
     {
         const ImRc rc = imCheckRetention(txn, id);
         return rc == imNoRetention ? bfRetained : imBfRcOf(rc);
     }
-    BfRc remainingDays(tmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) override
+    BfRc remainingDays(TmTxnDesc* txn, std::span<const std::uint64_t> ids, std::uint16_t& days) override
     {
         return imBfRcOf(imGetRemainingArchiveRetention(txn, ids, days));
     }
@@ -61,7 +61,7 @@ class Services final : public BfInventory
 
 BfInventory& imServices() { return services; }
 
-AdmAnswer imAddNode(tmTxnDesc* txn, std::uint32_t node)
+AdmAnswer imAddNode(TmTxnDesc* txn, std::uint32_t node)
 {
     const ImRc rc = imAddNodeIdAssignment(txn, node);
     return !rc ? admOk : rc == imLockConflict ? admLockConflict : admInternal;

@@ -5,4 +5,4 @@
 #include "command/admnode.h"
 
 BfInventory& imServices();
-[[nodiscard]] AdmAnswer imAddNode(tmTxnDesc* txn, std::uint32_t node); // creates a new node's counters
+[[nodiscard]] AdmAnswer imAddNode(TmTxnDesc* txn, std::uint32_t node); // creates a new node's counters

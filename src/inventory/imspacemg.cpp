@@ -7,7 +7,7 @@
 #include "output/outmsg.h"
 #include "policy/policy.h"
 
-static ImRc lockFs(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file, std::uint64_t id = 0)
+static ImRc lockFs(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& file, std::uint64_t id = 0)
 {
     ImTxn* part;
     if (requester.node && requester.node != file.node) return imWrongOwner;
@@ -26,7 +26,7 @@ static ImRc insertRow(const TableBase& table, int rc)
     return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
 }
 
-static ImRc store(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file, const Date& inserted)
+static ImRc store(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file, const Date& inserted)
 {
     if (!file.size) {
         outDiagf(HERE, "A migrated file has no data.");
@@ -47,18 +47,18 @@ static ImRc store(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgI
     return imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
 }
 
-ImRc imInsertSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file)
+ImRc imInsertSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file)
 {
     return admIsArchRetProt() ? imNoBackups : store(txn, requester, file, requester.date);
 }
 
-ImRc imImportSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change)
+ImRc imImportSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgImport& change)
 {
     const ImRc rc = store(txn, requester, change.file, change.inserted);
     return rc == imFileExists ? imNameHasVersions : rc;
 }
 
-static ImRc lockFile(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key, SpaceManagedObject& file)
+static ImRc lockFile(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key, SpaceManagedObject& file)
 {
     if (const ImRc rc = lockFs(txn, requester, key)) return rc;
     file = {key.node, key.fs, ImState::active, key.externalId};
@@ -66,7 +66,7 @@ static ImRc lockFile(tmTxnDesc* txn, const ImRequester& requester, const ImSpace
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, spaceManagedObjects);
 }
 
-ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change)
+ImRc imUpdateSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change)
 {
     SpaceManagedObject file;
     if (const ImRc rc = lockFile(txn, requester, change.file, file)) return rc;
@@ -84,7 +84,7 @@ ImRc imUpdateSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpace
     return imTableRc(HERE, storedObjects.update(txn, object, &StoredObject::low), DIAG_TB_UPDATE, storedObjects);
 }
 
-ImRc imDeleteSpaceMg(tmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key)
+ImRc imDeleteSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key)
 {
     SpaceManagedObject file;
     if (const ImRc rc = lockFile(txn, requester, key, file)) return rc;

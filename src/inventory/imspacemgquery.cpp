@@ -7,15 +7,15 @@
 static constexpr std::size_t pieceSize = 100;
 
 struct ImSpaceMgQuery::Rows {
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const std::uint32_t node, fs;
     ImScan<SpaceManagedObject> scan{txn, spaceManagedObjects};
 };
 
-ImSpaceMgQuery::ImSpaceMgQuery(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::optional<ImState> state)
+ImSpaceMgQuery::ImSpaceMgQuery(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::optional<ImState> state)
     : rows(new Rows{txn, node, fs})
 {
-    std::vector<tbColValue> key{node, fs};
+    std::vector<TbColValue> key{node, fs};
     if (state) key.push_back(tbfield::get(*state));
     rows->scan.begin({key, key});
 }
@@ -45,7 +45,7 @@ ImRc ImSpaceMgQuery::next(SpaceManagedObject& file)
     return imOk;
 }
 
-ImRc imRtrvSpaceMg(tmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& file)
+ImRc imRtrvSpaceMg(TmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& file)
 {
     ExternalId owner{externalId};
     int rc = externalIds.fetch(txn, owner);

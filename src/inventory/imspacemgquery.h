@@ -12,7 +12,7 @@
 class ImSpaceMgQuery
 {
 public:
-    ImSpaceMgQuery(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::optional<ImState> state = {});
+    ImSpaceMgQuery(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::optional<ImState> state = {});
     ~ImSpaceMgQuery();
     [[nodiscard]] ImRc next(SpaceManagedObject& file); // imNoFs: the filespace is being deleted
 
@@ -27,5 +27,5 @@ private:
 };
 
 // Finds an active file by its external id. imNotFound; imWrongOwner: it belongs to another node.
-[[nodiscard]] ImRc imRtrvSpaceMg(tmTxnDesc* txn, std::uint32_t node, const std::string& externalId,
+[[nodiscard]] ImRc imRtrvSpaceMg(TmTxnDesc* txn, std::uint32_t node, const std::string& externalId,
                                  SpaceManagedObject& file);

@@ -50,7 +50,7 @@ static const Table<ImTocObject> tocObjects{"Backup.Objects",
 ImRc imCreateTocTempTables(ImTocTables& tables)
 {
     ImRc result = imOk;
-    const auto create = [&result](const auto& like, std::unique_ptr<tbHandle>& table) {
+    const auto create = [&result](const auto& like, std::unique_ptr<TbHandle>& table) {
         if (!result) result = imTableRc(HERE, like.createTemporary(table), DIAG_TB_CREATE, like);
     };
     create(backupObjects, tables.backupObjects);
@@ -64,7 +64,7 @@ ImRc imCreateTocTempTables(ImTocTables& tables)
     return result;
 }
 
-ImRc imInsertTempFs(tbHandle& table, const Filespace& fs)
+ImRc imInsertTempFs(TbHandle& table, const Filespace& fs)
 {
     Filespace known{fs.node, fs.id};
     const int rc = filespaces.fetch(table, known);
@@ -72,14 +72,14 @@ ImRc imInsertTempFs(tbHandle& table, const Filespace& fs)
     return imTableRc(HERE, filespaces.insert(table, fs), DIAG_TB_INSERT, filespaces);
 }
 
-ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position)
+ImRc imInsertTempObjectPosition(TbHandle& table, const ObjectPosition& position)
 {
     const int rc = positions.remove(table, position);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, positions);
     return imTableRc(HERE, positions.insert(table, position), DIAG_TB_INSERT, positions);
 }
 
-ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position)
+ImRc imGetObjectPosition(TbHandle& table, std::uint64_t id, ObjectPosition& position)
 {
     position.id = id;
     const int rc = positions.fetch(table, position);
@@ -94,7 +94,7 @@ static ImRc shortenName(ImTocTables& tables, std::uint32_t node, std::uint32_t f
 }
 
 // Makes the row the active version if it is the latest of its name.
-template <typename Row> static ImRc chooseState(tbHandle& handle, const Table<Row>& table, Row& row, Date& activeSince)
+template <typename Row> static ImRc chooseState(TbHandle& handle, const Table<Row>& table, Row& row, Date& activeSince)
 {
     Row active;
     int rc = table.first(handle, active, row.node, row.fs, ImState::active, row.type, row.high, row.low);
@@ -144,7 +144,7 @@ static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const 
 }
 
 ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
-                      const ObjectPosition* position, tmTxnDesc* shown)
+                      const ObjectPosition* position, TmTxnDesc* shown)
 {
     StoredObject object{backup.id};
     if (!backup.id) return imInternal;
@@ -171,8 +171,8 @@ ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
     return position ? imInsertTempObjectPosition(*tables.positions, *position) : imOk;
 }
 
-static ImRc copyBackups(tmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows, std::uint32_t shownFs,
-                        tmTxnDesc* shown)
+static ImRc copyBackups(TmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows, std::uint32_t shownFs,
+                        TmTxnDesc* shown)
 {
     ImRc rc;
     const BackupObject* row;
@@ -187,8 +187,8 @@ static ImRc copyBackups(tmTxnDesc* txn, ImTocTables& tables, ImBackupRows& rows,
     return rc == imEnd ? imOk : rc;
 }
 
-ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
-                       std::uint32_t shownFs, tmTxnDesc* shown)
+ImRc imPrimeBackupTemp(TmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
+                       std::uint32_t shownFs, TmTxnDesc* shown)
 {
     std::uint32_t fs;
     if (const ImRc rc = imGetFsId(txn, node, fsName, fs)) return rc == imNoFs ? imOk : rc;
@@ -196,7 +196,7 @@ ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, 
     if (!locked) return imLockConflict;
     ImBackupRows rows;
     for (const ImState state : {ImState::active, ImState::inactive}) {
-        const std::array<tbColValue, 3> key{node, fs, tbfield::get(state)};
+        const std::array<TbColValue, 3> key{node, fs, tbfield::get(state)};
         if (const ImRc rc = rows.open(txn, {key, key})) return rc;
         if (const ImRc rc = copyBackups(txn, tables, rows, shownFs, shown)) return rc;
     }
@@ -239,7 +239,7 @@ ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& 
 
 // ---- The table of contents itself ----------------------------------------------------------------------------------
 
-static ImRc lockPlace(tmTxnDesc* txn, const ImObjectDesc& contents)
+static ImRc lockPlace(TmTxnDesc* txn, const ImObjectDesc& contents)
 {
     constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
     if (contents.fs == imObjectSetFs) return imLockNodeOrFs(txn, contents.node, 0, true, changes);
@@ -247,7 +247,7 @@ static ImRc lockPlace(tmTxnDesc* txn, const ImObjectDesc& contents)
     return imPrepareUpdate(txn, part, ImCopy::backup, contents.node, contents.fs, 0, changes);
 }
 
-static ImRc replaceActive(tmTxnDesc* txn, const BackupObject& contents)
+static ImRc replaceActive(TmTxnDesc* txn, const BackupObject& contents)
 {
     BackupObject active = contents;
     if (const ImRc rc = imGetActiveBackupRow(txn, active)) return rc == imNoActive ? imOk : rc;
@@ -255,7 +255,7 @@ static ImRc replaceActive(tmTxnDesc* txn, const BackupObject& contents)
     return imDeactivate(txn, active, contents.inserted, true);
 }
 
-ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents, std::uint64_t entries)
+ImRc imInsertBackupToc(TmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents, std::uint64_t entries)
 {
     ImObjectDesc& object = contents.object;
     const std::uint64_t leader = std::exchange(contents.group, {}).leader;

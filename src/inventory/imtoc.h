@@ -10,13 +10,13 @@
 
 #include "inventory/im.h"
 
-class tbHandle;
+class TbHandle;
 struct ImBackupInsert;
 struct ImGroupRole;
 struct ImRequester;
 
 // Inserts a table of contents, and deactivates one of the same name. `contents` has the image or set as group leader.
-[[nodiscard]] ImRc imInsertBackupToc(tmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents,
+[[nodiscard]] ImRc imInsertBackupToc(TmTxnDesc* txn, const ImRequester& requester, ImBackupInsert contents,
                                      std::uint64_t entries);
 
 // ---- Temporary tables ----------------------------------------------------------------------------------------------
@@ -31,22 +31,22 @@ struct ObjectPosition {   // an object's place in an object set
     std::string place{};
 };
 struct ImTocTables { // each table is deleted with its handle
-    std::unique_ptr<tbHandle> backupObjects{}, storedObjects{}, filespaces{}, groupMembers{}, groupLeaders{};
-    std::unique_ptr<tbHandle> positions{}, nameParts{}, namePartsById{};
+    std::unique_ptr<TbHandle> backupObjects{}, storedObjects{}, filespaces{}, groupMembers{}, groupLeaders{};
+    std::unique_ptr<TbHandle> positions{}, nameParts{}, namePartsById{};
 };
 [[nodiscard]] ImRc imCreateTocTempTables(ImTocTables& tables);
-[[nodiscard]] ImRc imInsertTempFs(tbHandle& table, const Filespace& fs);                        // unless it exists
-[[nodiscard]] ImRc imInsertTempObjectPosition(tbHandle& table, const ObjectPosition& position); // replaces an older one
-[[nodiscard]] ImRc imGetObjectPosition(tbHandle& table, std::uint64_t id, ObjectPosition& position);
+[[nodiscard]] ImRc imInsertTempFs(TbHandle& table, const Filespace& fs);                        // unless it exists
+[[nodiscard]] ImRc imInsertTempObjectPosition(TbHandle& table, const ObjectPosition& position); // replaces an older one
+[[nodiscard]] ImRc imGetObjectPosition(TbHandle& table, std::uint64_t id, ObjectPosition& position);
 
 // Below, `shown` is a transaction that reads these tables (see imShowTables). Long client information needs it.
 
 // Adds all backups in a filespace, which gets the id `shownFs` in the tables.
-[[nodiscard]] ImRc imPrimeBackupTemp(tmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
-                                     std::uint32_t shownFs, tmTxnDesc* shown = nullptr);
+[[nodiscard]] ImRc imPrimeBackupTemp(TmTxnDesc* txn, ImTocTables& tables, std::uint32_t node, const std::string& fsName,
+                                     std::uint32_t shownFs, TmTxnDesc* shown = nullptr);
 // Adds a backup, with the groups that it leads and belongs to.
 [[nodiscard]] ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vector<ImGroupRole>& groups,
-                                    const ObjectPosition* position = nullptr, tmTxnDesc* shown = nullptr);
+                                    const ObjectPosition* position = nullptr, TmTxnDesc* shown = nullptr);
 
 struct ImTocObject {                // a file in an image
     std::uint32_t node = 0, fs = 0; // key: the columns up to `id`

@@ -4,7 +4,7 @@
 #include "inventory/im_private.h"
 #include "inventory/imdescription.h"
 
-ImRc imGetSetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std::uint64_t& contents)
+ImRc imGetSetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std::uint64_t& contents)
 {
     int rc;
     for (const MixedGroupMember& row : mixedGroupMembers.scan(txn, rc, node, imObjectSetFs, set, ImGroup::attribute)) {
@@ -15,7 +15,7 @@ ImRc imGetSetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers) : imNotFound;
 }
 
-ImRc imGetDescribedSet(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, std::uint64_t& set)
+ImRc imGetDescribedSet(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, std::uint64_t& set)
 {
     MixedGroupLeader row;
     const int rc = mixedGroupLeaders.first(txn, row, node, imObjectSetFs, contents, ImGroup::attribute);
@@ -23,7 +23,7 @@ ImRc imGetDescribedSet(tmTxnDesc* txn, std::uint32_t node, std::uint64_t content
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
 }
 
-ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has)
+ImRc imSetHasContents(TmTxnDesc* txn, std::uint64_t set, bool has)
 {
     ArchiveObject row;
     if (const ImRc rc = imGetArchiveRow(txn, set, row)) return rc;
@@ -35,7 +35,7 @@ ImRc imSetHasContents(tmTxnDesc* txn, std::uint64_t set, bool has)
     return imMoveDescribed(txn, before, row, row.inserted); // corrects the counts of the set's description
 }
 
-ImRc imForgetContents(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents)
+ImRc imForgetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents)
 {
     std::uint64_t set;
     if (imLockNodeOrFs(txn, node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
@@ -59,10 +59,10 @@ ImRc imAddShownFs(ImShownTables& tables, const Filespace& fs)
     return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
 }
 
-ImRc imShowTables(tmTxnDesc* txn, const ImShownTables& tables)
+ImRc imShowTables(TmTxnDesc* txn, const ImShownTables& tables)
 {
     ImRc result = imOk;
-    const auto show = [&](const auto& like, const std::unique_ptr<tbHandle>& table) {
+    const auto show = [&](const auto& like, const std::unique_ptr<TbHandle>& table) {
         if (!result) result = imTableRc(HERE, tbShowInstead(txn, like.name, *table), DIAG_TB_OPEN, like);
     };
     show(backupObjects, tables.backupObjects);

@@ -5,15 +5,15 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-ImTxn* imParticipate(tmTxnDesc* txn)
+ImTxn* imParticipate(TmTxnDesc* txn)
 {
-    if (tmParticipant* const anchor = tmGetAnchor(tmPartIm, txn)) return static_cast<ImTxn*>(anchor);
+    if (TmParticipant* const anchor = tmGetAnchor(tmPartIm, txn)) return static_cast<ImTxn*>(anchor);
     auto part = std::make_unique<ImTxn>(txn);
     ImTxn* const joined = part.get();
     return tmAddParticipant(tmPartIm, txn, std::move(part)) == tmOk ? joined : nullptr;
 }
 
-ImTxn* imParticipateNoDeleteDate(tmTxnDesc* txn)
+ImTxn* imParticipateNoDeleteDate(TmTxnDesc* txn)
 {
     ImTxn* const part = imParticipate(txn);
     if (part) part->recordsDeletions = false;
@@ -22,7 +22,7 @@ ImTxn* imParticipateNoDeleteDate(tmTxnDesc* txn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-TmVote ImTxn::prepare(tmTxnDesc*)
+TmVote ImTxn::prepare(TmTxnDesc*)
 {
     if (recordsDeletions)
         for (const FsKey& key : deletedFrom) {
@@ -44,7 +44,7 @@ static void tell(Message<Text, Text, Text, Text, Text, Text, Text> message, cons
                 rule.accessNode, rule.accessOwner);
 }
 
-void ImTxn::end(tmTxnDesc*, bool aborts)
+void ImTxn::end(TmTxnDesc*, bool aborts)
 {
     if (aborts) return;
     tell(IM_DEFINE_ACCESS, definedRules);
@@ -79,7 +79,7 @@ static bool hasLocks(const ImTxn& part, ImCopy kind, const FsKey& key, LockMode 
     return part.fsMode == access && part.locked.fs == key.fs;
 }
 
-ImRc imPrepareUpdate(tmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs, std::uint64_t id,
+ImRc imPrepareUpdate(TmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs, std::uint64_t id,
                      LockMode access)
 {
     part = imParticipate(txn);

@@ -23,7 +23,7 @@ struct BackupGroupRow {
     std::uint32_t node = 0, fs = 0; // filespace 0: unknown
     std::uint64_t leader = 0;
     std::uint64_t member = 0; // the leader also has a row with its own id
-    std::array<tbColValue, 4> key() const { return {node, fs, leader, member}; }
+    std::array<TbColValue, 4> key() const { return {node, fs, leader, member}; }
     friend bool operator==(const BackupGroupRow&, const BackupGroupRow&) = default;
 };
 static const Table<BackupGroupRow> backupGroups{
@@ -36,7 +36,7 @@ static const Table<BackupGroupRow> backupGroups{
 struct GroupMemberRow {
     std::uint64_t leader = 0;
     std::uint64_t member = 0; // 0: the group is being deleted
-    std::array<tbColValue, 2> key() const { return {leader, member}; }
+    std::array<TbColValue, 2> key() const { return {leader, member}; }
     friend bool operator==(const GroupMemberRow&, const GroupMemberRow&) = default;
 };
 static const Table<GroupMemberRow> oldGroupMembers{
@@ -44,7 +44,7 @@ static const Table<GroupMemberRow> oldGroupMembers{
 
 // Reads the next rows behind the key `last`.
 template <typename Row>
-static ImRc readRows(tmTxnDesc* txn, const Table<Row>& table, tbColumns last, std::vector<Row>& rows)
+static ImRc readRows(TmTxnDesc* txn, const Table<Row>& table, TbColumns last, std::vector<Row>& rows)
 {
     rows.clear();
     int rc;
@@ -65,7 +65,7 @@ template <typename Row> struct OldGroup {
     BackupObject leader{};
 };
 
-static ImRc decide(tmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMemberRow>& group)
+static ImRc decide(TmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMemberRow>& group)
 {
     const std::uint32_t map = group.leader.groupMap.value_or(0);
     group.type = map & imDeltaLeader ? ImGroup::delta : ImGroup::peer;
@@ -73,7 +73,7 @@ static ImRc decide(tmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMember
     return imOk;
 }
 
-static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupGroupRow>& group)
+static ImRc decide(TmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupGroupRow>& group)
 {
     group.type = static_cast<ImGroup>(group.leader.groupMap.value_or(255));
     group.fate = Fate::joins;
@@ -84,7 +84,7 @@ static ImRc decide(tmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupG
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, backupGroups);
 }
 
-template <typename Row> static ImRc openGroup(tmTxnDesc* txn, const Row& first, OldGroup<Row>& group)
+template <typename Row> static ImRc openGroup(TmTxnDesc* txn, const Row& first, OldGroup<Row>& group)
 {
     const ImRc rc = imGetBackupRow(txn, first.leader, group.leader);
     group.fate = Fate::stays;
@@ -98,7 +98,7 @@ template <typename Row> static ImRc openGroup(tmTxnDesc* txn, const Row& first, 
     return imOk;
 }
 
-static ImRc imInsertGroupEntry(tmTxnDesc* txn, const GroupMember& entry)
+static ImRc imInsertGroupEntry(TmTxnDesc* txn, const GroupMember& entry)
 {
     int rc = groupMembers.insert(txn, entry);
     if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
@@ -107,7 +107,7 @@ static ImRc imInsertGroupEntry(tmTxnDesc* txn, const GroupMember& entry)
 }
 
 template <typename Row>
-static ImRc convertRow(tmTxnDesc* txn, const Table<Row>& table, const Row& row, const OldGroup<Row>& group)
+static ImRc convertRow(TmTxnDesc* txn, const Table<Row>& table, const Row& row, const OldGroup<Row>& group)
 {
     if (group.fate == Fate::stays) return imOk;
     if (const ImRc rc = imTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table)) return rc;
@@ -121,7 +121,7 @@ template <typename Row> static ImRc imConvertGroups(const Table<Row>& table)
     OldGroup<Row> group;
     std::vector<Row> rows;
     for (Row last;; last = rows.back()) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return noTransaction(HERE);
         if (const ImRc rc = readRows(txn, table, last.key(), rows)) return rc;
         if (rows.empty()) return imOk;
@@ -142,7 +142,7 @@ template <typename Row> static ImRc imConvertGroups(const Table<Row>& table)
 // ---- Groups that cannot be converted -------------------------------------------------------------------------------
 
 template <typename Row>
-static ImRc isInNewGroup(tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object, bool& isInGroup)
+static ImRc isInNewGroup(TmTxnDesc* txn, const Table<Row>& table, const StoredObject& object, bool& isInGroup)
 {
     Row row;
     const int rc = table.first(txn, row, object.node, object.fs, object.id);
@@ -150,7 +150,7 @@ static ImRc isInNewGroup(tmTxnDesc* txn, const Table<Row>& table, const StoredOb
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-static ImRc deleteUnlessGrouped(tmTxnDesc* txn, std::uint64_t id)
+static ImRc deleteUnlessGrouped(TmTxnDesc* txn, std::uint64_t id)
 {
     StoredObject object;
     bool isInGroup = false;
@@ -163,7 +163,7 @@ static ImRc deleteUnlessGrouped(tmTxnDesc* txn, std::uint64_t id)
     return rc == imNotFound ? imOk : rc;
 }
 
-static ImRc drop(tmTxnDesc* txn, const TableBase& table)
+static ImRc drop(TmTxnDesc* txn, const TableBase& table)
 {
     const TbRc rc = tbDrop(txn, table.name);
     return rc == tbNoTable ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, table);
@@ -173,7 +173,7 @@ template <typename Row> static ImRc removeGroups(const Table<Row>& table)
 {
     std::vector<Row> rows;
     do {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return noTransaction(HERE);
         ImRc rc = readRows(txn, table, {}, rows);
         std::uint64_t leader = 0;
@@ -199,7 +199,7 @@ ImRc imRemoveOldGroups()
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-static ImRc enterName(tmTxnDesc* txn, const Filespace& fs)
+static ImRc enterName(TmTxnDesc* txn, const Filespace& fs)
 {
     const int rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
     if (rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
@@ -215,7 +215,7 @@ static ImRc enterName(tmTxnDesc* txn, const Filespace& fs)
 // Whether all names are entered. They are entered in the order of the filespaces, so only the last one is checked.
 static ImRc areNamesEntered(bool& areEntered)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return noTransaction(HERE);
     int rc;
     areEntered = true;
@@ -234,9 +234,9 @@ static ImRc enterFsNames()
     if (const ImRc rc = areNamesEntered(areEntered)) return rc;
     std::vector<Filespace> rows;
     for (Filespace last; !areEntered; areEntered = rows.size() < rowsAtOnce) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return noTransaction(HERE);
-        const std::array<tbColValue, 2> key{last.node, last.id};
+        const std::array<TbColValue, 2> key{last.node, last.id};
         if (const ImRc rc = readRows(txn, filespaces, key, rows)) return rc;
         for (const Filespace& fs : rows)
             if (const ImRc rc = enterName(txn, fs)) return rc;
@@ -248,14 +248,14 @@ static ImRc enterFsNames()
 
 // ---- Long names ----------------------------------------------------------------------------------------------------
 
-static char delimiterOf(tmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
+static char delimiterOf(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
     Filespace fs{node, id};
     const bool isKnown = filespaces.fetch(txn, fs) == tbOk && fs.delimiter.value_or(0);
     return isKnown ? static_cast<char>(*fs.delimiter) : '/';
 }
 
-static ImRc convertNames(tmTxnDesc* txn, const std::vector<NamePartById>& parts)
+static ImRc convertNames(TmTxnDesc* txn, const std::vector<NamePartById>& parts)
 {
     ImNameTree tree;
     char delimiter = '/';
@@ -273,12 +273,12 @@ static ImRc convertLongNames()
 {
     std::vector<NamePartById> parts;
     for (NamePartById last;; last = parts.back()) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         LongNamesInPieces all;
         if (!txn) return noTransaction(HERE);
         const int failed = longNamesInPieces.fetch(txn, all);
         if (failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, longNamesInPieces);
-        const std::array<tbColValue, 3> key{last.node, last.fs, last.id};
+        const std::array<TbColValue, 3> key{last.node, last.fs, last.id};
         if (const ImRc rc = readRows(txn, namePartsById, key, parts)) return rc;
         if (const ImRc rc = convertNames(txn, parts)) return rc;
         if (parts.empty())
@@ -295,7 +295,7 @@ static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // number o
 
 static ImRc convertBkSetRetention()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return noTransaction(HERE);
     ImAttributes attributes;
     if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;

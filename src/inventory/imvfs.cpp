@@ -8,20 +8,20 @@
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 
-static ImRc lockForChange(tmTxnDesc* txn, std::uint32_t node, const std::string& name)
+static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, const std::string& name)
 {
     if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
     if (imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
     return imLockVfs(txn, node, name, LockMode::exclusive);
 }
 
-static ImRc fetch(tmTxnDesc* txn, VirtualFilespace& vfs)
+static ImRc fetch(TmTxnDesc* txn, VirtualFilespace& vfs)
 {
     const int rc = virtualFilespaces.fetch(txn, vfs);
     return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
 }
 
-static ImRc insert(tmTxnDesc* txn, const VirtualFilespace& vfs)
+static ImRc insert(TmTxnDesc* txn, const VirtualFilespace& vfs)
 {
     constexpr std::size_t mostBytes = 1900;
     if (vfs.name.size() + vfs.fsName.size() + vfs.path.size() > mostBytes) return imNameTooLong;
@@ -29,13 +29,13 @@ static ImRc insert(tmTxnDesc* txn, const VirtualFilespace& vfs)
     return rc == tbExists ? imNameTaken : imTableRc(HERE, rc, DIAG_TB_INSERT, virtualFilespaces);
 }
 
-static ImRc remove(tmTxnDesc* txn, const VirtualFilespace& vfs)
+static ImRc remove(TmTxnDesc* txn, const VirtualFilespace& vfs)
 {
     const int rc = virtualFilespaces.remove(txn, vfs);
     return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_DELETE, virtualFilespaces);
 }
 
-static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted)
+static ImRc findPath(TmTxnDesc* txn, const VirtualFilespace& wanted)
 {
     int rc;
     for (const VirtualFilespace& each : virtualFilespaces.scan(txn, rc, wanted.node))
@@ -45,7 +45,7 @@ static ImRc findPath(tmTxnDesc* txn, const VirtualFilespace& wanted)
 
 // ---- Definition ----------------------------------------------------------------------------------------------------
 
-ImRc imDefineVirtualFSMapping(tmTxnDesc* txn, const VirtualFilespace& vfs)
+ImRc imDefineVirtualFSMapping(TmTxnDesc* txn, const VirtualFilespace& vfs)
 {
     if (vfs.name.empty()) {
         outMsgf(IMFS_INVALID_FSNAME, "", 0, admNodeNameForId(vfs.node));
@@ -64,7 +64,7 @@ ImRc imDefineVirtualFSMapping(tmTxnDesc* txn, const VirtualFilespace& vfs)
     return rc ? rc : insert(txn, vfs);
 }
 
-ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const ImVfsChange& change)
+ImRc imUpdateVirtualFSMapping(TmTxnDesc* txn, std::uint32_t node, const std::string& name, const ImVfsChange& change)
 {
     if (change.fsName.value_or("").size() > imLongestPath || change.path.value_or("").size() > imLongestPath)
         return imNameTooLong;
@@ -81,7 +81,7 @@ ImRc imUpdateVirtualFSMapping(tmTxnDesc* txn, std::uint32_t node, const std::str
     return insert(txn, vfs);
 }
 
-ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::string& name)
+ImRc imDeleteVirtualFsMapping(TmTxnDesc* txn, std::uint32_t node, const std::string& name)
 {
     if (lockForChange(txn, node, name)) return imLockConflict;
     std::uint32_t id;
@@ -92,7 +92,7 @@ ImRc imDeleteVirtualFsMapping(tmTxnDesc* txn, std::uint32_t node, const std::str
 
 // ---- Renaming ------------------------------------------------------------------------------------------------------
 
-ImRc renameVFSName(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::string& newName)
+ImRc renameVFSName(TmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::string& newName)
 {
     if (lockForChange(txn, node, name)) return imLockConflict;
     VirtualFilespace vfs{node, name};
@@ -112,7 +112,7 @@ static std::string numbered(std::string_view name, int number)
     return std::string(name.substr(0, size)).append(digits - text.size(), '0') + text;
 }
 
-static ImRc isFree(tmTxnDesc* txn, std::uint32_t node, const std::string& name, bool& free)
+static ImRc isFree(TmTxnDesc* txn, std::uint32_t node, const std::string& name, bool& free)
 {
     VirtualFilespace vfs{node, name};
     std::uint32_t id;
@@ -122,7 +122,7 @@ static ImRc isFree(tmTxnDesc* txn, std::uint32_t node, const std::string& name, 
     return rc == imNoFs ? imOk : rc;
 }
 
-static ImRc findFree(tmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::set<std::string>& avoided,
+static ImRc findFree(TmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::set<std::string>& avoided,
                      std::string& found)
 {
     for (int number = 1; number <= 99; number++) {
@@ -138,7 +138,7 @@ static ImRc findFree(tmTxnDesc* txn, std::uint32_t node, const std::string& name
 ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, const std::set<std::string>& avoided,
                                   std::string& newName)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
@@ -156,7 +156,7 @@ ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, c
 
 // ---- Queries -------------------------------------------------------------------------------------------------------
 
-ImRc getVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs)
+ImRc getVFSEntry(TmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs)
 {
     if (imLockVfs(txn, node, name, LockMode::intentShared)) return imLockConflict;
     vfs.node = node;
@@ -166,7 +166,7 @@ ImRc getVFSEntry(tmTxnDesc* txn, std::uint32_t node, const std::string& name, Vi
     return rc == imNoMapping ? imNotFound : rc;
 }
 
-ImRc imGetVfsList(tmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern, std::vector<VirtualFilespace>& list)
+ImRc imGetVfsList(TmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern, std::vector<VirtualFilespace>& list)
 {
     const ImNodeLocked locked(txn, node);
     if (!locked) return imLockConflict;

@@ -8,7 +8,7 @@
 static constexpr const char* platform = "ZPXOS";
 static constexpr std::string_view fsType = "YTB"; // some filespaces have only the beginning of this type
 
-static int findFilespace(tmTxnDesc* txn, std::uint32_t node, bool& has)
+static int findFilespace(TmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     int rc;
     for (const Filespace& fs : filespaces.scan(txn, rc, node)) {
@@ -18,7 +18,7 @@ static int findFilespace(tmTxnDesc* txn, std::uint32_t node, bool& has)
     return rc;
 }
 
-static int findNode(tmTxnDesc* txn, bool& has)
+static int findNode(TmTxnDesc* txn, bool& has)
 {
     int rc, fsRc = tbOk;
     for (const Node& node : nodes.scan(txn, rc)) {
@@ -28,7 +28,7 @@ static int findNode(tmTxnDesc* txn, bool& has)
     return rc ? rc : fsRc;
 }
 
-bool imZpxConversionNeeded(tmTxnDesc* txn)
+bool imZpxConversionNeeded(TmTxnDesc* txn)
 {
     enum : std::uint32_t { underWay = 1, done = 2 };
     ImAttributes attributes;

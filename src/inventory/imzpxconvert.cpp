@@ -21,7 +21,7 @@ static bool convert(std::string& high, std::string& low)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static ImRc convertBackup(tmTxnDesc* txn, std::uint64_t id)
+static ImRc convertBackup(TmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
@@ -30,7 +30,7 @@ static ImRc convertBackup(tmTxnDesc* txn, std::uint64_t id)
     return convert(names.high, names.low) ? renameBackupVersion(txn, row, std::move(names)) : imOk;
 }
 
-static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
+static ImRc convertArchive(TmTxnDesc* txn, std::uint64_t id)
 {
     ArchiveObject row;
     if (const ImRc rc = imGetArchiveRow(txn, id, row)) return rc;
@@ -41,7 +41,7 @@ static ImRc convertArchive(tmTxnDesc* txn, std::uint64_t id)
         txn, {}, {id, {row.node, row.fs, row.type, std::move(names.high), std::move(names.low), row.copyGroup}});
 }
 
-static ImRc convertObject(tmTxnDesc* txn, const StoredObject& object)
+static ImRc convertObject(TmTxnDesc* txn, const StoredObject& object)
 {
     if (const ImRc rc = imLockFs(txn, object.node, object.fs, LockMode::exclusive)) return rc == imNoFs ? imOk : rc;
     const ImRc rc = object.copy == ImCopy::backup ? convertBackup(txn, object.id) : convertArchive(txn, object.id);
@@ -50,9 +50,9 @@ static ImRc convertObject(tmTxnDesc* txn, const StoredObject& object)
     return imOk;
 }
 
-static ImRc convertBatch(const std::vector<StoredObject>& batch, FsConversion& place, procStatus& status)
+static ImRc convertBatch(const std::vector<StoredObject>& batch, FsConversion& place, ProcStatus& status)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     for (const StoredObject& object : batch)
         if (const ImRc rc = convertObject(txn, object)) return rc;
@@ -64,10 +64,10 @@ static ImRc convertBatch(const std::vector<StoredObject>& batch, FsConversion& p
     return imOk;
 }
 
-static ImRc convertObjects(const ImZpxFilespaces& filespaces, FsConversion& place, procStatus& status)
+static ImRc convertObjects(const ImZpxFilespaces& filespaces, FsConversion& place, ProcStatus& status)
 {
-    const tmTxn txn(HERE);
-    const tbColValue low(place.restartId), high(*place.highId);
+    const TmTxn txn(HERE);
+    const TbColValue low(place.restartId), high(*place.highId);
     std::vector<StoredObject> batch;
     int rc = tbNoMemory;
     if (!txn) return imNoMemory;
@@ -86,7 +86,7 @@ static ImRc convertObjects(const ImZpxFilespaces& filespaces, FsConversion& plac
 
 // ---- Access rules --------------------------------------------------------------------------------------------------
 
-static ImRc convertRule(tmTxnDesc* txn, AccessRule& rule)
+static ImRc convertRule(TmTxnDesc* txn, AccessRule& rule)
 {
     const ImTextOwner owner{rule.node, rule.fs, ImLongText::accessPattern};
     const std::string before = rule.high;
@@ -104,7 +104,7 @@ static ImRc convertRule(tmTxnDesc* txn, AccessRule& rule)
 
 static ImRc convertRules(const ImZpxFilespaces& filespaces)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<AccessRule> found;
     int rc = tbNoMemory;
     if (!txn) return imNoMemory;
@@ -123,7 +123,7 @@ enum : std::uint32_t { underWay = 1, isDone = 2 }; // fixed: stored
 
 static ImRc begin(bool continues, FsConversion& place)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImAttributes attributes;
     if (!txn) return imNoMemory;
     if (const int rc = imAttributes.fetch(txn, attributes)) return imTableRc(HERE, rc, DIAG_TB_FETCH, imAttributes);
@@ -140,7 +140,7 @@ static ImRc begin(bool continues, FsConversion& place)
 
 static ImRc end(const FsConversion& place)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImAttributes attributes;
     attributes.fsConversion = isDone;
     if (!txn) return imNoMemory;
@@ -150,7 +150,7 @@ static ImRc end(const FsConversion& place)
     return rc ? imTableRc(HERE, rc, DIAG_TB_DELETE, fsConversions) : imCommit(HERE, txn);
 }
 
-ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, procStatus& status)
+ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, ProcStatus& status)
 {
     FsConversion place;
     if (const ImRc rc = begin(continues, place)) return rc;

@@ -9,11 +9,11 @@
 static std::atomic<bool> storageAgent;
 static std::atomic<unsigned> sessionsEnabled{noSessions};
 
-static pkMutex dateMutex("start date"); // no other mutex is taken while this is held
+static PkMutex dateMutex("start date"); // no other mutex is taken while this is held
 static Date startDate GUARDED_BY(dateMutex);
 
-static pkMutex haltMutex("halt", LockRank::availability);
-static pkCondition haltBegun;
+static PkMutex haltMutex("halt", LockRank::availability);
+static PkCondition haltBegun;
 static std::atomic<bool> halting; // changed under haltMutex
 
 bool isStorageAgent() { return storageAgent; }

@@ -8,13 +8,13 @@
 #include "messages/kernel.h"
 #include "platform/stack.h"
 
-static std::vector<void (*)(outStreamDesc*)>& reports()
+static std::vector<void (*)(OutStreamDesc*)>& reports()
 {
-    static std::vector<void (*)(outStreamDesc*)> routines;
+    static std::vector<void (*)(OutStreamDesc*)> routines;
     return routines;
 }
 
-void pkAtLogicAbort(void (*report)(outStreamDesc* out)) { reports().push_back(report); }
+void pkAtLogicAbort(void (*report)(OutStreamDesc* out)) { reports().push_back(report); }
 
 static void reportWork()
 {

@@ -5,7 +5,7 @@
 
 #include "kernel/here.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // Thrown by a failed KORB_CHECK. At the latest the thread's entry routine catches it.
 struct LogicError : std::exception {
@@ -19,7 +19,7 @@ struct LogicError : std::exception {
 
 // Registers, before the start, a routine that reports what a failed thread was working on. It runs in that thread,
 // which can hold any mutex, so it must not wait for one.
-void pkAtLogicAbort(void (*report)(outStreamDesc* out));
+void pkAtLogicAbort(void (*report)(OutStreamDesc* out));
 
 // Reports the identifier and ends the process at once.
 [[noreturn]] void pkException(const char* identifier);

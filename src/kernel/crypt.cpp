@@ -11,7 +11,7 @@ static constexpr AesVector zeros{};
 static std::size_t bytesOf(KeySize size) { return size >= aes128 && size <= aes256 ? size * std::size_t{8} : 0; }
 
 struct KeyCache {
-    pkMutex mutex{"kept keys"};
+    PkMutex mutex{"kept keys"};
     std::map<Sha256, SecretKey> keys GUARDED_BY(mutex);
 
     bool find(const Sha256& name, SecretKey& key);

@@ -18,7 +18,7 @@ public:
 
 private:
     std::string describe() const;
-    static pkMutex mutex; // no other mutex is taken while this is held
+    static PkMutex mutex; // no other mutex is taken while this is held
     static std::vector<const LatchWait*> all GUARDED_BY(mutex);
 
     const char* const mode;
@@ -28,7 +28,7 @@ private:
 };
 } // namespace
 
-pkMutex LatchWait::mutex("waits for latches");
+PkMutex LatchWait::mutex("waits for latches");
 std::vector<const LatchWait*> LatchWait::all;
 
 LatchWait::LatchWait(const char* mode, SourceLine requester, SourceLine holder)
@@ -72,7 +72,7 @@ bool Latch::isFreeFor(LatchMode mode) const
     return mode == latchExclusive ? count == 0 : count >= 0 && waitingExclusive == 0;
 }
 
-void Latch::acquire(LatchMode mode, pkMutex& mutex, SourceLine requester)
+void Latch::acquire(LatchMode mode, PkMutex& mutex, SourceLine requester)
 {
     const bool exclusive = mode == latchExclusive;
     if (!isFreeFor(mode)) {

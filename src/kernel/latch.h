@@ -20,7 +20,7 @@ enum LatchMode { latchShared, latchExclusive };
 class Latch
 {
 public:
-    void acquire(LatchMode mode, pkMutex& mutex, SourceLine requester) REQUIRES(mutex); // releases the mutex in a wait
+    void acquire(LatchMode mode, PkMutex& mutex, SourceLine requester) REQUIRES(mutex); // releases the mutex in a wait
     void release();                                                                     // under the mutex
     bool isHeld() const { return count != 0; }                                          // under the mutex
 
@@ -31,15 +31,15 @@ private:
     int count = 0; // number of sharers; -1: held exclusively
     int waitingExclusive = 0;
     SourceLine holder{}; // the source line that got the latch last
-    pkCondition exclusiveFree;
-    pkCondition sharedFree;
+    PkCondition exclusiveFree;
+    PkCondition sharedFree;
 };
 
 // Holds a latch for a scope. At the end of the scope the mutex may be held or not.
 class LatchHeld
 {
 public:
-    LatchHeld(Latch& latch, LatchMode mode, pkMutex& mutex, SourceLine requester) REQUIRES(mutex)
+    LatchHeld(Latch& latch, LatchMode mode, PkMutex& mutex, SourceLine requester) REQUIRES(mutex)
         : latch(latch), mutex(mutex)
     {
         latch.acquire(mode, mutex, requester);
@@ -50,7 +50,7 @@ public:
 
 private:
     Latch& latch;
-    pkMutex& mutex;
+    PkMutex& mutex;
 };
 
 std::string latchShowMonitor(); // which threads wait for a latch

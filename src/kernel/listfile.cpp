@@ -14,7 +14,7 @@ bool psIsText(std::string_view start)
     return std::none_of(start.begin(), start.end(), isControl);
 }
 
-int psCheckList(const std::string& path, psListStart* isSuch)
+int psCheckList(const std::string& path, PsListStart* isSuch)
 {
     std::string start;
     if (const int error = fileReadStart(path, start)) return error;
@@ -22,9 +22,9 @@ int psCheckList(const std::string& path, psListStart* isSuch)
     return start.empty() || isSuch(std::string_view(start).substr(first)) ? 0 : EEXIST;
 }
 
-int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode)
+int psWriteList(const std::string& path, std::string_view text, PsListStart* isSuch, unsigned mode)
 {
-    const psVolumeName name(path); // refuses a name reserved for a new volume, whose file may still be empty
+    const PsVolumeName name(path); // refuses a name reserved for a new volume, whose file may still be empty
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
     return error ? error : fileReplace(path, text, mode);
@@ -32,16 +32,16 @@ int psWriteList(const std::string& path, std::string_view text, psListStart* isS
 
 // ---- Names of volumes ----------------------------------------------------------------------------------------------
 
-static pkMutex namesMutex{"names in list files"};
+static PkMutex namesMutex{"names in list files"};
 static std::set<std::string> names GUARDED_BY(namesMutex);
 
-psVolumeName::psVolumeName(const std::string& path) : name(fileResolve(path))
+PsVolumeName::PsVolumeName(const std::string& path) : name(fileResolve(path))
 {
     const Locked lock(namesMutex);
     if (!names.insert(name).second) name.clear();
 }
 
-void psVolumeName::release()
+void PsVolumeName::release()
 {
     const Locked lock(namesMutex);
     names.erase(std::exchange(name, {}));

@@ -5,22 +5,22 @@
 #include <string>
 #include <string_view>
 
-using psListStart = bool(std::string_view start); // whether such a list can begin with this text
+using PsListStart = bool(std::string_view start); // whether such a list can begin with this text
 
 bool psIsText(std::string_view start); // for lists that can begin with any text; false: the file is a volume
 
 // 0, or the system's error number; EEXIST: the file has other content or, in psWriteList, its name is reserved.
-[[nodiscard]] int psCheckList(const std::string& path, psListStart* isSuch);
-[[nodiscard]] int psWriteList(const std::string& path, std::string_view text, psListStart* isSuch, unsigned mode = 0);
+[[nodiscard]] int psCheckList(const std::string& path, PsListStart* isSuch);
+[[nodiscard]] int psWriteList(const std::string& path, std::string_view text, PsListStart* isSuch, unsigned mode = 0);
 
 // Reserves a file's name, so that no other command creates or overwrites the file.
-class psVolumeName
+class PsVolumeName
 {
 public:
-    explicit psVolumeName(const std::string& path);
-    ~psVolumeName() { release(); }
-    psVolumeName(const psVolumeName&) = delete;
-    psVolumeName& operator=(const psVolumeName&) = delete;
+    explicit PsVolumeName(const std::string& path);
+    ~PsVolumeName() { release(); }
+    PsVolumeName(const PsVolumeName&) = delete;
+    PsVolumeName& operator=(const PsVolumeName&) = delete;
     explicit operator bool() const { return !name.empty(); } // false: the name is reserved already
     void release();
 

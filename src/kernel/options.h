@@ -41,7 +41,7 @@ enum QueryAuthority { queryByAnybody, queryByAnalyst, queryByOperator, queryByPo
 enum TapePositionCheck { tapeCheckNone, tapeCheckBoth, tapeCheckServer, tapeCheckDrive };
 enum SanDiscovery { sanOff, sanOn, sanUnscannedPathOff, sanPassive };
 
-struct optionsBlock {
+struct OptionsBlock {
     // Language and formats.
     TextOption language;
     NumberOption dateFormat, timeFormat, numberFormat; // 0: as the system's locale says
@@ -98,10 +98,10 @@ struct optionsBlock {
     FlagOption ndmpForceVersion3, ndmpGenericCelera, nearlineNfsServer;
     TextOption ndmpPreferredDataInterface;
 };
-extern optionsBlock options;
+extern OptionsBlock options;
 
 // Options that depend on the machine.
-struct psOptBlock {
+struct PsOptBlock {
     // Communication.
     ListOption commMethods; // empty: the usual ones
     NumberOption tcpPort, tcpWindowSizeBytes;
@@ -139,4 +139,4 @@ struct psOptBlock {
     NumberOption drivePollSeconds; // how long a silent drive is polled
     FlagOption driveRecovery;      // the volume of a failed drive continues in another drive
 };
-extern psOptBlock platformOptions;
+extern PsOptBlock platformOptions;

@@ -9,11 +9,11 @@
 #include "platform/memory.h"
 #include "platform/mutex.h"
 
-optionsBlock options;
-psOptBlock platformOptions;
+OptionsBlock options;
+PsOptBlock platformOptions;
 SecretOptions secretOptions;
 
-static pkMutex textMutex("texts of options", LockRank::options); // guards all texts and lists
+static PkMutex textMutex("texts of options", LockRank::options); // guards all texts and lists
 
 std::string TextOption::get() const
 {

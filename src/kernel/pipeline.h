@@ -113,8 +113,8 @@ private:
     const std::function<void(Piece&)> work;
     std::vector<Slot> slots; // a piece belongs to the caller, or to the thread that works on it
     std::vector<ThreadIndex> threads;
-    pkMutex mutex{"line of work"};
-    pkCondition wanted, done;
+    PkMutex mutex{"line of work"};
+    PkCondition wanted, done;
     std::size_t given GUARDED_BY(mutex) = 0, begun GUARDED_BY(mutex) = 0, seen GUARDED_BY(mutex) = 0;
     bool ends GUARDED_BY(mutex) = false;
 };

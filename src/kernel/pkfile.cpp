@@ -12,14 +12,14 @@
 
 static constexpr std::size_t bufferSize = 64 * 1024;
 
-pkFile::~pkFile()
+PkFile::~PkFile()
 {
     if (!file.isOpen()) return;
     const std::string path = file.path();
     if (const int error = close()) pkDiagf(HERE, "File %s: %s.", path.c_str(), fileErrorText(error).c_str());
 }
 
-int pkFile::open(const std::string& name, const char* mode)
+int PkFile::open(const std::string& name, const char* mode)
 {
     writes = *mode != 'r';
     const unsigned flags = *mode == 'r'   ? fileRead
@@ -28,7 +28,7 @@ int pkFile::open(const std::string& name, const char* mode)
     return file.open(pkIsAbsolutePath(name) ? name : psGetInstancePath() + name, flags);
 }
 
-int pkFile::close()
+int PkFile::close()
 {
     if (writes) flush();
     const int error = file.close();
@@ -38,13 +38,13 @@ int pkFile::close()
     return first ? first : error;
 }
 
-void pkFile::flush()
+void PkFile::flush()
 {
     if (!firstError) firstError = file.write(std::as_bytes(std::span(buffer)));
     buffer.clear();
 }
 
-int pkFile::write(std::span<const std::byte> data)
+int PkFile::write(std::span<const std::byte> data)
 {
     buffer.append(bytesAsText(data));
     if (buffer.size() >= bufferSize) flush();
@@ -52,7 +52,7 @@ int pkFile::write(std::span<const std::byte> data)
 }
 
 // Reads the next part of the file into the buffer. False: the end, or an error.
-bool pkFile::fill()
+bool PkFile::fill()
 {
     if (firstError) return false;
     std::size_t got = 0;
@@ -63,7 +63,7 @@ bool pkFile::fill()
     return !buffer.empty();
 }
 
-std::size_t pkFile::read(std::span<std::byte> to)
+std::size_t PkFile::read(std::span<std::byte> to)
 {
     std::size_t done = 0;
     while (done < to.size() && (next < buffer.size() || fill())) {
@@ -75,7 +75,7 @@ std::size_t pkFile::read(std::span<std::byte> to)
     return done;
 }
 
-bool pkFile::gets(std::string& line)
+bool PkFile::gets(std::string& line)
 {
     line.clear();
     while (next < buffer.size() || fill()) {
@@ -96,7 +96,7 @@ static bool leadsOut(std::string_view name)
     return name.empty() || name.find('\0') != name.npos || path.find("/../") != path.npos;
 }
 
-int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view name)
+int pkFopenWebFile(PkFile& file, std::string_view language, std::string_view name)
 {
     if (leadsOut(name) || leadsOut(language)) return ENOENT;
     const std::string folder = psGetDistPath() + "web/", wanted = "/" + std::string(name);

@@ -1,6 +1,6 @@
 // Buffered files, for texts and small binary files. A relative name is completed with the folder of this instance.
 //
-//     pkFile file;
+//     PkFile file;
 //     if (const int error = file.open("plan", "w")) ...
 //     file.puts("first line\n");
 //     if (const int error = file.close()) ...
@@ -16,11 +16,11 @@
 
 #include "platform/file.h"
 
-class pkFile
+class PkFile
 {
 public:
-    pkFile() = default;
-    ~pkFile(); // writes the rest of the buffer; an error is reported
+    PkFile() = default;
+    ~PkFile(); // writes the rest of the buffer; an error is reported
 
     // "r" reads, "w" writes a new or emptied file, "a" appends.
     [[nodiscard]] int open(const std::string& name, const char* mode);
@@ -44,4 +44,4 @@ private:
 };
 
 // Opens a file that browsers ask for.
-[[nodiscard]] int pkFopenWebFile(pkFile& file, std::string_view language, std::string_view name);
+[[nodiscard]] int pkFopenWebFile(PkFile& file, std::string_view language, std::string_view name);

@@ -53,7 +53,7 @@ struct alignas(16) BlockHeader {
 };
 
 struct alignas(64) BlockList {
-    pkMutex mutex{"memory blocks", LockRank::memory};
+    PkMutex mutex{"memory blocks", LockRank::memory};
     BlockHeader* first GUARDED_BY(mutex) = nullptr;
 
     void add(BlockHeader* block) EXCLUDES(mutex);
@@ -145,7 +145,7 @@ struct FreePage {
 };
 
 struct alignas(64) PagePool {
-    pkMutex mutex{"memory pages", LockRank::memory};
+    PkMutex mutex{"memory pages", LockRank::memory};
     FreePage* firstFree GUARDED_BY(mutex) = nullptr;
     std::byte* nextUncut GUARDED_BY(mutex) = nullptr; // the unused rest of the last chunk
     std::byte* endOfChunk GUARDED_BY(mutex) = nullptr;

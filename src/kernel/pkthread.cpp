@@ -39,8 +39,8 @@ struct Thread {
 using ThreadPointer = std::shared_ptr<Thread>;
 
 struct ThreadTable {
-    pkMutex mutex{"threads", LockRank::threads};
-    pkCondition threadEnded;
+    PkMutex mutex{"threads", LockRank::threads};
+    PkCondition threadEnded;
     std::vector<ThreadPointer> threads GUARDED_BY(mutex){std::make_shared<Thread>("main")};
 
     void add(const ThreadPointer& thread) REQUIRES(mutex);

@@ -1,7 +1,7 @@
 // The thread of a component, from the component's start to its halt. Its routine looks at mustEnd() under the mutex
 // before each wait, and ends when that is true.
 //
-//     static pkWorker worker(mutex, wanted);
+//     static PkWorker worker(mutex, wanted);
 //     int start() { return worker.start("Expiration", expire); }
 //     void halt() { worker.halt(); }
 #pragma once
@@ -12,10 +12,10 @@
 #include "kernel/pkthread.h"
 #include "platform/mutex.h"
 
-class pkWorker
+class PkWorker
 {
 public:
-    pkWorker(pkMutex& mutex, pkCondition& awaited) : mutex(mutex), awaited(awaited) {}
+    PkWorker(PkMutex& mutex, PkCondition& awaited) : mutex(mutex), awaited(awaited) {}
 
     [[nodiscard]] int start(std::string_view name, std::function<int()> routine) // 0, or -1 with a diagnostic
     {
@@ -35,8 +35,8 @@ public:
     bool mustEnd() const { return isHalting; }
 
 private:
-    pkMutex& mutex;
-    pkCondition& awaited;
+    PkMutex& mutex;
+    PkCondition& awaited;
     std::atomic<bool> isHalting = false; // set under the mutex
     ThreadIndex thread = -1;             // only used by the thread that starts and halts the component
 };

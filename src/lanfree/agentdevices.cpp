@@ -86,7 +86,7 @@ static bool ask()
 DevClassPointer smFindAgentClass(std::uint32_t id)
 {
     static constexpr std::uint64_t validNs = 60'000'000'000;
-    static pkMutex mutex("question for devices");
+    static PkMutex mutex("question for devices");
     static std::uint64_t askAgainNs GUARDED_BY(mutex) = 0;
     const Locked lock(mutex); // held during the question: other threads need the same answer
     if (clockMonotonicNs() >= askAgainNs || !pvrFindDevClass(id)) askAgainNs = ask() ? clockMonotonicNs() + validNs : 0;

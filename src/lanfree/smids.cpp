@@ -28,7 +28,7 @@ static int smIdVerbReq(IdKind kind, std::uint32_t count, std::vector<std::uint64
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"object ids"};
+static PkMutex mutex{"object ids"};
 static Latch latch;
 static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex);
 

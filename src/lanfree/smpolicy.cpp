@@ -45,7 +45,7 @@ struct Known {
     std::uint64_t state = 0; // the number that the server gives to this state of the domain
 };
 } // namespace
-static pkMutex mutex{"policies of the server"};
+static PkMutex mutex{"policies of the server"};
 static std::unordered_map<std::uint32_t, Known> known GUARDED_BY(mutex); // policies by node
 static Known latest GUARDED_BY(mutex);                                   // the policy received last, for any node
 

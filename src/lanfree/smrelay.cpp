@@ -373,7 +373,7 @@ bool smDoLFPing()
 
 // ---- The session on the server -------------------------------------------------------------------------------------
 
-static pkMutex mutex{"relayed sessions"};
+static PkMutex mutex{"relayed sessions"};
 static std::map<std::uint32_t, Session> proxies GUARDED_BY(mutex); // by the number of the client's session
 
 // Ends the client's session on the server.

@@ -6,10 +6,10 @@
 #include "policy/policy.h"
 
 class AdmRemote;
-class tmRemote;
+class TmRemote;
 
-tmRemote& smServersTxns();
-TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened);
+TmRemote& smServersTxns();
+TbRc smTableOpen(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& opened);
 int smAssignObjectId(std::uint64_t& id);
 int smAssignVolumeId(std::uint64_t& id);
 PolicyPointer smLoadDomain(std::uint32_t node); // the node's policy on the server; null: none that can be used

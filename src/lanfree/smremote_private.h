@@ -17,12 +17,12 @@ struct TableQuestion {
     int times = 1;
 };
 
-struct RemoteTxn final : tmParticipant {
-    explicit RemoteTxn(tmTxnDesc* txn) : tid(txn), index(tmGetTmIndex(txn)) {}
+struct RemoteTxn final : TmParticipant {
+    explicit RemoteTxn(TmTxnDesc* txn) : tid(txn), index(tmGetTmIndex(txn)) {}
 
-    tmTxnDesc* const tid;
+    TmTxnDesc* const tid;
     const std::uint64_t index; // the number of the transaction on the server
-    pkRwLatch latch;
+    PkRwLatch latch;
 
     // Queues an operation. A full batch goes out at once.
     [[nodiscard]] TbRc queue(VerbBuilder& operation) REQUIRES(latch);
@@ -33,8 +33,8 @@ struct RemoteTxn final : tmParticipant {
     [[nodiscard]] TbRc ask(std::span<TableQuestion> questions, const TakeAnswer& take) REQUIRES(latch);
 
     TbRc failure GUARDED_BY(latch) = tbOk; // if set, all later operations return it, and the transaction must be undone
-    std::vector<std::unique_ptr<tbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
-    tbOpenTables reusable GUARDED_BY(latch);
+    std::vector<std::unique_ptr<TbHandle>> tables GUARDED_BY(latch); // in the order in which the server opens them
+    TbOpenTables reusable GUARDED_BY(latch);
     std::size_t opened GUARDED_BY(latch) = 0;
     std::uint64_t changes GUARDED_BY(latch) = 0;
 
@@ -51,8 +51,8 @@ private:
     std::optional<DbExchange> server GUARDED_BY(latch); // the session from which answers are still to come
     std::uint16_t sent GUARDED_BY(latch) = 0;           // operations of the batch that is on its way
 };
-RemoteTxn* smRemoteTxn(const tmTxnDesc* txn); // null: the transaction has not used a table yet
-RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn);
+RemoteTxn* smRemoteTxn(const TmTxnDesc* txn); // null: the transaction has not used a table yet
+RemoteTxn* smJoinRemoteTxn(TmTxnDesc* txn);
 
 void smForgetTables();    // forgets how many columns the server's tables have
 void smForgetReadAhead(); // forgets the rows that this thread's scans have read ahead

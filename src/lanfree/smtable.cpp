@@ -17,7 +17,7 @@ struct Changes { // counters of changes; rows that were read ahead are valid whi
     bool operator==(const Changes&) const = default;
 };
 
-class RemoteTable final : public tbHandle
+class RemoteTable final : public TbHandle
 {
 public:
     RemoteTable(RemoteTxn& txn, std::string_view name, std::uint32_t number, const Counts& counts)
@@ -26,13 +26,13 @@ public:
     {
     }
 
-    TbRc bounds(const tbBounds& bounds) override;
-    TbRc next(tbRow& row) override { return read(TableOp::next, row); }
-    TbRc previous(tbRow& row) override { return read(TableOp::previous, row); }
-    TbRc fetch(Match match, tbColumns key, tbRow& row) override;
-    TbRc insert(tbColumns row) override;
-    TbRc update(tbColumns key, std::span<const tbChange> changes) override;
-    TbRc remove(tbColumns key, tbRow* removed) override;
+    TbRc bounds(const TbBounds& bounds) override;
+    TbRc next(TbRow& row) override { return read(TableOp::next, row); }
+    TbRc previous(TbRow& row) override { return read(TableOp::previous, row); }
+    TbRc fetch(Match match, TbColumns key, TbRow& row) override;
+    TbRc insert(TbColumns row) override;
+    TbRc update(TbColumns key, std::span<const TbChange> changes) override;
+    TbRc remove(TbColumns key, TbRow* removed) override;
     Counts counts() const override { return itsCounts; }
 
     RemoteTxn& txn;
@@ -42,21 +42,21 @@ public:
 
 private:
     static bool mayQueue(std::string_view name);
-    TbRc updateColumn(tbColumns key, int column, const tbColValue& value);
-    bool isWholeKey(tbColumns key) const { return key.size() == static_cast<std::size_t>(itsCounts.keyColumns); }
+    TbRc updateColumn(TbColumns key, int column, const TbColValue& value);
+    bool isWholeKey(TbColumns key) const { return key.size() == static_cast<std::size_t>(itsCounts.keyColumns); }
     VerbBuilder request(TableOp operation) const;
-    TbRc change(VerbBuilder verb, tbColumns key, int column = tbWholeRow, tbRow* removed = nullptr);
-    TbRc perform(VerbBuilder verb, tbRow* row) REQUIRES(txn.latch);
+    TbRc change(VerbBuilder verb, TbColumns key, int column = tbWholeRow, TbRow* removed = nullptr);
+    TbRc perform(VerbBuilder verb, TbRow* row) REQUIRES(txn.latch);
 
     struct SentRow { // a row as it was sent, or only its first columns
         int columns = 0;
         std::vector<std::byte> bytes{};
     };
-    static bool encode(tbColumns columns, SentRow& to);
+    static bool encode(TbColumns columns, SentRow& to);
     SentRow receive(const Verb& answer) const;
-    TbRc decode(const SentRow& sent, tbRow& row) const;
+    TbRc decode(const SentRow& sent, TbRow& row) const;
 
-    TbRc read(TableOp way, tbRow& row);
+    TbRc read(TableOp way, TbRow& row);
     void beginAgain(TableOp way);
     TbRc readAhead() REQUIRES(txn.latch);
     TbRc askForRest(VerbBuilder& verb) const;
@@ -106,7 +106,7 @@ VerbBuilder RemoteTable::request(TableOp operation) const
     return verb;
 }
 
-static bool setColumns(VerbBuilder& verb, VerbBlock field, tbColumns columns)
+static bool setColumns(VerbBuilder& verb, VerbBlock field, TbColumns columns)
 {
     std::byte encoded[longestSentRow];
     const int size = tbNetEncodeCols(columns, encoded);
@@ -123,7 +123,7 @@ RemoteTable::SentRow RemoteTable::receive(const Verb& answer) const
     return {std::max<int>(answer[columns], tbLookupTableName(name)), {sent.begin(), sent.end()}};
 }
 
-bool RemoteTable::encode(tbColumns columns, SentRow& to)
+bool RemoteTable::encode(TbColumns columns, SentRow& to)
 {
     to.columns = static_cast<int>(columns.size());
     to.bytes.resize(longestSentRow);
@@ -132,7 +132,7 @@ bool RemoteTable::encode(tbColumns columns, SentRow& to)
     return size >= 0;
 }
 
-TbRc RemoteTable::decode(const SentRow& sent, tbRow& to) const
+TbRc RemoteTable::decode(const SentRow& sent, TbRow& to) const
 {
     if (sent.bytes.empty() || sent.columns > tbMaxColumns) return tbNotAvailable;
     to.columns.resize(static_cast<std::size_t>(sent.columns));
@@ -140,7 +140,7 @@ TbRc RemoteTable::decode(const SentRow& sent, tbRow& to) const
     return tbNetDecodeCols(sent.bytes, to.columns, to.texts) >= 0 ? tbOk : tbNotAvailable;
 }
 
-TbRc RemoteTable::perform(VerbBuilder verb, tbRow* to)
+TbRc RemoteTable::perform(VerbBuilder verb, TbRow* to)
 {
     TableQuestion question{std::move(verb)};
     TbRc result = tbOk;
@@ -152,7 +152,7 @@ TbRc RemoteTable::perform(VerbBuilder verb, tbRow* to)
     return rc ? rc : result;
 }
 
-TbRc RemoteTable::change(VerbBuilder verb, tbColumns key, int column, tbRow* removed)
+TbRc RemoteTable::change(VerbBuilder verb, TbColumns key, int column, TbRow* removed)
 {
     const bool isQueued = canQueue && options.queueTableOperations && !removed;
     TbRc rc;
@@ -166,7 +166,7 @@ TbRc RemoteTable::change(VerbBuilder verb, tbColumns key, int column, tbRow* rem
     return rc;
 }
 
-TbRc RemoteTable::fetch(Match match, tbColumns key, tbRow& to)
+TbRc RemoteTable::fetch(Match match, TbColumns key, TbRow& to)
 {
     static constexpr TableOp operations[] = {TableOp::fetch, TableOp::abbreviated, TableOp::floor, TableOp::ceiling};
     const bool isExact = match == Match::exact;
@@ -179,7 +179,7 @@ TbRc RemoteTable::fetch(Match match, tbColumns key, tbRow& to)
     return perform(std::move(verb), &to);
 }
 
-TbRc RemoteTable::insert(tbColumns values)
+TbRc RemoteTable::insert(TbColumns values)
 {
     const auto counted = [](int columns) { return static_cast<std::size_t>(columns); };
     if (values.size() < counted(itsCounts.keyColumns) || values.size() > counted(itsCounts.columns))
@@ -189,27 +189,27 @@ TbRc RemoteTable::insert(tbColumns values)
     return change(std::move(verb), values.first(counted(itsCounts.keyColumns)));
 }
 
-TbRc RemoteTable::updateColumn(tbColumns key, int column, const tbColValue& value)
+TbRc RemoteTable::updateColumn(TbColumns key, int column, const TbColValue& value)
 {
     if (!isWholeKey(key) || column < itsCounts.keyColumns || column >= itsCounts.columns) return tbBadColumns;
-    std::array<tbColValue, tbMaxColumns> values;
+    std::array<TbColValue, tbMaxColumns> values;
     std::copy(key.begin(), key.end(), values.begin());
     values[static_cast<std::size_t>(column)] = value;
     VerbBuilder verb = request(TableOp::update);
     verb.set(count, static_cast<std::uint16_t>(column));
-    const tbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // the server uses only key and column
+    const TbColumns all(values.data(), static_cast<std::size_t>(column) + 1); // the server uses only key and column
     return setColumns(verb, row, all) ? change(std::move(verb), key, column) : tbRowTooLong;
 }
 
-TbRc RemoteTable::update(tbColumns key, std::span<const tbChange> changes)
+TbRc RemoteTable::update(TbColumns key, std::span<const TbChange> changes)
 {
     TbRc rc = tbOk;
-    for (const tbChange& one : changes)
+    for (const TbChange& one : changes)
         if (rc == tbOk) rc = updateColumn(key, one.column, one.value);
     return rc;
 }
 
-TbRc RemoteTable::remove(tbColumns key, tbRow* removed)
+TbRc RemoteTable::remove(TbColumns key, TbRow* removed)
 {
     if (!isWholeKey(key)) return tbBadColumns;
     VerbBuilder verb = request(TableOp::remove);
@@ -225,7 +225,7 @@ static std::atomic<std::uint64_t> lastChange{0};
 static thread_local std::uint64_t threadChange = 0; // the number of this thread's last change or lock
 void smForgetReadAhead() { threadChange = ++lastChange; }
 
-TbRc RemoteTable::bounds(const tbBounds& bounds)
+TbRc RemoteTable::bounds(const TbBounds& bounds)
 {
     const auto most = static_cast<std::size_t>(itsCounts.keyColumns);
     if (bounds.low.size() > most || bounds.high.size() > most) return tbBadColumns;
@@ -252,9 +252,9 @@ TbRc RemoteTable::askForRest(VerbBuilder& verb) const
     Bound low = scan.low, high = scan.high;
     if (!scan.last.bytes.empty()) {
         Bound& begin = scan.way == TableOp::next ? low : high;
-        tbRow last;
+        TbRow last;
         if (const TbRc rc = decode(scan.last, last)) return rc;
-        const tbColumns key = tbColumns(last).first(static_cast<std::size_t>(itsCounts.keyColumns));
+        const TbColumns key = TbColumns(last).first(static_cast<std::size_t>(itsCounts.keyColumns));
         begin.isExclusive = true;
         if (!encode(key, begin.key)) return tbRowTooLong;
     }
@@ -291,7 +291,7 @@ TbRc RemoteTable::readAhead()
     return tbOk;
 }
 
-TbRc RemoteTable::read(TableOp way, tbRow& to)
+TbRc RemoteTable::read(TableOp way, TbRow& to)
 {
     const LatchedAlone work(txn.latch);
     if (txn.failure) return txn.failure;
@@ -313,8 +313,8 @@ TbRc RemoteTable::read(TableOp way, tbRow& to)
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
 // How many columns each of the server's tables has.
-static pkMutex knownMutex{"remote tables"};
-static std::map<std::string, tbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
+static PkMutex knownMutex{"remote tables"};
+static std::map<std::string, TbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 
 void smForgetTables()
 {
@@ -322,7 +322,7 @@ void smForgetTables()
     knownTables.clear();
 }
 
-static std::optional<tbHandle::Counts> findKnown(std::string_view name)
+static std::optional<TbHandle::Counts> findKnown(std::string_view name)
 {
     const Locked lock(knownMutex);
     const auto at = knownTables.find(name);
@@ -336,7 +336,7 @@ static VerbBuilder openRequest(const RemoteTxn& txn, std::string_view name)
     return verb;
 }
 
-static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number, tbHandle::Counts& counts)
+static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number, TbHandle::Counts& counts)
     REQUIRES(txn.latch)
 {
     TableQuestion question{openRequest(txn, name)};
@@ -355,7 +355,7 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
 }
 
 // Opens a table for the transaction. The server numbers the tables of a transaction as they are opened.
-TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& opened)
+TbRc smTableOpen(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& opened)
 {
     RemoteTxn* const remote = smJoinRemoteTxn(txn);
     if (!remote) return tbNoMemory;
@@ -364,8 +364,8 @@ TbRc smTableOpen(tmTxnDesc* txn, std::string_view name, TbUse use, tbHandle*& op
     if ((opened = remote->reusable.find(name, use))) return tbOk;
 
     auto number = static_cast<std::uint32_t>(remote->tables.size() + 1);
-    tbHandle::Counts counts{};
-    const std::optional<tbHandle::Counts> known = findKnown(name);
+    TbHandle::Counts counts{};
+    const std::optional<TbHandle::Counts> known = findKnown(name);
     if (!known)
         if (const TbRc rc = openNow(*remote, name, number, counts)) return rc;
     auto table = std::make_unique<RemoteTable>(*remote, name, number, known.value_or(counts));

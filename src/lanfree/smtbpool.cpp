@@ -13,11 +13,11 @@
 #include "session/smmonitor.h"
 #include "session/verbs/verbs.h"
 
-static pkMutex mutex{"table sessions"};
+static PkMutex mutex{"table sessions"};
 static std::deque<ServerSession> idle GUARDED_BY(mutex);
 static int busy GUARDED_BY(mutex) = 0;
 static bool isClosed GUARDED_BY(mutex) = true;
-static pkCondition changed;
+static PkCondition changed;
 
 static constexpr std::uint64_t second = 1'000'000'000;
 

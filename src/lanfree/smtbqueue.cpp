@@ -7,12 +7,12 @@
 
 using namespace vb::TbOp;
 
-RemoteTxn* smRemoteTxn(const tmTxnDesc* txn) { return dynamic_cast<RemoteTxn*>(tmGetAnchor(tmPartDb, txn)); }
+RemoteTxn* smRemoteTxn(const TmTxnDesc* txn) { return dynamic_cast<RemoteTxn*>(tmGetAnchor(tmPartDb, txn)); }
 
-RemoteTxn* smJoinRemoteTxn(tmTxnDesc* txn)
+RemoteTxn* smJoinRemoteTxn(TmTxnDesc* txn)
 {
     if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
-    static pkMutex joining{"joining at the server"}; // several threads may begin to work for a transaction at once
+    static PkMutex joining{"joining at the server"}; // several threads may begin to work for a transaction at once
     const Locked lock(joining);
     if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
     auto record = std::make_unique<RemoteTxn>(txn);
@@ -44,7 +44,7 @@ bool RemoteTxn::hasOpened(const Verb& answer)
         const Verb verb(rest.first(answerSize));
         if (verb[operation] != static_cast<std::uint8_t>(TableOp::open)) continue;
         if (opened == tables.size()) return false;
-        const tbHandle::Counts expected = tables[opened++]->counts();
+        const TbHandle::Counts expected = tables[opened++]->counts();
         if (verb[handle] != opened || verb[columns] != expected.columns || verb[keyColumns] != expected.keyColumns)
             return false;
     }

@@ -8,15 +8,15 @@
 
 namespace
 {
-class ServerTxns final : public tmRemote
+class ServerTxns final : public TmRemote
 {
 public:
     bool begin(std::uint64_t& index) override;
-    bool flush(tmTxnDesc* txn) override;
-    bool end(tmTxnDesc* txn, bool commits) override;
-    LockRc lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key, LockMode mode,
+    bool flush(TmTxnDesc* txn) override;
+    bool end(TmTxnDesc* txn, bool commits) override;
+    LockRc lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key, LockMode mode,
                 bool waits) override;
-    void unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) override;
+    void unlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) override;
 };
 } // namespace
 
@@ -43,7 +43,7 @@ bool ServerTxns::begin(std::uint64_t& index)
     return answer && takeIndex(answer, index);
 }
 
-bool ServerTxns::flush(tmTxnDesc* txn)
+bool ServerTxns::flush(TmTxnDesc* txn)
 {
     RemoteTxn* const remote = smRemoteTxn(txn);
     if (!remote) return true;
@@ -51,7 +51,7 @@ bool ServerTxns::flush(tmTxnDesc* txn)
     return remote->flush() == tbOk;
 }
 
-bool ServerTxns::end(tmTxnDesc* txn, bool commits)
+bool ServerTxns::end(TmTxnDesc* txn, bool commits)
 {
     constexpr std::uint8_t committed = 1;
     if (RemoteTxn* const remote = smRemoteTxn(txn); remote && !commits) {
@@ -70,7 +70,7 @@ bool ServerTxns::end(tmTxnDesc* txn, bool commits)
 
 static constexpr std::size_t longestLockKey = 1996;
 
-LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
+LockRc ServerTxns::lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
                         LockMode mode, bool waits)
 {
     if (key.size() > longestLockKey) return lockServerRefused;
@@ -92,7 +92,7 @@ LockRc ServerTxns::lock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
 }
 
 // Releases a lock, after sending the queued changes: the lock's next owner must find them.
-void ServerTxns::unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
+void ServerTxns::unlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
 {
     if (!flush(txn)) return; // the lock is released at the transaction's end
     VerbBuilder verb(VB_TmUnLock);
@@ -104,7 +104,7 @@ void ServerTxns::unlock(tmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
     (void)exchange.ask(verb, VB_TmUnLock);
 }
 
-tmRemote& smServersTxns()
+TmRemote& smServersTxns()
 {
     static ServerTxns txns;
     return txns;

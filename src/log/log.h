@@ -14,16 +14,16 @@
 #include "log/lvm.h"
 #include "process/process.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
-using logLsn = std::uint64_t;                                            // segment << 20 | page << 12 | offset; 0: none
+using LogLsn = std::uint64_t;                                            // segment << 20 | page << 12 | offset; 0: none
 enum LogOwner : std::uint8_t { logTm = 1, logDb = 2, logFiller = 0xFF }; // fixed: stored in records
 inline constexpr std::size_t logMaxRecord = 65535;                       // largest body of a record
 
 // ---- Start and end -------------------------------------------------------------------------------------------------
 
 // Makes the whole log volume an empty log. Its LSNs begin above `behind`. 0, or -1 after a message or during a halt.
-[[nodiscard]] int logFormat(logLsn behind = 0);
+[[nodiscard]] int logFormat(LogLsn behind = 0);
 // Finds the end of the written log and gets ready to append behind it. `poolPages` are kept in memory. 0, or -1 after a
 // message.
 [[nodiscard]] int logInit(std::uint32_t poolPages, LvmWriteMode writes);
@@ -37,15 +37,15 @@ void logEnd();                          // forces the remaining records; no thre
 // Appends one record and returns its LSN. The record is only copied into memory, but the call can wait until older
 // pages are written.
 using LogPieces = std::span<const std::span<const std::byte>>;
-logLsn logWriteRecord(LogOwner owner, LogPieces pieces);
-logLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body);
+LogLsn logWriteRecord(LogOwner owner, LogPieces pieces);
+LogLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body);
 // Returns when the record at this LSN, and all before it, are on the volumes.
-void logForce(logLsn lsn);
+void logForce(LogLsn lsn);
 
-constexpr std::uint64_t logSegmentOf(logLsn lsn) { return lsn >> 20; }
-logLsn logGetHeadLsn();  // the LSN of the next record
-logLsn logGetTruncLsn(); // older records can no longer be read
-logLsn logKeptFrom();    // records from this LSN on still take space on the volume
+constexpr std::uint64_t logSegmentOf(LogLsn lsn) { return lsn >> 20; }
+LogLsn logGetHeadLsn();  // the LSN of the next record
+LogLsn logGetTruncLsn(); // older records can no longer be read
+LogLsn logKeptFrom();    // records from this LSN on still take space on the volume
 std::uint32_t logGetFormatDate();
 
 void logSetCkptThread(); // for statistics: the calling thread writes checkpoints
@@ -56,7 +56,7 @@ void logSetCkptThread(); // for statistics: the calling thread writes checkpoint
 // False: the last reservation stays.
 [[nodiscard]] bool logReserve(std::uint64_t records, std::uint64_t bytes);
 bool logCanSpare(std::uint64_t bytes); // whether the log has this much room besides the reservation
-void logTruncate(logLsn lsn);          // older records are no longer needed
+void logTruncate(LogLsn lsn);          // older records are no longer needed
 
 struct LogSpace {
     std::uint32_t usablePages, pagesInUse, maxPagesUsed, reduciblePages, poolPages;
@@ -70,7 +70,7 @@ void logResetMaxUtil();
 // The database's routines that the log calls as it fills.
 struct LogUsers {
     // Cancels work that keeps the log from being truncated behind `keptFrom`. True: cancelling has begun.
-    bool (*cancelPinning)(logLsn keptFrom) = nullptr;
+    bool (*cancelPinning)(LogLsn keptFrom) = nullptr;
     void (*showTransactions)() = nullptr;
     void (*setTxnDelay)(int milliseconds) = nullptr;
 };
@@ -87,25 +87,25 @@ enum LogSizeRc {
     logSizeNoThread = 21,
     logSizeInternal = 23,
 };
-[[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits = nullptr);
+[[nodiscard]] LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, OutStreamDesc* waits = nullptr);
 [[nodiscard]] LogSizeRc logExtendAndWait(std::uint32_t megabytes);
 [[nodiscard]] LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process);
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
 struct LogRecord {
-    logLsn lsn = 0;
+    LogLsn lsn = 0;
     LogOwner owner = logFiller;
     std::vector<std::byte> body;
 };
 // Reads the record at this LSN. 0, or -1 after a diagnostic.
-[[nodiscard]] int logReadRecord(logLsn lsn, LogRecord& record);
+[[nodiscard]] int logReadRecord(LogLsn lsn, LogRecord& record);
 
 // Thrown after a message when the log lacks a valid record that must be read.
 struct LogLost : std::exception {
     const char* what() const noexcept override { return "the recovery log cannot be read"; }
 };
-[[noreturn]] void logGiveUp(const char* why, logLsn lsn);
+[[noreturn]] void logGiveUp(const char* why, LogLsn lsn);
 
 // While this object exists, older pages are read ahead, for reading single records from the newest to the oldest. Only
 // one may exist at a time.
@@ -123,7 +123,7 @@ class LogScan
 {
 public:
     // Starts at the first record at or behind `from`; forces the log up to `end`. Constructor and next() throw LogLost.
-    LogScan(logLsn from, logLsn end);
+    LogScan(LogLsn from, LogLsn end);
     ~LogScan();
     LogScan(const LogScan&) = delete;
     LogScan& operator=(const LogScan&) = delete;
@@ -138,16 +138,16 @@ private:
 
 enum class LsnFormat { hex = 0, dotted = 1, decimal = 2 };
 void logSetLsnFormat(LsnFormat format);
-std::string logLsnToString(logLsn lsn);
-[[nodiscard]] int logParseLsn(outStreamDesc* out, std::string_view text, logLsn& lsn); // 0, or -1 after a message
+std::string logLsnToString(LogLsn lsn);
+[[nodiscard]] int logParseLsn(OutStreamDesc* out, std::string_view text, LogLsn& lsn); // 0, or -1 after a message
 
 void logOnShow(LogOwner owner, std::string (*describe)(const LogRecord& record));
-void logShowRecord(outStreamDesc* out, std::string_view lsn);
-void logShowPage(outStreamDesc* out, std::string_view lsn);
-void logShowSegTable(outStreamDesc* out);
-void logShowGlobals(outStreamDesc* out);
-void logShowWriteCache(outStreamDesc* out);
-void logShowReadCache(outStreamDesc* out);
-void logShowStats(outStreamDesc* out);
-void logShowResetStats(outStreamDesc* out);
+void logShowRecord(OutStreamDesc* out, std::string_view lsn);
+void logShowPage(OutStreamDesc* out, std::string_view lsn);
+void logShowSegTable(OutStreamDesc* out);
+void logShowGlobals(OutStreamDesc* out);
+void logShowWriteCache(OutStreamDesc* out);
+void logShowReadCache(OutStreamDesc* out);
+void logShowStats(OutStreamDesc* out);
+void logShowResetStats(OutStreamDesc* out);
 std::string logShowLsns();

@@ -31,17 +31,17 @@ inline constexpr std::uint32_t logRecordMagic = 0x4C484452;
 enum LogPageStatus : std::uint8_t { logContinues = 0x40, logAfterMount = 0x80 };
 static_assert(lvmMaxBatch == 64); // fixed: the 6 bits below these tell a place in a batch
 
-constexpr logLsn logPageLsn(logLsn lsn) { return lsn & ~logLsn{0xFFF}; }
-constexpr logLsn logSegBaseLsn(logLsn lsn) { return lsn & ~logLsn{0xFFFFF}; }
-constexpr std::uint64_t logPageNumber(logLsn lsn) { return lsn >> 12; }
-constexpr std::uint64_t logPagesBetween(logLsn later, logLsn earlier) { return (later >> 12) - (earlier >> 12); }
+constexpr LogLsn logPageLsn(LogLsn lsn) { return lsn & ~LogLsn{0xFFF}; }
+constexpr LogLsn logSegBaseLsn(LogLsn lsn) { return lsn & ~LogLsn{0xFFFFF}; }
+constexpr std::uint64_t logPageNumber(LogLsn lsn) { return lsn >> 12; }
+constexpr std::uint64_t logPagesBetween(LogLsn later, LogLsn earlier) { return (later >> 12) - (earlier >> 12); }
 
 class LogPage
 {
 public:
     explicit LogPage(std::byte* bytes) : bytes(bytes) {}
-    logLsn pageLsn() const { return le64(bytes); }
-    void setPageLsn(logLsn lsn) { putLe64(bytes, lsn); }
+    LogLsn pageLsn() const { return le64(bytes); }
+    void setPageLsn(LogLsn lsn) { putLe64(bytes, lsn); }
     std::uint16_t firstRec() const { return le16(bytes + 8); } // both offsets are counted from the end of the header
     void setFirstRec(std::uint16_t offset) { putLe16(bytes + 8, offset); }
     std::uint16_t lastRec() const { return le16(bytes + 10); }
@@ -55,8 +55,8 @@ public:
     bool hasMarkers() const { return (std::uint8_t(bytes[13]) & 4) != 0; }
     std::uint16_t mount() const { return le16(bytes + 14); }
 
-    void begin(logLsn base, std::uint8_t status, std::uint16_t mount);
-    void beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount);
+    void begin(LogLsn base, std::uint8_t status, std::uint16_t mount);
+    void beginHeader(LogLsn base, std::uint8_t status, std::uint16_t mount);
     // Copy data into or out of the page from an offset on, around the markers, and return the offset behind the data.
     std::size_t copyIn(std::size_t offset, std::span<const std::byte> data);
     std::size_t copyOut(std::size_t offset, std::span<std::byte> data) const;
@@ -66,7 +66,7 @@ public:
     void stampMarkers(); // with the value of pageLsn()
     bool markersFit() const;
     // Cuts a half-written page at its lowest marker, up to which old and new content agree. False: nothing is valid.
-    bool salvage(logLsn base);
+    bool salvage(LogLsn base);
     bool recordsFit() const; // the records that begin in the page agree with its header
 
     std::byte* const bytes;
@@ -75,7 +75,7 @@ public:
 struct LogRecordHeader {
     std::uint16_t length;
     LogOwner owner;
-    logLsn lsn;
+    LogLsn lsn;
     static constexpr std::size_t size = 16;
     void store(std::byte* to) const;
     [[nodiscard]] bool load(const std::byte* from); // false: no valid header
@@ -85,16 +85,16 @@ struct LogRecordHeader {
 
 enum class LogSlotState : std::uint32_t { empty = 0, inUse = 1, reserved = 2 };
 struct LogSlot { // a place for a segment on the volume
-    logLsn base = 0;
+    LogLsn base = 0;
     LogSlotState state = LogSlotState::empty;
 };
 
 struct LogRestart {
     std::uint32_t installId = 0, formatCapacity = 0, capacity = 0, newCapacity = 0, formatDate = 0, resizeDate = 0;
-    logLsn truncBase = 0, markerStart = ~logLsn{0};
+    LogLsn truncBase = 0, markerStart = ~LogLsn{0};
     std::uint32_t movePhase = 0;
     std::int32_t sourceSlot = -1, targetSlot = -1;
-    logLsn consumed = 0;
+    LogLsn consumed = 0;
     std::uint32_t consumedReset = 0;
 };
 [[nodiscard]] int logReadRestart(LogRestart& record); // -1 after a diagnostic
@@ -103,7 +103,7 @@ void logWriteRestart(const LogRestart& record);       // no mutex of the log may
 struct LogFigures {
     std::uint64_t forces = 0, forceWaits = 0, pushes = 0, pushWaits = 0, randomReads = 0, randomRequests = 0;
     std::uint64_t checkpointBytes = 0;
-    logLsn countedFrom = 0, lastForce = 0; // the head at the last reset, and at the last force
+    LogLsn countedFrom = 0, lastForce = 0; // the head at the last reset, and at the last force
     Statistics appendTime, pushTime, forceTime, bytesBetweenForces, batchSize, batchTime, scanSize, scanTime, readTime;
 };
 
@@ -125,13 +125,13 @@ private:
 // held, the head stays in its page.
 struct alignas(64) LogHead {
     LogHeadLatch latch;
-    std::atomic<logLsn> lsn{0};
+    std::atomic<LogLsn> lsn{0};
     std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of the head page, whose header is written later
 };
 
 struct alignas(64) LogCopier { // a record that is being copied into the ring; the writer waits for it
-    static constexpr logLsn idle = ~logLsn{0};
-    std::atomic<logLsn> lsn{idle};
+    static constexpr LogLsn idle = ~LogLsn{0};
+    std::atomic<LogLsn> lsn{idle};
 };
 
 // Lets threads wait for the end of a batch without the mutex.
@@ -146,7 +146,7 @@ struct LogGlobals : LogFigures {
     LogHead head;
     std::array<LogCopier, 64> copiers;
 
-    pkMutex mutex{"&LOGV->mutex", LockRank::log};
+    PkMutex mutex{"&LOGV->mutex", LockRank::log};
     const std::uint32_t ringPages;
     const MemPiece ring, batch; // batch: copies of the pages that are being written
     static std::byte* pageOf(const MemPiece& pages, std::uint64_t index)
@@ -158,11 +158,11 @@ struct LogGlobals : LogFigures {
 
     // The members below are guarded by the mutex.
     std::uint16_t mount = 0;
-    logLsn writtenLsn = 0;            // every byte before it is on the volume
-    std::atomic<logLsn> stableLsn{0}; // records that begin below it are on the volume; always a record's beginning
+    LogLsn writtenLsn = 0;            // every byte before it is on the volume
+    std::atomic<LogLsn> stableLsn{0}; // records that begin below it are on the volume; always a record's beginning
     std::atomic<bool> writing{false}; // a batch is being written, or is left to the writer thread
     std::uint64_t batches = 0;        // number of batches, with the one that is being written
-    logLsn batchStableLsn = 0;        // stableLsn after the batch that is being written
+    LogLsn batchStableLsn = 0;        // stableLsn after the batch that is being written
     bool isLeftToWriter = false;      // the last batch has ended, and the writer thread will write the next one
     std::array<LogBatchEnd, 2> ends;
     bool ending = false;
@@ -177,23 +177,23 @@ struct LogGlobals : LogFigures {
     std::array<int, 64> foundSlots{}; // the last slots that were found, by segment number modulo 64
     Latch restartLatch;               // held until a changed restart record is on the volumes
     LogRestart restart;
-    logLsn truncLsn = 0, keptFrom = 0;
-    std::vector<logLsn> scans;              // positions of the open scans
+    LogLsn truncLsn = 0, keptFrom = 0;
+    std::vector<LogLsn> scans;              // positions of the open scans
     std::array<PagePointer, 512> pagesRead; // the last pages read, by number modulo 512; only pages that never change
     std::vector<std::uint64_t> groupsUnderway; // groups of pages that are being read
-    pkCondition groupRead;
+    PkCondition groupRead;
     struct ReadBack {
         std::uint64_t reached = 0, next = 0; // the reader's group of pages, and the oldest group read ahead
         std::vector<ThreadIndex> threads;
         bool ends = false;
-        pkCondition wanted;
+        PkCondition wanted;
     };
     std::unique_ptr<ReadBack> readBack;
     bool resizing = false;
     std::uint64_t pagesReserved = 0, pagesInUse = 0, maxPagesUsed = 0;
 
     // The writer thread writes full pages before a force needs them.
-    pkCondition work;
+    PkCondition work;
     ThreadIndex writer = -1;
 
     // The delay of transactions while the log is nearly full.
@@ -212,13 +212,13 @@ void logSettleRing();   // under the mutex: completes the ring's pages, which ca
 void logResetFigures(); // under the mutex
 
 // ---- Segments (logseg.cpp). Under the mutex. -----------------------------------------------------------------------
-int logFindSegment(logLsn lsn);   // the segment's slot; -1: none
-int logAssignSegment(logLsn lsn); // gives the segment an empty slot; when there is none the server ends
-std::uint32_t logVolumePage(int slot, logLsn lsn);
+int logFindSegment(LogLsn lsn);   // the segment's slot; -1: none
+int logAssignSegment(LogLsn lsn); // gives the segment an empty slot; when there is none the server ends
+std::uint32_t logVolumePage(int slot, LogLsn lsn);
 [[nodiscard]] int logLoadSegTable();
 void logCountPages();          // call it after a change of the head page, the reservation or the truncation
 std::uint32_t logEmptySlots(); // slots that remain empty when all pages in memory are written
-logLsn logEndOnVolume();       // the volume has everything before this LSN
+LogLsn logEndOnVolume();       // the volume has everything before this LSN
 // Whether one of these slots holds a segment. For the start, before the segment table is loaded.
 bool logHoldsSegment(std::uint32_t firstSlot, std::uint32_t endSlot);
 // Changes the restart record and writes it, one change at a time. Releases the mutex meanwhile.
@@ -232,7 +232,7 @@ bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
 LogGlobals::Delay logDelayLevels();
 
 // ---- Reading (logread.cpp) -----------------------------------------------------------------------------------------
-bool logCopyPage(logLsn lsn, std::byte* copy); // copies a page between truncLsn and the head; false: unreadable
+bool logCopyPage(LogLsn lsn, std::byte* copy); // copies a page between truncLsn and the head; false: unreadable
 
 // ---- Mounting (logmount.cpp) ---------------------------------------------------------------------------------------
 [[nodiscard]] int logMount(); // finds the head behind the last valid page

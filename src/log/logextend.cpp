@@ -35,7 +35,7 @@ void logEndResize()
 
 namespace
 {
-struct ExtendStatus : procStatus {
+struct ExtendStatus : ProcStatus {
     ExtendStatus(std::uint32_t oldCapacity, std::uint32_t newCapacity)
         : oldCapacity(oldCapacity), newCapacity(newCapacity)
     {
@@ -133,7 +133,7 @@ static bool extend(ExtendStatus& status)
     return true;
 }
 
-LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDesc* waits)
+LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, OutStreamDesc* waits)
 {
     process = 0;
     std::uint32_t oldCapacity, newCapacity;
@@ -151,7 +151,7 @@ LogSizeRc logExtend(std::uint32_t megabytes, ProcessNumber& process, outStreamDe
     }
     if (const LogSizeRc rc = growVolume(newCapacity)) return rc;
     const auto status = std::make_shared<ExtendStatus>(oldCapacity, newCapacity);
-    const auto work = [=](procStatus&) { return extend(*status); };
+    const auto work = [=](ProcStatus&) { return extend(*status); };
     const ProcRc rc = procBeginProcess("Extend Log", status, work, &process, waits);
     if (rc == procNoThread) {
         giveSpaceBack(oldCapacity);

@@ -24,7 +24,7 @@ int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
         page.stampMarkers();
     }
     for (std::uint32_t done = 0; done < count;) {
-        std::vector<lvmPage> pages;
+        std::vector<LvmPage> pages;
         for (; done < count && pages.size() < buffers.size(); done++)
             pages.push_back({firstPage + done, buffers[pages.size()].get()});
         const int rc = POINT("log.format.write") ? lvmWriteFailed : lvmBatchWrite(lvLog, pages);
@@ -36,7 +36,7 @@ int logFormatPages(std::uint32_t firstPage, std::uint32_t count)
 }
 
 // Writes the first page, with one record, so that the log is never without a record.
-static int writeFirstPage(logLsn firstBase)
+static int writeFirstPage(LogLsn firstBase)
 {
     const PagePointer buffer = pkNewPage();
     LogPage page(buffer.get());
@@ -52,7 +52,7 @@ static int writeFirstPage(logLsn firstBase)
     return -1;
 }
 
-static void writeFirstRestart(std::uint32_t segments, logLsn firstBase)
+static void writeFirstRestart(std::uint32_t segments, LogLsn firstBase)
 {
     LogRestart record;
     record.installId = record.formatDate = record.consumedReset = static_cast<std::uint32_t>(clockSeconds());
@@ -98,17 +98,17 @@ struct FirstPages {
     const std::vector<PagePointer> buffers = logNewPages(16);
     std::uint32_t slot = 0, endSlot = 0;
     bool areGood = true;
-    logLsn newest = 0;
+    LogLsn newest = 0;
 };
 } // namespace
 
 static void look(FirstPages& first)
 {
-    std::vector<lvmPage> pages;
+    std::vector<LvmPage> pages;
     for (std::uint32_t slot = first.slot; slot < first.endSlot; slot++)
         pages.push_back({slot * logSegmentPages, first.buffers[pages.size()].get()});
     lvmReadAhead(lvLog, pages);
-    for (const lvmPage& page : pages) {
+    for (const LvmPage& page : pages) {
         first.areGood &= page.buffer != nullptr;
         if (page.buffer) first.newest = std::max(first.newest, LogPage(page.buffer).pageLsn());
     }
@@ -120,7 +120,7 @@ static std::uint32_t segmentsOfVolume() { return lvmGetAllocatedPages(lvLog) / l
 static std::optional<std::uint64_t> findNewestSegment(std::uint32_t segments)
 {
     bool areGood = true;
-    logLsn newest = 0;
+    LogLsn newest = 0;
     const auto take = [&](const FirstPages& first) {
         areGood &= first.areGood;
         newest = std::max(newest, first.newest);
@@ -158,7 +158,7 @@ static int formatAll(std::uint32_t segments)
 
 // A new log that begins behind all segments in its slots needs no formatting: old segments count as truncated. One more
 // segment is skipped, since the last batch before a power failure may have reached the one behind the newest.
-int logFormat(logLsn behind)
+int logFormat(LogLsn behind)
 {
     const std::uint32_t segments = segmentsOfVolume();
     if (segments < fewestSegments) {
@@ -169,7 +169,7 @@ int logFormat(logLsn behind)
         behind && isWhole(segments) ? findNewestSegment(segments) : std::nullopt;
     if (!newest && formatAll(segments) != 0) return -1;
     const std::uint64_t lastUsed = std::max(logSegmentOf(behind), newest ? *newest + 1 : 0);
-    const logLsn firstBase = (lastUsed + 1) << 20; // so that no LSN is 0
+    const LogLsn firstBase = (lastUsed + 1) << 20; // so that no LSN is 0
     if (writeFirstPage(firstBase) != 0) return -1;
     writeFirstRestart(segments, firstBase);
     return 0;

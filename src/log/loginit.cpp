@@ -127,13 +127,13 @@ std::uint32_t logGetFormatDate()
     return LOGV->restart.formatDate;
 }
 
-logLsn logKeptFrom()
+LogLsn logKeptFrom()
 {
     const Locked lock(LOGV->mutex);
     return LOGV->keptFrom;
 }
 
-logLsn logGetTruncLsn()
+LogLsn logGetTruncLsn()
 {
     const Locked lock(LOGV->mutex);
     return LOGV->truncLsn;

@@ -8,14 +8,14 @@ static std::atomic<LsnFormat> lsnFormat{LsnFormat::dotted};
 
 void logSetLsnFormat(LsnFormat format) { lsnFormat = format; }
 
-static std::string hexadecimal(logLsn lsn)
+static std::string hexadecimal(LogLsn lsn)
 {
     char text[24];
     std::snprintf(text, sizeof text, lsn >> 32 ? "0x%016llX" : "0x%08llX", static_cast<unsigned long long>(lsn));
     return text;
 }
 
-std::string logLsnToString(logLsn lsn)
+std::string logLsnToString(LogLsn lsn)
 {
     switch (lsnFormat.load()) {
     case LsnFormat::hex:
@@ -28,18 +28,18 @@ std::string logLsnToString(logLsn lsn)
     return std::to_string(lsn >> 20) + "." + std::to_string(lsn >> 12 & 255) + "." + std::to_string(lsn & 4095);
 }
 
-static bool parseNumber(std::string_view text, int base, logLsn most, logLsn& number)
+static bool parseNumber(std::string_view text, int base, LogLsn most, LogLsn& number)
 {
     const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
     return error == std::errc{} && end == text.data() + text.size() && number <= most;
 }
 
 // Parses a number with "0x", or the high and the low 32 bits with a point between them.
-static bool parseHex(std::string_view text, logLsn& lsn)
+static bool parseHex(std::string_view text, LogLsn& lsn)
 {
-    if (text.starts_with("0x")) return parseNumber(text.substr(2), 16, ~logLsn{0}, lsn);
+    if (text.starts_with("0x")) return parseNumber(text.substr(2), 16, ~LogLsn{0}, lsn);
     const std::size_t point = text.find('.');
-    logLsn high = 0, low = 0;
+    LogLsn high = 0, low = 0;
     if (point == text.npos || !parseNumber(text.substr(0, point), 16, UINT32_MAX, high) ||
         !parseNumber(text.substr(point + 1), 16, UINT32_MAX, low))
         return false;
@@ -47,12 +47,12 @@ static bool parseHex(std::string_view text, logLsn& lsn)
     return true;
 }
 
-static bool parseDotted(std::string_view text, logLsn& lsn)
+static bool parseDotted(std::string_view text, LogLsn& lsn)
 {
     const std::size_t first = text.find('.'), second = text.find('.', first + 1);
-    logLsn segment = 0, page = 0, offset = 0;
+    LogLsn segment = 0, page = 0, offset = 0;
     if (first == text.npos || second == text.npos ||
-        !parseNumber(text.substr(0, first), 10, ~logLsn{0} >> 20, segment) ||
+        !parseNumber(text.substr(0, first), 10, ~LogLsn{0} >> 20, segment) ||
         !parseNumber(text.substr(first + 1, second - first - 1), 10, 255, page) ||
         !parseNumber(text.substr(second + 1), 10, 4095, offset))
         return false;
@@ -60,14 +60,14 @@ static bool parseDotted(std::string_view text, logLsn& lsn)
     return true;
 }
 
-int logParseLsn(outStreamDesc* out, std::string_view text, logLsn& lsn)
+int logParseLsn(OutStreamDesc* out, std::string_view text, LogLsn& lsn)
 {
     static constexpr const char* forms[] = {"0x and hexadecimal digits", "segment.page.offset", "a decimal number"};
     const LsnFormat format = lsnFormat;
-    logLsn parsed = 0;
+    LogLsn parsed = 0;
     const bool isOne = format == LsnFormat::hex      ? parseHex(text, parsed)
                        : format == LsnFormat::dotted ? parseDotted(text, parsed)
-                                                     : parseNumber(text, 10, ~logLsn{0}, parsed);
+                                                     : parseNumber(text, 10, ~LogLsn{0}, parsed);
     if (isOne) {
         lsn = parsed;
         return 0;

@@ -29,7 +29,7 @@ private:
 };
 } // namespace
 
-static constexpr logLsn segmentSize = logSegmentPages * lvmPageSize;
+static constexpr LogLsn segmentSize = logSegmentPages * lvmPageSize;
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
@@ -37,7 +37,7 @@ int Tail::readSegment(int slot)
 {
     for (std::uint32_t done = 0; done < logSegmentPages; done += lvmMaxBatch) {
         std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
-        std::vector<lvmPage> batch;
+        std::vector<LvmPage> batch;
         for (const PagePointer& buffer : buffers)
             batch.push_back({logVolumePage(slot, 0) + done + static_cast<std::uint32_t>(batch.size()), buffer.get()});
         const LvmRc rc = lvmBatchRead(lvLog, batch);
@@ -54,7 +54,7 @@ int Tail::readSegment(int slot)
 
 int Tail::read()
 {
-    logLsn newest = 0;
+    LogLsn newest = 0;
     for (const LogSlot& slot : LOGV->slots)
         if (slot.state == LogSlotState::inUse) newest = std::max(newest, slot.base);
     if (newest == 0) {
@@ -97,7 +97,7 @@ bool Tail::follows(std::uint64_t number) const
 
 int Tail::salvage(std::uint64_t number)
 {
-    const logLsn base = number * lvmPageSize;
+    const LogLsn base = number * lvmPageSize;
     const std::uint32_t place = logVolumePage(logFindSegment(base), base);
     std::vector<LvmImage> images = lvmReadImages(lvLog, place);
     PagePointer best;
@@ -151,7 +151,7 @@ static int findEnd(Tail& tail, std::uint64_t& end)
 static int clearBehind(std::uint64_t end)
 {
     for (std::uint64_t page = end; page < end + lvmMaxBatch;) {
-        const logLsn base = page * lvmPageSize;
+        const LogLsn base = page * lvmPageSize;
         int slot = logFindSegment(base);
         if (slot < 0 && LOGV->emptySlots == 0) return 0; // then no slot has pages of this segment
         if (slot < 0) slot = logAssignSegment(base);
@@ -165,7 +165,7 @@ static int clearBehind(std::uint64_t end)
 
 static void beginHead(std::uint64_t page, std::uint16_t mount)
 {
-    const logLsn base = page * lvmPageSize;
+    const LogLsn base = page * lvmPageSize;
     LogPage(LOGV->ringPage(page)).begin(base, logAfterMount, mount);
     LOGV->mount = mount;
     LOGV->head.lsn = LOGV->writtenLsn = LOGV->stableLsn = base + logPageHeader;

@@ -36,13 +36,13 @@ bool LogRecordHeader::load(const std::byte* from)
 
 // ---- Bytes of a page -----------------------------------------------------------------------------------------------
 
-void LogPage::begin(logLsn base, std::uint8_t status, std::uint16_t mount)
+void LogPage::begin(LogLsn base, std::uint8_t status, std::uint16_t mount)
 {
     std::memset(bytes, 0, lvmPageSize);
     beginHeader(base, status, mount);
 }
 
-void LogPage::beginHeader(logLsn base, std::uint8_t status, std::uint16_t mount)
+void LogPage::beginHeader(LogLsn base, std::uint8_t status, std::uint16_t mount)
 {
     setPageLsn(base + logPageHeader);
     setFirstRec(logNoRecord);
@@ -124,7 +124,7 @@ struct Records {
 static Records recordsOf(const LogPage& page, std::size_t end)
 {
     Records records;
-    const logLsn base = logPageLsn(page.pageLsn());
+    const LogLsn base = logPageLsn(page.pageLsn());
     std::size_t offset = page.firstRec() + logPageHeader;
     if (page.firstRec() == logNoRecord || offset >= end) return records;
     while (records.areSound && !records.runsOn && offset < end) {
@@ -148,11 +148,11 @@ bool LogPage::recordsFit() const
     return records.areSound && records.last == lastRec() && (records.last == logNoRecord || records.runsOn == runsOn);
 }
 
-bool LogPage::salvage(logLsn base)
+bool LogPage::salvage(LogLsn base)
 {
-    logLsn end = ~logLsn{0};
+    LogLsn end = ~LogLsn{0};
     for (std::size_t sector = 0; sector < sectors; sector++) {
-        const logLsn marker = le64(bytes + markerOf(sector));
+        const LogLsn marker = le64(bytes + markerOf(sector));
         if (logPageLsn(marker) != base) return false; // the sector was never written for this page
         end = std::min(end, marker);
     }

@@ -22,7 +22,7 @@ public:
     explicit Place(std::byte* bytes) : page(bytes), base(logPageLsn(page.pageLsn())), end(page.pageLsn() - base) {}
     void goTo(std::size_t to) { offset = to; }
     void goToFirstRecord() { offset = page.firstRec() == logNoRecord ? end : logPageHeader + page.firstRec(); }
-    logLsn lsn() const { return base + offset; }
+    LogLsn lsn() const { return base + offset; }
     bool isAfterMount() const { return (page.status() & logAfterMount) != 0; }
     std::size_t left() const { return offset < end ? page.usedBetween(offset, end) : 0; }
 
@@ -31,7 +31,7 @@ public:
     {
         std::byte bytes[LogRecordHeader::size];
         if (offset < logPageHeader || left() < sizeof bytes) return false;
-        const logLsn here = lsn();
+        const LogLsn here = lsn();
         offset = page.copyOut(offset, bytes);
         return header.load(bytes) && header.lsn == here;
     }
@@ -46,7 +46,7 @@ public:
 
 private:
     LogPage page;
-    logLsn base = 0;
+    LogLsn base = 0;
     std::size_t end = 0, offset = logPageHeader;
 };
 } // namespace
@@ -55,12 +55,12 @@ private:
 //
 // A page found in memory is valid until the mutex is released.
 
-static bool isPage(std::byte* bytes, logLsn base) { return bytes && logPageLsn(LogPage(bytes).pageLsn()) == base; }
+static bool isPage(std::byte* bytes, LogLsn base) { return bytes && logPageLsn(LogPage(bytes).pageLsn()) == base; }
 
-static PagePointer& cachePlace(logLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
+static PagePointer& cachePlace(LogLsn base) { return LOGV->pagesRead[logPageNumber(base) % LOGV->pagesRead.size()]; }
 
 static constexpr std::uint64_t groupPages = 16;
-static std::uint64_t groupOf(logLsn base) { return logPageNumber(base) / groupPages; }
+static std::uint64_t groupOf(LogLsn base) { return logPageNumber(base) / groupPages; }
 
 namespace
 {
@@ -85,13 +85,13 @@ static void readGroup(std::uint64_t group) REQUIRES(LOGV->mutex)
 {
     const GroupUnderway underway(group);
     const LatchHeld latch(LOGV->segmentLatch, latchShared, LOGV->mutex, HERE);
-    const logLsn first = group * groupPages * lvmPageSize;
+    const LogLsn first = group * groupPages * lvmPageSize;
     const int slot = logFindSegment(first);
-    const logLsn end = std::max(LOGV->writtenLsn, first);
+    const LogLsn end = std::max(LOGV->writtenLsn, first);
     const std::uint64_t count = std::min(groupPages, logPagesBetween(end, first)); // only full pages
     if (slot < 0 || count == 0) return;
     std::vector<PagePointer> buffers = logNewPages(count);
-    std::vector<lvmPage> pages;
+    std::vector<LvmPage> pages;
     for (const PagePointer& buffer : buffers)
         pages.push_back({logVolumePage(slot, first + pages.size() * lvmPageSize), buffer.get()});
     const std::uint64_t startNs = clockMonotonicNs();
@@ -104,12 +104,12 @@ static void readGroup(std::uint64_t group) REQUIRES(LOGV->mutex)
     statAddSample(millisecondsSince(startNs), LOGV->readTime);
     LOGV->randomReads++;
     for (std::size_t i = 0; i < count; i++) {
-        const logLsn expected = first + i * lvmPageSize;
+        const LogLsn expected = first + i * lvmPageSize;
         if (isPage(buffers[i].get(), expected)) cachePlace(expected) = std::move(buffers[i]);
     }
 }
 
-static std::byte* readPage(logLsn base) REQUIRES(LOGV->mutex)
+static std::byte* readPage(LogLsn base) REQUIRES(LOGV->mutex)
 {
     const auto isUnderway = [group = groupOf(base)] {
         return std::count(LOGV->groupsUnderway.begin(), LOGV->groupsUnderway.end(), group) > 0;
@@ -176,7 +176,7 @@ LogReadBack::~LogReadBack()
 
 // ---- Records -------------------------------------------------------------------------------------------------------
 
-static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
+static std::byte* findPage(LogLsn base) REQUIRES(LOGV->mutex)
 {
     LOGV->randomRequests++;
     if (LOGV->readBack) noteGroup(*LOGV->readBack, groupOf(base));
@@ -187,7 +187,7 @@ static std::byte* findPage(logLsn base) REQUIRES(LOGV->mutex)
 }
 
 // Reads the record at this LSN. Null, or the reason why it cannot be read.
-static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mutex)
+static const char* readRecord(LogLsn lsn, LogRecord& record) REQUIRES(LOGV->mutex)
 {
     if (lsn < LOGV->truncLsn) return "the log has been truncated behind it";
     if (lsn >= LOGV->head.lsn) return "the log ends before it";
@@ -203,7 +203,7 @@ static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mute
     record.body.resize(header.length);
     std::span<std::byte> rest = record.body;
     place.take(rest);
-    for (logLsn base = logPageLsn(lsn) + lvmPageSize; !rest.empty(); base += lvmPageSize) {
+    for (LogLsn base = logPageLsn(lsn) + lvmPageSize; !rest.empty(); base += lvmPageSize) {
         if (base + logPageHeader >= LOGV->head.lsn) return "its end is missing";
         page = findPage(base);
         if (!page) return "a page that it goes on in cannot be read";
@@ -214,7 +214,7 @@ static const char* readRecord(logLsn lsn, LogRecord& record) REQUIRES(LOGV->mute
     return nullptr;
 }
 
-int logReadRecord(logLsn lsn, LogRecord& record)
+int logReadRecord(LogLsn lsn, LogRecord& record)
 {
     const char* fault;
     {
@@ -226,7 +226,7 @@ int logReadRecord(logLsn lsn, LogRecord& record)
     return -1;
 }
 
-bool logCopyPage(logLsn lsn, std::byte* copy)
+bool logCopyPage(LogLsn lsn, std::byte* copy)
 {
     const Locked lock(LOGV->mutex);
     const std::byte* const page = findPage(logPageLsn(lsn));
@@ -237,26 +237,26 @@ bool logCopyPage(logLsn lsn, std::byte* copy)
 // ---- Scans ---------------------------------------------------------------------------------------------------------
 
 struct LogScan::State {
-    State(logLsn from, logLsn end);
+    State(LogLsn from, LogLsn end);
     ~State();
     bool findRecord(); // goes to the next record; false: the end
     void takeHeader(LogRecordHeader& header);
     bool takeBody(std::span<std::byte> rest); // false: the log lacks the record's end
-    bool goToPage(logLsn to);                 // goes to the page's first record; false: the log ends before the page
+    bool goToPage(LogLsn to);                 // goes to the page's first record; false: the log ends before the page
     void readAhead();
-    void moveTo(logLsn lsn); // under the mutex
+    void moveTo(LogLsn lsn); // under the mutex
 
-    const logLsn end;
-    logLsn endOnVolume = 0;
-    logLsn registered; // the entry in LOGV->scans
+    const LogLsn end;
+    LogLsn endOnVolume = 0;
+    LogLsn registered; // the entry in LOGV->scans
     const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
-    logLsn firstBase = 0;
+    LogLsn firstBase = 0;
     std::size_t count = 0;
-    logLsn base = 0;
+    LogLsn base = 0;
     std::optional<Place> place; // in the page at `base`; nothing: the end
 };
 
-LogScan::State::State(logLsn from, logLsn end) : end(end), registered(from)
+LogScan::State::State(LogLsn from, LogLsn end) : end(end), registered(from)
 {
     if (from < end) logForce(end - 1);
     const Locked lock(LOGV->mutex);
@@ -272,13 +272,13 @@ LogScan::State::~State()
     LOGV->scans.erase(std::find(LOGV->scans.begin(), LOGV->scans.end(), registered));
 }
 
-void LogScan::State::moveTo(logLsn lsn)
+void LogScan::State::moveTo(LogLsn lsn)
 {
     *std::find(LOGV->scans.begin(), LOGV->scans.end(), registered) = lsn;
     registered = lsn;
 }
 
-void logGiveUp(const char* why, logLsn lsn)
+void logGiveUp(const char* why, LogLsn lsn)
 {
     outDiagf(HERE, "The recovery log is needed from LSN %s on, but %s.", logLsnToString(lsn).c_str(), why);
     outMsgf(LOG_SCAN_ERROR);
@@ -288,15 +288,15 @@ void logGiveUp(const char* why, logLsn lsn)
 // Reads at least the current page, which can be behind `end` when a record continues in it.
 void LogScan::State::readAhead()
 {
-    const logLsn dataEnd = std::max(end, base + logPageHeader + 1) - logPageHeader;
+    const LogLsn dataEnd = std::max(end, base + logPageHeader + 1) - logPageHeader;
     count = std::min<std::uint64_t>((dataEnd - base + lvmPageSize - 1) / lvmPageSize, buffers.size());
     firstBase = base;
-    std::vector<lvmPage> pages;
+    std::vector<LvmPage> pages;
     const Locked lock(LOGV->mutex);
     moveTo(std::max(registered, base));
     const LatchHeld latch(LOGV->segmentLatch, latchShared, LOGV->mutex, HERE);
     for (std::size_t i = 0; i < count; i++) {
-        const logLsn lsn = base + i * lvmPageSize;
+        const LogLsn lsn = base + i * lvmPageSize;
         const int slot = logFindSegment(lsn);
         if (slot < 0) logGiveUp("a segment is missing", lsn);
         pages.push_back({logVolumePage(slot, lsn), buffers[i].get()});
@@ -310,7 +310,7 @@ void LogScan::State::readAhead()
     statAddSample(static_cast<double>(count), LOGV->scanSize);
 }
 
-bool LogScan::State::goToPage(logLsn to)
+bool LogScan::State::goToPage(LogLsn to)
 {
     base = to;
     place.reset();
@@ -331,7 +331,7 @@ bool LogScan::State::findRecord()
 
 void LogScan::State::takeHeader(LogRecordHeader& header)
 {
-    const logLsn lsn = place->lsn();
+    const LogLsn lsn = place->lsn();
     if (!place->takeHeader(header)) logGiveUp("no record begins there", lsn);
 }
 
@@ -344,7 +344,7 @@ bool LogScan::State::takeBody(std::span<std::byte> rest)
     return true;
 }
 
-LogScan::LogScan(logLsn from, logLsn end) : state(std::make_unique<State>(from, end))
+LogScan::LogScan(LogLsn from, LogLsn end) : state(std::make_unique<State>(from, end))
 {
     if (from >= end) return;
     state->goToPage(logPageLsn(from));

@@ -16,7 +16,7 @@ static constexpr std::uint32_t fewestSegments = 4;
 
 namespace
 {
-struct ReduceStatus : procStatus {
+struct ReduceStatus : ProcStatus {
     explicit ReduceStatus(std::uint32_t toMove) : toMove(toMove) { countsBytes = true; }
     std::string text() override { return outGetMsgText(LOG_REDUCE_STATUS, moved.load(), toMove); }
 
@@ -89,25 +89,25 @@ static void clearFirstPage(int slot)
 }
 
 // The number of pages of a segment that have records on the volume.
-static std::uint32_t pagesOnVolume(logLsn base)
+static std::uint32_t pagesOnVolume(LogLsn base)
 {
-    const logLsn end = logEndOnVolume();
+    const LogLsn end = logEndOnVolume();
     if (end <= base + logPageHeader) return 1;
     return static_cast<std::uint32_t>(
         std::min<std::uint64_t>((end - base - logPageHeader + lvmPageSize - 1) / lvmPageSize, logSegmentPages));
 }
 
-static bool copyPages(int source, int target, std::uint32_t count, const procStatus& status)
+static bool copyPages(int source, int target, std::uint32_t count, const ProcStatus& status)
 {
     const std::vector<PagePointer> buffers = logNewPages(lvmMaxBatch);
     const auto from = static_cast<std::uint32_t>(source) * logSegmentPages;
     const auto to = static_cast<std::uint32_t>(target) * logSegmentPages;
     for (std::uint32_t done = 0; done < count && !status.isCancelled();) {
-        std::vector<lvmPage> pages;
+        std::vector<LvmPage> pages;
         for (; done < count && pages.size() < buffers.size(); done++)
             pages.push_back({from + done, buffers[pages.size()].get()});
         LvmRc rc = POINT("log.reduce.copy") ? lvmReadFailed : lvmBatchRead(lvLog, pages);
-        for (lvmPage& page : pages) {
+        for (LvmPage& page : pages) {
             page.page += to - from;
             lvmToggleStamp(page.buffer); // the write changes the stamp back, as the page in memory expects
         }
@@ -121,7 +121,7 @@ static bool copyPages(int source, int target, std::uint32_t count, const procSta
 }
 
 // Moves a segment to a reserved slot. False: cancelled or failed.
-static bool moveSegment(int source, const procStatus& status) REQUIRES(LOGV->mutex)
+static bool moveSegment(int source, const ProcStatus& status) REQUIRES(LOGV->mutex)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
     const auto isReserved = [](const LogSlot& slot) { return slot.state == LogSlotState::reserved; };
@@ -239,7 +239,7 @@ LogSizeRc logReduce(std::uint32_t megabytes, ProcessNumber& process)
     }
     const auto status = std::make_shared<ReduceStatus>(toMove);
     if (toMove == 0) return reduce(*status) ? logSizeOk : logSizeInternal;
-    const auto work = [=](procStatus&) { return reduce(*status); };
+    const auto work = [=](ProcStatus&) { return reduce(*status); };
     if (procBeginProcess("Reduce Log", status, work, &process) == procOk) return logSizeOk;
     giveUp();
     return logSizeNoThread;

@@ -8,7 +8,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 
-std::uint32_t logVolumePage(int slot, logLsn lsn)
+std::uint32_t logVolumePage(int slot, LogLsn lsn)
 {
     return static_cast<std::uint32_t>(slot) * logSegmentPages + (logPageNumber(lsn) & (logSegmentPages - 1));
 }
@@ -31,7 +31,7 @@ void logChangeRestart(const std::function<void(LogRestart&)>& change) NO_THREAD_
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
-int logFindSegment(logLsn lsn)
+int logFindSegment(LogLsn lsn)
 {
     const std::vector<LogSlot>& slots = LOGV->slots;
     const auto holdsIt = [base = logSegBaseLsn(lsn)](const LogSlot& slot) {
@@ -43,7 +43,7 @@ int logFindSegment(logLsn lsn)
     return found == slots.end() ? -1 : hint = static_cast<int>(found - slots.begin());
 }
 
-int logAssignSegment(logLsn lsn)
+int logAssignSegment(LogLsn lsn)
 {
     std::vector<LogSlot>& slots = LOGV->slots;
     const auto found =
@@ -67,7 +67,7 @@ std::uint32_t logEmptySlots()
     return static_cast<std::uint32_t>(LOGV->emptySlots - std::min<std::uint64_t>(waiting, LOGV->emptySlots));
 }
 
-logLsn logEndOnVolume() { return std::max(LOGV->writtenLsn, LOGV->stableLsn.load()); }
+LogLsn logEndOnVolume() { return std::max(LOGV->writtenLsn, LOGV->stableLsn.load()); }
 
 void logCountPages()
 {
@@ -78,18 +78,18 @@ void logCountPages()
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
 // The segment in a slot whose first page cannot be read.
-static logLsn baseOfDamaged(std::uint32_t slot)
+static LogLsn baseOfDamaged(std::uint32_t slot)
 {
     const std::uint32_t first = slot * logSegmentPages;
     for (LvmImage& image : lvmReadImages(lvLog, first)) {
         LogPage page(image.bytes);
-        const logLsn base = logPageLsn(page.pageLsn());
+        const LogLsn base = logPageLsn(page.pageLsn());
         if (base == logSegBaseLsn(base) && page.salvage(base)) return base;
     }
     const PagePointer next = pkNewPage();
     for (std::uint32_t i = 1; i < logSegmentPages; i++) {
         if (lvmReadPage(lvLog, first + i, next.get()) != lvmOk) continue;
-        const logLsn lsn = LogPage(next.get()).pageLsn();
+        const LogLsn lsn = LogPage(next.get()).pageLsn();
         return logPageNumber(lsn) % logSegmentPages == i ? logSegBaseLsn(lsn) : 0;
     }
     return 0;
@@ -100,20 +100,20 @@ namespace
 struct Slots { // slots whose first pages are read together
     const std::vector<PagePointer> buffers = logNewPages(8);
     std::uint32_t from = 0, end = 0;
-    std::vector<logLsn> bases;
+    std::vector<LogLsn> bases;
     std::vector<bool> damaged;
 };
 } // namespace
 
 static void readFirstPages(Slots& slots)
 {
-    std::vector<lvmPage> pages;
+    std::vector<LvmPage> pages;
     for (std::uint32_t slot = slots.from; slot < slots.end; slot++)
         pages.push_back({slot * logSegmentPages, slots.buffers[pages.size()].get()});
     const bool areGood = lvmBatchRead(lvLog, pages) == lvmOk;
     slots.bases.clear();
     slots.damaged.clear();
-    for (const lvmPage& page : pages) {
+    for (const LvmPage& page : pages) {
         const bool isGood = areGood || lvmReadPage(lvLog, page.page, page.buffer) == lvmOk;
         slots.bases.push_back(isGood ? logSegBaseLsn(LogPage(page.buffer).pageLsn())
                                      : baseOfDamaged(page.page / logSegmentPages));
@@ -122,9 +122,9 @@ static void readFirstPages(Slots& slots)
 }
 
 // The segments in these slots, by their first pages; 0: none.
-static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endSlot, std::vector<bool>* damaged)
+static std::vector<LogLsn> readBases(std::uint32_t firstSlot, std::uint32_t endSlot, std::vector<bool>* damaged)
 {
-    std::vector<logLsn> bases;
+    std::vector<LogLsn> bases;
     const auto take = [&](const Slots& slots) {
         bases.insert(bases.end(), slots.bases.begin(), slots.bases.end());
         if (damaged) damaged->insert(damaged->end(), slots.damaged.begin(), slots.damaged.end());
@@ -143,8 +143,8 @@ static std::vector<logLsn> readBases(std::uint32_t firstSlot, std::uint32_t endS
 
 bool logHoldsSegment(std::uint32_t firstSlot, std::uint32_t endSlot)
 {
-    const std::vector<logLsn> bases = readBases(firstSlot, endSlot, nullptr);
-    return std::any_of(bases.begin(), bases.end(), [](logLsn base) { return base >= LOGV->restart.truncBase; });
+    const std::vector<LogLsn> bases = readBases(firstSlot, endSlot, nullptr);
+    return std::any_of(bases.begin(), bases.end(), [](LogLsn base) { return base >= LOGV->restart.truncBase; });
 }
 
 int logLoadSegTable()
@@ -156,7 +156,7 @@ int logLoadSegTable()
         return -1;
     }
     std::vector<bool> damaged;
-    const std::vector<logLsn> bases = readBases(0, restart.capacity, &damaged);
+    const std::vector<LogLsn> bases = readBases(0, restart.capacity, &damaged);
     LOGV->slots.assign(restart.capacity, {});
     LOGV->emptySlots = restart.capacity;
     for (std::size_t i = 0; i < bases.size(); i++) {
@@ -172,7 +172,7 @@ int logLoadSegTable()
 
 // ---- Truncation ----------------------------------------------------------------------------------------------------
 
-static void freeSlotsBelow(logLsn base)
+static void freeSlotsBelow(LogLsn base)
 {
     for (std::size_t i = 0; i < LOGV->slots.size(); i++) {
         LogSlot& slot = LOGV->slots[i];
@@ -183,15 +183,15 @@ static void freeSlotsBelow(logLsn base)
     }
 }
 
-void logTruncate(logLsn lsn)
+void logTruncate(LogLsn lsn)
 {
     const Locked lock(LOGV->mutex);
-    for (const logLsn scan : LOGV->scans) lsn = std::min(lsn, scan);
+    for (const LogLsn scan : LOGV->scans) lsn = std::min(lsn, scan);
     if (lsn <= LOGV->truncLsn) return;
     KORB_CHECK(lsn <= LOGV->head.lsn, "LOGSEG014");
     LOGV->truncLsn = lsn;
     // The next start looks for the log's end from this segment on, so the log on the volume must not end before it.
-    const logLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));
+    const LogLsn base = logSegBaseLsn(std::min(lsn, logEndOnVolume() - logPageHeader - 1));
     if (base <= LOGV->restart.truncBase) return;
     logChangeRestart([base](LogRestart& restart) { restart.truncBase = std::max(restart.truncBase, base); });
     const LatchHeld latch(LOGV->segmentLatch, latchExclusive, LOGV->mutex, HERE);

@@ -10,7 +10,7 @@ static std::atomic<Describe> describers[3]; // by owner
 void logOnShow(LogOwner owner, Describe describe) { describers[owner] = describe; }
 
 static const char* ownerName(LogOwner owner) { return owner == logTm ? "TM" : owner == logDb ? "DB" : "Unknown"; }
-static std::string text(logLsn lsn) { return logLsnToString(lsn); }
+static std::string text(LogLsn lsn) { return logLsnToString(lsn); }
 static unsigned long long number(std::uint64_t value) { return value; }
 
 namespace
@@ -36,9 +36,9 @@ struct Snapshot {
         delay = log.delay;
         figures = log;
     }
-    logLsn head, truncation, stable, written;
+    LogLsn head, truncation, stable, written;
     std::vector<LogSlot> slots;
-    std::vector<logLsn> scans;
+    std::vector<LogLsn> scans;
     LogRestart restart;
     bool isResizing;
     std::uint32_t emptySlots;
@@ -58,16 +58,16 @@ std::string logShowLsns()
 
 // ---- Records and pages ---------------------------------------------------------------------------------------------
 
-static bool findLsn(outStreamDesc* out, std::string_view typed, logLsn& lsn)
+static bool findLsn(OutStreamDesc* out, std::string_view typed, LogLsn& lsn)
 {
     if (logParseLsn(out, typed, lsn) != 0) return false;
-    const logLsn head = logGetHeadLsn(), truncation = logGetTruncLsn();
+    const LogLsn head = logGetHeadLsn(), truncation = logGetTruncLsn();
     if (lsn >= head) outPrintf(out, "Lsn %s is not less than the headLsn~", text(lsn).c_str());
     if (lsn < truncation) outPrintf(out, "Lsn %s is less than the truncLsn~", text(lsn).c_str());
     return lsn < head && lsn >= truncation;
 }
 
-static void showRecord(outStreamDesc* out, logLsn lsn)
+static void showRecord(OutStreamDesc* out, LogLsn lsn)
 {
     LogRecord record;
     if (logReadRecord(lsn, record) != 0) {
@@ -82,15 +82,15 @@ static void showRecord(outStreamDesc* out, logLsn lsn)
         outPrintf(out, "Unknown log record owner '%d'~", record.owner);
 }
 
-void logShowRecord(outStreamDesc* out, std::string_view typed)
+void logShowRecord(OutStreamDesc* out, std::string_view typed)
 {
-    logLsn lsn = 0;
+    LogLsn lsn = 0;
     if (findLsn(out, typed, lsn)) showRecord(out, lsn);
 }
 
-void logShowPage(outStreamDesc* out, std::string_view typed)
+void logShowPage(OutStreamDesc* out, std::string_view typed)
 {
-    logLsn lsn = 0;
+    LogLsn lsn = 0;
     if (!findLsn(out, typed, lsn)) return;
     const PagePointer buffer = pkNewPage();
     if (!logCopyPage(lsn, buffer.get())) {
@@ -98,7 +98,7 @@ void logShowPage(outStreamDesc* out, std::string_view typed)
         return;
     }
     const LogPage page(buffer.get());
-    const logLsn first = logPageLsn(lsn) + logPageHeader;
+    const LogLsn first = logPageLsn(lsn) + logPageHeader;
     if (page.firstRec() == logNoRecord) {
         outPrintf(out, "No log record begins in page with lsn %s~", text(lsn).c_str());
         return;
@@ -125,9 +125,9 @@ static const char* stateName(LogSlotState state)
     return names[static_cast<std::size_t>(state)];
 }
 
-static std::string pageInSegment(logLsn lsn) { return std::to_string(logPageNumber(lsn) % logSegmentPages); }
+static std::string pageInSegment(LogLsn lsn) { return std::to_string(logPageNumber(lsn) % logSegmentPages); }
 
-static std::size_t slotOf(const Snapshot& log, logLsn lsn) // returns the number of slots when none has it
+static std::size_t slotOf(const Snapshot& log, LogLsn lsn) // returns the number of slots when none has it
 {
     const auto holdsIt = [=](const LogSlot& slot) {
         return slot.state == LogSlotState::inUse && slot.base == logSegBaseLsn(lsn);
@@ -135,7 +135,7 @@ static std::size_t slotOf(const Snapshot& log, logLsn lsn) // returns the number
     return static_cast<std::size_t>(std::find_if(log.slots.begin(), log.slots.end(), holdsIt) - log.slots.begin());
 }
 
-void logShowSegTable(outStreamDesc* out)
+void logShowSegTable(OutStreamDesc* out)
 {
     const Snapshot log;
     const std::size_t headSlot = slotOf(log, log.head);
@@ -148,7 +148,7 @@ void logShowSegTable(outStreamDesc* out)
     }
 }
 
-static void showPlace(outStreamDesc* out, const Snapshot& log, const char* name, logLsn lsn)
+static void showPlace(OutStreamDesc* out, const Snapshot& log, const char* name, LogLsn lsn)
 {
     const std::size_t slot = slotOf(log, lsn);
     const std::string slotText = slot < log.slots.size() ? std::to_string(slot) : "none yet";
@@ -156,7 +156,7 @@ static void showPlace(outStreamDesc* out, const Snapshot& log, const char* name,
               pageInSegment(lsn).c_str());
 }
 
-void logShowGlobals(outStreamDesc* out)
+void logShowGlobals(OutStreamDesc* out)
 {
     const Snapshot log;
     outPrintf(out, "~Log Global Variables:~~");
@@ -169,7 +169,7 @@ void logShowGlobals(outStreamDesc* out)
     showPlace(out, log, "HeadLsn:", log.head);
     showPlace(out, log, "StableLsn:", log.stable);
     showPlace(out, log, "TruncLsn:", log.truncation);
-    for (const logLsn scan : log.scans) showPlace(out, log, "ScanLsn:", scan);
+    for (const LogLsn scan : log.scans) showPlace(out, log, "ScanLsn:", scan);
 
     const LogRestart& restart = log.restart;
     outPrintf(out, "~Log Restart Record:~~");
@@ -185,21 +185,21 @@ void logShowGlobals(outStreamDesc* out)
               log.delay.medium, log.delay.high, log.delay.currentMs);
 }
 
-void logShowWriteCache(outStreamDesc* out)
+void logShowWriteCache(OutStreamDesc* out)
 {
     const Snapshot log;
     const std::uint64_t first = logPageNumber(log.written), last = logPageNumber(log.head);
     outPrintf(out, "~Log Write Cache:~~");
     for (std::uint64_t page = first; page <= last; page++) {
-        const logLsn lsn = page * lvmPageSize;
+        const LogLsn lsn = page * lvmPageSize;
         outPrintf(out, "Page Lsn %s, Full=%s~", text(lsn).c_str(), page < last ? "True" : "False");
     }
     outPrintf(out, "~Write Cache Page Count: %llu~", number(last - first + 1));
 }
 
-void logShowReadCache(outStreamDesc* out)
+void logShowReadCache(OutStreamDesc* out)
 {
-    std::vector<logLsn> pages;
+    std::vector<LogLsn> pages;
     {
         const Locked lock(LOGV->mutex);
         for (const PagePointer& page : LOGV->pagesRead)
@@ -207,20 +207,20 @@ void logShowReadCache(outStreamDesc* out)
     }
     std::sort(pages.begin(), pages.end());
     outPrintf(out, "~Log Read Cache:~~");
-    for (const logLsn page : pages) outPrintf(out, "Page Lsn %s~", text(page).c_str());
+    for (const LogLsn page : pages) outPrintf(out, "Page Lsn %s~", text(page).c_str());
     outPrintf(out, "~Read Cache Page Count: %zu~", pages.size());
 }
 
 // ---- Figures -------------------------------------------------------------------------------------------------------
 
-static void showSamples(outStreamDesc* out, const char* what, const Statistics& samples)
+static void showSamples(OutStreamDesc* out, const char* what, const Statistics& samples)
 {
     outPrintf(out, "  Sampled %s:~  ", what);
     outShowStats(out, samples);
     outPrintf(out, "~");
 }
 
-static void showHits(outStreamDesc* out, const char* requestName, std::uint64_t requests, const char* missName,
+static void showHits(OutStreamDesc* out, const char* requestName, std::uint64_t requests, const char* missName,
                      std::uint64_t misses)
 {
     const double hits = requests > misses ? static_cast<double>(requests - misses) / static_cast<double>(requests) : 0;
@@ -234,7 +234,7 @@ void logResetFigures()
     LOGV->countedFrom = LOGV->lastForce = LOGV->head.lsn;
 }
 
-void logShowStats(outStreamDesc* out)
+void logShowStats(OutStreamDesc* out)
 {
     const Snapshot log;
     const LogFigures& figures = log.figures;
@@ -266,7 +266,7 @@ void logShowStats(outStreamDesc* out)
               number(written ? figures.checkpointBytes * 100 / written : 0));
 }
 
-void logShowResetStats(outStreamDesc* out)
+void logShowResetStats(OutStreamDesc* out)
 {
     {
         const Locked lock(LOGV->mutex);

@@ -120,7 +120,7 @@ static bool wasTold()
     return std::exchange(LOGV->delay.isTold, false);
 }
 
-static void slowDown(int percent, logLsn keptFrom, const LogGlobals::Delay& levels)
+static void slowDown(int percent, LogLsn keptFrom, const LogGlobals::Delay& levels)
 {
     if (logUsers.cancelPinning && logUsers.cancelPinning(keptFrom)) return outMsgf(LOG_TXN_DELAY_CAN, percent);
     const int delay = levels.baseMs * (percent < levels.medium ? 1 : percent < levels.high ? 10 : 100);
@@ -131,7 +131,7 @@ static void slowDown(int percent, logLsn keptFrom, const LogGlobals::Delay& leve
 void logCheckTxnDelay()
 {
     LogGlobals::Delay levels;
-    logLsn keptFrom;
+    LogLsn keptFrom;
     int percent;
     {
         const Locked lock(LOGV->mutex);

@@ -58,7 +58,7 @@ public:
         LOGV->writing = true;
         LOGV->isLeftToWriter = false;
         LOGV->batches++;
-        LOGV->batchStableLsn = ~logLsn{0}; // until its pages are chosen, the batch can get any record
+        LOGV->batchStableLsn = ~LogLsn{0}; // until its pages are chosen, the batch can get any record
     }
     ~Writing()
     {
@@ -78,7 +78,7 @@ struct Batch {
     std::uint64_t firstPage = 0;
     std::size_t count = 0;
     bool withHead = false;
-    logLsn writtenLsn = 0, stableLsn = 0; // values after the batch
+    LogLsn writtenLsn = 0, stableLsn = 0; // values after the batch
 };
 } // namespace
 
@@ -105,7 +105,7 @@ public:
 };
 } // namespace
 
-static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
+static LogCopier& beginCopy(LogLsn lsn) REQUIRES(LOGV->head.latch)
 {
     for (unsigned i = threadOrdinal();; i++) {
         LogCopier& copier = LOGV->copiers[i % LOGV->copiers.size()];
@@ -118,14 +118,14 @@ static LogCopier& beginCopy(logLsn lsn) REQUIRES(LOGV->head.latch)
 static void endCopy(LogCopier& copier) { copier.lsn.store(LogCopier::idle, std::memory_order_release); }
 
 // Waits until all records that begin before this LSN are copied. The LSN must not be beyond the head.
-static void awaitCopies(logLsn end)
+static void awaitCopies(LogLsn end)
 {
     for (const LogCopier& copier : LOGV->copiers)
         for (unsigned looks = 0; copier.lsn.load(std::memory_order_acquire) < end; looks++)
             looks < looksBeforeYield ? relaxThread() : threadYield();
 }
 
-static LogPage headPage(logLsn end) REQUIRES(LOGV->mutex, LOGV->head.latch)
+static LogPage headPage(LogLsn end) REQUIRES(LOGV->mutex, LOGV->head.latch)
 {
     LogPage page(LOGV->ringPage(logPageNumber(end)));
     page.setPageLsn(end);
@@ -135,10 +135,10 @@ static LogPage headPage(logLsn end) REQUIRES(LOGV->mutex, LOGV->head.latch)
 }
 
 // Updates the head page's header, and returns the head's LSN.
-static logLsn settleHeadPage() REQUIRES(LOGV->mutex)
+static LogLsn settleHeadPage() REQUIRES(LOGV->mutex)
 {
     const HeadLatched latched;
-    const logLsn head = LOGV->head.lsn;
+    const LogLsn head = LOGV->head.lsn;
     (void)headPage(head);
     return head;
 }
@@ -150,7 +150,7 @@ void logSettleRing() REQUIRES(LOGV->mutex) { awaitCopies(settleHeadPage()); }
 static std::uint64_t fullPages() { return logPagesBetween(LOGV->head.lsn, LOGV->writtenLsn); }
 
 // The start of the first record that is not complete before the given page.
-static logLsn wholeRecordsEnd(std::uint64_t page)
+static LogLsn wholeRecordsEnd(std::uint64_t page)
 {
     const std::uint64_t firstPage = logPageNumber(LOGV->writtenLsn);
     for (std::uint64_t last = page; last-- > firstPage;) {
@@ -173,7 +173,7 @@ static Batch chooseBatch(bool withHead) REQUIRES(LOGV->mutex)
         return batch;
     }
     batch.writtenLsn = batch.stableLsn = settleHeadPage();
-    const logLsn begun = std::max(LOGV->writtenLsn, end * lvmPageSize + logPageHeader);
+    const LogLsn begun = std::max(LOGV->writtenLsn, end * lvmPageSize + logPageHeader);
     if (batch.writtenLsn == begun) return batch; // no new records in the head page
     batch.withHead = true;
     std::byte *const page = LOGV->ringPage(end), *const copy = LOGV->batchPage(batch.count++);
@@ -183,11 +183,11 @@ static Batch chooseBatch(bool withHead) REQUIRES(LOGV->mutex)
     return batch;
 }
 
-static void findPlaces(const Batch& batch, lvmPage* pages) REQUIRES(LOGV->mutex)
+static void findPlaces(const Batch& batch, LvmPage* pages) REQUIRES(LOGV->mutex)
 {
     int slot = -1;
     for (std::size_t i = 0; i < batch.count; i++) {
-        const logLsn lsn = (batch.firstPage + i) * lvmPageSize;
+        const LogLsn lsn = (batch.firstPage + i) * lvmPageSize;
         if (slot < 0 || lsn == logSegBaseLsn(lsn)) slot = logFindSegment(lsn);
         if (slot < 0) slot = logAssignSegment(lsn);
         pages[i] = {logVolumePage(slot, lsn), LOGV->batchPage(i)};
@@ -202,7 +202,7 @@ static void copyHeadPage(const std::byte* page, std::byte* copy)
     std::memset(copy + end, 0, lvmTrailerAt - end);
 }
 
-static void transfer(const Batch& batch, std::span<const lvmPage> pages)
+static void transfer(const Batch& batch, std::span<const LvmPage> pages)
 {
     awaitCopies(batch.writtenLsn);
     for (std::size_t i = 0; i < batch.count; i++) {
@@ -229,7 +229,7 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
     LOGV->batchStableLsn = batch.stableLsn;
     if (batch.count > 0) {
         const Timed timed(LOGV->batchTime);
-        std::array<lvmPage, lvmMaxBatch> pages;
+        std::array<LvmPage, lvmMaxBatch> pages;
         findPlaces(batch, pages.data());
         const Unlocked unlocked(LOGV->mutex);
         transfer(batch, {pages.data(), batch.count});
@@ -245,7 +245,7 @@ static void writePages(bool withHead) noexcept REQUIRES(LOGV->mutex)
 // A waiting thread waits for the batch that brings its record to the volume: the one that is being written if the
 // record begins below `batchStableLsn`, else the next one. `ends` has an entry for each of these two batches. The
 // writer thread writes the next batch as soon as the present one ends, if any thread waits for it.
-static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
+static void writeOrWait(bool withHead, LogLsn wantedLsn = 0) REQUIRES(LOGV->mutex)
 {
     if (!LOGV->writing) return writePages(withHead);
     const bool isNext = LOGV->isLeftToWriter || wantedLsn > LOGV->batchStableLsn;
@@ -256,18 +256,18 @@ static void writeOrWait(bool withHead, logLsn wantedLsn = 0) REQUIRES(LOGV->mute
     end.written.wait(before);
 }
 
-void logForce(logLsn lsn)
+void logForce(LogLsn lsn)
 {
     if (lsn < LOGV->stableLsn) return;
     const Locked lock(LOGV->mutex);
     const Timed timed(LOGV->forceTime);
-    const logLsn head = LOGV->head.lsn;
+    const LogLsn head = LOGV->head.lsn;
     if (isTraced(TraceClass::INSTR))
         statAddSample(static_cast<double>(head - LOGV->lastForce), LOGV->bytesBetweenForces);
     LOGV->lastForce = head;
     LOGV->forces++;
     LOGV->forceWaits += LOGV->writing;
-    const logLsn wanted = std::min(lsn, head - 1) + 1;
+    const LogLsn wanted = std::min(lsn, head - 1) + 1;
     while (LOGV->stableLsn < wanted) writeOrWait(true, wanted);
 }
 
@@ -291,7 +291,7 @@ int logWriterThread()
 
 // ---- Appending -----------------------------------------------------------------------------------------------------
 
-static LogCopier& beginRecord(logLsn lsn) REQUIRES(LOGV->head.latch)
+static LogCopier& beginRecord(LogLsn lsn) REQUIRES(LOGV->head.latch)
 {
     LogHead& head = LOGV->head;
     head.lastRec = static_cast<std::uint16_t>(lsn % lvmPageSize - logPageHeader);
@@ -300,7 +300,7 @@ static LogCopier& beginRecord(logLsn lsn) REQUIRES(LOGV->head.latch)
 }
 
 // Takes room for a record in the head page. Null: the page has too little room.
-static LogCopier* takeRoomInPage(std::size_t size, logLsn& lsn)
+static LogCopier* takeRoomInPage(std::size_t size, LogLsn& lsn)
 {
     const HeadLatched latched;
     lsn = LOGV->head.lsn.load(std::memory_order_relaxed);
@@ -323,24 +323,24 @@ static void awaitRingRoom(std::size_t size) REQUIRES(LOGV->mutex)
 }
 
 // Ends the head page at this LSN, and returns the LSN behind the next page's header.
-static logLsn pushHeadPage(logLsn end, std::uint8_t status) REQUIRES(LOGV->mutex, LOGV->head.latch)
+static LogLsn pushHeadPage(LogLsn end, std::uint8_t status) REQUIRES(LOGV->mutex, LOGV->head.latch)
 {
     LogPage full = headPage(end);
     full.setStatus(full.status() | status);
     std::memset(full.bytes + end % lvmPageSize, 0, lvmTrailerAt - end % lvmPageSize);
     LOGV->head.firstRec = LOGV->head.lastRec = logNoRecord;
     LOGV->pushes++;
-    const logLsn next = logPageLsn(end) + lvmPageSize;
+    const LogLsn next = logPageLsn(end) + lvmPageSize;
     LogPage(LOGV->ringPage(logPageNumber(next))).beginHeader(next, 0, LOGV->mount);
     return next + logPageHeader;
 }
 
-static LogCopier& takeRoomOverPages(std::size_t size, logLsn& lsn) REQUIRES(LOGV->mutex)
+static LogCopier& takeRoomOverPages(std::size_t size, LogLsn& lsn) REQUIRES(LOGV->mutex)
 {
     const HeadLatched latched;
     lsn = LOGV->head.lsn;
     LogCopier& copier = beginRecord(lsn);
-    logLsn end = lsn;
+    LogLsn end = lsn;
     while (size > 0) {
         const std::size_t offset = end % lvmPageSize, taken = std::min(LogPage::roomFrom(offset), size);
         end = taken ? logPageLsn(end) + LogPage::skip(offset, taken) : pushHeadPage(end, logContinues);
@@ -351,7 +351,7 @@ static LogCopier& takeRoomOverPages(std::size_t size, logLsn& lsn) REQUIRES(LOGV
     return copier;
 }
 
-static LogCopier& takeRoom(std::size_t size, logLsn& lsn)
+static LogCopier& takeRoom(std::size_t size, LogLsn& lsn)
 {
     if (LogCopier* const copier = takeRoomInPage(size, lsn)) return *copier;
     const Locked lock(LOGV->mutex);
@@ -363,7 +363,7 @@ static LogCopier& takeRoom(std::size_t size, logLsn& lsn)
 }
 
 // Copies the bytes to their place in the ring, and returns the LSN behind them.
-static logLsn copyIn(logLsn lsn, std::span<const std::byte> bytes)
+static LogLsn copyIn(LogLsn lsn, std::span<const std::byte> bytes)
 {
     while (!bytes.empty()) {
         LogPage page(LOGV->ringPage(logPageNumber(lsn)));
@@ -385,7 +385,7 @@ static void countAppend(std::uint64_t startNs, std::size_t size)
     if (isCheckpoint) LOGV->checkpointBytes += size;
 }
 
-logLsn logWriteRecord(LogOwner owner, LogPieces pieces)
+LogLsn logWriteRecord(LogOwner owner, LogPieces pieces)
 {
     std::size_t length = 0;
     for (const std::span<const std::byte> piece : pieces) length += piece.size();
@@ -393,11 +393,11 @@ logLsn logWriteRecord(LogOwner owner, LogPieces pieces)
 
     const std::uint64_t startNs = isTraced(TraceClass::INSTR) ? clockMonotonicNs() : 0;
     const std::size_t size = LogRecordHeader::size + length;
-    logLsn lsn;
+    LogLsn lsn;
     LogCopier& copier = takeRoom(size, lsn);
     std::byte header[LogRecordHeader::size];
     LogRecordHeader{static_cast<std::uint16_t>(length), owner, lsn}.store(header);
-    logLsn end = copyIn(lsn, header);
+    LogLsn end = copyIn(lsn, header);
     for (const std::span<const std::byte> piece : pieces) end = copyIn(end, piece);
     endCopy(copier);
     if (startNs || isCheckpoint) [[unlikely]]
@@ -405,6 +405,6 @@ logLsn logWriteRecord(LogOwner owner, LogPieces pieces)
     return lsn;
 }
 
-logLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body) { return logWriteRecord(owner, {&body, 1}); }
+LogLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body) { return logWriteRecord(owner, {&body, 1}); }
 
-logLsn logGetHeadLsn() { return LOGV->head.lsn; }
+LogLsn logGetHeadLsn() { return LOGV->head.lsn; }

@@ -14,7 +14,7 @@
 
 #include "process/process.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum LvmRc {
     lvmOk = 0,
@@ -94,7 +94,7 @@ void lvmValidateDBPageShadowFile(std::uint32_t key1, std::uint32_t key2);
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
 
-struct lvmPage {
+struct LvmPage {
     std::uint32_t page;
     std::byte* buffer; // a page, aligned to its size; no other thread may use it during the call
 };
@@ -102,10 +102,10 @@ struct lvmPage {
 // Transfer up to lvmMaxBatch pages. After a write with lvmOk, the pages are on disk in every copy that is still in use.
 // A read returns only checked pages. The calls can wait. Any number of threads may call them, as long as no two write
 // the same page.
-[[nodiscard]] LvmRc lvmBatchWrite(LvId volume, std::span<const lvmPage> pages);
-[[nodiscard]] LvmRc lvmBatchRead(LvId volume, std::span<const lvmPage> pages);
+[[nodiscard]] LvmRc lvmBatchWrite(LvId volume, std::span<const LvmPage> pages);
+[[nodiscard]] LvmRc lvmBatchRead(LvId volume, std::span<const LvmPage> pages);
 // Reads pages that may be needed later. Pages that are not good, or were never written, get a null buffer.
-void lvmReadAhead(LvId volume, std::span<lvmPage> pages);
+void lvmReadAhead(LvId volume, std::span<LvmPage> pages);
 [[nodiscard]] LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer);
 [[nodiscard]] LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer);
 
@@ -163,7 +163,7 @@ struct LvmNewCopy {
                                LvmNewCopy& result);
 [[nodiscard]] LvmRc lvmDelVol(const std::string& name, ProcessNumber& process); // process 0: no data had to move
 // With a stream the call waits until the copy is synchronized.
-[[nodiscard]] LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, outStreamDesc* waits = nullptr);
+[[nodiscard]] LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, OutStreamDesc* waits = nullptr);
 [[nodiscard]] LvmRc lvmVaryOff(const std::string& name);
 void lvmStartStaleSync();
 
@@ -188,9 +188,9 @@ LvId lvmGetVolumeLV(const std::string& name); // lvNone: not defined
 [[nodiscard]] LvmRc lvmPageRangeForDisk(LvId volume, int number, std::uint32_t& first, std::uint32_t& last);
 
 enum class LvmTable { all, capacities, usage, disks, copies, partitions }; // capacities: sizes of the tables themselves
-void lvmShowTable(outStreamDesc* out, LvmTable table);
-void lvmShowCkpt(outStreamDesc* out);
-void lvmShowIOStats(outStreamDesc* out);
+void lvmShowTable(OutStreamDesc* out, LvmTable table);
+void lvmShowCkpt(OutStreamDesc* out);
+void lvmShowIOStats(OutStreamDesc* out);
 void lvmResetIOStats();
-[[nodiscard]] LvmRc lvmShowPage(outStreamDesc* out, LvId volume, std::uint32_t page);
-void lvmShowPageLsns(outStreamDesc* out, std::string_view searchedLsn); // empty: all pages with an LSN
+[[nodiscard]] LvmRc lvmShowPage(OutStreamDesc* out, LvId volume, std::uint32_t page);
+void lvmShowPageLsns(OutStreamDesc* out, std::string_view searchedLsn); // empty: all pages with an LSN

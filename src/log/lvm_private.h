@@ -29,8 +29,8 @@ inline constexpr int lvmVersion = 90;
 
 class LvmWriter;
 
-struct lvmDisk { // one volume
-    explicit lvmDisk(std::string name) : name(std::move(name)) {}
+struct LvmDisk { // one volume
+    explicit LvmDisk(std::string name) : name(std::move(name)) {}
     const std::string name;
     std::uint32_t capacity = 0; // in pages
     std::uint32_t partitions = 0;
@@ -39,7 +39,7 @@ struct lvmDisk { // one volume
     LvId volume = lvNone;
     LvmCopyState state = LvmCopyState::offline;
     Latch latch; // shared by transfers; exclusive to open or close the volume
-    blkDisk device;
+    BlkDisk device;
     bool isOpen = false;
     int readErrors = 0;
     std::uint64_t lastUse = 0; // number of the last read for which this copy was chosen
@@ -49,7 +49,7 @@ struct lvmDisk { // one volume
     PagePointer tornRecords; // for a half-written page 1: its content, to be written before other tables change
 };
 
-struct lvmCopySet {
+struct LvmCopySet {
     Latch latch; // shared by reads and writes; exclusive for each step of filling a copy and for changes of the set
     int copyIndex = -1;
     std::array<int, lvmMaxCopies> disks{-1, -1, -1}; // -1: empty slot
@@ -58,18 +58,18 @@ struct lvmCopySet {
     int diskCount() const;
 };
 
-struct lvmLPEntry { // a logical partition
+struct LvmLPEntry { // a logical partition
     std::int16_t copySet = 0;
     std::uint16_t partition = 0; // number of the partition on the set's volumes
     bool allocated = false;
     bool moving = false;
 };
 
-struct lvmLogicalVolume {
-    lvmLogicalVolume(LvId id, LvmMode mode) : id(id), mode(mode) {}
+struct LvmLogicalVolume {
+    LvmLogicalVolume(LvId id, LvmMode mode) : id(id), mode(mode) {}
     const LvId id;
     const LvmMode mode;
-    std::vector<lvmLPEntry> partitions; // the allocated ones come first
+    std::vector<LvmLPEntry> partitions; // the allocated ones come first
     std::uint32_t allocatedPartitions = 0;
     LvmRc busy = lvmOk; // the result for other changes while one is running; lvmOk: none is running
     LvmReadMode readMode = LvmReadMode::verify;
@@ -93,7 +93,7 @@ enum class LvmWrites { // what happens to written pages: see lvmKeepWrites
 };
 
 struct LvmGlobals {
-    pkMutex mutex{"&LVMV->mutex", LockRank::lvm};
+    PkMutex mutex{"&LVMV->mutex", LockRank::lvm};
     Latch configuration; // held while the set of volumes changes
     Latch checkpoint;    // held while tables or restart records change and are written
     bool updateAllowed = false;
@@ -101,12 +101,12 @@ struct LvmGlobals {
     File keptPages;
     std::uint64_t keptBytes = 0;
     bool halting = false; // new reads and writes wait on haltCond for the end of the process
-    pkCondition haltCond;
+    PkCondition haltCond;
     int transfers = 0;
-    pkCondition transfersDone;
-    std::vector<std::unique_ptr<lvmDisk>> disks;              // by disk index; null: free
-    std::vector<std::unique_ptr<lvmCopySet>> copySets;        // by copy index
-    std::array<std::unique_ptr<lvmLogicalVolume>, 4> volumes; // by LvId
+    PkCondition transfersDone;
+    std::vector<std::unique_ptr<LvmDisk>> disks;              // by disk index; null: free
+    std::vector<std::unique_ptr<LvmCopySet>> copySets;        // by copy index
+    std::array<std::unique_ptr<LvmLogicalVolume>, 4> volumes; // by LvId
     PagePointer recordPage;                                   // page 1 of every volume: the restart records
     std::uint64_t checkpointNumber = 0;
     int tablesFrom = -1; // the disk from which the start took the tables; perhaps only this disk has valid ones
@@ -117,15 +117,15 @@ extern std::unique_ptr<LvmGlobals> LVMV;
 
 // ---- Tables (lvmtables.cpp). All under the mutex. ------------------------------------------------------------------
 void lvmAllocGlobals(LvmMode log, LvmMode log2, LvmMode db);
-lvmLogicalVolume* lvmGetLV(LvId volume); // null after a diagnostic
-lvmDisk* lvmFindDisk(const std::string& name);
-[[nodiscard]] LvmRc lvmAddDisk(const std::string& name, lvmDisk*& disk); // opened and measured; in no copy set yet
-void lvmRemoveDisk(lvmDisk& disk);
-lvmCopySet& lvmAddCopySet(lvmDisk& disk);
-void lvmRemoveFromCopySet(lvmDisk& disk); // a set without volumes is deleted, with its partitions
-[[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk); // the new partitions are not allocated yet
-bool lvmOtherSyncdCopy(const lvmDisk& disk);
-std::uint32_t lvmActiveParts(const lvmCopySet& set);     // number of allocated partitions
+LvmLogicalVolume* lvmGetLV(LvId volume); // null after a diagnostic
+LvmDisk* lvmFindDisk(const std::string& name);
+[[nodiscard]] LvmRc lvmAddDisk(const std::string& name, LvmDisk*& disk); // opened and measured; in no copy set yet
+void lvmRemoveDisk(LvmDisk& disk);
+LvmCopySet& lvmAddCopySet(LvmDisk& disk);
+void lvmRemoveFromCopySet(LvmDisk& disk); // a set without volumes is deleted, with its partitions
+[[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const LvmDisk& disk); // the new partitions are not allocated yet
+bool lvmOtherSyncdCopy(const LvmDisk& disk);
+std::uint32_t lvmActiveParts(const LvmCopySet& set);     // number of allocated partitions
 std::size_t lvmDiskTableFit(int* averageName = nullptr); // number of volumes that fit into the tables on the volumes
 
 // ---- Pages (lvmpage.cpp), without shared state ---------------------------------------------------------------------
@@ -140,11 +140,11 @@ enum class LvmPageFault {
     blank // never written
 };
 LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address); // restores the page's bytes, whatever the result
-std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page);
+std::uint32_t lvmPhysicalPage(const LvmLPEntry& entry, std::uint32_t page);
 
 // ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
-[[nodiscard]] LvmRc lvmOpenDisk(lvmDisk& disk); // also measures a new volume; lvmNotAvailable: failed
-void lvmCloseDisk(lvmDisk& disk);               // waits for current transfers
+[[nodiscard]] LvmRc lvmOpenDisk(LvmDisk& disk); // also measures a new volume; lvmNotAvailable: failed
+void lvmCloseDisk(LvmDisk& disk);               // waits for current transfers
 void lvmWaitWhileHalting();                     // call it without any latch
 
 // A transfer, for which the halt waits. During the halt a thread can begin one only while another transfer runs.
@@ -157,7 +157,7 @@ public:
     LvmUnderway& operator=(const LvmUnderway&) = delete;
 };
 
-struct lvmPhysical { // a page's number in the logical volume and on the volumes, and its buffer
+struct LvmPhysical { // a page's number in the logical volume and on the volumes, and its buffer
     std::uint32_t logical, physical;
     std::byte* buffer;
 };
@@ -165,19 +165,19 @@ struct lvmPhysical { // a page's number in the logical volume and on the volumes
 //
 // Writes to every copy in use, even to stale ones. A copy that fails is taken offline if another good one has the
 // pages. With `asTheyAre` the pages are sealed already.
-[[nodiscard]] LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
-[[nodiscard]] LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre = false);
+[[nodiscard]] LvmRc lvmMirrorWrite(LvmCopySet& set, std::span<const LvmPhysical> pages, bool asTheyAre = false);
+[[nodiscard]] LvmRc lvmDiskWrite(LvmDisk& disk, std::span<const LvmPhysical> pages, bool asTheyAre = false);
 // Reads from a good copy and repairs bad ones. With `asTheyAre` only unreadable pages are an error, and the bytes are
 // returned as stored.
-[[nodiscard]] LvmRc lvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre = false);
+[[nodiscard]] LvmRc lvmNormalRead(LvmCopySet& set, std::span<const LvmPhysical> pages, bool asTheyAre = false);
 
 // ---- Tables on the volumes (lvmckpt.cpp). Under the mutex and the checkpoint latch. --------------------------------
 enum class LvmCkpt { record = 0, disks = 1, disksAndCopies = 2, partitions = 3, all = 4 };
 // Writes tables and restart records to all volumes in use. lvmWriteFailed: a volume without another good copy failed.
 [[nodiscard]] LvmRc lvmCheckpoint(LvmCkpt what, LvId volume = lvNone);
-[[nodiscard]] LvmRc lvmInitVolumeArea(lvmDisk& disk); // writes all tables to a new or returning volume
+[[nodiscard]] LvmRc lvmInitVolumeArea(LvmDisk& disk); // writes all tables to a new or returning volume
 bool lvmCheckTables();                                // whether the references between the tables are right
-void lvmVaryOffDisk(lvmDisk& disk);                   // with a message; the caller writes the checkpoint
+void lvmVaryOffDisk(LvmDisk& disk);                   // with a message; the caller writes the checkpoint
 
 // ---- Layout of the tables on the volumes (lvmarea.cpp) -------------------------------------------------------------
 // Pages 1 and 16 both hold the restart records. After the tables, page 16 is written, then page 1, so one of them is
@@ -219,7 +219,7 @@ struct LvmCopyRecord {
     LvId volume;
 };
 struct LvmPartitionRecords {
-    std::vector<lvmLPEntry> entries;
+    std::vector<LvmLPEntry> entries;
     std::uint32_t allocated = 0;
 };
 struct LvmArea { // the content of one volume's tables
@@ -247,7 +247,7 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade);
 class LvmShadowed
 {
 public:
-    explicit LvmShadowed(std::span<const lvmPage> pages); // not under the mutex; does nothing while shadowing is off
+    explicit LvmShadowed(std::span<const LvmPage> pages); // not under the mutex; does nothing while shadowing is off
     ~LvmShadowed();
     LvmShadowed(const LvmShadowed&) = delete;
     LvmShadowed& operator=(const LvmShadowed&) = delete;
@@ -259,7 +259,7 @@ void lvmShadowHalt();
 std::string lvmDescribeShadow(); // under the mutex
 
 // ---- Copies of whole partitions (lvmcopy.cpp) ----------------------------------------------------------------------
-struct LvmCopyStatus : procStatus {
+struct LvmCopyStatus : ProcStatus {
     explicit LvmCopyStatus(std::string volume) : volume(std::move(volume)) { countsBytes = true; }
     std::string text() override;
     const std::string volume;
@@ -269,19 +269,19 @@ struct LvmCopyStatus : procStatus {
 // Copies a partition without changing its pages, under the mutex, which it releases meanwhile. The target is either
 // another copy set with all its copies, while the caller holds the partition's latch exclusively, or a stale copy of
 // the same set. If the process is cancelled, the call ends early with lvmOk.
-[[nodiscard]] LvmRc lvmCopyPartition(std::uint32_t partition, lvmLPEntry from, lvmLPEntry to, lvmDisk* staleCopy,
+[[nodiscard]] LvmRc lvmCopyPartition(std::uint32_t partition, LvmLPEntry from, LvmLPEntry to, LvmDisk* staleCopy,
                                      LvmCopyStatus& status);
 
 // Sets the state of a new or returning copy. True: the copy is stale, and the caller must fill it by lvmStartSync.
 // Under the mutex and the configuration latch.
-[[nodiscard]] bool lvmBeginSync(lvmDisk& disk);
+[[nodiscard]] bool lvmBeginSync(LvmDisk& disk);
 // Fills a stale copy in a process; with a stream, waits for its end. A failure takes the copy offline. Hold no locks.
-[[nodiscard]] LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits);
+[[nodiscard]] LvmRc lvmStartSync(LvmDisk& disk, ProcessNumber& process, OutStreamDesc* waits);
 
 // ---- New volumes (lvmadd.cpp) --------------------------------------------------------------------------------------
 // Checks an open volume before anything is written to it. Reports its errors. Under the mutex, which is released
 // meanwhile.
-[[nodiscard]] LvmRc lvmClaimDisk(lvmDisk& disk);
+[[nodiscard]] LvmRc lvmClaimDisk(LvmDisk& disk);
 // Allocates the whole open volume. False after a message.
-[[nodiscard]] bool lvmReserveSpace(lvmDisk& disk);
-bool lvmIsEmpty(blkDisk& device); // true: the volume area has no data
+[[nodiscard]] bool lvmReserveSpace(LvmDisk& disk);
+bool lvmIsEmpty(BlkDisk& device); // true: the volume area has no data

@@ -6,7 +6,7 @@
 #include "messages/log.h"
 #include "output/outmsg.h"
 
-bool lvmReserveSpace(lvmDisk& disk)
+bool lvmReserveSpace(LvmDisk& disk)
 {
     const int error = disk.device.file.allocate(std::uint64_t{disk.capacity} * lvmPageSize);
     if (error != ENOSPC && error != EDQUOT) return true; // some file systems do not support allocation
@@ -14,7 +14,7 @@ bool lvmReserveSpace(lvmDisk& disk)
     return false;
 }
 
-LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
+LvmRc lvmClaimDisk(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     if (!disk.device.file.lock()) {
         outMsgf(LVM_VOLUME_IN_USE, disk.name);
@@ -34,7 +34,7 @@ LvmRc lvmClaimDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-static LvmRc addVolume(lvmLogicalVolume& volume, lvmDisk& disk) REQUIRES(LVMV->mutex)
+static LvmRc addVolume(LvmLogicalVolume& volume, LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     if (const LvmRc rc = lvmClaimDisk(disk)) return rc;
     lvmAddCopySet(disk);
@@ -53,13 +53,13 @@ LvmRc lvmAddVol(LvId id, const std::string& name)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmFailed;
     if (volume->busy) return volume->busy;
     if (lvmFindDisk(name)) return lvmAlreadyDefined;
 
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
-    lvmDisk* disk = nullptr;
+    LvmDisk* disk = nullptr;
     if (const LvmRc rc = lvmAddDisk(name, disk)) return rc;
     if (const LvmRc rc = addVolume(*volume, *disk)) {
         lvmRemoveDisk(*disk);
@@ -71,7 +71,7 @@ LvmRc lvmAddVol(LvId id, const std::string& name)
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-static std::int64_t excessMegabytes(const lvmDisk& disk, const lvmDisk& copied)
+static std::int64_t excessMegabytes(const LvmDisk& disk, const LvmDisk& copied)
 {
     constexpr int pagesPerMB = (1 << 20) / lvmPageSize;
     if (disk.partitions == copied.partitions) return 0;
@@ -79,7 +79,7 @@ static std::int64_t excessMegabytes(const lvmDisk& disk, const lvmDisk& copied)
            disk.residual / pagesPerMB - copied.residual / pagesPerMB;
 }
 
-static LvmRc fitCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger)
+static LvmRc fitCopy(LvmDisk& disk, const LvmDisk& copied, bool mayBeLarger)
 {
     if (disk.partitions < copied.partitions) return lvmCopyUnsuitable;
     if (disk.partitions > copied.partitions && !mayBeLarger) return lvmCopyLarger;
@@ -88,7 +88,7 @@ static LvmRc fitCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger)
     return lvmOk;
 }
 
-static LvmRc openCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger, std::int64_t& excess)
+static LvmRc openCopy(LvmDisk& disk, const LvmDisk& copied, bool mayBeLarger, std::int64_t& excess)
     REQUIRES(LVMV->mutex)
 {
     excess = excessMegabytes(disk, copied);
@@ -100,8 +100,8 @@ static LvmRc openCopy(lvmDisk& disk, const lvmDisk& copied, bool mayBeLarger, st
 }
 
 // Adds a volume to the set. `toFill` gets the new copy if it must be filled.
-static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& copied, bool mayBeLarger,
-                     std::int64_t& excess, lvmDisk*& toFill) REQUIRES(LVMV->mutex)
+static LvmRc addCopy(LvmCopySet& set, const std::string& name, const LvmDisk& copied, bool mayBeLarger,
+                     std::int64_t& excess, LvmDisk*& toFill) REQUIRES(LVMV->mutex)
 {
     const auto slot = std::find(set.disks.begin(), set.disks.end(), -1);
     if (slot == set.disks.end()) return lvmCopySetFull;
@@ -110,7 +110,7 @@ static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& co
     if (!lvmCheckTables()) return lvmFailed;
     if (set.syncRuns) return lvmSyncRuns;
 
-    lvmDisk* disk = nullptr;
+    LvmDisk* disk = nullptr;
     if (const LvmRc rc = lvmAddDisk(name, disk)) return rc;
     if (const LvmRc rc = openCopy(*disk, copied, mayBeLarger, excess)) {
         lvmRemoveDisk(*disk);
@@ -125,17 +125,17 @@ static LvmRc addCopy(lvmCopySet& set, const std::string& name, const lvmDisk& co
 LvmRc lvmAddCopy(LvId id, const std::string& name, const std::string& copied, bool mayBeLarger, LvmNewCopy& result)
 {
     result = {};
-    lvmDisk* toFill = nullptr;
+    LvmDisk* toFill = nullptr;
     {
         const Locked lock(LVMV->mutex);
         const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-        const lvmLogicalVolume* const volume = lvmGetLV(id);
+        const LvmLogicalVolume* const volume = lvmGetLV(id);
         if (!volume) return lvmFailed;
         if (volume->busy) return volume->busy;
         if (lvmFindDisk(name)) return lvmAlreadyDefined;
-        const lvmDisk* const disk = lvmFindDisk(copied);
+        const LvmDisk* const disk = lvmFindDisk(copied);
         if (!disk || disk->volume != id) return lvmNotFound;
-        lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(disk->copyIndex)];
+        LvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(disk->copyIndex)];
         if (const LvmRc rc = addCopy(set, name, *disk, mayBeLarger, result.excessMB, toFill)) return rc;
     }
     return toFill ? lvmStartSync(*toFill, result.process, nullptr) : lvmOk;

@@ -116,7 +116,7 @@ template <typename Slots> static void putIndexNumbers(TableWriter& writer, const
     put16(writer.numbers() + 2, static_cast<int>(used));
 }
 
-static void encodeDisk(std::byte* entry, std::size_t length, const lvmDisk& disk)
+static void encodeDisk(std::byte* entry, std::size_t length, const LvmDisk& disk)
 {
     putLe16(entry, static_cast<std::uint16_t>(length));
     std::byte* const record = entry + 2;
@@ -158,11 +158,11 @@ void lvmEncodeCopySets(LvmAreaPages& pages)
 
 void lvmEncodePartitions(LvmAreaPages& pages, LvId volume)
 {
-    const lvmLogicalVolume& logical = *LVMV->volumes[volume];
+    const LvmLogicalVolume& logical = *LVMV->volumes[volume];
     TableWriter writer(pages, partitionTables[volume]);
     putLe32(writer.numbers(), static_cast<std::uint32_t>(logical.partitions.size()));
     putLe32(writer.numbers() + 4, logical.allocatedPartitions);
-    for (const lvmLPEntry& entry : logical.partitions) {
+    for (const LvmLPEntry& entry : logical.partitions) {
         std::byte* const record = writer.add(partitionRecordSize);
         put16(record, entry.copySet);
         putLe16(record + 2, entry.partition);
@@ -172,7 +172,7 @@ void lvmEncodePartitions(LvmAreaPages& pages, LvId volume)
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-static bool readPage(blkDisk& disk, std::uint32_t physical, std::byte* page)
+static bool readPage(BlkDisk& disk, std::uint32_t physical, std::byte* page)
 {
     const bool isGood = blkDiskRead(disk, physical, page) == 0 && lvmCheckPage(page, physical) == LvmPageFault::none;
     if (!isGood) TRACE(LVM, "Page %u of volume %s is not whole.\n", physical, disk.file.path().c_str());
@@ -183,7 +183,7 @@ static bool readPage(blkDisk& disk, std::uint32_t physical, std::byte* page)
 class TableReader
 {
 public:
-    TableReader(blkDisk& disk, const Table& table, std::uint64_t checkpoint)
+    TableReader(BlkDisk& disk, const Table& table, std::uint64_t checkpoint)
         : disk(disk), table(table), checkpoint(checkpoint)
     {
         isGood =
@@ -221,7 +221,7 @@ private:
                le64(page.get()) <= checkpoint;
     }
 
-    blkDisk& disk;
+    BlkDisk& disk;
     const Table& table;
     const std::uint64_t checkpoint;
     const PagePointer page = pkNewPage();
@@ -259,7 +259,7 @@ static bool decodeDisk(const std::byte* entry, int slots, LvmArea& area)
            std::uint64_t{disk.partitions} * lvmPartitionPages + lvmAreaPages <= disk.capacity;
 }
 
-static bool readDisks(blkDisk& disk, LvmArea& area)
+static bool readDisks(BlkDisk& disk, LvmArea& area)
 {
     TableReader reader(disk, diskTable, area.own.checkpoint);
     for (int left = le16(reader.numbers + 2); reader.isGood && left > 0; left--) {
@@ -269,7 +269,7 @@ static bool readDisks(blkDisk& disk, LvmArea& area)
     return reader.isGood;
 }
 
-static bool readCopySets(blkDisk& disk, LvmArea& area)
+static bool readCopySets(BlkDisk& disk, LvmArea& area)
 {
     TableReader reader(disk, copyTable, area.own.checkpoint);
     const int slots = le16(reader.numbers);
@@ -286,7 +286,7 @@ static bool readCopySets(blkDisk& disk, LvmArea& area)
     return reader.isGood;
 }
 
-static bool readPartitions(blkDisk& disk, LvId volume, LvmArea& area)
+static bool readPartitions(BlkDisk& disk, LvId volume, LvmArea& area)
 {
     TableReader reader(disk, partitionTables[volume], area.own.checkpoint);
     LvmPartitionRecords& partitions = area.partitions[volume];
@@ -313,7 +313,7 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade)
     LvmArea area;
     area.volume = volume;
     area.recordPage = pkNewPage();
-    blkDisk disk;
+    BlkDisk disk;
     if (blkDiskOpen(volume, BlkCache::use, disk, fileRead)) return area;
     area.isTorn = !readPage(disk, lvmRecordAddress, area.recordPage.get());
     const bool isWhole = !area.isTorn || readPage(disk, lvmRecordCopyAddress, area.recordPage.get());

@@ -24,23 +24,23 @@ template <typename Slots> static auto* slotOf(const Slots& slots, int index)
 
 static bool isUnchecked(LvId volume) { return LVMV->volumes[volume]->mode == LvmMode::unchecked; }
 
-static bool checkDisk(const lvmDisk& disk)
+static bool checkDisk(const LvmDisk& disk)
 {
     if (isUnchecked(disk.volume)) return true;
-    const lvmCopySet* const set = slotOf(LVMV->copySets, disk.copyIndex);
+    const LvmCopySet* const set = slotOf(LVMV->copySets, disk.copyIndex);
     const bool isGood =
         set && set->volume == disk.volume && std::count(set->disks.begin(), set->disks.end(), disk.diskIndex) == 1;
     if (!isGood) TRACE(LVM, "Volume %s is not in its copy set %d.\n", disk.name.c_str(), disk.copyIndex);
     return isGood;
 }
 
-static bool checkCopySet(const lvmCopySet& set)
+static bool checkCopySet(const LvmCopySet& set)
 {
     if (isUnchecked(set.volume)) return true;
     bool hasGoodCopy = false;
     for (const int index : set.disks) {
         if (index < 0) continue;
-        const lvmDisk* const disk = slotOf(LVMV->disks, index);
+        const LvmDisk* const disk = slotOf(LVMV->disks, index);
         if (!disk || disk->copyIndex != set.copyIndex) {
             TRACE(LVM, "Copy set %d names disk %d, which is not its own.\n", set.copyIndex, index);
             return false;
@@ -51,21 +51,21 @@ static bool checkCopySet(const lvmCopySet& set)
     return hasGoodCopy;
 }
 
-static std::uint32_t partitionsOf(const lvmCopySet& set)
+static std::uint32_t partitionsOf(const LvmCopySet& set)
 {
     std::uint32_t partitions = lvmMaxPartitions;
     for (const int index : set.disks)
-        if (const lvmDisk* const disk = slotOf(LVMV->disks, index)) partitions = std::min(partitions, disk->partitions);
+        if (const LvmDisk* const disk = slotOf(LVMV->disks, index)) partitions = std::min(partitions, disk->partitions);
     return partitions;
 }
 
-static bool checkPartitions(const lvmLogicalVolume& volume)
+static bool checkPartitions(const LvmLogicalVolume& volume)
 {
     if (volume.mode == LvmMode::unchecked) return true;
     if (volume.allocatedPartitions > volume.partitions.size()) return false;
     for (std::size_t i = 0; i < volume.partitions.size(); i++) {
-        const lvmLPEntry& entry = volume.partitions[i];
-        const lvmCopySet* const set = slotOf(LVMV->copySets, entry.copySet);
+        const LvmLPEntry& entry = volume.partitions[i];
+        const LvmCopySet* const set = slotOf(LVMV->copySets, entry.copySet);
         if (set && set->volume == volume.id && entry.partition < partitionsOf(*set) &&
             entry.allocated == (i < volume.allocatedPartitions))
             continue;
@@ -96,7 +96,7 @@ static void seal(LvmAreaPage& page, std::uint64_t checkpoint)
     lvmSealPage(page.bytes.get(), page.physical);
 }
 
-static LvmAreaPages sealedRecords(const lvmDisk& disk, std::uint32_t writeSequence)
+static LvmAreaPages sealedRecords(const LvmDisk& disk, std::uint32_t writeSequence)
 {
     std::byte* const recordPage = LVMV->recordPage.get();
     LvmOwnRecord own = lvmGetOwnRecord(recordPage);
@@ -116,7 +116,7 @@ static LvmAreaPages sealedRecords(const lvmDisk& disk, std::uint32_t writeSequen
 }
 
 // Page 1 with the content that the interrupted write would have given it.
-static LvmAreaPages sealedTornRecords(lvmDisk& disk)
+static LvmAreaPages sealedTornRecords(LvmDisk& disk)
 {
     LvmAreaPages pages;
     if (!disk.tornRecords) return pages;
@@ -125,7 +125,7 @@ static LvmAreaPages sealedTornRecords(lvmDisk& disk)
     return pages;
 }
 
-using Elements = std::vector<blkDiskElement>;
+using Elements = std::vector<BlkDiskElement>;
 
 static Elements elementsOf(std::span<const LvmAreaPage> pages)
 {
@@ -143,7 +143,7 @@ static bool saysTheSame(LvmAreaPage& found, const LvmAreaPage& wanted)
     return std::memcmp(found.bytes.get(), wanted.bytes.get(), lvmPageSize) == 0;
 }
 
-static Elements changedOnes(blkDisk& device, const LvmAreaPages& tables)
+static Elements changedOnes(BlkDisk& device, const LvmAreaPages& tables)
 {
     LvmAreaPages found;
     for (const LvmAreaPage& page : tables) found.push_back({page.physical, pkNewPage()});
@@ -155,7 +155,7 @@ static Elements changedOnes(blkDisk& device, const LvmAreaPages& tables)
 }
 
 // Writes the pages and syncs the volume. `failed` gets the first page.
-static int writeStep(blkDisk& device, const Elements& elements, std::uint32_t& failed,
+static int writeStep(BlkDisk& device, const Elements& elements, std::uint32_t& failed,
                      [[maybe_unused]] const char* point)
 {
     if (elements.empty()) return 0;
@@ -165,7 +165,7 @@ static int writeStep(blkDisk& device, const Elements& elements, std::uint32_t& f
     return blkDiskSync(device);
 }
 
-static int writePages(blkDisk& device, const LvmAreaPages& torn, const LvmAreaPages& tables,
+static int writePages(BlkDisk& device, const LvmAreaPages& torn, const LvmAreaPages& tables,
                       std::span<const LvmAreaPage> records, std::uint32_t& failed)
 {
     int error = writeStep(device, elementsOf(torn), failed, "lvm.checkpoint.tornRecordsWritten");
@@ -175,7 +175,7 @@ static int writePages(blkDisk& device, const LvmAreaPages& torn, const LvmAreaPa
     return error;
 }
 
-static bool writeArea(lvmDisk& disk, const LvmAreaPages& tables, std::uint32_t writeSequence) REQUIRES(LVMV->mutex)
+static bool writeArea(LvmDisk& disk, const LvmAreaPages& tables, std::uint32_t writeSequence) REQUIRES(LVMV->mutex)
 {
     const LvmAreaPages torn = sealedTornRecords(disk), records = sealedRecords(disk, writeSequence);
     const LatchHeld latch(disk.latch, latchShared, LVMV->mutex, HERE);
@@ -231,7 +231,7 @@ static LvmAreaPages sealedTables(const Tables& tables)
 }
 
 // Writes the tables to all volumes in use; returns the volume that failed, or null.
-static lvmDisk* writePass(const Tables& tables) REQUIRES(LVMV->mutex)
+static LvmDisk* writePass(const Tables& tables) REQUIRES(LVMV->mutex)
 {
     LVMV->checkpointNumber++;
     const LvmAreaPages pages = sealedTables(tables);
@@ -256,7 +256,7 @@ LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
     const LvmUnderway underway;
     Tables tables = tablesOf(what, volume);
     if (tables.any() && !lvmCheckTables()) pkException("LVMCKPT293"); // keeps the valid tables on the volumes
-    while (lvmDisk* const failed = writePass(tables)) {
+    while (LvmDisk* const failed = writePass(tables)) {
         if (!lvmOtherSyncdCopy(*failed)) {
             outMsgf(LVM_CKPT_WRITE_FAILED);
             return lvmWriteFailed;
@@ -268,13 +268,13 @@ LvmRc lvmCheckpoint(LvmCkpt what, LvId volume) REQUIRES(LVMV->mutex)
     return lvmOk;
 }
 
-LvmRc lvmInitVolumeArea(lvmDisk& disk) REQUIRES(LVMV->mutex)
+LvmRc lvmInitVolumeArea(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway;
     return writeArea(disk, sealedTables(tablesOf(LvmCkpt::all, lvNone)), 0) ? lvmOk : lvmWriteFailed;
 }
 
-void lvmVaryOffDisk(lvmDisk& disk)
+void lvmVaryOffDisk(LvmDisk& disk)
 {
     if (disk.state == LvmCopyState::offline) return;
     disk.state = LvmCopyState::offline;

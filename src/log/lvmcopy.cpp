@@ -21,28 +21,28 @@ std::string LvmCopyStatus::text()
 
 // ---- One partition -------------------------------------------------------------------------------------------------
 
-static std::vector<lvmPhysical> pagesAt(const lvmLPEntry& place, std::uint32_t first, std::byte* buffer)
+static std::vector<LvmPhysical> pagesAt(const LvmLPEntry& place, std::uint32_t first, std::byte* buffer)
 {
-    std::vector<lvmPhysical> pages;
+    std::vector<LvmPhysical> pages;
     for (std::uint32_t i = 0; i < stepPages; i++)
         pages.push_back({first + i, lvmPhysicalPage(place, first + i), buffer + i * lvmPageSize});
     return pages;
 }
 
-static LvmRc readPages(lvmCopySet& set, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
+static LvmRc readPages(LvmCopySet& set, std::span<const LvmPhysical> pages) REQUIRES(LVMV->mutex)
 {
     for (; !pages.empty(); pages = pages.subspan(lvmMaxBatch))
         if (const LvmRc rc = lvmNormalRead(set, pages.first(lvmMaxBatch), true)) return rc;
     return lvmOk;
 }
 
-static lvmCopySet& setOf(const lvmLPEntry& place) { return *LVMV->copySets[static_cast<std::size_t>(place.copySet)]; }
+static LvmCopySet& setOf(const LvmLPEntry& place) { return *LVMV->copySets[static_cast<std::size_t>(place.copySet)]; }
 
-static LvmRc copyPages(std::uint32_t first, const lvmLPEntry& from, const lvmLPEntry& to, lvmDisk* staleCopy,
+static LvmRc copyPages(std::uint32_t first, const LvmLPEntry& from, const LvmLPEntry& to, LvmDisk* staleCopy,
                        std::byte* buffer) REQUIRES(LVMV->mutex)
 {
-    lvmCopySet &source = setOf(from), &target = setOf(to);
-    const std::vector<lvmPhysical> read = pagesAt(from, first, buffer), written = pagesAt(to, first, buffer);
+    LvmCopySet &source = setOf(from), &target = setOf(to);
+    const std::vector<LvmPhysical> read = pagesAt(from, first, buffer), written = pagesAt(to, first, buffer);
     if (staleCopy) {
         const LatchHeld latch(target.latch, latchExclusive, LVMV->mutex, HERE);
         if (const LvmRc rc = readPages(source, read)) return rc;
@@ -56,7 +56,7 @@ static LvmRc copyPages(std::uint32_t first, const lvmLPEntry& from, const lvmLPE
     return lvmMirrorWrite(target, written, true);
 }
 
-static LvmRc copyAllPages(std::uint32_t partition, const lvmLPEntry& from, const lvmLPEntry& to, lvmDisk* staleCopy,
+static LvmRc copyAllPages(std::uint32_t partition, const LvmLPEntry& from, const LvmLPEntry& to, LvmDisk* staleCopy,
                           LvmCopyStatus& status) REQUIRES(LVMV->mutex)
 {
     const CheckedBuffer buffer(HERE, stepPages * lvmPageSize);
@@ -72,7 +72,7 @@ static LvmRc copyAllPages(std::uint32_t partition, const lvmLPEntry& from, const
     return lvmOk;
 }
 
-LvmRc lvmCopyPartition(std::uint32_t partition, lvmLPEntry from, lvmLPEntry to, lvmDisk* staleCopy,
+LvmRc lvmCopyPartition(std::uint32_t partition, LvmLPEntry from, LvmLPEntry to, LvmDisk* staleCopy,
                        LvmCopyStatus& status) REQUIRES(LVMV->mutex)
 {
     TRACE(LVM, "Partition %u is copied from place %u of set %d to place %u of set %d.\n", partition, from.partition,
@@ -98,15 +98,15 @@ static constexpr SyncMessages logMessages{LVM_LOGCOPY_PROC_DESCR, LVM_LOG_SYNC_S
                                           LVM_LOG_SYNC_COMPLETE,  LVM_LOG_SYNC_CANCELLED, LVM_LOG_SYNC_FAILED};
 static const SyncMessages& messagesOf(LvId volume) { return volume == lvDb ? dbMessages : logMessages; }
 
-static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
+static LvmCopySet& setOf(const LvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
-static void markSync(lvmDisk& disk)
+static void markSync(LvmDisk& disk)
 {
     setOf(disk).syncRuns = true;
     LVMV->volumes[disk.volume]->syncsRunning++;
 }
 
-bool lvmBeginSync(lvmDisk& disk)
+bool lvmBeginSync(LvmDisk& disk)
 {
     const bool hasData = lvmActiveParts(setOf(disk)) > 0;
     disk.state = hasData ? LvmCopyState::stale : LvmCopyState::synced;
@@ -115,7 +115,7 @@ bool lvmBeginSync(lvmDisk& disk)
 }
 
 // Ends a synchronization. Under the copy set's latch, held exclusively, and the checkpoint latch.
-static void settleCopy(lvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
+static void settleCopy(LvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
 {
     const bool continuesAfterRestart = !isInStep && admIsHalting();
     if (disk.state == LvmCopyState::stale && !continuesAfterRestart) {
@@ -127,19 +127,19 @@ static void settleCopy(lvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
     LVMV->volumes[disk.volume]->syncsRunning--;
 }
 
-static LvmRc copyPartitions(lvmDisk& disk, std::uint32_t& next, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+static LvmRc copyPartitions(LvmDisk& disk, std::uint32_t& next, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
 {
-    const lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+    const LvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
     status.partitions = lvmActiveParts(setOf(disk));
     for (; next < volume.allocatedPartitions && !status.isCancelled(); next++) {
-        const lvmLPEntry place = volume.partitions[next];
+        const LvmLPEntry place = volume.partitions[next];
         if (place.copySet != disk.copyIndex) continue;
         if (const LvmRc rc = lvmCopyPartition(next, place, place, &disk, status)) return rc;
     }
     return status.isCancelled() ? lvmFailed : lvmOk;
 }
 
-static LvmRc fillCopy(lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+static LvmRc fillCopy(LvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
 {
     for (std::uint32_t next = 0;;) {
         const LvmRc rc = copyPartitions(disk, next, status);
@@ -151,9 +151,9 @@ static LvmRc fillCopy(lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex
     }
 }
 
-static LvmRc synchronize(lvmDisk& disk, LvmCopyStatus& status)
+static LvmRc synchronize(LvmDisk& disk, LvmCopyStatus& status)
 {
-    outStreamDesc* const waits = procListener();
+    OutStreamDesc* const waits = procListener();
     const SyncMessages& messages = messagesOf(disk.volume);
     outTextLogf(waits, messages.started, status.volume, static_cast<int>(pkGetThreadContext().process));
     LvmRc rc;
@@ -168,7 +168,7 @@ static LvmRc synchronize(lvmDisk& disk, LvmCopyStatus& status)
     return rc;
 }
 
-static LvmRc giveUpSync(lvmDisk& disk)
+static LvmRc giveUpSync(LvmDisk& disk)
 {
     outMsgf(messagesOf(disk.volume).failed, disk.name);
     const Locked lock(LVMV->mutex);
@@ -178,11 +178,11 @@ static LvmRc giveUpSync(lvmDisk& disk)
     return lvmNoThread;
 }
 
-LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
+LvmRc lvmStartSync(LvmDisk& disk, ProcessNumber& process, OutStreamDesc* waits)
 {
     const auto status = std::make_shared<LvmCopyStatus>(disk.name);
     const auto result = std::make_shared<LvmRc>(lvmFailed);
-    const auto work = [=, &disk](procStatus&) {
+    const auto work = [=, &disk](ProcStatus&) {
         *result = synchronize(disk, *status);
         if (!admIsHalting()) lvmStartStaleSync(); // another copy of the set may wait for this one
         return *result == lvmOk;
@@ -194,9 +194,9 @@ LvmRc lvmStartSync(lvmDisk& disk, ProcessNumber& process, outStreamDesc* waits)
 }
 
 // Takes one stale copy of each set.
-static std::vector<lvmDisk*> takeStaleCopies()
+static std::vector<LvmDisk*> takeStaleCopies()
 {
-    std::vector<lvmDisk*> copies;
+    std::vector<LvmDisk*> copies;
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     for (const auto& disk : LVMV->disks) {
@@ -209,7 +209,7 @@ static std::vector<lvmDisk*> takeStaleCopies()
 
 void lvmStartStaleSync()
 {
-    for (lvmDisk* const disk : takeStaleCopies()) {
+    for (LvmDisk* const disk : takeStaleCopies()) {
         outMsgf(messagesOf(disk->volume).stale, disk->name);
         ProcessNumber process;
         (void)lvmStartSync(*disk, process, nullptr); // reports its errors

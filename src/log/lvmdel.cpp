@@ -15,11 +15,11 @@ static constexpr DeleteMessages logMessages{LVM_LOGDEL_PROC_DESCR, LVM_LOG_DELET
                                             LVM_LOG_DELETE_FAILED};
 static const DeleteMessages& messagesOf(LvId volume) { return volume == lvDb ? dbMessages : logMessages; }
 
-static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
+static LvmCopySet& setOf(const LvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
 // ---- Removing volumes from the tables ------------------------------------------------------------------------------
 
-static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
+static void removeDisk(LvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway; // makes the halt wait
     lvmCloseDisk(disk);         // before the tables change, since it releases the mutex
@@ -28,14 +28,14 @@ static void removeDisk(lvmDisk& disk, LvmCkpt changed, const char* identifier) R
     if (lvmCheckpoint(changed)) pkException(identifier);
 }
 
-static void removeCopy(lvmDisk& disk) REQUIRES(LVMV->mutex)
+static void removeCopy(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     removeDisk(disk, LvmCkpt::disksAndCopies, "LVMDEL782");
 }
 
-static void removeVolume(lvmDisk& disk) REQUIRES(LVMV->mutex) // a volume without data
+static void removeVolume(LvmDisk& disk) REQUIRES(LVMV->mutex) // a volume without data
 {
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     removeDisk(disk, LvmCkpt::all, "LVMDEL984");
@@ -43,14 +43,14 @@ static void removeVolume(lvmDisk& disk) REQUIRES(LVMV->mutex) // a volume withou
 
 // ---- Moving the data -----------------------------------------------------------------------------------------------
 
-static std::uint32_t findFreeTarget(const lvmLogicalVolume& volume, int copySet)
+static std::uint32_t findFreeTarget(const LvmLogicalVolume& volume, int copySet)
 {
-    const auto isFree = [=](const lvmLPEntry& entry) { return !entry.allocated && entry.copySet != copySet; };
+    const auto isFree = [=](const LvmLPEntry& entry) { return !entry.allocated && entry.copySet != copySet; };
     const auto found = std::find_if(volume.partitions.begin(), volume.partitions.end(), isFree);
     return static_cast<std::uint32_t>(found - volume.partitions.begin());
 }
 
-static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIRES(LVMV->mutex)
+static void exchangePlaces(LvId volume, LvmLPEntry& from, LvmLPEntry& to) REQUIRES(LVMV->mutex)
 {
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     std::swap(from.copySet, to.copySet);
@@ -59,13 +59,13 @@ static void exchangePlaces(LvId volume, lvmLPEntry& from, lvmLPEntry& to) REQUIR
 }
 
 // Moves a partition's data to another copy set. References stay valid, since no volume is added or deleted meanwhile.
-static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
+static LvmRc movePartition(LvmLogicalVolume& volume, std::uint32_t partition, LvmCopyStatus& status)
     REQUIRES(LVMV->mutex)
 {
-    lvmLPEntry& from = volume.partitions[partition];
+    LvmLPEntry& from = volume.partitions[partition];
     const std::uint32_t target = findFreeTarget(volume, from.copySet);
     if (target == volume.partitions.size()) return lvmNoRoomToMove;
-    lvmLPEntry& to = volume.partitions[target];
+    LvmLPEntry& to = volume.partitions[target];
     const LatchHeld latch(volume.latches[partition], latchExclusive, LVMV->mutex, HERE);
     from.moving = to.moving = true;
     const LvmRc rc = lvmCopyPartition(partition, from, to, nullptr, status);
@@ -74,9 +74,9 @@ static LvmRc movePartition(lvmLogicalVolume& volume, std::uint32_t partition, Lv
     return rc;
 }
 
-static LvmRc moveData(const lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
+static LvmRc moveData(const LvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
 {
-    lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+    LvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
     status.partitions = lvmActiveParts(setOf(disk));
     for (std::uint32_t i = 0; i < volume.allocatedPartitions && !status.isCancelled(); i++) {
         if (volume.partitions[i].copySet != disk.copyIndex) continue;
@@ -85,13 +85,13 @@ static LvmRc moveData(const lvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV-
     return lvmOk;
 }
 
-static bool moveAndDelete(lvmDisk& disk, LvmCopyStatus& status)
+static bool moveAndDelete(LvmDisk& disk, LvmCopyStatus& status)
 {
     const DeleteMessages& messages = messagesOf(disk.volume);
     bool isEmpty;
     {
         const Locked lock(LVMV->mutex);
-        lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+        LvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
         const LvmRc rc = moveData(disk, status);
         const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
         isEmpty = !rc && lvmActiveParts(setOf(disk)) == 0;
@@ -102,10 +102,10 @@ static bool moveAndDelete(lvmDisk& disk, LvmCopyStatus& status)
     return isEmpty;
 }
 
-static LvmRc startMove(lvmDisk& disk, ProcessNumber& process)
+static LvmRc startMove(LvmDisk& disk, ProcessNumber& process)
 {
     const auto status = std::make_shared<LvmCopyStatus>(disk.name);
-    const auto work = [=, &disk](procStatus&) { return moveAndDelete(disk, *status); };
+    const auto work = [=, &disk](ProcStatus&) { return moveAndDelete(disk, *status); };
     if (procBeginProcess(outGetMsgText(messagesOf(disk.volume).process), status, work, &process) == procOk)
         return lvmOk;
     const Locked lock(LVMV->mutex);
@@ -115,23 +115,23 @@ static LvmRc startMove(lvmDisk& disk, ProcessNumber& process)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-static bool hasRoomElsewhere(const lvmLogicalVolume& volume, const lvmCopySet& set)
+static bool hasRoomElsewhere(const LvmLogicalVolume& volume, const LvmCopySet& set)
 {
-    const auto free = std::count_if(volume.partitions.begin(), volume.partitions.end(), [&](const lvmLPEntry& entry) {
+    const auto free = std::count_if(volume.partitions.begin(), volume.partitions.end(), [&](const LvmLPEntry& entry) {
         return !entry.allocated && entry.copySet != set.copyIndex;
     });
     return free >= lvmActiveParts(set);
 }
 
 // Deletes a volume, or sets `toMove` to it if its data must be moved first.
-static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
+static LvmRc deleteVolume(const std::string& name, LvmDisk*& toMove)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-    lvmDisk* const disk = lvmFindDisk(name);
+    LvmDisk* const disk = lvmFindDisk(name);
     if (!disk) return lvmFailed;
-    lvmLogicalVolume& volume = *LVMV->volumes[disk->volume];
-    const lvmCopySet& set = setOf(*disk);
+    LvmLogicalVolume& volume = *LVMV->volumes[disk->volume];
+    const LvmCopySet& set = setOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
     if (const LvmRc rc = lvmWriteDefFile()) return rc; // the next start needs a remaining volume in the file
@@ -156,7 +156,7 @@ static LvmRc deleteVolume(const std::string& name, lvmDisk*& toMove)
 LvmRc lvmDelVol(const std::string& name, ProcessNumber& process)
 {
     process = 0;
-    lvmDisk* toMove = nullptr;
+    LvmDisk* toMove = nullptr;
     if (const LvmRc rc = deleteVolume(name, toMove)) return rc;
     return toMove ? startMove(*toMove, process) : lvmOk;
 }

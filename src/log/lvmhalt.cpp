@@ -11,7 +11,7 @@ void lvmHalt()
     TRACE(LVM, "The halt waits for %d transfers.\n", LVMV->transfers);
     while (LVMV->transfers > 0) LVMV->transfersDone.wait(LVMV->mutex);
     for (std::size_t i = 0; i < LVMV->disks.size(); i++) // closing releases the mutex: the table may grow
-        if (lvmDisk* const disk = LVMV->disks[i].get()) lvmCloseDisk(*disk);
+        if (LvmDisk* const disk = LVMV->disks[i].get()) lvmCloseDisk(*disk);
     lvmShadowHalt();
 }
 

@@ -121,7 +121,7 @@ template <typename Slots> static auto& slotAt(Slots& slots, int index)
 
 static void takeDisk(const LvmDiskRecord& record)
 {
-    auto disk = std::make_unique<lvmDisk>(record.name);
+    auto disk = std::make_unique<LvmDisk>(record.name);
     disk->capacity = record.capacity;
     disk->partitions = record.partitions;
     disk->residual = record.capacity - record.partitions * lvmPartitionPages;
@@ -134,7 +134,7 @@ static void takeDisk(const LvmDiskRecord& record)
 
 static void takeCopySet(const LvmCopyRecord& record)
 {
-    auto set = std::make_unique<lvmCopySet>();
+    auto set = std::make_unique<LvmCopySet>();
     set->copyIndex = record.copyIndex;
     set->disks = record.disks;
     set->volume = record.volume;
@@ -158,7 +158,7 @@ static void takeTables(const Areas& areas, const LvmArea& area)
     own.complete = highest(areas, area, &LvmOwnRecord::complete);
     lvmPutOwnRecord(LVMV->recordPage.get(), own);
     LVMV->checkpointNumber = highest(areas, area, &LvmOwnRecord::checkpoint);
-    const lvmDisk* const disk = lvmFindDisk(area.volume);
+    const LvmDisk* const disk = lvmFindDisk(area.volume);
     LVMV->tablesFrom = disk ? disk->diskIndex : -1;
 }
 
@@ -174,17 +174,17 @@ static LvmRc takeNewestTables(Areas& areas, const LvmArea*& newest)
 
 // ---- Bringing the volumes on line ----------------------------------------------------------------------------------
 
-static bool hasExpectedData(const lvmDisk& disk, const Areas& areas, const LvmArea& area)
+static bool hasExpectedData(const LvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
     if (LVMV->volumes[disk.volume]->mode != LvmMode::normal) return true; // its pages are written anew, or only read
     const auto index = static_cast<std::uint32_t>(disk.diskIndex + 1);
     return hasLastCompleteCheckpoint(areas, area) && (!area.own.disk || area.own.disk == index);
 }
 
-static void reportExchangedVolume(const lvmDisk& disk, const LvmArea& area)
+static void reportExchangedVolume(const LvmDisk& disk, const LvmArea& area)
 {
     const std::size_t index = area.rc ? 0 : area.own.disk;
-    const lvmDisk* const other = index > 0 && index <= LVMV->disks.size() ? LVMV->disks[index - 1].get() : nullptr;
+    const LvmDisk* const other = index > 0 && index <= LVMV->disks.size() ? LVMV->disks[index - 1].get() : nullptr;
     if (other && other != &disk)
         outMsgf(LVM_VOLUME_MISPLACED, disk.name, other->name);
     else
@@ -192,7 +192,7 @@ static void reportExchangedVolume(const lvmDisk& disk, const LvmArea& area)
 }
 
 // If page 1 is half written, keeps the restart records of page 16.
-static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
+static void keepTornRecords(LvmDisk& disk, const LvmArea& area)
 {
     if (area.rc || !area.isTorn) return;
     disk.tornRecords = pkNewPage();
@@ -200,7 +200,7 @@ static void keepTornRecords(lvmDisk& disk, const LvmArea& area)
 }
 
 // Opens a volume at the start. lvmNotAvailable: the start continues without this volume.
-static LvmRc openVolume(lvmDisk& disk, const Areas& areas, const LvmArea& area)
+static LvmRc openVolume(LvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
     if (lvmOpenDisk(disk)) {
         outMsgf(disk.volume == lvDb ? LVM_DB_VOLUME_NOT_AVAILABLE : LVM_LOG_VOLUME_NOT_AVAILABLE, disk.name);
@@ -231,7 +231,7 @@ static LvmRc openVolumes(const Areas& areas)
     return lvmOk;
 }
 
-static lvmDisk* firstIn(const lvmCopySet& set, LvmCopyState state)
+static LvmDisk* firstIn(const LvmCopySet& set, LvmCopyState state)
 {
     for (const int index : set.disks)
         if (index >= 0 && LVMV->disks[static_cast<std::size_t>(index)]->state == state)
@@ -240,16 +240,16 @@ static lvmDisk* firstIn(const lvmCopySet& set, LvmCopyState state)
 }
 
 // If a logical volume will be written anew, one copy stays good, and the others must be filled from it.
-static void keepOneCopy(const lvmCopySet& set)
+static void keepOneCopy(const LvmCopySet& set)
 {
-    lvmDisk* kept = firstIn(set, LvmCopyState::synced);
+    LvmDisk* kept = firstIn(set, LvmCopyState::synced);
     if (!kept) kept = firstIn(set, LvmCopyState::stale);
-    while (lvmDisk* const disk = firstIn(set, LvmCopyState::synced)) disk->state = LvmCopyState::stale;
+    while (LvmDisk* const disk = firstIn(set, LvmCopyState::synced)) disk->state = LvmCopyState::stale;
     if (kept) kept->state = LvmCopyState::synced;
 }
 
 // Creates the file of a lost copy again, or lengthens it. False: the copy still cannot be used.
-static bool recreateFile(lvmDisk& disk, const Areas& areas)
+static bool recreateFile(LvmDisk& disk, const Areas& areas)
 {
     if (!LVMV->updateAllowed) return false;
     const bool isNew = !fileExists(disk.name);
@@ -272,10 +272,10 @@ static bool recreateFile(lvmDisk& disk, const Areas& areas)
     return false;
 }
 
-static bool makeOneAgain(const lvmCopySet& set, const Areas& areas)
+static bool makeOneAgain(const LvmCopySet& set, const Areas& areas)
 {
     return std::any_of(set.disks.begin(), set.disks.end(), [&areas](int index) {
-        lvmDisk* const disk = index < 0 ? nullptr : LVMV->disks[static_cast<std::size_t>(index)].get();
+        LvmDisk* const disk = index < 0 ? nullptr : LVMV->disks[static_cast<std::size_t>(index)].get();
         return disk && disk->state == LvmCopyState::offline && recreateFile(*disk, areas);
     });
 }
@@ -288,7 +288,7 @@ static LvmRc checkCopies(const Areas& areas)
         if (firstIn(*set, LvmCopyState::synced)) continue;
         if (isFormatted(set->volume) && makeOneAgain(*set, areas)) continue;
         if (lvmActiveParts(*set) == 0) continue;
-        const lvmDisk* const lost = firstIn(*set, LvmCopyState::offline);
+        const LvmDisk* const lost = firstIn(*set, LvmCopyState::offline);
         outMsgf(LVM_VOLUME_NEEDED, lost ? lost->name : firstIn(*set, LvmCopyState::stale)->name);
         return lvmStartFailed;
     }

@@ -36,7 +36,7 @@ static LvmRc tellFault(LvmRc rc, LvId volume, const std::string& name)
     return lvmInstallFailed;
 }
 
-bool lvmIsEmpty(blkDisk& device)
+bool lvmIsEmpty(BlkDisk& device)
 {
     const PagePointer page = pkNewPage();
     for (std::uint32_t i = 0; i < lvmAreaPages; i++) {
@@ -53,7 +53,7 @@ static LvmRc addVolume(LvId volume, const std::string& name)
         outMsgf(LVM_INST_DUP_VOLUME, name);
         return lvmInstallFailed;
     }
-    lvmDisk* disk = nullptr;
+    LvmDisk* disk = nullptr;
     if (const LvmRc rc = lvmAddDisk(name, disk)) return tellFault(rc, volume, name);
     if (!disk->device.file.lock()) { // another server uses the file, or it was given twice under different names
         outMsgf(LVM_VOLUME_IN_USE, name);
@@ -74,8 +74,8 @@ static LvmRc addVolumes(LvId volume, std::span<const std::string> names)
 {
     for (const std::string& name : names)
         if (const LvmRc rc = addVolume(volume, pkFullPathName(name))) return rc;
-    lvmLogicalVolume& logical = *LVMV->volumes[volume];
-    for (lvmLPEntry& entry : logical.partitions) entry.allocated = true;
+    LvmLogicalVolume& logical = *LVMV->volumes[volume];
+    for (LvmLPEntry& entry : logical.partitions) entry.allocated = true;
     logical.allocatedPartitions = static_cast<std::uint32_t>(logical.partitions.size());
     return lvmOk;
 }

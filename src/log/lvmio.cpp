@@ -63,17 +63,17 @@ LvmUnderway::~LvmUnderway()
 
 // A copy that takes part in a transfer. Its latch keeps the volume open.
 struct Copy {
-    explicit Copy(lvmDisk& disk) REQUIRES(LVMV->mutex) : disk(disk), latch(disk.latch, latchShared, LVMV->mutex, HERE)
+    explicit Copy(LvmDisk& disk) REQUIRES(LVMV->mutex) : disk(disk), latch(disk.latch, latchShared, LVMV->mutex, HERE)
     {
     }
-    lvmDisk& disk;
+    LvmDisk& disk;
     const LatchHeld latch;
     LvmWriter* writer = nullptr; // writes to this copy while the caller writes to another one
     int error = 0;
     double milliseconds = 0;
 };
 using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by slot in their set
-using Elements = std::vector<blkDiskElement>;
+using Elements = std::vector<BlkDiskElement>;
 
 static std::array<std::atomic<bool>, 4> areBulk; // by LvId
 static std::atomic<std::size_t> bulkPages{0};
@@ -109,12 +109,12 @@ bool LvmBulkWrite::end()
 }
 
 // The volume area is never written in bulk, since its pages must reach the disk in their order.
-static bool isBulk(const lvmDisk& disk, const Elements& pages)
+static bool isBulk(const LvmDisk& disk, const Elements& pages)
 {
     return areBulk[disk.volume] && pages[0].page >= lvmAreaPages;
 }
 
-static int write(lvmDisk& disk, const Elements& pages)
+static int write(LvmDisk& disk, const Elements& pages)
 {
     static constexpr std::size_t pagesAtOnce = 1024;
     if (const int error = blkDiskIo(disk.device, BlkOperation::write, pages)) return error;
@@ -124,7 +124,7 @@ static int write(lvmDisk& disk, const Elements& pages)
     return 0;
 }
 
-static int runTransfer(lvmDisk& disk, BlkOperation operation, const Elements& pages)
+static int runTransfer(LvmDisk& disk, BlkOperation operation, const Elements& pages)
 {
     try {
         if (!disk.isOpen) return EBADF;
@@ -141,11 +141,11 @@ static void transfer(Copy& copy, BlkOperation operation, const Elements& pages)
     copy.milliseconds = millisecondsSince(start);
 }
 
-static Elements elementsOf(std::span<const lvmPhysical> pages)
+static Elements elementsOf(std::span<const LvmPhysical> pages)
 {
     Elements elements;
     elements.reserve(pages.size());
-    for (const lvmPhysical& page : pages) elements.push_back({page.physical, page.buffer});
+    for (const LvmPhysical& page : pages) elements.push_back({page.physical, page.buffer});
     return elements;
 }
 
@@ -200,14 +200,14 @@ private:
     }
 
     ThreadIndex thread = -1;
-    pkMutex mutex{"writer of a copy"};
-    pkCondition wanted, done;
+    PkMutex mutex{"writer of a copy"};
+    PkCondition wanted, done;
     Copy* written = nullptr;
     const Elements* elements = nullptr;
     bool ends = false;
 };
 
-LvmRc lvmOpenDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
+LvmRc lvmOpenDisk(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LatchHeld latch(disk.latch, latchExclusive, LVMV->mutex, HERE);
     if (disk.isOpen) return lvmOk;
@@ -231,7 +231,7 @@ LvmRc lvmOpenDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
     return lvmOk;
 }
 
-void lvmCloseDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
+void lvmCloseDisk(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     const LatchHeld latch(disk.latch, latchExclusive, LVMV->mutex, HERE);
     if (!disk.isOpen) return;
@@ -244,16 +244,16 @@ void lvmCloseDisk(lvmDisk& disk) REQUIRES(LVMV->mutex)
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-static lvmDisk* diskAt(const lvmCopySet& set, std::size_t slot)
+static LvmDisk* diskAt(const LvmCopySet& set, std::size_t slot)
 {
     return set.disks[slot] < 0 ? nullptr : LVMV->disks[static_cast<std::size_t>(set.disks[slot])].get();
 }
 
-static bool isSynced(const lvmDisk* disk) { return disk && disk->state == LvmCopyState::synced; }
-static bool isInUse(const lvmDisk* disk) { return disk && disk->state != LvmCopyState::offline; }
+static bool isSynced(const LvmDisk* disk) { return disk && disk->state == LvmCopyState::synced; }
+static bool isInUse(const LvmDisk* disk) { return disk && disk->state != LvmCopyState::offline; }
 
 // Latches a volume for a transfer. False: its copy takes no part. It may have gone offline during the wait.
-static bool latchCopy(std::optional<Copy>& copy, lvmDisk* disk, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
+static bool latchCopy(std::optional<Copy>& copy, LvmDisk* disk, bool (*takesPart)(const LvmDisk*)) REQUIRES(LVMV->mutex)
 {
     if (!takesPart(disk)) return false;
     copy.emplace(*disk);
@@ -261,7 +261,7 @@ static bool latchCopy(std::optional<Copy>& copy, lvmDisk* disk, bool (*takesPart
     return copy.has_value();
 }
 
-static void latchCopies(Copies& copies, const lvmCopySet& set, bool (*takesPart)(const lvmDisk*)) REQUIRES(LVMV->mutex)
+static void latchCopies(Copies& copies, const LvmCopySet& set, bool (*takesPart)(const LvmDisk*)) REQUIRES(LVMV->mutex)
 {
     for (std::size_t slot = 0; slot < copies.size(); slot++) latchCopy(copies[slot], diskAt(set, slot), takesPart);
 }
@@ -304,16 +304,16 @@ static void writeCopies(Copies& copies, const Elements& pages)
         if (copy && copy->writer) copy->writer->finish(*copy);
 }
 
-static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+static void writePages(Copies& copies, std::span<const LvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
     {
         const Unlocked unlocked(LVMV->mutex);
         const Elements elements = elementsOf(pages);
         if (!asTheyAre)
-            for (const lvmPhysical& page : pages) lvmSealPage(page.buffer, page.logical);
+            for (const LvmPhysical& page : pages) lvmSealPage(page.buffer, page.logical);
         writeCopies(copies, elements);
         if (!asTheyAre)
-            for (const lvmPhysical& page : pages) lvmUnsealPage(page.buffer);
+            for (const LvmPhysical& page : pages) lvmUnsealPage(page.buffer);
     }
     for (const std::optional<Copy>& copy : copies) {
         if (!copy) continue;
@@ -324,7 +324,7 @@ static void writePages(Copies& copies, std::span<const lvmPhysical> pages, bool 
 }
 
 // If a good copy has the pages, takes copies with failed writes offline, and stores that before the write is confirmed.
-static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
+static LvmRc settleWrite(const LvmCopySet& set, Copies& copies, std::uint32_t page) REQUIRES(LVMV->mutex)
 {
     std::bitset<lvmMaxCopies> wrote, missed;
     for (std::size_t slot = 0; slot < copies.size(); slot++) {
@@ -347,7 +347,7 @@ static LvmRc settleWrite(const lvmCopySet& set, Copies& copies, std::uint32_t pa
     return lvmOk;
 }
 
-LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+LvmRc lvmMirrorWrite(LvmCopySet& set, std::span<const LvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
     KORB_CHECK(LVMV->updateAllowed, "LVMUPDATENOTALLOWED");
     const LvmUnderway underway;
@@ -358,7 +358,7 @@ LvmRc lvmMirrorWrite(lvmCopySet& set, std::span<const lvmPhysical> pages, bool a
     return settleWrite(set, copies, pages[0].logical);
 }
 
-LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+LvmRc lvmDiskWrite(LvmDisk& disk, std::span<const LvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
     KORB_CHECK(LVMV->updateAllowed, "LVMUPDATENOTALLOWED");
     const LvmUnderway underway;
@@ -370,47 +370,47 @@ LvmRc lvmDiskWrite(lvmDisk& disk, std::span<const lvmPhysical> pages, bool asThe
 
 // ---- Reading: the first look ---------------------------------------------------------------------------------------
 
-static lvmDisk* copyToRead(const lvmCopySet& set)
+static LvmDisk* copyToRead(const LvmCopySet& set)
 {
-    lvmDisk* chosen = nullptr;
+    LvmDisk* chosen = nullptr;
     for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
-        lvmDisk* const disk = diskAt(set, slot);
+        LvmDisk* const disk = diskAt(set, slot);
         if (isSynced(disk) && (!chosen || disk->lastUse < chosen->lastUse)) chosen = disk;
     }
     return chosen;
 }
 
-static void latchToRead(Copies& copies, const lvmCopySet& set) REQUIRES(LVMV->mutex)
+static void latchToRead(Copies& copies, const LvmCopySet& set) REQUIRES(LVMV->mutex)
 {
     static std::uint64_t selections; // guarded by the mutex
     if (LVMV->volumes[set.volume]->readMode == LvmReadMode::verify) return latchCopies(copies, set, isSynced);
-    while (lvmDisk* const disk = copyToRead(set)) {
+    while (LvmDisk* const disk = copyToRead(set)) {
         if (!latchCopy(copies[0], disk, isSynced)) continue;
         disk->lastUse = ++selections;
         return;
     }
 }
 
-static bool isKnownLost(const lvmLogicalVolume& volume, const lvmPhysical& page)
+static bool isKnownLost(const LvmLogicalVolume& volume, const LvmPhysical& page)
 {
     return volume.lostPages.contains(page.logical);
 }
 
-static void forgetLost(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+static void forgetLost(LvmLogicalVolume& volume, std::span<const LvmPage> pages) REQUIRES(LVMV->mutex)
 {
     if (volume.lostPages.empty()) return;
-    for (const lvmPage& page : pages) volume.lostPages.erase(page.page);
+    for (const LvmPage& page : pages) volume.lostPages.erase(page.page);
 }
 
 // Counts a read. Of several errors in a row only the first one is reported.
-static void noteRead(const Copy& copy, std::span<const lvmPhysical> pages) REQUIRES(LVMV->mutex)
+static void noteRead(const Copy& copy, std::span<const LvmPhysical> pages) REQUIRES(LVMV->mutex)
 {
     noteTransfer(copy, BlkOperation::read, pages.size());
-    lvmDisk& disk = copy.disk;
+    LvmDisk& disk = copy.disk;
     disk.readErrors = copy.error ? disk.readErrors + 1 : 0;
     if (disk.readErrors != 1) return;
-    const lvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
-    if (std::any_of(pages.begin(), pages.end(), [&](const lvmPhysical& page) { return isKnownLost(volume, page); }))
+    const LvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
+    if (std::any_of(pages.begin(), pages.end(), [&](const LvmPhysical& page) { return isKnownLost(volume, page); }))
         return;
     const Unlocked unlocked(LVMV->mutex);
     outMsgf(messagesOf(disk.volume).readError, pages[0].logical, pages[0].physical, disk.name);
@@ -418,11 +418,11 @@ static void noteRead(const Copy& copy, std::span<const lvmPhysical> pages) REQUI
 
 using PageFlags = std::bitset<lvmMaxBatch>;
 
-static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
+static PageFlags differences(Copy& other, std::span<const LvmPhysical> pages)
 {
     std::vector<PagePointer> buffers;
     Elements elements = elementsOf(pages);
-    for (blkDiskElement& element : elements) {
+    for (BlkDiskElement& element : elements) {
         buffers.push_back(pkNewPage());
         element.buffer = buffers.back().get();
     }
@@ -436,7 +436,7 @@ static PageFlags differences(Copy& other, std::span<const lvmPhysical> pages)
 static bool wasWritten(LvmPageFault fault) { return fault == LvmPageFault::torn || fault == LvmPageFault::damaged; }
 
 // Whether the page is good. With `asTheyAre` a page never written is good, unless another copy may have it.
-static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
+static bool isGood(const LvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
 {
     if (!asTheyAre) return lvmCheckPage(page.buffer, page.logical) == LvmPageFault::none;
     alignas(8) std::byte copy[lvmPageSize];
@@ -445,7 +445,7 @@ static bool isGood(const lvmPhysical& page, bool asTheyAre, bool hasOtherCopies)
     return fault == LvmPageFault::none || (!hasOtherCopies && !wasWritten(fault));
 }
 
-static bool hasSeveralGoodCopies(const lvmCopySet& set)
+static bool hasSeveralGoodCopies(const LvmCopySet& set)
 {
     const auto isGoodDisk = [](int disk) {
         return disk >= 0 && isSynced(LVMV->disks[static_cast<std::size_t>(disk)].get());
@@ -454,8 +454,8 @@ static bool hasSeveralGoodCopies(const lvmCopySet& set)
 }
 
 // Reads the pages and adds those that need a second read to `doubtful`.
-static void look(const lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre,
-                 std::vector<lvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
+static void look(const LvmCopySet& set, std::span<const LvmPhysical> pages, bool asTheyAre,
+                 std::vector<LvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
 {
     Copies copies;
     latchToRead(copies, set);
@@ -485,7 +485,7 @@ static void look(const lvmCopySet& set, std::span<const lvmPhysical> pages, bool
 
 // A page on one copy.
 struct Image {
-    const lvmDisk* disk = nullptr; // null: this copy does not take part
+    const LvmDisk* disk = nullptr; // null: this copy does not take part
     PagePointer bytes;             // as on the volume; null: the page cannot be read
     LvmPageFault fault = LvmPageFault::none;
     std::uint64_t version = 0;
@@ -499,7 +499,7 @@ struct Image {
 };
 using Images = std::array<Image, lvmMaxCopies>; // by slot in their set
 
-static void readImage(Copy& copy, const lvmPhysical& page, Image& image)
+static void readImage(Copy& copy, const LvmPhysical& page, Image& image)
 {
     image.disk = &copy.disk;
     PagePointer bytes = pkNewPage();
@@ -511,7 +511,7 @@ static void readImage(Copy& copy, const lvmPhysical& page, Image& image)
     image.version = le64(page.buffer);
 }
 
-static Images readImages(const lvmCopySet& set, const lvmPhysical& page) REQUIRES(LVMV->mutex)
+static Images readImages(const LvmCopySet& set, const LvmPhysical& page) REQUIRES(LVMV->mutex)
 {
     Images images;
     Copies copies;
@@ -526,7 +526,7 @@ static Images readImages(const lvmCopySet& set, const lvmPhysical& page) REQUIRE
     return images;
 }
 
-static void tellFault(const Image& image, const lvmPhysical& page)
+static void tellFault(const Image& image, const LvmPhysical& page)
 {
     const IoMessages& messages = messagesOf(image.disk->volume);
     const std::string& name = image.disk->name;
@@ -539,7 +539,7 @@ static void tellFault(const Image& image, const lvmPhysical& page)
 }
 
 // Writes the best copy of the page over all copies if one of them differs.
-static void restoreCopies(lvmCopySet& set, const Images& images, const Image& best, const lvmPhysical& page)
+static void restoreCopies(LvmCopySet& set, const Images& images, const Image& best, const LvmPhysical& page)
     REQUIRES(LVMV->mutex)
 {
     bool areSame = true, areReadable = true, areGood = true;
@@ -555,14 +555,14 @@ static void restoreCopies(lvmCopySet& set, const Images& images, const Image& be
     if (!LVMV->updateAllowed) return;
     TRACE(LVM, "The copies of %s page %u get the one of %s.\n", lvmLVName(set.volume), page.logical,
           best.disk->name.c_str());
-    const lvmPhysical restored{page.logical, page.physical, best.bytes.get()};
+    const LvmPhysical restored{page.logical, page.physical, best.bytes.get()};
     if (lvmMirrorWrite(set, {&restored, 1}, true) == lvmOk && !areGood) outMsgf(messages.restored, page.logical);
 }
 
-static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
+static void retireCopies(const LvmCopySet& set) REQUIRES(LVMV->mutex)
 {
     for (std::size_t slot = 0; slot < lvmMaxCopies; slot++) {
-        lvmDisk* const disk = diskAt(set, slot);
+        LvmDisk* const disk = diskAt(set, slot);
         if (!isSynced(disk) || disk->readErrors <= readErrorsAllowed || !LVMV->updateAllowed) continue;
         const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
         if (!isSynced(disk) || !lvmOtherSyncdCopy(*disk)) continue;
@@ -573,9 +573,9 @@ static void retireCopies(const lvmCopySet& set) REQUIRES(LVMV->mutex)
     }
 }
 
-static LvmRc resyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre) REQUIRES(LVMV->mutex)
+static LvmRc resyncRead(LvmCopySet& set, const LvmPhysical& page, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
-    lvmLogicalVolume& volume = *LVMV->volumes[set.volume];
+    LvmLogicalVolume& volume = *LVMV->volumes[set.volume];
     const bool isKnown = isKnownLost(volume, page);
     const Images images = readImages(set, page);
     for (const Image& image : images)
@@ -596,21 +596,21 @@ static LvmRc resyncRead(lvmCopySet& set, const lvmPhysical& page, bool asTheyAre
     return lvmOk;
 }
 
-LvmRc lvmNormalRead(lvmCopySet& set, std::span<const lvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
+LvmRc lvmNormalRead(LvmCopySet& set, std::span<const LvmPhysical> pages, bool asTheyAre) REQUIRES(LVMV->mutex)
 {
     const LvmUnderway underway;
-    std::vector<lvmPhysical> doubtful;
+    std::vector<LvmPhysical> doubtful;
     look(set, pages, asTheyAre, doubtful);
-    for (const lvmPhysical& page : doubtful)
+    for (const LvmPhysical& page : doubtful)
         if (const LvmRc rc = resyncRead(set, page, asTheyAre)) return rc;
     return lvmOk;
 }
 
 // ---- Requests for logical pages ------------------------------------------------------------------------------------
 
-static bool areAllocated(const lvmLogicalVolume& volume, std::span<const lvmPage> pages)
+static bool areAllocated(const LvmLogicalVolume& volume, std::span<const LvmPage> pages)
 {
-    for (const lvmPage& page : pages) {
+    for (const LvmPage& page : pages) {
         if (page.page / lvmPartitionPages < volume.allocatedPartitions) continue;
         outDiagf(HERE, "%s page %u does not exist; %u partitions are in use.~", lvmLVName(volume.id), page.page,
                  volume.allocatedPartitions);
@@ -623,11 +623,11 @@ static bool areAllocated(const lvmLogicalVolume& volume, std::span<const lvmPage
 class PartitionLatches
 {
 public:
-    PartitionLatches(lvmLogicalVolume& volume, std::span<const lvmPage> pages, LatchMode mode) REQUIRES(LVMV->mutex)
+    PartitionLatches(LvmLogicalVolume& volume, std::span<const LvmPage> pages, LatchMode mode) REQUIRES(LVMV->mutex)
     {
         std::array<std::uint32_t, lvmMaxBatch> partitions;
         auto end = std::transform(pages.begin(), pages.end(), partitions.begin(),
-                                  [](const lvmPage& page) { return page.page / lvmPartitionPages; });
+                                  [](const LvmPage& page) { return page.page / lvmPartitionPages; });
         std::sort(partitions.begin(), end);
         end = std::unique(partitions.begin(), end);
         std::size_t count = 0;
@@ -639,25 +639,25 @@ private:
     std::array<std::optional<LatchHeld>, lvmMaxBatch> latches;
 };
 
-using SetOperation = std::function<LvmRc(lvmCopySet& set, std::span<const lvmPhysical> pages)>; // under the mutex
+using SetOperation = std::function<LvmRc(LvmCopySet& set, std::span<const LvmPhysical> pages)>; // under the mutex
 
 // Latches the partitions of the pages, and calls the operation for each run of pages on one copy set.
-static LvmRc forEachSet(lvmLogicalVolume& volume, std::span<const lvmPage> pages, LatchMode mode,
+static LvmRc forEachSet(LvmLogicalVolume& volume, std::span<const LvmPage> pages, LatchMode mode,
                         const SetOperation& operation) REQUIRES(LVMV->mutex)
 {
     if (!areAllocated(volume, pages)) return lvmFailed;
     const PartitionLatches latches(volume, pages, mode);
     if (!areAllocated(volume, pages)) return lvmFailed; // the allocation may have changed during the wait
 
-    const auto entryOf = [&](const lvmPage& page) { return volume.partitions[page.page / lvmPartitionPages]; };
-    std::array<lvmPhysical, lvmMaxBatch> places;
+    const auto entryOf = [&](const LvmPage& page) { return volume.partitions[page.page / lvmPartitionPages]; };
+    std::array<LvmPhysical, lvmMaxBatch> places;
     for (std::size_t i = 0; i < pages.size(); i++)
         places[i] = {pages[i].page, lvmPhysicalPage(entryOf(pages[i]), pages[i].page), pages[i].buffer};
 
     for (std::size_t first = 0, end = 0; first < pages.size(); first = end) {
         const std::int16_t index = entryOf(pages[first]).copySet;
         while (end < pages.size() && entryOf(pages[end]).copySet == index) end++;
-        lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(index)];
+        LvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(index)];
         const LatchHeld latch(set.latch, latchShared, LVMV->mutex, HERE);
         if (const LvmRc rc = operation(set, {&places[first], end - first})) return rc;
     }
@@ -691,7 +691,7 @@ bool lvmUseKept(bool areWanted)
     return false;
 }
 
-static int keep(lvmLogicalVolume& volume, const lvmPage& page) REQUIRES(LVMV->mutex)
+static int keep(LvmLogicalVolume& volume, const LvmPage& page) REQUIRES(LVMV->mutex)
 {
     alignas(8) std::byte copy[lvmPageSize];
     std::memcpy(copy, page.buffer, sizeof copy);
@@ -702,26 +702,26 @@ static int keep(lvmLogicalVolume& volume, const lvmPage& page) REQUIRES(LVMV->mu
     return LVMV->keptPages.writeAt(kept->second, copy);
 }
 
-static void keep(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+static void keep(LvmLogicalVolume& volume, std::span<const LvmPage> pages) REQUIRES(LVMV->mutex)
 {
-    for (const lvmPage& page : pages) {
+    for (const LvmPage& page : pages) {
         if (LVMV->writes != LvmWrites::kept) return;
         if (const int error = keep(volume, page)) failToKeep(error);
     }
     forgetLost(volume, pages);
 }
 
-static bool readKept(std::uint64_t place, const lvmPage& page) REQUIRES(LVMV->mutex)
+static bool readKept(std::uint64_t place, const LvmPage& page) REQUIRES(LVMV->mutex)
 {
     std::size_t got = 0;
     return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
 }
 
 // Reads pages that lvmKeepWrites redirected. `others` gets pages still on the volumes, `lost` gets unreadable pages.
-static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPage>& others,
-                     std::vector<lvmPhysical>& lost) REQUIRES(LVMV->mutex)
+static void takeKept(const LvmLogicalVolume& volume, std::span<const LvmPage> pages, std::vector<LvmPage>& others,
+                     std::vector<LvmPhysical>& lost) REQUIRES(LVMV->mutex)
 {
-    for (const lvmPage& page : pages) {
+    for (const LvmPage& page : pages) {
         const auto kept = volume.kept.find(page.page);
         const bool isKept = kept != volume.kept.end();
         if (isKept ? !readKept(kept->second, page) : volume.lostPages.contains(page.page))
@@ -733,18 +733,18 @@ static void takeKept(const lvmLogicalVolume& volume, std::span<const lvmPage> pa
 
 // ---- Requests ------------------------------------------------------------------------------------------------------
 
-static bool isBatch(std::span<const lvmPage> pages)
+static bool isBatch(std::span<const LvmPage> pages)
 {
     const bool is = !pages.empty() && pages.size() <= lvmMaxBatch;
     if (!is) outDiagf(HERE, "A request for %zu pages; there can be 1 to %zu.~", pages.size(), lvmMaxBatch);
     return is;
 }
 
-static LvmRc writeBatch(lvmLogicalVolume& volume, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+static LvmRc writeBatch(LvmLogicalVolume& volume, std::span<const LvmPage> pages) REQUIRES(LVMV->mutex)
 {
     const std::uint64_t start = clockMonotonicNs();
     const LvmRc rc = forEachSet(volume, pages, latchShared,
-                                [](lvmCopySet& set, std::span<const lvmPhysical> row)
+                                [](LvmCopySet& set, std::span<const LvmPhysical> row)
                                     REQUIRES(LVMV->mutex) { return lvmMirrorWrite(set, row); });
     statAddSample(millisecondsSince(start), volume.writeTime);
     statAddSample(static_cast<double>(pages.size()), volume.writeSize);
@@ -753,17 +753,17 @@ static LvmRc writeBatch(lvmLogicalVolume& volume, std::span<const lvmPage> pages
     return rc;
 }
 
-static LvmRc writeShadowed(lvmLogicalVolume& volume, std::span<const lvmPage> pages)
+static LvmRc writeShadowed(LvmLogicalVolume& volume, std::span<const LvmPage> pages)
 {
     const LvmShadowed shadowed(pages);
     const Locked lock(LVMV->mutex);
     return writeBatch(volume, pages);
 }
 
-LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
+LvmRc lvmBatchWrite(LvId id, std::span<const LvmPage> pages)
 {
     const Locked lock(LVMV->mutex);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume || !isBatch(pages)) return lvmFailed;
     lvmWaitWhileHalting();
     const LvmUnderway underway;
@@ -776,40 +776,40 @@ LvmRc lvmBatchWrite(LvId id, std::span<const lvmPage> pages)
     return writeShadowed(*volume, pages);
 }
 
-static LvmRc lookOnce(lvmLogicalVolume& volume, std::span<const lvmPage> pages, std::vector<lvmPhysical>& doubtful)
+static LvmRc lookOnce(LvmLogicalVolume& volume, std::span<const LvmPage> pages, std::vector<LvmPhysical>& doubtful)
     REQUIRES(LVMV->mutex)
 {
     return forEachSet(volume, pages, latchShared,
-                      [&](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
+                      [&](LvmCopySet& set, std::span<const LvmPhysical> row) REQUIRES(LVMV->mutex) {
                           look(set, row, false, doubtful);
                           return lvmOk;
                       });
 }
 
-static LvmRc lookAgain(lvmLogicalVolume& volume, const std::vector<lvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
+static LvmRc lookAgain(LvmLogicalVolume& volume, const std::vector<LvmPhysical>& doubtful) REQUIRES(LVMV->mutex)
 {
     if (doubtful.empty()) return lvmOk;
-    std::vector<lvmPage> again; // the pages may have been moved meanwhile
-    for (const lvmPhysical& page : doubtful) again.push_back({page.logical, page.buffer});
+    std::vector<LvmPage> again; // the pages may have been moved meanwhile
+    for (const LvmPhysical& page : doubtful) again.push_back({page.logical, page.buffer});
     return forEachSet(volume, again, latchExclusive,
-                      [](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
-                          for (const lvmPhysical& page : row)
+                      [](LvmCopySet& set, std::span<const LvmPhysical> row) REQUIRES(LVMV->mutex) {
+                          for (const LvmPhysical& page : row)
                               if (const LvmRc rc = resyncRead(set, page, false)) return rc;
                           return lvmOk;
                       });
 }
 
 // Reads pages. With `left`, doubtful pages are put into it instead of being read a second time.
-static LvmRc readPages(LvId id, std::span<const lvmPage> pages, std::vector<lvmPhysical>* left)
+static LvmRc readPages(LvId id, std::span<const LvmPage> pages, std::vector<LvmPhysical>* left)
 {
     const Locked lock(LVMV->mutex);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume || !isBatch(pages)) return lvmFailed;
     lvmWaitWhileHalting();
     const LvmUnderway underway;
     const std::uint64_t start = clockMonotonicNs();
-    std::vector<lvmPage> others;
-    std::vector<lvmPhysical> doubtful;
+    std::vector<LvmPage> others;
+    std::vector<LvmPhysical> doubtful;
     if (LVMV->writes == LvmWrites::failed) return lvmReadFailed;
     if (LVMV->writes == LvmWrites::kept) {
         takeKept(*volume, pages, others, doubtful);
@@ -826,27 +826,27 @@ static LvmRc readPages(LvId id, std::span<const lvmPage> pages, std::vector<lvmP
     return rc;
 }
 
-LvmRc lvmBatchRead(LvId id, std::span<const lvmPage> pages) { return readPages(id, pages, nullptr); }
+LvmRc lvmBatchRead(LvId id, std::span<const LvmPage> pages) { return readPages(id, pages, nullptr); }
 
-void lvmReadAhead(LvId id, std::span<lvmPage> pages)
+void lvmReadAhead(LvId id, std::span<LvmPage> pages)
 {
-    std::vector<lvmPhysical> doubtful;
+    std::vector<LvmPhysical> doubtful;
     const bool isRead = readPages(id, pages, &doubtful) == lvmOk;
-    for (lvmPage& page : pages) {
-        const auto isDoubtful = [&page](const lvmPhysical& other) { return other.logical == page.page; };
+    for (LvmPage& page : pages) {
+        const auto isDoubtful = [&page](const LvmPhysical& other) { return other.logical == page.page; };
         if (!isRead || std::any_of(doubtful.begin(), doubtful.end(), isDoubtful)) page.buffer = nullptr;
     }
 }
 
 LvmRc lvmWritePage(LvId volume, std::uint32_t page, std::byte* buffer)
 {
-    const lvmPage one{page, buffer};
+    const LvmPage one{page, buffer};
     return lvmBatchWrite(volume, {&one, 1});
 }
 
 LvmRc lvmReadPage(LvId volume, std::uint32_t page, std::byte* buffer)
 {
-    const lvmPage one{page, buffer};
+    const LvmPage one{page, buffer};
     return lvmBatchRead(volume, {&one, 1});
 }
 
@@ -854,13 +854,13 @@ std::vector<LvmImage> lvmReadImages(LvId id, std::uint32_t page)
 {
     std::vector<LvmImage> result;
     const Locked lock(LVMV->mutex);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return result;
     lvmWaitWhileHalting();
     const LvmUnderway underway;
     const PagePointer buffer = pkNewPage();
-    const lvmPage one{page, buffer.get()};
-    const auto take = [&](lvmCopySet& set, std::span<const lvmPhysical> row) REQUIRES(LVMV->mutex) {
+    const LvmPage one{page, buffer.get()};
+    const auto take = [&](LvmCopySet& set, std::span<const LvmPhysical> row) REQUIRES(LVMV->mutex) {
         for (const Image& image : readImages(set, row[0])) {
             if (!image.bytes) continue;
             LvmImage& taken = result.emplace_back();
@@ -880,7 +880,7 @@ std::vector<LvmImage> lvmReadImages(LvId id, std::uint32_t page)
 void lvmSetReadMode(LvId id, LvmReadMode mode)
 {
     const Locked lock(LVMV->mutex);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return;
     volume->readMode = mode;
     TRACE(LVM, "The read mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));
@@ -889,7 +889,7 @@ void lvmSetReadMode(LvId id, LvmReadMode mode)
 void lvmSetWriteMode(LvId id, LvmWriteMode mode)
 {
     const Locked lock(LVMV->mutex);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return;
     volume->writeMode = mode;
     TRACE(LVM, "The write mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));

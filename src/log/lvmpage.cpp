@@ -78,7 +78,7 @@ LvmPageFault lvmCheckPage(std::byte* page, std::uint32_t address)
     return le32(page + lvmTrailerAt) == address ? LvmPageFault::none : LvmPageFault::otherAddress;
 }
 
-std::uint32_t lvmPhysicalPage(const lvmLPEntry& entry, std::uint32_t page)
+std::uint32_t lvmPhysicalPage(const LvmLPEntry& entry, std::uint32_t page)
 {
     return lvmAreaPages + entry.partition * lvmPartitionPages + page % lvmPartitionPages;
 }

@@ -4,14 +4,14 @@
 std::uint32_t lvmGetAllocatedPages(LvId id)
 {
     const Locked lock(LVMV->mutex);
-    const lvmLogicalVolume* const volume = lvmGetLV(id);
+    const LvmLogicalVolume* const volume = lvmGetLV(id);
     return volume ? volume->allocatedPartitions * lvmPartitionPages : 0;
 }
 
 std::uint32_t lvmGetDefinedPages(LvId id)
 {
     const Locked lock(LVMV->mutex);
-    const lvmLogicalVolume* const volume = lvmGetLV(id);
+    const LvmLogicalVolume* const volume = lvmGetLV(id);
     return volume ? static_cast<std::uint32_t>(volume->partitions.size()) * lvmPartitionPages : 0;
 }
 
@@ -19,10 +19,10 @@ std::vector<LvmVolumeInfo> lvmQueryVolumes(LvId id)
 {
     const Locked lock(LVMV->mutex);
     std::vector<LvmVolumeInfo> volumes;
-    const lvmLogicalVolume* const logical = lvmGetLV(id);
+    const LvmLogicalVolume* const logical = lvmGetLV(id);
     if (!logical) return volumes;
     std::vector<std::uint32_t> defined(LVMV->copySets.size()), allocated(LVMV->copySets.size());
-    for (const lvmLPEntry& entry : logical->partitions) {
+    for (const LvmLPEntry& entry : logical->partitions) {
         const auto set = static_cast<std::size_t>(entry.copySet);
         defined[set] += lvmPartitionPages;
         if (entry.allocated) allocated[set] += lvmPartitionPages;
@@ -33,7 +33,7 @@ std::vector<LvmVolumeInfo> lvmQueryVolumes(LvId id)
         LvmVolumeInfo& volume = volumes.emplace_back(LvmVolumeInfo{{}, defined[index], allocated[index]});
         for (const int copy : set->disks) {
             if (copy < 0) continue;
-            const lvmDisk& disk = *LVMV->disks[static_cast<std::size_t>(copy)];
+            const LvmDisk& disk = *LVMV->disks[static_cast<std::size_t>(copy)];
             volume.copies.push_back({disk.name, disk.state});
         }
     }
@@ -43,7 +43,7 @@ std::vector<LvmVolumeInfo> lvmQueryVolumes(LvId id)
 LvId lvmGetVolumeLV(const std::string& name)
 {
     const Locked lock(LVMV->mutex);
-    const lvmDisk* const disk = lvmFindDisk(name);
+    const LvmDisk* const disk = lvmFindDisk(name);
     return disk ? disk->volume : lvNone;
 }
 
@@ -57,7 +57,7 @@ struct Row { // a run of partitions on one copy set
 // Lists the runs in the order of the pages. A volume's number is the position of its first run, from 1.
 static LvmRc listRows(LvId id, std::vector<Row>& rows)
 {
-    const lvmLogicalVolume* const volume = lvmGetLV(id);
+    const LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmBadRecord;
     if (volume->busy) return volume->busy;
     for (std::uint32_t i = 0; i < volume->allocatedPartitions; i++) {
@@ -80,7 +80,7 @@ static LvmRc findRow(LvId volume, int number, Row& row)
 LvmRc lvmDiskNumFromName(const std::string& name, LvId& volume, int& number)
 {
     const Locked lock(LVMV->mutex);
-    const lvmDisk* const disk = lvmFindDisk(name);
+    const LvmDisk* const disk = lvmFindDisk(name);
     if (!disk) return lvmNotFound;
     std::vector<Row> rows;
     if (const LvmRc rc = listRows(disk->volume, rows)) return rc;

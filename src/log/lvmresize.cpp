@@ -4,13 +4,13 @@
 #include "log/lvm_private.h"
 #include "output/trace.h"
 
-static LvmRc checkCapacity(const lvmLogicalVolume& volume, std::uint32_t capacity)
+static LvmRc checkCapacity(const LvmLogicalVolume& volume, std::uint32_t capacity)
 {
     if (capacity == 0) return lvmBadCapacity;
     return capacity > volume.partitions.size() ? lvmNoSpace : lvmOk;
 }
 
-static void allocate(lvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(LVMV->mutex)
+static void allocate(LvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(LVMV->mutex)
 {
     TRACE(LVM, "%s uses %u of %zu partitions; before, %u.\n", lvmLVName(volume.id), capacity, volume.partitions.size(),
           volume.allocatedPartitions);
@@ -37,7 +37,7 @@ static LvmRc finish(LvId id, LvmRc running, std::uint32_t capacity = UINT32_MAX)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume || volume->busy != running) return lvmFailed;
     if (capacity != UINT32_MAX) {
         if (const LvmRc rc = checkCapacity(*volume, capacity)) return rc;
@@ -52,7 +52,7 @@ LvmRc lvmResize(LvId id, std::uint32_t newCapacity)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmFailed;
     if (volume->busy) return volume->busy;
     if (const LvmRc rc = checkCapacity(*volume, newCapacity)) return rc;
@@ -70,7 +70,7 @@ LvmRc lvmBeginReduce(LvId id, std::uint32_t newCapacity)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-    lvmLogicalVolume* const volume = lvmGetLV(id);
+    LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return lvmFailed;
     if (volume->busy) return volume->busy;
     if (const LvmRc rc = checkCapacity(*volume, newCapacity)) return rc;

@@ -69,7 +69,7 @@ static void renewToken() REQUIRES(LVMV->mutex)
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-static bool hasTwoGoodCopies(const lvmCopySet& set)
+static bool hasTwoGoodCopies(const LvmCopySet& set)
 {
     return std::count_if(set.disks.begin(), set.disks.end(), [](int disk) {
                return disk >= 0 && LVMV->disks[static_cast<std::size_t>(disk)]->state == LvmCopyState::synced;
@@ -85,7 +85,7 @@ static bool isProtected()
 }
 
 // Prepares the buffer with the batch, and returns the number of bytes to write.
-static std::size_t fill(LvmShadow& shadow, std::span<const lvmPage> pages)
+static std::size_t fill(LvmShadow& shadow, std::span<const LvmPage> pages)
 {
     std::byte* const head = shadow.buffer.data();
     putLe32(head + sequenceAt, ++shadow.sequence);
@@ -141,7 +141,7 @@ static void begin(LvmShadow& shadow) REQUIRES(LVMV->mutex)
     outMsgf(LVM_DB_PAGESHADOW_STARTED, name);
 }
 
-static void writeBatch(LvmShadow& shadow, std::span<const lvmPage> pages) REQUIRES(LVMV->mutex)
+static void writeBatch(LvmShadow& shadow, std::span<const LvmPage> pages) REQUIRES(LVMV->mutex)
 {
     int error;
     {
@@ -158,7 +158,7 @@ static bool isNeeded(const LvmShadow& shadow)
     return shadow.state == ShadowState::on || (shadow.state == ShadowState::waiting && !isProtected());
 }
 
-LvmShadowed::LvmShadowed(std::span<const lvmPage> pages)
+LvmShadowed::LvmShadowed(std::span<const LvmPage> pages)
 {
     const Locked lock(LVMV->mutex);
     LvmShadow* const shadow = LVMV->shadow.get();
@@ -222,7 +222,7 @@ static bool isOnVolumes(std::uint32_t address, std::uint64_t version)
 // Writes the pages that did not reach the database.
 static LvmRc completeBatch(std::byte* contents)
 {
-    std::vector<lvmPage> missing;
+    std::vector<LvmPage> missing;
     for (std::uint32_t i = 0; i < le32(contents + countAt); i++) {
         const std::uint32_t address = le32(contents + addressesAt + 4 * i);
         std::byte* const page = shadowPage(contents, i);

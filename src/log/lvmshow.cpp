@@ -45,7 +45,7 @@ static void addUsage(std::string& text, LvId id)
 {
     if (LVMV->volumes[id]->allocatedPartitions == 0) return;
     std::vector<std::uint32_t> active(LVMV->copySets.size());
-    for (const lvmLPEntry& entry : LVMV->volumes[id]->partitions)
+    for (const LvmLPEntry& entry : LVMV->volumes[id]->partitions)
         active[static_cast<std::size_t>(entry.copySet)] += entry.allocated;
     add(text,
         "\n%s Volume Usage:\n"
@@ -103,13 +103,13 @@ static const char* statusName(LvmRc busy)
                                    : "Reduce in progress";
 }
 
-static const char* statusName(const lvmLPEntry& entry)
+static const char* statusName(const LvmLPEntry& entry)
 {
     if (entry.moving) return entry.allocated ? "Allocated, Move in progress" : "Move in progress";
     return entry.allocated ? "Allocated" : "Unallocated";
 }
 
-static void addPartitions(std::string& text, const lvmLogicalVolume& volume)
+static void addPartitions(std::string& text, const LvmLogicalVolume& volume)
 {
     if (volume.partitions.empty()) return;
     add(text,
@@ -117,7 +117,7 @@ static void addPartitions(std::string& text, const lvmLogicalVolume& volume)
         "   LP     CT     PP\n  Num    Num    Num  Status\n-----  -----  -----  ------------------\n",
         lvmLVName(volume.id), statusName(volume.busy));
     for (std::size_t i = 0; i < volume.partitions.size(); i++) {
-        const lvmLPEntry& entry = volume.partitions[i];
+        const LvmLPEntry& entry = volume.partitions[i];
         add(text, "%5zu  %5d  %5u  %s\n", i, entry.copySet, entry.partition, statusName(entry));
     }
 }
@@ -131,7 +131,7 @@ static void addRecord(std::string& text)
     add(text, "Last write sequence number: %u\n", own.writeSequence);
 }
 
-void lvmShowCkpt(outStreamDesc* out)
+void lvmShowCkpt(OutStreamDesc* out)
 {
     std::string text;
     {
@@ -141,7 +141,7 @@ void lvmShowCkpt(outStreamDesc* out)
     outWriteText(out, text);
 }
 
-void lvmShowTable(outStreamDesc* out, LvmTable table)
+void lvmShowTable(OutStreamDesc* out, LvmTable table)
 {
     std::string text;
     {
@@ -170,7 +170,7 @@ struct Transfers {
     std::uint64_t pages;
 };
 
-static void showTransfers(outStreamDesc* out, const Transfers& transfers)
+static void showTransfers(OutStreamDesc* out, const Transfers& transfers)
 {
     if (transfers.pages == 0) return;
     outWriteText(out, "\n    " + transfers.title + " time (ms):\n");
@@ -184,7 +184,7 @@ static void showTransfers(outStreamDesc* out, const Transfers& transfers)
               transfers.time.mean * static_cast<double>(transfers.time.count) / static_cast<double>(transfers.pages));
 }
 
-static std::vector<Transfers> transfersOf(const lvmLogicalVolume& volume)
+static std::vector<Transfers> transfersOf(const LvmLogicalVolume& volume)
 {
     std::vector<Transfers> all{{"Batch read", volume.readTime, volume.readSize, volume.pagesRead},
                                {"Batch write", volume.writeTime, volume.writeSize, volume.pagesWritten}};
@@ -196,7 +196,7 @@ static std::vector<Transfers> transfersOf(const lvmLogicalVolume& volume)
     return all;
 }
 
-void lvmShowIOStats(outStreamDesc* out)
+void lvmShowIOStats(OutStreamDesc* out)
 {
     for (const LvId id : allVolumes) {
         std::vector<Transfers> all;
@@ -214,7 +214,7 @@ void lvmResetIOStats()
 {
     const Locked lock(LVMV->mutex);
     for (const LvId id : allVolumes) {
-        lvmLogicalVolume& volume = *LVMV->volumes[id];
+        LvmLogicalVolume& volume = *LVMV->volumes[id];
         volume.readTime = volume.writeTime = volume.readSize = volume.writeSize = {};
         volume.pagesRead = volume.pagesWritten = 0;
     }
@@ -236,7 +236,7 @@ static bool readAnyCopy(LvId volume, std::uint32_t page, LvmImage& found)
     return true;
 }
 
-LvmRc lvmShowPage(outStreamDesc* out, LvId volume, std::uint32_t page)
+LvmRc lvmShowPage(OutStreamDesc* out, LvId volume, std::uint32_t page)
 {
     LvmImage image;
     if (!readAnyCopy(volume, page, image)) {
@@ -249,9 +249,9 @@ LvmRc lvmShowPage(outStreamDesc* out, LvId volume, std::uint32_t page)
     return lvmOk;
 }
 
-void lvmShowPageLsns(outStreamDesc* out, std::string_view searchedLsn)
+void lvmShowPageLsns(OutStreamDesc* out, std::string_view searchedLsn)
 {
-    logLsn searched = 0;
+    LogLsn searched = 0;
     if (!searchedLsn.empty() && logParseLsn(out, searchedLsn, searched) != 0) return;
     if (searchedLsn.empty()) outPrintf(out, "Pages with lsn 0.0.0 will not be displayed.~");
     for (std::uint32_t page = 0; page < lvmGetAllocatedPages(lvDb); page++) {
@@ -261,7 +261,7 @@ void lvmShowPageLsns(outStreamDesc* out, std::string_view searchedLsn)
             outPrintf(out, "DB Page %u cannot be read.~", page);
             continue;
         }
-        const logLsn lsn = le64(image.bytes);
+        const LogLsn lsn = le64(image.bytes);
         if (searchedLsn.empty() && lsn != 0)
             outPrintf(out, "DB Page %u last updated with LSN %s.~", page, logLsnToString(lsn).c_str());
         else if (!searchedLsn.empty() && lsn == searched)

@@ -9,9 +9,9 @@ std::unique_ptr<LvmGlobals> LVMV;
 void lvmAllocGlobals(LvmMode log, LvmMode log2, LvmMode db)
 {
     LVMV = std::make_unique<LvmGlobals>();
-    LVMV->volumes[lvLog] = std::make_unique<lvmLogicalVolume>(lvLog, log);
-    LVMV->volumes[lvLog2] = std::make_unique<lvmLogicalVolume>(lvLog2, log2);
-    LVMV->volumes[lvDb] = std::make_unique<lvmLogicalVolume>(lvDb, db);
+    LVMV->volumes[lvLog] = std::make_unique<LvmLogicalVolume>(lvLog, log);
+    LVMV->volumes[lvLog2] = std::make_unique<LvmLogicalVolume>(lvLog2, log2);
+    LVMV->volumes[lvDb] = std::make_unique<LvmLogicalVolume>(lvDb, db);
     LVMV->volumes[lvDb]->writeMode = LvmWriteMode::sequential; // an interrupted write damages only one copy
 }
 
@@ -23,7 +23,7 @@ const char* lvmLVName(LvId volume)
     return names[volume <= lvLog2 ? volume : lvNone];
 }
 
-lvmLogicalVolume* lvmGetLV(LvId volume)
+LvmLogicalVolume* lvmGetLV(LvId volume)
 {
     if (volume >= lvDb && volume <= lvLog2) return LVMV->volumes[volume].get();
     outDiagf(HERE, "There is no logical volume %d.~", volume);
@@ -32,7 +32,7 @@ lvmLogicalVolume* lvmGetLV(LvId volume)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-lvmDisk* lvmFindDisk(const std::string& name)
+LvmDisk* lvmFindDisk(const std::string& name)
 {
     for (const auto& disk : LVMV->disks)
         if (disk && disk->name == name) return disk.get();
@@ -52,7 +52,7 @@ static bool fitsOneLine(const std::string& name) // of the definition file
     return std::none_of(name.begin(), name.end(), [](unsigned char character) { return character < ' '; });
 }
 
-static LvmRc openNewDisk(lvmDisk& disk)
+static LvmRc openNewDisk(LvmDisk& disk)
 {
     if (!fitsOneLine(disk.name)) return lvmNotAvailable;
     const auto isUsed = [](const auto& slot) { return slot != nullptr; };
@@ -63,9 +63,9 @@ static LvmRc openNewDisk(lvmDisk& disk)
     return disk.partitions > lvmMaxPartitions ? lvmTooLarge : lvmOk;
 }
 
-LvmRc lvmAddDisk(const std::string& name, lvmDisk*& disk)
+LvmRc lvmAddDisk(const std::string& name, LvmDisk*& disk)
 {
-    auto added = std::make_unique<lvmDisk>(name);
+    auto added = std::make_unique<LvmDisk>(name);
     disk = added.get();
     disk->diskIndex = takeSlot(LVMV->disks, std::move(added));
     const LvmRc rc = openNewDisk(*disk);
@@ -76,7 +76,7 @@ LvmRc lvmAddDisk(const std::string& name, lvmDisk*& disk)
     return rc;
 }
 
-void lvmRemoveDisk(lvmDisk& disk)
+void lvmRemoveDisk(LvmDisk& disk)
 {
     lvmCloseDisk(disk);
     LVMV->disks[static_cast<std::size_t>(disk.diskIndex)].reset();
@@ -84,34 +84,34 @@ void lvmRemoveDisk(lvmDisk& disk)
 
 // ---- Copy sets -----------------------------------------------------------------------------------------------------
 
-int lvmCopySet::diskCount() const
+int LvmCopySet::diskCount() const
 {
     return static_cast<int>(std::count_if(disks.begin(), disks.end(), [](int disk) { return disk >= 0; }));
 }
 
-lvmCopySet& lvmAddCopySet(lvmDisk& disk)
+LvmCopySet& lvmAddCopySet(LvmDisk& disk)
 {
-    auto added = std::make_unique<lvmCopySet>();
-    lvmCopySet& set = *added;
+    auto added = std::make_unique<LvmCopySet>();
+    LvmCopySet& set = *added;
     set.disks[0] = disk.diskIndex;
     set.copyIndex = disk.copyIndex = takeSlot(LVMV->copySets, std::move(added));
     return set;
 }
 
-void lvmRemoveFromCopySet(lvmDisk& disk)
+void lvmRemoveFromCopySet(LvmDisk& disk)
 {
-    std::unique_ptr<lvmCopySet>& set = LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)];
+    std::unique_ptr<LvmCopySet>& set = LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)];
     const auto slot = std::find(set->disks.begin(), set->disks.end(), disk.diskIndex);
     KORB_CHECK(slot != set->disks.end(), "LVMUTIL227");
     *slot = -1;
     disk.copyIndex = -1;
     if (set->diskCount() > 0) return;
     std::erase_if(LVMV->volumes[set->volume]->partitions,
-                  [&set](const lvmLPEntry& entry) { return entry.copySet == set->copyIndex; });
+                  [&set](const LvmLPEntry& entry) { return entry.copySet == set->copyIndex; });
     set.reset();
 }
 
-bool lvmOtherSyncdCopy(const lvmDisk& disk)
+bool lvmOtherSyncdCopy(const LvmDisk& disk)
 {
     for (const auto& other : LVMV->disks)
         if (other && other->copyIndex == disk.copyIndex && other.get() != &disk && other->state == LvmCopyState::synced)
@@ -127,9 +127,9 @@ std::uint32_t lvmMaxLPEntries(LvId volume)
     return limits[volume];
 }
 
-LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk)
+LvmRc lvmAddLPEntries(LvId volume, const LvmDisk& disk)
 {
-    lvmLogicalVolume* const logical = lvmGetLV(volume);
+    LvmLogicalVolume* const logical = lvmGetLV(volume);
     if (!logical) return lvmFailed;
     LVMV->disks[static_cast<std::size_t>(disk.diskIndex)]->volume = volume;
     LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]->volume = volume;
@@ -140,10 +140,10 @@ LvmRc lvmAddLPEntries(LvId volume, const lvmDisk& disk)
     return lvmOk;
 }
 
-std::uint32_t lvmActiveParts(const lvmCopySet& set)
+std::uint32_t lvmActiveParts(const LvmCopySet& set)
 {
-    const std::vector<lvmLPEntry>& partitions = LVMV->volumes[set.volume]->partitions;
-    return static_cast<std::uint32_t>(std::count_if(partitions.begin(), partitions.end(), [&](const lvmLPEntry& entry) {
+    const std::vector<LvmLPEntry>& partitions = LVMV->volumes[set.volume]->partitions;
+    return static_cast<std::uint32_t>(std::count_if(partitions.begin(), partitions.end(), [&](const LvmLPEntry& entry) {
         return entry.allocated && entry.copySet == set.copyIndex;
     }));
 }

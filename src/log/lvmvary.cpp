@@ -3,16 +3,16 @@
 #include "log/lvm_private.h"
 #include "output/trace.h"
 
-static LvmRc findIdle(const std::string& name, lvmDisk*& disk)
+static LvmRc findIdle(const std::string& name, LvmDisk*& disk)
 {
     disk = lvmFindDisk(name);
     return disk ? LVMV->volumes[disk->volume]->busy : lvmFailed;
 }
 
-static lvmCopySet& setOf(const lvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
+static LvmCopySet& setOf(const LvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 
 // Opens an offline volume again. A volume whose size has changed is refused.
-static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
+static LvmRc reopen(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
     if (const LvmRc rc = lvmOpenDisk(disk)) return rc;
     LvmRc rc = disk.device.pages == disk.capacity ? lvmClaimDisk(disk) : lvmNotAvailable;
@@ -24,11 +24,11 @@ static LvmRc reopen(lvmDisk& disk) REQUIRES(LVMV->mutex)
 }
 
 // Brings a copy online. `toFill` gets it if it must be filled.
-static LvmRc varyOn(const std::string& name, lvmDisk*& toFill)
+static LvmRc varyOn(const std::string& name, LvmDisk*& toFill)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-    lvmDisk* disk = nullptr;
+    LvmDisk* disk = nullptr;
     if (const LvmRc rc = findIdle(name, disk)) return rc;
     const LatchHeld copies(setOf(*disk).latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
@@ -41,10 +41,10 @@ static LvmRc varyOn(const std::string& name, lvmDisk*& toFill)
     return lvmOk;
 }
 
-LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, outStreamDesc* waits)
+LvmRc lvmVaryOn(const std::string& name, ProcessNumber& process, OutStreamDesc* waits)
 {
     process = 0;
-    lvmDisk* toFill = nullptr;
+    LvmDisk* toFill = nullptr;
     if (const LvmRc rc = varyOn(name, toFill)) return rc;
     return toFill ? lvmStartSync(*toFill, process, waits) : lvmOk;
 }
@@ -53,9 +53,9 @@ LvmRc lvmVaryOff(const std::string& name)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-    lvmDisk* disk = nullptr;
+    LvmDisk* disk = nullptr;
     if (const LvmRc rc = findIdle(name, disk)) return rc;
-    lvmCopySet& set = setOf(*disk);
+    LvmCopySet& set = setOf(*disk);
     if (set.syncRuns) return lvmSyncRuns;
     const LatchHeld copies(set.latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);

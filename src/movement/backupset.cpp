@@ -51,7 +51,7 @@ struct Chosen {
     BfOrder order{};
 };
 
-class BackupSet final : public procStatus
+class BackupSet final : public ProcStatus
 {
 public:
     explicit BackupSet(const BackupSetRequest& request)
@@ -69,13 +69,13 @@ private:
     bool writeNodes();
     bool writeNode(const BackupSetNode& node);
     bool leaveOut(const BackupSetNode& node, std::size_t nodesBefore);
-    template <typename Take> ImRc forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const;
+    template <typename Take> ImRc forEach(TmTxnDesc* txn, ImBackupsWanted wanted, Take take) const;
     ImRc choose(const BackupSetNode& node, std::vector<Chosen>& chosen);
-    ImRc chooseImage(tmTxnDesc* txn, const BackupSetNode& node, ImBackupsWanted wanted, std::vector<Chosen>& chosen,
+    ImRc chooseImage(TmTxnDesc* txn, const BackupSetNode& node, ImBackupsWanted wanted, std::vector<Chosen>& chosen,
                      Date& since) const;
-    ImRc chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
-    ImRc chooseMembers(tmTxnDesc* txn, std::uint32_t node, std::vector<Chosen>& chosen) const;
-    ImRc chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
+    ImRc chooseGroups(TmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
+    ImRc chooseMembers(TmTxnDesc* txn, std::uint32_t node, std::vector<Chosen>& chosen) const;
+    ImRc chooseFiles(TmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                      std::vector<Chosen>& chosen) const;
     bool writeHeader(const BackupSetNode& node, const ImSetOfNode& part);
     void notePlaces();
@@ -137,7 +137,7 @@ std::string BackupSet::text()
 // ---- Choosing the objects ------------------------------------------------------------------------------------------
 
 // Calls `take` for each backup, until it returns an error or the process is cancelled.
-template <typename Take> ImRc BackupSet::forEach(tmTxnDesc* txn, ImBackupsWanted wanted, Take take) const
+template <typename Take> ImRc BackupSet::forEach(TmTxnDesc* txn, ImBackupsWanted wanted, Take take) const
 {
     ImBackupQuery query(txn, {wanted.node}, std::move(wanted));
     ImRc rc;
@@ -153,7 +153,7 @@ static std::size_t nameOf(const BackupObject& row)
 }
 
 // Chooses files. With `since` only the changes since that date.
-ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
+ImRc BackupSet::chooseFiles(TmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::uint64_t base,
                             std::vector<Chosen>& chosen) const
 {
     const Date until = request.pointInTime.isNone() ? foreverDate : request.pointInTime;
@@ -176,7 +176,7 @@ ImRc BackupSet::chooseFiles(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& 
 }
 
 // Chooses the filespace's image. imNotFound: there is none.
-ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, ImBackupsWanted wanted,
+ImRc BackupSet::chooseImage(TmTxnDesc* txn, const BackupSetNode& node, ImBackupsWanted wanted,
                             std::vector<Chosen>& chosen, Date& since) const
 {
     static constexpr ImObject parts[] = {ImObject::imageBaseExtents, ImObject::imageBaseData,
@@ -208,7 +208,7 @@ ImRc BackupSet::chooseImage(tmTxnDesc* txn, const BackupSetNode& node, ImBackups
 }
 
 // Chooses the leaders of groups of files. Of several leaders with the same name only the youngest is taken.
-ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
+ImRc BackupSet::chooseGroups(TmTxnDesc* txn, ImBackupsWanted wanted, const Date& since,
                              std::vector<Chosen>& chosen) const
 {
     std::map<std::size_t, std::pair<Date, std::uint64_t>> leaders; // by name
@@ -225,7 +225,7 @@ ImRc BackupSet::chooseGroups(tmTxnDesc* txn, ImBackupsWanted wanted, const Date&
 
 // Chooses the missing members of the chosen groups, and of the groups that these lead. Some are older versions: they
 // are written before the present ones, which replace them when all is restored.
-ImRc BackupSet::chooseMembers(tmTxnDesc* txn, std::uint32_t node, std::vector<Chosen>& chosen) const
+ImRc BackupSet::chooseMembers(TmTxnDesc* txn, std::uint32_t node, std::vector<Chosen>& chosen) const
 {
     std::unordered_set<std::uint64_t> known;
     for (const Chosen& one : chosen)
@@ -247,7 +247,7 @@ ImRc BackupSet::chooseMembers(tmTxnDesc* txn, std::uint32_t node, std::vector<Ch
 // Chooses the objects of a node. If there is an image, the files that have changed since it was made are added.
 ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (!request.takesShreddable && shreddingPools.empty() && bfFindShreddingPools(txn, shreddingPools))
         return imInternal;
@@ -286,7 +286,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
         return true;
     }
     if (shreddingPools.empty()) return false;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     bool is = true;
     const BfRc rc = txn ? bfIsInPools(txn, backup.id, shreddingPools, is) : bfNoMemory;
     if (rc == bfNotFound || (!rc && !is)) return false;
@@ -303,7 +303,7 @@ const std::string& BackupSet::className(std::uint32_t id)
 {
     const auto found = classNames.find(id);
     if (found != classNames.end()) return found->second;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return classNames[id] = txn ? pmGetMcName(txn, id) : "";
 }
 
@@ -330,7 +330,7 @@ static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
     const auto type = imGroupMapType(map);
     if (!type) return imOk;
     std::vector<ImGroupRole> roles;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     if (const ImRc rc = imGetAllGroupMemberships(txn, {backup.node, backup.fs, backup.id}, roles)) return rc;
     static constexpr std::size_t entrySize = 9;
@@ -382,7 +382,7 @@ VerbBuilder BackupSet::entryOf(const BackupSetNode& node, const BackupObject& ba
 
 ImRc BackupSet::read(std::uint64_t id, BackupObject& backup, std::uint64_t& size)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     StoredObject stored;
     ImRc rc = imGetBackupRow(txn, id, backup, &stored);
@@ -397,7 +397,7 @@ void BackupSet::nameMissing(std::uint64_t id) const
     ImObjectNames names;
     BfVolumes ids;
     std::string volumes;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn || imResolveObject(txn, id, names) || bfQueryObjectVolumes(txn, id, ids)) return;
     for (const std::uint32_t volume : ids) {
         VolumeName row{volume};
@@ -498,7 +498,7 @@ bool BackupSet::writeReplaced(const BackupSetNode& node)
     std::vector<Chosen> chosen;
     for (const Filespace& fs : node.filespaces) {
         if (gone.empty()) return true;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return tellOutput(ssNoMemory);
         const ImBackupsWanted active{.node = node.id, .fs = fs.id, .state = ImState::active};
         const ImRc rc = forEach(txn, active, [&](const BackupObject& row) {
@@ -682,7 +682,7 @@ void BackupSet::tellEnd() const
 void BackupSet::remove(const ImSetOfNode& part) const
 {
     std::uint32_t deleted = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const ImDeletion deletion{.id = part.id, .setName = set.name};
     if (!txn || imDeleteObject(txn, deletion, deleted) || txn.end() != tmOk)
         outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
@@ -754,7 +754,7 @@ bool BackupSet::run()
 bool recordBackupSet(const ImObjectSet& set, const std::string& deviceClass, const std::vector<std::string>& volumes,
                      const std::string& command)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     VolHistRow entry;
     entry.time = set.volumeTime;
     entry.type = VolHistType::backupSet;
@@ -774,6 +774,6 @@ bool recordBackupSet(const ImObjectSet& set, const std::string& deviceClass, con
 
 ProcRc beginBackupSet(const BackupSetRequest& request, ProcessNumber& process)
 {
-    const auto run = [](procStatus& status) { return static_cast<BackupSet&>(status).run(); };
+    const auto run = [](ProcStatus& status) { return static_cast<BackupSet&>(status).run(); };
     return procBeginProcess("GENERATE BACKUPSET", std::make_shared<BackupSet>(request), run, &process, request.out);
 }

@@ -42,12 +42,12 @@ private:
     }
     void gone(BfRc result) override { bfMigrationEnded(*this, result); }
 
-    pkMutex mutex{"clusters being migrated"};
+    PkMutex mutex{"clusters being migrated"};
     std::set<std::uint64_t> clusters GUARDED_BY(mutex); // see BfClusters::ofNode
 };
 } // namespace
 
-static SsRc bytesAbove(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t percent, std::uint64_t& bytes)
+static SsRc bytesAbove(TmTxnDesc* txn, const StoragePool& pool, std::uint32_t percent, std::uint64_t& bytes)
 {
     static constexpr double bytesInMegabyte = 1 << 20;
     SpaceStatus space;
@@ -79,12 +79,12 @@ public:
 
 private:
     BfRc choose(MoveBatch& batch) override;
-    BfRc order(tmTxnDesc* txn, MoveBatch& batch);
-    BfRc takeNode(tmTxnDesc* txn);
-    BfRc findNode(tmTxnDesc* txn);
+    BfRc order(TmTxnDesc* txn, MoveBatch& batch);
+    BfRc takeNode(TmTxnDesc* txn);
+    BfRc findNode(TmTxnDesc* txn);
     void leaveNode();
     void leaveCluster();
-    BfRc fill(tmTxnDesc* txn, MoveBatch& batch);
+    BfRc fill(TmTxnDesc* txn, MoveBatch& batch);
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override;
 
     Migration& shared;
@@ -102,7 +102,7 @@ private:
 } // namespace
 
 // Reads the limits and the destination of the pool.
-BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
+BfRc MigrationProcess::order(TmTxnDesc* txn, MoveBatch& batch)
 {
     if (ssFindPool(txn, shared.pool, pool)) return bfNotFound;
     if (!pool.next || (shared.isAutomatic() && pool.highMig == 100)) return bfNotFound;
@@ -114,7 +114,7 @@ BfRc MigrationProcess::order(tmTxnDesc* txn, MoveBatch& batch)
     return bfOk;
 }
 
-BfRc MigrationProcess::findNode(tmTxnDesc* txn)
+BfRc MigrationProcess::findNode(TmTxnDesc* txn)
 {
     const BfClusters clusters(txn, pool.next);
     return bfFindMigratable(txn, pool.id, [&](std::uint32_t candidate) {
@@ -129,7 +129,7 @@ BfRc MigrationProcess::findNode(tmTxnDesc* txn)
     });
 }
 
-BfRc MigrationProcess::takeNode(tmTxnDesc* txn)
+BfRc MigrationProcess::takeNode(TmTxnDesc* txn)
 {
     const BfRc rc = findNode(txn);
     if (rc != bfNotFound || !cluster) return rc;
@@ -149,7 +149,7 @@ void MigrationProcess::leaveCluster()
 }
 
 // Fills a batch with files of one filespace.
-BfRc MigrationProcess::fill(tmTxnDesc* txn, MoveBatch& batch)
+BfRc MigrationProcess::fill(TmTxnDesc* txn, MoveBatch& batch)
 {
     std::uint32_t group = 0;
     return bfReadMigratable(txn, last, [&](const DiskBitfile& row) {
@@ -163,7 +163,7 @@ BfRc MigrationProcess::fill(tmTxnDesc* txn, MoveBatch& batch)
 BfRc MigrationProcess::choose(MoveBatch& batch)
 {
     if (shared.isTimeOver()) return bfTimeOver;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (const BfRc rc = order(txn, batch)) return rc;
     for (;;) {
@@ -212,7 +212,7 @@ void bfTellMigrationEnd(const PoolRun& run, BfRc rc)
 void bfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>& lowMig)
 {
     StoragePool now;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ssFindPool(txn, run.pool, now)) return;
     outTextLogf(run.listener(), BF_MIGRPOOL_STARTED, pkGetThreadContext().process, now.name,
                 outGetMsgText(run.isAutomatic() ? HD_AUTOMATICALLY : HD_MANUALLY), int{now.highMig},
@@ -238,7 +238,7 @@ PoolProcessPointer Migration::makeProcess(std::shared_ptr<PoolRun> self)
 // Finds the pool. `processes`: for a disk pool, how many processes can find data to move, at most the pool's limit.
 static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& processes)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     pool.name = request.pool;
     if (const SsRc rc = ssFindPool(txn, pool)) return rc == ssNoPool ? bfNoPool : bfInternal;

@@ -26,11 +26,11 @@ struct Watch {              // what the thread knows of a pool
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
-static pkMutex mutex("pools watched for migration");
-static pkCondition wanted;
+static PkMutex mutex("pools watched for migration");
+static PkCondition wanted;
 static std::map<std::int32_t, Watch> watches GUARDED_BY(mutex);
 static bool mustLook GUARDED_BY(mutex);
-static pkWorker agent(mutex, wanted);
+static PkWorker agent(mutex, wanted);
 
 static void look() REQUIRES(mutex)
 {
@@ -75,7 +75,7 @@ void bfMigrationEnded(const PoolRun& run, BfRc result)
 // ---- The agent -----------------------------------------------------------------------------------------------------
 
 // How many bytes the pool can take until it reaches HIGHMIG. For sequential pools only 0 or UINT64_MAX.
-static std::uint64_t leftUntil(tmTxnDesc* txn, const StoragePool& pool)
+static std::uint64_t leftUntil(TmTxnDesc* txn, const StoragePool& pool)
 {
     static constexpr double bytesInMegabyte = 1 << 20;
     SpaceStatus space;
@@ -86,7 +86,7 @@ static std::uint64_t leftUntil(tmTxnDesc* txn, const StoragePool& pool)
     return has < limit ? limit - has : 0;
 }
 
-static bool isDue(tmTxnDesc* txn, const StoragePool& pool)
+static bool isDue(TmTxnDesc* txn, const StoragePool& pool)
 {
     const bool canMigrate = pool.next && pool.highMig < 100;
     const std::uint64_t left = canMigrate ? leftUntil(txn, pool) : UINT64_MAX;
@@ -128,7 +128,7 @@ static void lookAtAll(bool reclaims)
     if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE); // once an hour
     std::vector<std::string> due, sequential;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return;
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {

@@ -63,7 +63,7 @@ void MoveProcess::count(const BfMoved& moved)
 // Moves the bitfiles of a batch in one transaction. Those that were moved or refused leave the batch.
 BfRc MoveProcess::move(MoveBatch& batch)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (!batch.avoided.empty()) asAvoid(txn, batch.avoided);
     BfMover mover(session, txn, batch.order);
@@ -102,7 +102,7 @@ void MoveProcess::noteRefusal(std::uint64_t bitfile, BfRc why)
 
 void MoveProcess::noteUnread(const BfUnread& one)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImObjectNames names;
     passedOver.insert(one.bitfile);
     badFiles++;
@@ -112,7 +112,7 @@ void MoveProcess::noteUnread(const BfUnread& one)
 
 void MoveProcess::noteDamaged(const MoveItem& item)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<std::uint64_t> objects;
     if (!txn || (bfResolveSuperBitfile(txn, item.id, objects) != bfOk && objects.empty())) return;
     for (const std::uint64_t id : objects) noteUnread({id, item.id, item.size / objects.size()});
@@ -127,7 +127,7 @@ void RestoredFilespaces::begin(const std::string& newVolume)
     hasSome = false;
 }
 
-bool RestoredFilespaces::has(tmTxnDesc* txn, const BfContent& bitfile)
+bool RestoredFilespaces::has(TmTxnDesc* txn, const BfContent& bitfile)
 {
     const auto [filespace, isNew] = known.emplace(std::pair(bitfile.node, bitfile.group), false);
     if (!isNew) return filespace->second;
@@ -146,7 +146,7 @@ bool RestoredFilespaces::has(tmTxnDesc* txn, const BfContent& bitfile)
 BfRc MoveProcess::deleteCached(std::int32_t pool, std::span<const std::uint64_t> bitfiles)
 {
     if (bitfiles.empty()) return bfOk;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     for (const std::uint64_t id : bitfiles) {
         const BfRc rc = bfDeleteCachedCopy(txn, pool, id);
@@ -164,7 +164,7 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
         if (choosePlanned(batch) == bfOk) return bfOk;
         BfRc rc = bfOk;
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             if (!txn) return bfNoMemory;
             beginPlan(txn, batch.order.to);
             BfContents contents(txn, volume.id);
@@ -191,14 +191,14 @@ void bfSortByCluster(std::vector<MoveItem>& items)
                      [](const MoveItem& one, const MoveItem& other) { return one.cluster < other.cluster; });
 }
 
-void MoveProcess::beginPlan(tmTxnDesc* txn, std::int32_t target)
+void MoveProcess::beginPlan(TmTxnDesc* txn, std::int32_t target)
 {
     planned.clear();
     place = 0;
     clusters.emplace(txn, target);
 }
 
-bool MoveProcess::plan(tmTxnDesc* txn, const BfContent& bitfile)
+bool MoveProcess::plan(TmTxnDesc* txn, const BfContent& bitfile)
 {
     static constexpr std::size_t most = 200'000;
     planned.push_back({bitfile.id, bitfile.size, clusters->of(txn, bitfile.node, bitfile.group)});
@@ -280,7 +280,7 @@ bool MoveProcess::moveInOneTransaction(MoveBatch& batch, std::vector<TransferWor
     std::vector<BfMoved> moved(sources.size());
     {
         const WorkTime time(common);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return false;
         std::deque<BfMover> movers;
         for (std::size_t i = 0; i < sources.size(); i++) movers.emplace_back(session, txn, batch.order);
@@ -334,7 +334,7 @@ Message<Text> bfMessageOfMove(BfRc rc)
 
 std::string bfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BitfileSegment segment{pool, bitfile, 0};
     VolumeName volume;
     if (txn && diskFileSegments.fetch(txn, segment) == tbOk) volume.id = segment.volume;

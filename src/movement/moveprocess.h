@@ -13,7 +13,7 @@
 
 struct ImObjectNames;
 struct PoolVolume;
-class outStreamDesc;
+class OutStreamDesc;
 
 struct MoveItem { // a bitfile
     std::uint64_t id = 0, size = 0;
@@ -68,20 +68,20 @@ void bfSummarizeMove(const char* activity, const std::string& entity, const Date
 class RestoredFilespaces
 {
 public:
-    explicit RestoredFilespaces(outStreamDesc* out) : out(out) {}
+    explicit RestoredFilespaces(OutStreamDesc* out) : out(out) {}
     void begin(const std::string& newVolume);
-    bool has(tmTxnDesc* txn, const BfContent& bitfile);
+    bool has(TmTxnDesc* txn, const BfContent& bitfile);
     // The result of a move that has left out these filespaces. `rc`: the result for all other files.
     BfRc resultOf(BfRc rc) const { return rc || !hasSome ? rc : bfLockConflict; }
 
 private:
-    outStreamDesc* const out;
+    OutStreamDesc* const out;
     std::string volume{};
     std::map<std::pair<std::uint32_t, std::uint32_t>, bool> known{};
     bool hasSome = false;
 };
 
-class MoveProcess : public procStatus
+class MoveProcess : public ProcStatus
 {
 public:
     explicit MoveProcess(BfWork work) : session(work) { countsItems = countsBytes = true; }
@@ -99,9 +99,9 @@ protected:
     [[nodiscard]] BfRc chooseFrom(const PoolVolume& volume, MoveBatch& batch);
     // Collects bitfiles that were found on a volume; choosePlanned() then takes them in the best order for the target.
     // plan() returns false when the plan is full.
-    void beginPlan(tmTxnDesc* txn, std::int32_t target);
-    [[nodiscard]] bool plan(tmTxnDesc* txn, const BfContent& bitfile);
-    virtual bool mayMove(tmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
+    void beginPlan(TmTxnDesc* txn, std::int32_t target);
+    [[nodiscard]] bool plan(TmTxnDesc* txn, const BfContent& bitfile);
+    virtual bool mayMove(TmTxnDesc* /*txn*/, const BfContent& /*bitfile*/) { return true; }
     // Moves data of several volumes in one transaction. `sources` gets each volume's part. False: nothing was moved.
     // In both cases the caller must then call moveAll() for each volume, which moves the rest and reports problems.
     [[nodiscard]] bool moveInOneTransaction(MoveBatch& batch, std::vector<TransferWork>& sources);

@@ -68,7 +68,7 @@ public:
 private:
     BfRc moveVolume();
     BfRc choose(MoveBatch& batch) override;
-    bool mayMove(tmTxnDesc* txn, const BfContent& bitfile) override
+    bool mayMove(TmTxnDesc* txn, const BfContent& bitfile) override
     {
         return shared.isWanted(bitfile) && !restored.has(txn, bitfile);
     }
@@ -157,7 +157,7 @@ BfRc NodeMoveProcess::work()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-static BfRc hasDataOf(tmTxnDesc* txn, std::uint32_t volume, const NodeMoveRequest& request, bool& has)
+static BfRc hasDataOf(TmTxnDesc* txn, std::uint32_t volume, const NodeMoveRequest& request, bool& has)
 {
     has = false;
     for (const auto& [node, groups] : request.nodes) {
@@ -172,7 +172,7 @@ static BfRc hasDataOf(tmTxnDesc* txn, std::uint32_t volume, const NodeMoveReques
 static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, StoragePool& target,
                         std::vector<VolumeJob>& volumes)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (ssFindPool(txn, pool) || ssFindPool(txn, target)) return bfNoPool;
     std::vector<VolumeCandidate> found;

@@ -9,7 +9,7 @@ static BfLost lostOn(const std::vector<PoolVolume>& volumes)
 }
 
 OffsiteVolumes::OffsiteVolumes(std::int32_t pool, std::int32_t target, std::vector<PoolVolume> given,
-                               PlanMessages messages, outStreamDesc* out)
+                               PlanMessages messages, OutStreamDesc* out)
     : volumes(std::move(given)), lost(lostOn(volumes)), plan(pool, target, lost, false, messages, out)
 {
 }
@@ -18,7 +18,7 @@ OffsiteLoss bfExplainLoss(std::uint64_t bitfile)
 {
     OffsiteLoss loss;
     std::int32_t pool = 0;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (txn && !bfGetPrimaryPool(txn, bitfile, pool, loss.isDamaged)) loss.pool = ssPoolName(txn, pool);
     return loss;
 }

@@ -13,7 +13,7 @@ class OffsiteVolumes // of one pool; the caller holds leases of them
 {
 public:
     OffsiteVolumes(std::int32_t pool, std::int32_t target, std::vector<PoolVolume> volumes, PlanMessages messages,
-                   outStreamDesc* out);
+                   OutStreamDesc* out);
 
     const std::vector<PoolVolume> volumes;
     const BfLost lost;

@@ -72,7 +72,7 @@ private:
     Message<> processName() const override { return preview == BackupPreview::none ? words.process : words.preview; }
     void ended(BfRc result) override;
 
-    pkMutex mutex{"backup of a pool"};
+    PkMutex mutex{"backup of a pool"};
     std::uint64_t missing GUARDED_BY(mutex) = UINT64_MAX;
 };
 
@@ -94,7 +94,7 @@ public:
 private:
     BfRc copyNodes();
     BfRc chooseOfNodes(MoveBatch& batch);
-    bool canRead(tmTxnDesc* txn, const DiskBitfile& bitfile) const;
+    bool canRead(TmTxnDesc* txn, const DiskBitfile& bitfile) const;
     BfRc copyVolume();
     BfRc copyFrom(const BfVolumePlace& begin);
     void noteCopied(const BfVolumePlace& upTo) const;
@@ -116,7 +116,7 @@ private:
     MigrationBitfile last; // the last bitfile of this node that was checked
     struct Place {
         Place(std::uint32_t volume, const BfVolumePlace& from) : contents(txn, volume, from), last(from) {}
-        tmTxn txn{HERE};
+        TmTxn txn{HERE};
         BfContents contents;
         bool isAtEnd = false;
         BfVolumePlace last;
@@ -248,7 +248,7 @@ BfRc BackupProcess::copyVolume()
     return rc;
 }
 
-bool BackupProcess::canRead(tmTxnDesc* txn, const DiskBitfile& bitfile) const
+bool BackupProcess::canRead(TmTxnDesc* txn, const DiskBitfile& bitfile) const
 {
     BitfileSegment first{bitfile.pool, bitfile.id, 0};
     return shared.out.empty() || diskFileSegments.fetch(txn, first) || !shared.out.contains(first.volume);
@@ -256,7 +256,7 @@ bool BackupProcess::canRead(tmTxnDesc* txn, const DiskBitfile& bitfile) const
 
 BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     for (; node < job.nodes.size(); node++, last = {}) {
         if (!shared.takes(job.nodes[node])) continue;
@@ -331,7 +331,7 @@ BfRc BackupProcess::work()
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
 // The nodes that have bitfiles from `first` on in a disk pool. If the pool has any data, at least one node is returned.
-static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::uint64_t first, int& rc)
+static std::set<std::uint32_t> nodesIn(TmTxnDesc* txn, std::int32_t pool, std::uint64_t first, int& rc)
 {
     std::set<std::uint32_t> nodes;
     for (const DiskCluster& row : diskClusters.scan(txn, rc, pool)) {
@@ -345,7 +345,7 @@ static std::set<std::uint32_t> nodesIn(tmTxnDesc* txn, std::int32_t pool, std::u
 }
 
 // Makes a job for each group of nodes whose data the copy pool keeps together.
-static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::uint64_t first,
+static BfRc findNodes(TmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::uint64_t first,
                       std::vector<VolumeJob>& jobs)
 {
     int rc;
@@ -359,7 +359,7 @@ static BfRc findNodes(tmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, 
 static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, StoragePool& copyPool,
                      std::vector<VolumeJob>& jobs, std::unique_ptr<const DfBackup>& onDisk)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     pool.name = request.pool;
     copyPool.name = request.copyPool;

@@ -186,7 +186,7 @@ BfVolumes PoolRestore::removeVolumes() const
 
 void PoolRestore::addDamaged(BfVolumes& left) const
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<std::uint64_t> damaged;
     if (!txn || bfFindDamaged(txn, pool, damaged)) return;
     for (const std::uint64_t id : damaged) {
@@ -213,7 +213,7 @@ void PoolRestore::ended(BfRc result)
     if (!isPreview && !isOfVolumes) addDamaged(left);
     const bool hasTriedAll = !result || result == bfUnavailable;
     if (isPreview || result) left = plan.unrestorable();
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     for (const std::uint32_t volume : left)
         if (txn && hasTriedAll) bfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);
     tellSum(sum);
@@ -222,7 +222,7 @@ void PoolRestore::ended(BfRc result)
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-static BfRc findDestroyed(tmTxnDesc* txn, const StoragePool& pool, std::vector<PoolVolume>& volumes)
+static BfRc findDestroyed(TmTxnDesc* txn, const StoragePool& pool, std::vector<PoolVolume>& volumes)
 {
     std::vector<VolumeCandidate> found;
     if (!bfFindVolumes(txn, pool, found)) return bfInternal;
@@ -238,7 +238,7 @@ BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
     StoragePool pool{request.pool}, copyPool{request.copyPool};
     StoragePool target{request.newPool.empty() ? request.pool : request.newPool};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool) || ssFindPool(txn, target)) return bfNoPool;
         if (!request.copyPool.empty() && ssFindPool(txn, copyPool)) return bfNoPool;

@@ -5,8 +5,8 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 
-static pkMutex mutex("runs over pools");
-static pkCondition runEnded;
+static PkMutex mutex("runs over pools");
+static PkCondition runEnded;
 static std::map<std::pair<std::int32_t, std::int32_t>, std::shared_ptr<PoolRun>> runs GUARDED_BY(mutex);
 
 static std::map<std::int32_t, PoolActivity> lastMigrations GUARDED_BY(mutex);
@@ -109,7 +109,7 @@ ProcRc PoolRun::beginProcess(const std::shared_ptr<PoolRun>& self, ProcessNumber
         members.push_back(process);
     }
     const std::string name = strUpper(outGetMsgText(processName()));
-    const auto all = [self, process, name](procStatus&) {
+    const auto all = [self, process, name](ProcStatus&) {
         {
             const Locked lock(mutex);
             if (!self->first) self->first = pkGetThreadContext().process;

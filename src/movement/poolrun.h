@@ -8,13 +8,13 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 struct PoolWork {
     std::string pool{};
     std::string command{};        // empty: begun automatically
     std::uint32_t minutes = 0;    // limit; 0: none
-    outStreamDesc* out = nullptr; // the command's output, until begin() returns
+    OutStreamDesc* out = nullptr; // the command's output, until begin() returns
     bool waits = false;           // begin() returns at the end of the run, and messages also go to `out`
     // The processes that begin() has started; none with `waits`.
     std::shared_ptr<std::vector<ProcessNumber>> begun = std::make_shared<std::vector<ProcessNumber>>();
@@ -58,7 +58,7 @@ public:
 
     bool isAutomatic() const { return work.command.empty(); }
     bool isTimeOver() const;
-    outStreamDesc* listener() const { return work.waits ? work.out : nullptr; }
+    OutStreamDesc* listener() const { return work.waits ? work.out : nullptr; }
     std::string minutesText() const;
 
     const PoolWork work;

@@ -6,28 +6,28 @@
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-void bfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume)
+void bfTellVolume(TmTxnDesc* txn, OutStreamDesc* out, Message<Text> message, std::uint32_t volume)
 {
     VolumeName name{volume};
     if (volumeNames.fetch(txn, name) == tbOk) outTextLogf(out, message, name.name);
 }
 
-void bfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume)
+void bfTellSpanningVolumes(OutStreamDesc* out, Message<Text> message, std::uint32_t volume)
 {
     BfVolumes others;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || afGetSpanningVolumes(txn, volume, others)) return;
     for (const std::uint32_t other : others) bfTellVolume(txn, out, message, other);
 }
 
 bool bfIsVolumeEmpty(std::uint32_t volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BfContent first;
     return txn && BfContents(txn, volume).next(first) == bfNotFound;
 }
 
-bool RestorePlan::canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& content) const
+bool RestorePlan::canRead(TmTxnDesc* txn, const BfVolumes& volumes, Content& content) const
 {
     bool canAll = true;
     for (const std::uint32_t volume : volumes) {
@@ -43,7 +43,7 @@ bool RestorePlan::canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& con
 
 // ---- Bitfiles ------------------------------------------------------------------------------------------------------
 
-BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const
+BfRc RestorePlan::add(TmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const
 {
     BfRestorable found;
     if (!content.seen.insert(id).second) return bfOk;
@@ -77,9 +77,9 @@ BfRc RestorePlan::add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
     return bfOk;
 }
 
-BfRc RestorePlan::fill(const procStatus& process, Content& content) const
+BfRc RestorePlan::fill(const ProcStatus& process, Content& content) const
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     content.clusters.emplace(txn, target);
     for (const std::uint32_t volume : lost.volumes) {
@@ -108,7 +108,7 @@ BfRc RestorePlan::fill(const procStatus& process, Content& content) const
 
 // ---- Use by the processes ------------------------------------------------------------------------------------------
 
-BfRc RestorePlan::make(const procStatus& process)
+BfRc RestorePlan::make(const ProcStatus& process)
 {
     static constexpr std::uint32_t lookMs = 200;
     {

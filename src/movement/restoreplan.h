@@ -9,12 +9,12 @@
 #include "movement/moveprocess.h"
 #include "platform/mutex.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // Issues the message with the volume's name, if the volume still exists.
-void bfTellVolume(tmTxnDesc* txn, outStreamDesc* out, Message<Text> message, std::uint32_t volume);
+void bfTellVolume(TmTxnDesc* txn, OutStreamDesc* out, Message<Text> message, std::uint32_t volume);
 // Issues the message for each other volume on which files of this one begin or continue.
-void bfTellSpanningVolumes(outStreamDesc* out, Message<Text> message, std::uint32_t volume);
+void bfTellSpanningVolumes(OutStreamDesc* out, Message<Text> message, std::uint32_t volume);
 
 bool bfIsVolumeEmpty(std::uint32_t volume); // true also when the volume no longer exists
 
@@ -32,12 +32,12 @@ class RestorePlan
 {
 public:
     RestorePlan(std::int32_t pool, std::int32_t target, const BfLost& lost, bool takesDamaged, PlanMessages messages,
-                outStreamDesc* out)
+                OutStreamDesc* out)
         : pool(pool), target(target), lost(lost), takesDamaged(takesDamaged), messages(messages), out(out)
     {
     }
     // The first process makes the plan, and the others wait for it.
-    [[nodiscard]] BfRc make(const procStatus& process);
+    [[nodiscard]] BfRc make(const ProcStatus& process);
     bool isMade() const { return hasEnded; }
     RestoreTotals takeTotals(); // the totals for the first caller; empty for all others
     bool next(std::vector<MoveItem>& wanted);
@@ -57,18 +57,18 @@ private:
         std::set<std::uint64_t> seen{};
         std::optional<BfClusters> clusters{};
     };
-    BfRc fill(const procStatus& process, Content& content) const;
-    BfRc add(tmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const;
-    bool canRead(tmTxnDesc* txn, const BfVolumes& volumes, Content& content) const;
+    BfRc fill(const ProcStatus& process, Content& content) const;
+    BfRc add(TmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content& content) const;
+    bool canRead(TmTxnDesc* txn, const BfVolumes& volumes, Content& content) const;
 
     const std::int32_t pool, target;
     const BfLost& lost;
     const bool takesDamaged; // also damaged bitfiles on other volumes
     const PlanMessages messages;
-    outStreamDesc* const out;
+    OutStreamDesc* const out;
 
-    mutable pkMutex mutex{"plan of a restore"};
-    pkCondition changed;
+    mutable PkMutex mutex{"plan of a restore"};
+    PkCondition changed;
     bool isBeingMade GUARDED_BY(mutex) = false;
     std::atomic<bool> hasEnded{false};
     Content made GUARDED_BY(mutex){};

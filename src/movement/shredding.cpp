@@ -30,10 +30,10 @@ static BfRc runPass(BfSession& session, BfShredding& pass)
 
 // ---- Automatic shredding -------------------------------------------------------------------------------------------
 
-static pkMutex mutex("&BFV->shredMutex");
-static pkCondition wanted;
+static PkMutex mutex("&BFV->shredMutex");
+static PkCondition wanted;
 static bool mustLook GUARDED_BY(mutex);
-static pkWorker shredder(mutex, wanted);
+static PkWorker shredder(mutex, wanted);
 
 static void look()
 {
@@ -48,7 +48,7 @@ static void shredAll()
 {
     {
         ShredEntry first;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || shredList.first(txn, first)) return;
     }
     outMsgf(BF_SHRED_AUTO_STARTING);
@@ -99,7 +99,7 @@ void bfHaltShredding()
 
 namespace
 {
-class ShredProcess final : public procStatus
+class ShredProcess final : public ProcStatus
 {
 public:
     explicit ShredProcess(const ShredRequest& request) : request(request)
@@ -134,9 +134,9 @@ bool ShredProcess::run()
     return !isCancelled() && (rc == bfOk || rc == bfCancelled) && !pass.skippedFiles; // bfCancelled: the time is over
 }
 
-static bool isProcessRunning(outStreamDesc* out)
+static bool isProcessRunning(OutStreamDesc* out)
 {
-    for (procInfo info; procNextInfo(info.number + 1, info);)
+    for (ProcInfo info; procNextInfo(info.number + 1, info);)
         if (info.name == processName) {
             outTextf(out, BF_SHREDDING_PROCESS_ACTIVE, static_cast<int>(info.number));
             return true;
@@ -144,7 +144,7 @@ static bool isProcessRunning(outStreamDesc* out)
     return false;
 }
 
-BfRc bfCheckShredMode(outStreamDesc* out, bool isAutomatic)
+BfRc bfCheckShredMode(OutStreamDesc* out, bool isAutomatic)
 {
     if (isAutomatic == options.automaticShredding) {
         outTextf(out, BF_SHREDDING_MODE_ALREADY_SET,
@@ -162,6 +162,6 @@ ProcRc bfShredData(const ShredRequest& request, ProcessNumber& number)
     }
     if (isProcessRunning(request.out)) return procOk;
     const auto process = std::make_shared<ShredProcess>(request);
-    const auto work = [process](procStatus&) { return process->run(); };
+    const auto work = [process](ProcStatus&) { return process->run(); };
     return procBeginProcess(processName, process, work, &number, request.waits ? request.out : nullptr);
 }

@@ -5,7 +5,7 @@
 #include "bitfile/bfcopy.h"
 #include "platform/mutex.h"
 
-static pkMutex mutex("figures of transfers");
+static PkMutex mutex("figures of transfers");
 static std::map<std::pair<Transfer, std::int32_t>, TransferStats> last GUARDED_BY(mutex);
 
 void TransferWork::note(const BfMoved& moved, bool hasCommitted)

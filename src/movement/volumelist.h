@@ -35,7 +35,7 @@ public:
     }
 
 private:
-    mutable pkMutex mutex{"volumes to be worked on"};
+    mutable PkMutex mutex{"volumes to be worked on"};
     std::vector<VolumeJob> jobs GUARDED_BY(mutex);
 };
 
@@ -43,4 +43,4 @@ struct VolumeCandidate {
     PoolVolume volume{};
     VolumeStatus status{};
 };
-[[nodiscard]] bool bfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<VolumeCandidate>& found);
+[[nodiscard]] bool bfFindVolumes(TmTxnDesc* txn, const StoragePool& pool, std::vector<VolumeCandidate>& found);

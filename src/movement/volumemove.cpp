@@ -39,7 +39,7 @@ public:
 
 private:
     BfRc choose(MoveBatch& batch) override;
-    bool mayMove(tmTxnDesc* txn, const BfContent& bitfile) override
+    bool mayMove(TmTxnDesc* txn, const BfContent& bitfile) override
     {
         return bitfile.isOnDisk || !restored.has(txn, bitfile);
     }
@@ -93,7 +93,7 @@ BfRc VolumeMove::run()
 
 static BfRc find(const VolumeMoveRequest& request, PoolVolume& volume, StoragePool& from, StoragePool& to)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     volume.name = request.volume;
     to.name = request.pool;
@@ -110,7 +110,7 @@ BfRc bfMoveData(const VolumeMoveRequest& request, ProcessNumber& process)
     const auto move = std::make_shared<VolumeMove>(request, volume, from, to);
     if (!move->lease) return bfInUse;
     const auto result = std::make_shared<BfRc>(bfOk);
-    const auto work = [move, result](procStatus&) { return (*result = move->run()) == bfOk; };
+    const auto work = [move, result](ProcStatus&) { return (*result = move->run()) == bfOk; };
     const std::string name = strUpper(outGetMsgText(BF_MOVEDATA_PROC_DESCR));
     const ProcRc rc = procBeginProcess(name, move, work, &process, request.out);
     return rc == procNoThread ? bfNoThread : rc == procFailed ? *result : bfOk;

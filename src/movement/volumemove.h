@@ -7,13 +7,13 @@
 #include "bitfile/bf.h"
 #include "process/process.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 struct VolumeMoveRequest {
     std::string volume{}, pool{}; // the volume's full name; the destination
     bool rebuilds = true;
     bool isOffsite = false;       // the data is read from other copies
-    outStreamDesc* out = nullptr; // of a user who waits: gets the messages, and bfMoveData() returns at the end
+    OutStreamDesc* out = nullptr; // of a user who waits: gets the messages, and bfMoveData() returns at the end
 };
 // Begins to move a volume's data. bfInUse: another process works through the volume. With `out` the result also tells
 // why not all was moved, after a message.

@@ -92,7 +92,7 @@ private:
     void tellVolumeEnd(BfRc rc, bool isWhole) const;
 
     VolumeRun& shared;
-    pkMutex mutex{"volume being moved"};
+    PkMutex mutex{"volume being moved"};
     VolumeJob job; // written under the mutex
     std::atomic<bool> isOffsite{false};
     bool mayJoin = true; // false: emptying several volumes at once has failed before
@@ -375,7 +375,7 @@ void Reclamation::tellOffsiteEnd(BfRc result) const
 
 using Candidate = VolumeCandidate;
 
-bool bfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidate>& found)
+bool bfFindVolumes(TmTxnDesc* txn, const StoragePool& pool, std::vector<Candidate>& found)
 {
     int rc;
     for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) {
@@ -390,7 +390,7 @@ bool bfFindVolumes(tmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
 }
 
 // A readable volume that shares files with an unreadable one counts as offsite: it is emptied from other copies.
-static void treatAsOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
+static void treatAsOffsite(TmTxnDesc* txn, std::vector<Candidate>& found)
 {
     for (Candidate& one : found) {
         BfVolumes others;
@@ -402,7 +402,7 @@ static void treatAsOffsite(tmTxnDesc* txn, std::vector<Candidate>& found)
 
 // Keeps only sequential volumes that can be read and have files to be moved. Automatic runs leave files marked as
 // damaged alone, since they would read the same bad places each time.
-static void dropUseless(tmTxnDesc* txn, std::vector<Candidate>& found, bool isAutomatic)
+static void dropUseless(TmTxnDesc* txn, std::vector<Candidate>& found, bool isAutomatic)
 {
     const auto isUseless = [=](const Candidate& one) {
         if (!one.status.sequential || one.status.access > VolumeAccess::readOnly) return true;
@@ -417,7 +417,7 @@ static void dropUseless(tmTxnDesc* txn, std::vector<Candidate>& found, bool isAu
 
 // Ignores the room of deleted files in aggregates while aggregates must not be rebuilt. True: some volumes stay below
 // the threshold for this reason.
-static bool ignoreRoomInAggregates(tmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
+static bool ignoreRoomInAggregates(TmTxnDesc* txn, const StoragePool& pool, std::uint32_t threshold,
                                    std::vector<Candidate>& found)
 {
     bool isAnyLeft = false;
@@ -453,7 +453,7 @@ static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std
     });
 }
 
-static void tellLeft(outStreamDesc* out)
+static void tellLeft(OutStreamDesc* out)
 {
     static constexpr const char* text = "Reconstruction of aggregates is disabled: volumes that have free room only in "
                                         "aggregates are left out. AUDIT RECLAIM enables it again.";
@@ -461,7 +461,7 @@ static void tellLeft(outStreamDesc* out)
     if (out) outPrintf(out, "%s~", text);
 }
 
-static BfRc findTarget(tmTxnDesc* txn, const StoragePool& pool, StoragePool& target)
+static BfRc findTarget(TmTxnDesc* txn, const StoragePool& pool, StoragePool& target)
 {
     target.name = pool.reclaimPool ? ssPoolName(txn, pool.reclaimPool) : pool.name;
     return ssFindPool(txn, target) ? bfNoPool : bfOk;
@@ -493,7 +493,7 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     bool isAnyLeft = false;
     if (const BfRc rc = bfPrepareWormVolumes(request, request.threshold, deleted)) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool)) return bfNoPool;
         if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
@@ -529,7 +529,7 @@ bool bfIsLow(std::int32_t id, const std::optional<std::uint32_t>& lowMig)
 {
     StoragePool pool;
     SpaceStatus status;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return !txn || ssFindPool(txn, id, pool) || ssGetPoolStatus(txn, pool, status) ||
            bfMigratablePct(pool, status) <= lowMig.value_or(pool.lowMig);
 }
@@ -586,7 +586,7 @@ BfRc bfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
     if (bfIsLow(pool.id, request.lowMig)) return bfNotRequired;
     if (const BfRc rc = request.reclaims ? bfPrepareWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         targets.next.name = ssPoolName(txn, pool.next);
         if (ssFindPool(txn, targets.next)) return bfNoNextPool;

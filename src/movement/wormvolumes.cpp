@@ -8,7 +8,7 @@ BfRc bfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::ui
 {
     StoragePool pool{work.pool};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool)) return bfNoPool;
     }

@@ -17,7 +17,7 @@
 
 #include "kernel/date.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 enum NaRc : int { // fixed: shown by messages
     naOk = 0,
@@ -93,13 +93,13 @@ using PathPointer = std::shared_ptr<const NaPath>;
 
 // Locks all paths and data movers against changes until the transaction ends. Call this before looking for the paths of
 // something that the transaction deletes.
-[[nodiscard]] NaRc naLockCatalogue(tmTxnDesc* txn);
+[[nodiscard]] NaRc naLockCatalogue(TmTxnDesc* txn);
 
 // The next three use the caller's transaction, or without one their own.
-[[nodiscard]] NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline);
-[[nodiscard]] NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to); // naOk also when there are none
+[[nodiscard]] NaRc naMarkPathOnline(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline);
+[[nodiscard]] NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to); // naOk also when there are none
 // Gives the path another device, and marks it online.
-[[nodiscard]] NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from,
+[[nodiscard]] NaRc naUpdateDevicePath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from,
                                       const std::string& device);
 
 // Notes by which device a library client reaches a drive or library now, if it has a path. An empty device takes the

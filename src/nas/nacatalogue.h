@@ -22,25 +22,25 @@ inline constexpr std::uint32_t naCatalogueLock = 88000; // fixed: the type of it
 int naInit(); // start step, after the start steps of nodes and servers; not 0: it failed, which has been reported
 void naHalt();
 void naServeLibraries();                       // from now on libraries reach their devices by the paths in memory
-[[nodiscard]] int naLoadPaths(tmTxnDesc* txn); // TbRc
-[[nodiscard]] int naLoadMovers(tmTxnDesc* txn);
+[[nodiscard]] int naLoadPaths(TmTxnDesc* txn); // TbRc
+[[nodiscard]] int naLoadMovers(TmTxnDesc* txn);
 
 // Lock the catalogue, and read the row of a path or data mover.
-[[nodiscard]] NaRc naLockPath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path);
-[[nodiscard]] NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover);
+[[nodiscard]] NaRc naLockPath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path);
+[[nodiscard]] NaRc naLockMover(TmTxnDesc* txn, const std::string& name, DataMover& mover);
 
 // Enter a new path or data mover with the attributes that the caller has set. naNoSource: the path's server or data
 // mover does not exist. naNoNasNode: the data mover's node is not of the type NAS.
-[[nodiscard]] NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to,
+[[nodiscard]] NaRc naDefinePath(TmTxnDesc* txn, const std::string& administrator, const PathTo& to,
                                 const PathFrom& from, NaPath& path);
-[[nodiscard]] NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMover mover);
+[[nodiscard]] NaRc naDefineDataMover(TmTxnDesc* txn, const std::string& administrator, DataMover mover);
 // Replace or delete a row that naLockPath or naLockMover has read.
-[[nodiscard]] NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, NaPath path);
-[[nodiscard]] NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, DataMover mover);
-[[nodiscard]] NaRc naDeletePath(tmTxnDesc* txn, const NaPath& path);
-[[nodiscard]] NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover); // naPathExists: it has paths
+[[nodiscard]] NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, NaPath path);
+[[nodiscard]] NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, DataMover mover);
+[[nodiscard]] NaRc naDeletePath(TmTxnDesc* txn, const NaPath& path);
+[[nodiscard]] NaRc naDeleteDataMover(TmTxnDesc* txn, const DataMover& mover); // naPathExists: it has paths
 // Renames a node's data mover, and its paths, when the node is renamed. An empty new name deletes them.
-[[nodiscard]] NaRc naFollowNode(tmTxnDesc* txn, const std::string& name, const std::string& newName);
+[[nodiscard]] NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& newName);
 [[nodiscard]] NaRc naPutPassword(DataMover& mover, const std::string& password);
 
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);

@@ -102,7 +102,7 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
 }
 
 // Whether a drive or library has paths. With a transaction, no path can be defined until the transaction ends.
-static MmsRc exists(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
+static MmsRc exists(TmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
 {
     std::vector<PathPointer> paths;
     NaRc rc = txn ? naLockCatalogue(txn) : naOk;
@@ -111,12 +111,12 @@ static MmsRc exists(tmTxnDesc* txn, const std::string& library, const std::strin
     return mmsRcOf(rc);
 }
 
-static MmsRc removeAll(tmTxnDesc* txn, const std::string& library, const std::string& drive)
+static MmsRc removeAll(TmTxnDesc* txn, const std::string& library, const std::string& drive)
 {
     return mmsRcOf(naDeleteAllPaths(txn, {library, drive}));
 }
 
-static MmsRc define(tmTxnDesc* txn, const MmsOldPath& old)
+static MmsRc define(TmTxnDesc* txn, const MmsOldPath& old)
 {
     NaPath path;
     path.device = old.device;
@@ -169,7 +169,7 @@ int naInit()
 {
     static constexpr LockType locks[] = {{naCatalogueLock, "na universe"}};
     tmRegisterLockTypes(locks);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? naLoadPaths(txn) : int{tbNoMemory};
     if (!rc) rc = naLoadMovers(txn);
     if (!rc) rc = txn.end();

@@ -18,7 +18,7 @@ static std::uint32_t serverIdOf(const NaPath& path)
     return server ? server->id : 0;
 }
 
-static int readRows(tmTxnDesc* txn, const NaPath& path, const DevClass& one, std::vector<ClassDirectory>& rows)
+static int readRows(TmTxnDesc* txn, const NaPath& path, const DevClass& one, std::vector<ClassDirectory>& rows)
 {
     const PathTo to = path.to();
     const std::uint32_t server = serverIdOf(path);
@@ -29,7 +29,7 @@ static int readRows(tmTxnDesc* txn, const NaPath& path, const DevClass& one, std
     return rc;
 }
 
-NaRc naRemoveDirectories(tmTxnDesc* txn, const NaPath& path)
+NaRc naRemoveDirectories(TmTxnDesc* txn, const NaPath& path)
 {
     std::vector<ClassDirectory> rows;
     for (const DevClassPointer& one : naClassesOf(path.to().library))
@@ -40,7 +40,7 @@ NaRc naRemoveDirectories(tmTxnDesc* txn, const NaPath& path)
     return naOk;
 }
 
-NaRc naPutDirectories(tmTxnDesc* txn, const NaPath& path, const std::vector<std::string>& directories)
+NaRc naPutDirectories(TmTxnDesc* txn, const NaPath& path, const std::vector<std::string>& directories)
 {
     const PathTo to = path.to();
     if (const NaRc rc = naRemoveDirectories(txn, path)) return rc;
@@ -57,7 +57,7 @@ NaRc naPutDirectories(tmTxnDesc* txn, const NaPath& path, const std::vector<std:
     return naOk;
 }
 
-int naReadDirectories(tmTxnDesc* txn, NaPath& path)
+int naReadDirectories(TmTxnDesc* txn, NaPath& path)
 {
     path.directories.clear();
     path.places.clear();

@@ -8,8 +8,8 @@
 inline const std::string fileDevice = "FILE";
 
 std::vector<DevClassPointer> naClassesOf(const std::string& library);
-[[nodiscard]] NaRc naPutDirectories(tmTxnDesc* txn, const NaPath& path, const std::vector<std::string>& directories);
-[[nodiscard]] NaRc naRemoveDirectories(tmTxnDesc* txn, const NaPath& path);
-[[nodiscard]] int naReadDirectories(tmTxnDesc* txn, NaPath& path); // TbRc
+[[nodiscard]] NaRc naPutDirectories(TmTxnDesc* txn, const NaPath& path, const std::vector<std::string>& directories);
+[[nodiscard]] NaRc naRemoveDirectories(TmTxnDesc* txn, const NaPath& path);
+[[nodiscard]] int naReadDirectories(TmTxnDesc* txn, NaPath& path); // TbRc
 // Under which names the path's source finds the directories that the class has here.
 std::map<std::string, std::string> naDirectoriesOf(const NaPath& path, const DevClass& devClass);

@@ -60,7 +60,7 @@ static bool isReplacement(const Drive& drive, const std::string& device, const D
 
 static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     Drive drive{to.library, to.drive};
     if (mmsLockUniverse(txn, LockMode::exclusive) || mmsFetchDrive(txn, drive)) return naLockConflict;
     drive.serial = serial;

@@ -18,7 +18,7 @@ Directory<DataMover> moverDirectory;
 
 // ---- The catalogue -------------------------------------------------------------------------------------------------
 
-NaRc naLockCatalogue(tmTxnDesc* txn)
+NaRc naLockCatalogue(TmTxnDesc* txn)
 {
     return tmLock(HERE, txn, naCatalogueLock, 0, {}, LockMode::sharedIntentExclusive) ? naLockConflict : naOk;
 }
@@ -53,7 +53,7 @@ NaRc naReadDmPassword(const DataMover& mover, std::string& password)
 
 static std::atomic<std::uint32_t> lastId;
 
-static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     const auto row = std::make_shared<DataMover>();
     row->name = name;
@@ -63,10 +63,10 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
     return rc == tbNotFound ? tbOk : rc;
 }
 
-int naLoadMovers(tmTxnDesc* txn)
+int naLoadMovers(TmTxnDesc* txn)
 {
     tbFollow(dataMovers.name,
-             [](tmTxnDesc* in, tbColumns key, int) { admRefreshAtCommit(in, refresh, key[0].text()); });
+             [](TmTxnDesc* in, TbColumns key, int) { admRefreshAtCommit(in, refresh, key[0].text()); });
     moverDirectory.clear();
     std::vector<DataMover> old; // data movers whose passwords are not enciphered yet
     int rc;
@@ -90,7 +90,7 @@ NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover)
     }
     const auto row = std::make_shared<DataMover>();
     row->name = name;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const int rc = txn ? dataMovers.fetch(txn, *row) : int{tbNoMemory};
     mover = row;
     return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
@@ -98,7 +98,7 @@ NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover)
+NaRc naLockMover(TmTxnDesc* txn, const std::string& name, DataMover& mover)
 {
     if (const NaRc rc = naLockCatalogue(txn)) return rc;
     mover.name = name;
@@ -107,7 +107,7 @@ NaRc naLockMover(tmTxnDesc* txn, const std::string& name, DataMover& mover)
 }
 
 // Checks that the node exists, and locks it.
-static NaRc checkNode(tmTxnDesc* txn, const std::string& name)
+static NaRc checkNode(TmTxnDesc* txn, const std::string& name)
 {
     Node node;
     const AdmAnswer answer = admLockNode(txn, name, node);
@@ -122,7 +122,7 @@ static void stamp(DataMover& mover, const std::string& administrator)
     mover.changed = localDate();
 }
 
-NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMover mover)
+NaRc naDefineDataMover(TmTxnDesc* txn, const std::string& administrator, DataMover mover)
 {
     DataMover old;
     if (const NaRc rc = checkNode(txn, mover.name)) return rc;
@@ -133,13 +133,13 @@ NaRc naDefineDataMover(tmTxnDesc* txn, const std::string& administrator, DataMov
     return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);
 }
 
-NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, DataMover mover)
+NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, DataMover mover)
 {
     stamp(mover, administrator);
     return naTableRc(HERE, dataMovers.replace(txn, mover), DIAG_TB_UPDATE, dataMovers);
 }
 
-NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover)
+NaRc naDeleteDataMover(TmTxnDesc* txn, const DataMover& mover)
 {
     NaPath path;
     const int rc = naPaths.first(txn, path, mover.name, PathSource::dataMover);
@@ -150,7 +150,7 @@ NaRc naDeleteDataMover(tmTxnDesc* txn, const DataMover& mover)
 // ---- The node of a data mover --------------------------------------------------------------------------------------
 
 // Inserts the data mover under its new name. The password is enciphered anew, since the key depends on the name.
-static NaRc rename(tmTxnDesc* txn, DataMover mover, const std::string& newName)
+static NaRc rename(TmTxnDesc* txn, DataMover mover, const std::string& newName)
 {
     AdmSecret password;
     if (const NaRc rc = naReadDmPassword(mover, password.text)) return rc;
@@ -159,7 +159,7 @@ static NaRc rename(tmTxnDesc* txn, DataMover mover, const std::string& newName)
     return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);
 }
 
-NaRc naFollowNode(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     DataMover mover{name};
     if (dataMovers.fetch(txn, mover) == tbNotFound) return naOk;

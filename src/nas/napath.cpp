@@ -82,19 +82,19 @@ PathTo NaPath::to() const
 // ---- Memory --------------------------------------------------------------------------------------------------------
 
 // Fills in the fields that the path's row does not have.
-static int complete(tmTxnDesc* txn, NaPath& path) // TbRc
+static int complete(TmTxnDesc* txn, NaPath& path) // TbRc
 {
     setName(path);
     return path.device == fileDevice ? naReadDirectories(txn, path) : int{tbOk};
 }
 
-static int read(tmTxnDesc* txn, NaPath& path) // TbRc
+static int read(TmTxnDesc* txn, NaPath& path) // TbRc
 {
     const int rc = naPaths.first(txn, path, path.source, path.sourceType, path.destination, path.destinationType);
     return rc ? rc : complete(txn, path);
 }
 
-static int readAll(tmTxnDesc* txn, std::vector<PathPointer>& paths) // TbRc
+static int readAll(TmTxnDesc* txn, std::vector<PathPointer>& paths) // TbRc
 {
     int rc;
     std::vector<NaPath> rows;
@@ -106,7 +106,7 @@ static int readAll(tmTxnDesc* txn, std::vector<PathPointer>& paths) // TbRc
     return rc;
 }
 
-static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     const auto row = std::make_shared<NaPath>(keyOf(name));
     const int rc = read(txn, *row);
@@ -115,7 +115,7 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
     return rc == tbNotFound ? tbOk : rc;
 }
 
-static void follow(tmTxnDesc* txn, tbColumns key, int)
+static void follow(TmTxnDesc* txn, TbColumns key, int)
 {
     NaPath path;
     path.source = key[0].text();
@@ -128,7 +128,7 @@ static void follow(tmTxnDesc* txn, tbColumns key, int)
 
 static std::atomic<std::uint32_t> lastId;
 
-int naLoadPaths(tmTxnDesc* txn)
+int naLoadPaths(TmTxnDesc* txn)
 {
     std::vector<PathPointer> paths;
     tbFollow(naPaths.name, follow);
@@ -159,7 +159,7 @@ NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path)
         path = pathDirectory.find(wanted.name);
         return path ? naOk : naNoPath;
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const int rc = txn ? read(txn, wanted) : int{tbNoMemory};
     if (rc == tbNotFound) return naNoPath;
     path = std::make_shared<NaPath>(wanted);
@@ -183,7 +183,7 @@ static NaRc listAll(std::vector<PathPointer>& paths)
         paths = pathDirectory.all();
         return naOk;
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return naNoMemory;
     return naTableRc(HERE, readAll(txn, paths), DIAG_TB_FETCH, naPaths);
 }
@@ -223,7 +223,7 @@ NaRc naTestAnyDrivePath(const std::string& library, const PathFrom& from, bool& 
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-NaRc naLockPath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path)
+NaRc naLockPath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path)
 {
     if (const NaRc rc = naLockCatalogue(txn)) return rc;
     path = describe(to, from);
@@ -231,7 +231,7 @@ NaRc naLockPath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& 
     return rc == tbNotFound ? naNoPath : naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
 }
 
-static bool exists(tmTxnDesc* txn, const PathFrom& source)
+static bool exists(TmTxnDesc* txn, const PathFrom& source)
 {
     if (source.type == PathSource::server) return serverDirectory.find(source.name) != nullptr;
     DataMover mover{source.name};
@@ -244,7 +244,7 @@ static void stamp(NaPath& path, const std::string& administrator)
     path.changed = localDate();
 }
 
-NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo& to, const PathFrom& from,
+NaRc naDefinePath(TmTxnDesc* txn, const std::string& administrator, const PathTo& to, const PathFrom& from,
                   NaPath& path)
 {
     NaPath old;
@@ -259,13 +259,13 @@ NaRc naDefinePath(tmTxnDesc* txn, const std::string& administrator, const PathTo
     return naTableRc(HERE, naPaths.insert(txn, path), DIAG_TB_INSERT, naPaths);
 }
 
-NaRc naReplace(tmTxnDesc* txn, const std::string& administrator, NaPath path)
+NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, NaPath path)
 {
     stamp(path, administrator);
     return naTableRc(HERE, naPaths.replace(txn, path), DIAG_TB_UPDATE, naPaths);
 }
 
-NaRc naDeletePath(tmTxnDesc* txn, const NaPath& path)
+NaRc naDeletePath(TmTxnDesc* txn, const NaPath& path)
 {
     if (path.device == fileDevice)
         if (const NaRc rc = naRemoveDirectories(txn, path)) return rc;
@@ -274,18 +274,18 @@ NaRc naDeletePath(tmTxnDesc* txn, const NaPath& path)
 
 // ---- Changes by the server itself ----------------------------------------------------------------------------------
 
-template <typename Work> static NaRc inTxn(tmTxnDesc* txn, Work work)
+template <typename Work> static NaRc inTxn(TmTxnDesc* txn, Work work)
 {
     if (txn) return work(txn);
-    tmTxn own(HERE);
+    TmTxn own(HERE);
     if (!own) return naNoMemory;
     if (const NaRc rc = work(own)) return rc;
     return own.end() ? naInternal : naOk;
 }
 
-NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline)
+NaRc naMarkPathOnline(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline)
 {
-    return inTxn(txn, [&](tmTxnDesc* in) {
+    return inTxn(txn, [&](TmTxnDesc* in) {
         NaPath path;
         if (const NaRc rc = naLockPath(in, to, from, path)) return rc;
         path.isOnline = isOnline;
@@ -293,9 +293,9 @@ NaRc naMarkPathOnline(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, bo
     });
 }
 
-NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, const std::string& device)
+NaRc naUpdateDevicePath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, const std::string& device)
 {
-    return inTxn(txn, [&](tmTxnDesc* in) {
+    return inTxn(txn, [&](TmTxnDesc* in) {
         NaPath path;
         if (const NaRc rc = naLockPath(in, to, from, path)) return rc;
         path.device = device;
@@ -304,11 +304,11 @@ NaRc naUpdateDevicePath(tmTxnDesc* txn, const PathTo& to, const PathFrom& from, 
     });
 }
 
-NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to)
+NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to)
 {
     NaPath wanted;
     setDestination(wanted, to);
-    return inTxn(txn, [&](tmTxnDesc* in) {
+    return inTxn(txn, [&](TmTxnDesc* in) {
         if (const NaRc rc = naLockCatalogue(in)) return rc;
         std::vector<NaPath> found;
         int rc;
@@ -327,7 +327,7 @@ NaRc naDeleteAllPaths(tmTxnDesc* txn, const PathTo& to)
 
 // ---- Uses ----------------------------------------------------------------------------------------------------------
 
-static pkMutex usesMutex{"paths in use"};
+static PkMutex usesMutex{"paths in use"};
 static std::set<std::string, std::less<>> uses GUARDED_BY(usesMutex);
 
 NaRc PathUse::take(const NaPath& wanted)

@@ -6,7 +6,7 @@
 
 #include "nas/xdr.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 class Socket;
 
 struct RpcKept { // what a program keeps for further calls of a connection; deleted after some seconds without use
@@ -40,4 +40,4 @@ struct RpcProgram {
 // Serves a program at a port, over UDP and TCP. 0, or -1 after a message.
 [[nodiscard]] int rpcRegisterService(const RpcProgram& program, std::uint16_t port);
 void rpcHalt(); // ends all services; waits until no call is being served
-void rpcStatus(outStreamDesc* out);
+void rpcStatus(OutStreamDesc* out);

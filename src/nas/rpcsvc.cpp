@@ -148,7 +148,7 @@ public:
     RpcService(const RpcProgram& program, std::uint16_t port) : program(program), port(port) {}
     [[nodiscard]] int start();
     void halt();
-    void show(outStreamDesc* out);
+    void show(OutStreamDesc* out);
 
 private:
     struct Connection {
@@ -171,8 +171,8 @@ private:
     const std::uint16_t port;
     DatagramSocket datagrams;
     Socket listening;
-    pkMutex mutex{"&rpcqP->q_mutex"};
-    pkCondition ended;
+    PkMutex mutex{"&rpcqP->q_mutex"};
+    PkCondition ended;
     std::list<Connection> connections GUARDED_BY(mutex);
     unsigned threads GUARDED_BY(mutex) = 0;
     bool isHalting GUARDED_BY(mutex) = false;
@@ -310,7 +310,7 @@ void RpcService::serveConnection(Connection& connection)
     }
 }
 
-void RpcService::show(outStreamDesc* out)
+void RpcService::show(OutStreamDesc* out)
 {
     const Locked lock(mutex);
     for (const int protocol : {1, 2})
@@ -322,7 +322,7 @@ void RpcService::show(outStreamDesc* out)
 
 // ---- All services --------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"RPC services"};
+static PkMutex mutex{"RPC services"};
 static std::vector<std::shared_ptr<RpcService>> services GUARDED_BY(mutex);
 
 int rpcRegisterService(const RpcProgram& program, std::uint16_t port)
@@ -350,7 +350,7 @@ void rpcHalt()
     services.clear();
 }
 
-void rpcStatus(outStreamDesc* out)
+void rpcStatus(OutStreamDesc* out)
 {
     const auto all = allServices();
     if (all.empty()) return outPrintf(out, "No RPC services are active.~");

@@ -102,7 +102,7 @@ struct NodeSession {
     // The client's transaction. In handlers with NodeRule::always or idle, `txn`, `changes` and `policy` can be null.
     NodeState state = NodeState::idle;
     int reason = nodeOk;
-    std::unique_ptr<tmTxn> txn;
+    std::unique_ptr<TmTxn> txn;
     std::unique_ptr<ImChanges> changes;  // changes that are made at the commit
     std::vector<ImFsDeletion> deletions; // filespace deletions that begin after the commit
     Date date{};                         // when the transaction began
@@ -218,4 +218,4 @@ struct NodeRetrieve {
 [[nodiscard]] int smRetrieveBitfile(NodeSession& node, const NodeRetrieve& object);
 // Reports in the log that the client got an object, if the option REPORTRETRIEVE is on. `shown`: the transaction that
 // sees the object; null: `node.txn`.
-void smReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown = nullptr);
+void smReportObjRestored(const NodeSession& node, std::uint64_t id, TmTxnDesc* shown = nullptr);

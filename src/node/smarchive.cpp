@@ -20,7 +20,7 @@ enum VolumeInfo : std::size_t { volumeSize = 1, volumeIsDamaged = 9, volumeIsMar
 static bool isMarked(std::string_view info) { return info.size() > volumeIsMarked && info[volumeIsMarked] == 1; }
 
 // Enters the size and the state of the volume, if the information has fields for them.
-static ImRc describeVolume(tmTxnDesc* txn, std::uint64_t id, std::string& info)
+static ImRc describeVolume(TmTxnDesc* txn, std::uint64_t id, std::string& info)
 {
     StoredObject object;
     BfObjectState state;

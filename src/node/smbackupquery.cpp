@@ -41,7 +41,7 @@ class Answers
 {
 public:
     // `inSets`: the places of objects in backup sets.
-    Answers(NodeSession& node, bool hasOrder, bool hasAllGroups, tbHandle* inSets)
+    Answers(NodeSession& node, bool hasOrder, bool hasAllGroups, TbHandle* inSets)
         : node(node), place(hasOrder, inSets), hasAllGroups(hasAllGroups)
     {
     }
@@ -180,7 +180,7 @@ static int answerBackups(NodeSession& node, const Verb& verb, const Question& as
     wanted.owner = pattern(asked.owner);
     // Older clients do not set the point in time.
     if (node.sess.funcMap.has(canEnhancedSignOn)) wanted.pointInTime = verb[asked.pointInTime];
-    std::unique_ptr<tbHandle> inSets;
+    std::unique_ptr<TbHandle> inSets;
     if (contents)
         if (const int rc = nodeShowContents(node, contents, &inSets)) return rc;
     ImBackupQuery query(*node.txn, {node.sess.nodeId, node.sess.owner}, std::move(wanted));
@@ -212,7 +212,7 @@ struct MembersQuestion {
 static int answerMembers(NodeSession& node, MembersQuestion asked)
 {
     ImMembersWanted& wanted = asked.wanted;
-    std::unique_ptr<tbHandle> inSets;
+    std::unique_ptr<TbHandle> inSets;
     if (const int rc = nodeFindBackups(node, asked.node, wanted.node)) return rc;
     if (asked.contents)
         if (const int rc = nodeShowContents(node, asked.contents, &inSets)) return rc;

@@ -23,7 +23,7 @@ static int addFile(const NodeSession& node, std::uint32_t contents, ImTocObject&
 // A differential image has only the changed files of a folder. So the folder is also restored from the older image.
 static int addOlder(const NodeSession& node, std::uint32_t contents, const ImTocObject& folder)
 {
-    tmTxn loaded(HERE);
+    TmTxn loaded(HERE);
     if (!loaded) return nodeNoMemory;
     if (const TocRc rc = tocShowSet(contents, node.sess.nodeId, loaded)) return nodeReasonOfToc(node, rc);
     ImBackupsWanted wanted{.node = folder.node, .fs = folder.fs};

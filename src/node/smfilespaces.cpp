@@ -38,28 +38,28 @@ namespace
 {
 struct Change { // a change of a filespace, and the flag that requests it
     std::uint16_t flag;
-    ImRc (*make)(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb);
+    ImRc (*make)(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb);
 };
 } // namespace
 
 // Change a filespace: `now` needs no value, `set` takes one from the verb. FSUpdEx begins with the fields of FSUpd.
-template <auto update> static ImRc now(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
+template <auto update> static ImRc now(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
 {
     return update(txn, node, fs);
 }
 template <auto update, auto field>
-static ImRc set(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb)
+static ImRc set(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb)
 {
     if constexpr (requires { verb[field].size(); })
         return update(txn, node, fs, std::string(verb[VerbText{field.offset}]));
     else
         return update(txn, node, fs, verb[field]);
 }
-static ImRc setDelimiter(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb)
+static ImRc setDelimiter(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb)
 {
     return imUpdateFsDirDelimiter(txn, node, fs, static_cast<char>(verb[vb::FSUpd::dirDelimiter]));
 }
-static ImRc endRenamePrompt(tmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
+static ImRc endRenamePrompt(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
 {
     return imUpdateFsRenameNoPrompt(txn, node, fs, 0);
 }
@@ -113,7 +113,7 @@ static int smDoFSUpd(NodeSession& node, const Verb& verb)
 static int checkDeletion(const NodeSession& node, ImFsDeletion& deletion)
 {
     const auto attributes = nodeDirectory.find(node.sess.id);
-    tmTxnDesc* const txn = *node.txn;
+    TmTxnDesc* const txn = *node.txn;
     if (!attributes) return nodeInternal;
     std::string name;
     bool hasBackups = false, hasArchives = false;

@@ -124,7 +124,7 @@ int nodeReasonOf(const NodeSession& node, AdmAnswer answer)
 
 static int smDoBeginTxn(NodeSession& node, const Verb& verb)
 {
-    node.txn = std::make_unique<tmTxn>(HERE);
+    node.txn = std::make_unique<TmTxn>(HERE);
     if (!*node.txn) {
         outDiagf(HERE, "Error beginning transaction for session %u.", node.sess.sessNum);
         smAbortSession(node.sess, TermReason::internal);

@@ -22,7 +22,7 @@
 static bool encode(const SESSDESC& sess, const Policy& policy, std::vector<std::string>& pieces)
 {
     int rc = tbOk;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return false;
     pieces = pmEncodePolicy(policy, [&](const std::string& name) {
         std::optional<PolicyPool> pool;

@@ -64,7 +64,7 @@ private:
     SmRestore& state;
     std::optional<AccessRule> granted;
 
-    std::unique_ptr<tmTxn> group; // the transaction with the client; null: none is open
+    std::unique_ptr<TmTxn> group; // the transaction with the client; null: none is open
     std::uint32_t inGroup = 0;
     std::uint64_t groupBytes = 0;
 
@@ -189,7 +189,7 @@ int RestoreTransfer::beginGroup()
     if (newVolumes && nodeSendProgress(node, share.stamp(), newVolumes) < 0) return nodeSessionLost;
     VerbBuilder begin(VB_BeginTxn);
     if (nodeSend(node, begin) < 0) return nodeSessionLost;
-    group = std::make_unique<tmTxn>(HERE);
+    group = std::make_unique<TmTxn>(HERE);
     if (!*group) return nodeInternal;
     share.recordIn(*group);
     return nodeOk;

@@ -9,7 +9,7 @@ class ObjectPlace
 public:
     // `hasOrder`: the client wants the order on the volumes, not only the kind of media. `inSets`: the places of
     // objects in backup sets, from a loaded table of contents.
-    explicit ObjectPlace(bool hasOrder, tbHandle* inSets = nullptr) : hasOrder(hasOrder), inSets(inSets) {}
+    explicit ObjectPlace(bool hasOrder, TbHandle* inSets = nullptr) : hasOrder(hasOrder), inSets(inSets) {}
     [[nodiscard]] int find(const NodeSession& node, std::uint64_t id); // returns a NodeReason
     std::uint64_t packedOrder() const;                                 // for older clients
     std::uint8_t mediaClass() const { return isSequential ? 0x20 : 0x10; }
@@ -18,7 +18,7 @@ public:
     const bool hasOrder;
 
 private:
-    tbHandle* const inSets;
+    TbHandle* const inSets;
     std::uint64_t id = 0;
     bool isSequential = false;
     BfOrders orders;

@@ -83,7 +83,7 @@ static ProxyResult mayWorkFor(const SESSDESC& sess, const std::string& target)
     const std::optional<std::uint32_t> id = admGetNodeId(target);
     if (!id) return proxyNotAllowed;
     bool mayAct = false;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     const AdmAnswer answer = txn ? admCheckProxyNode(txn, *id, sess.nodeId, mayAct) : admNoMemory;
     return answer || mayAct ? resultOf(answer) : proxyNotAllowed;
 }

@@ -27,10 +27,10 @@ static void reportArchive(const NodeSession& node, const ImObjectNames& names)
                 names.object, names.kind);
 }
 
-void smReportObjRestored(const NodeSession& node, std::uint64_t id, tmTxnDesc* shown)
+void smReportObjRestored(const NodeSession& node, std::uint64_t id, TmTxnDesc* shown)
 {
     if (!options.reportRetrieve) return;
-    tmTxnDesc* const txn = shown ? shown : static_cast<tmTxnDesc*>(*node.txn);
+    TmTxnDesc* const txn = shown ? shown : static_cast<TmTxnDesc*>(*node.txn);
     ImObjectNames names;
     ImVersionCounts counts;
     if (const ImRc rc = imResolveObject(txn, id, names))

@@ -19,7 +19,7 @@
 static int tellMissing(NodeSession& node, std::uint64_t id)
 {
     ImObjectNames names;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (txn && !imResolveObject(txn, id, names))
         outMsgf(SESS_RTRV_FAILED_OBJECT, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform,
                 names.filespace, names.object);

@@ -8,7 +8,7 @@ struct NodeObjectRequest {
     bool isPartial = false;
     std::uint8_t mountWait = 0; // see nodeWaitsForMounts
     // A transaction that sees the objects of a loaded table of contents; null: none is loaded.
-    tmTxnDesc* shown = nullptr;
+    TmTxnDesc* shown = nullptr;
 };
 // Sends an object from its pool, if the client may have it. nodeOk says only that the session goes on: the object may
 // have been refused.

@@ -62,7 +62,7 @@ bool smAwaitsAgentOp(const Verb& insert)
 // ---- The agent at work ---------------------------------------------------------------------------------------------
 
 // An agent that cannot open volumes gets none for some minutes.
-static pkMutex restMutex{"agents that rest"};
+static PkMutex restMutex{"agents that rest"};
 static std::map<std::string, std::uint64_t> restsUntilNs GUARDED_BY(restMutex); // by the agents' names
 
 static void rest(const std::string& agent)

@@ -35,7 +35,7 @@ int nodeReasonOfToc(const NodeSession& node, TocRc rc)
     return nodeNoContents;
 }
 
-int nodeShowContents(NodeSession& node, std::uint32_t handle, std::unique_ptr<tbHandle>* places)
+int nodeShowContents(NodeSession& node, std::uint32_t handle, std::unique_ptr<TbHandle>* places)
 {
     TocRc rc = places ? tocOpenPosQuery(handle, node.sess.nodeId, *places) : tocOk;
     if (!rc) rc = tocShowSet(handle, node.sess.nodeId, *node.txn);
@@ -62,7 +62,7 @@ struct LoadAnswer {
 } // namespace
 
 // Adds a set or an image to the request.
-static int find(const NodeSession& node, tmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
+static int find(const NodeSession& node, TmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;
     const ImRc rc = txn ? imGetObject(txn, id, object) : imNoMemory;
@@ -89,7 +89,7 @@ static int begin(NodeSession& node, const Verb& verb, LoadAnswer& answer)
     if (ids.size() % 8) return nodeBadRequest;
     if (ids.empty()) return nodeNoData;
     {
-        tmTxn txn(HERE); // the client may have none open
+        TmTxn txn(HERE); // the client may have none open
         for (std::size_t at = 0; at < ids.size(); at += 8)
             if (const int reason = find(node, txn, be64(&ids[at]), action, request)) return reason;
         if (request.fs != imObjectSetFs)
@@ -163,8 +163,8 @@ private:
 
     NodeSession& node;
     const std::uint8_t repository, mountWait;
-    std::unique_ptr<tbHandle> places;
-    tmTxn loaded{HERE}; // sees only the loaded tables
+    std::unique_ptr<TbHandle> places;
+    TmTxn loaded{HERE}; // sees only the loaded tables
     TocSets sets;
     ArchiveObject set;
     std::optional<BfSetInput> input;

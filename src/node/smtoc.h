@@ -9,5 +9,5 @@
 // Lets queries in the session's transaction find only the objects of the loaded table of contents. `places` gets the
 // places of objects that lie in a backup set.
 [[nodiscard]] int nodeShowContents(NodeSession& node, std::uint32_t handle,
-                                   std::unique_ptr<tbHandle>* places = nullptr);
+                                   std::unique_ptr<TbHandle>* places = nullptr);
 [[nodiscard]] int nodeReasonOfToc(const NodeSession& node, TocRc rc); // logs an error, and returns the reason to send

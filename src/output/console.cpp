@@ -25,7 +25,7 @@ static ThreadIndex writer;            // started and ended by the main thread on
 static std::atomic<unsigned> missing; // messages that were dropped
 
 struct ConsoleLog {
-    pkMutex mutex{"console log"};
+    PkMutex mutex{"console log"};
     LogFile file GUARDED_BY(mutex);
     bool hasFailed GUARDED_BY(mutex) = false;
 

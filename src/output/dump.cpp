@@ -41,4 +41,4 @@ std::string memDump(std::span<const std::byte> memory)
     return text;
 }
 
-void outMemDump(outStreamDesc* out, std::span<const std::byte> memory) { outWriteText(out, memDump(memory)); }
+void outMemDump(OutStreamDesc* out, std::span<const std::byte> memory) { outWriteText(out, memDump(memory)); }

@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum HexDumpMode { dumpHex = 2, dumpCharacters = 4 }; // "4B6F7262"; "Korb", with a point for an unprintable byte
 
@@ -13,5 +13,5 @@ std::string hexDump(std::span<const std::byte> bytes, HexDumpMode mode);
 
 // Lines of 16 bytes in both modes, each with its offset. Lines equal to the one before are left out.
 std::string memDump(std::span<const std::byte> memory);
-void outMemDump(outStreamDesc* out, std::span<const std::byte> memory);
-inline void outDumpBuffer(outStreamDesc* out, std::span<const std::byte> buffer) { outMemDump(out, buffer); }
+void outMemDump(OutStreamDesc* out, std::span<const std::byte> memory);
+inline void outDumpBuffer(OutStreamDesc* out, std::span<const std::byte> buffer) { outMemDump(out, buffer); }

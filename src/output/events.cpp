@@ -20,7 +20,7 @@ struct EventRules {
     void setDefaults(const EventVector& errors);
     void rebuildUnion() REQUIRES(mutex);
 
-    pkMutex mutex{"&EVENTLOGV->mutex", LockRank::events};
+    PkMutex mutex{"&EVENTLOGV->mutex", LockRank::events};
     ReceiverSet active GUARDED_BY(mutex) = withoutBegin | 1 << receiverAny;
     EventVector vectors[receiverCount] GUARDED_BY(mutex);
 };

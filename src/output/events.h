@@ -10,7 +10,7 @@
 
 #include "kernel/date.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum EventReceiver : int { // fixed: stored in tables and known to other servers
     receiverConsole = 0,
@@ -54,7 +54,7 @@ void psSetEventReceiver(int receiver, const std::string& target);
 
 // Starts a receiver, 3 to 10, which the caller then sets active. 1: no such receiver; -1: it runs already, or cannot be
 // started. With `quiet` there is no message when no option defines the receiver.
-[[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out = nullptr);
+[[nodiscard]] int psStartEventReceiver(int receiver, bool quiet, OutStreamDesc* out = nullptr);
 void psEndEventReceiver(int receiver); // the receiver writes its remaining events and ends; the caller sets it inactive
 bool admElIsRunning(int receiver);     // also true while an ended receiver still writes its remaining events
 int admEndReceiver(int receiver);      // for a failing receiver: ends it and logs that. 0, or -1: no such receiver

@@ -64,8 +64,8 @@ public:
     }
 
 private:
-    pkMutex mutex;
-    pkCondition changed;
+    PkMutex mutex;
+    PkCondition changed;
     std::deque<Item> items GUARDED_BY(mutex);
     bool isOpen GUARDED_BY(mutex) = false;
     bool isBusy GUARDED_BY(mutex) = false; // the item taken last is being processed

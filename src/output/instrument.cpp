@@ -64,7 +64,7 @@ struct ThreadFigures {
 using FiguresPointer = std::shared_ptr<ThreadFigures>;
 
 struct Collection {
-    pkMutex mutex{"instrumentation"};
+    PkMutex mutex{"instrumentation"};
     std::atomic<unsigned> run{0}; // counts the measurements that were started
     std::vector<FiguresPointer> threads GUARDED_BY(mutex);
     std::size_t maxThreads GUARDED_BY(mutex) = 0;
@@ -147,7 +147,7 @@ static bool start(unsigned maxThreads)
     return instrActive = true;
 }
 
-int instrStart(outStreamDesc* out, unsigned maxThreads)
+int instrStart(OutStreamDesc* out, unsigned maxThreads)
 {
     if (maxThreads < instrFewestThreads || maxThreads > instrMostThreads) {
         outPrintf(out, "Instrumentation takes from %u to %u threads.~", instrFewestThreads, instrMostThreads);
@@ -211,9 +211,9 @@ static std::string report()
     return lines;
 }
 
-void instrReport(outStreamDesc* out) { outWriteText(out, report()); }
+void instrReport(OutStreamDesc* out) { outWriteText(out, report()); }
 
-int instrReportFile(const std::string& fileName, outStreamDesc* out)
+int instrReportFile(const std::string& fileName, OutStreamDesc* out)
 {
     const auto isReport = [](std::string_view start) { return start.starts_with(reportTitle); };
     const int error = psWriteList(fileName, report(), isReport);

@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum InstrCategory : std::uint8_t {
     instrFileRead = 1,
@@ -67,9 +67,9 @@ void instrSetThreadDetail(std::string_view text); // the session or process that
 inline constexpr unsigned instrFewestThreads = 512, instrMostThreads = 100'000, instrUsualThreads = 4096;
 
 // Starts a new measurement. 0, or -1 after a message to the stream.
-int instrStart(outStreamDesc* out, unsigned maxThreads = instrUsualThreads);
+int instrStart(OutStreamDesc* out, unsigned maxThreads = instrUsualThreads);
 void instrStop();
 void instrClear();
-void instrReport(outStreamDesc* out);
+void instrReport(OutStreamDesc* out);
 int instrReportFile(const std::string& fileName,
-                    outStreamDesc* out); // 0, or -1 after a message
+                    OutStreamDesc* out); // 0, or -1 after a message

@@ -11,7 +11,7 @@
 #include "kernel/message.h"
 #include "kernel/pkthread.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 struct ServerMessage {
     std::uint16_t number = 0; // 0: text without a number
@@ -31,7 +31,7 @@ void outCatchMessage(const ServerMessage& message, unsigned receivers);
 
 // Output without a stream: goes to the consoles and the activity log. The thread's next call continues an open line.
 void outDefaultOutput(std::string_view text);
-void outWriteQuestion(outStreamDesc& stream, std::string_view text);
+void outWriteQuestion(OutStreamDesc& stream, std::string_view text);
 
 // Formats a text. "~" in the format becomes a line end.
 std::string outFormat(const char* format, std::va_list arguments, char lineEnd = '\n');

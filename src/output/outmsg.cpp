@@ -213,26 +213,26 @@ void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts) { is
 
 void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts) { issue(number, inserts, true); }
 
-static void show(outStreamDesc& reader, outStreamDesc& stream, const ServerMessage& message)
+static void show(OutStreamDesc& reader, OutStreamDesc& stream, const ServerMessage& message)
 {
     if (message.severity == 'E' || message.severity == 'S') outNoteError(stream);
     outWriteText(&reader, message.text);
 }
 
-void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
+void outPutText(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
     ServerMessage message = outMakeMessage(number, inserts);
     stream ? show(*stream, *stream, message) : say(std::move(message));
 }
 
-void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
+void outPutTextLog(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
-    outStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr;
+    OutStreamDesc* const console = stream ? outReaderAtConsole(*stream) : nullptr;
     if (stream) show(console ? *console : *stream, *stream, outMakeMessage(number, inserts));
     issue(number, inserts, false, console);
 }
 
-void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
+void outPutConfirm(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
     ServerMessage message = outMakeMessage(number, inserts);
     if (stream)

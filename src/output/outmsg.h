@@ -8,13 +8,13 @@
 
 #include "kernel/message.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 void outPutMsg(std::uint16_t number, std::initializer_list<Insert> inserts);
 void outPutMountMsg(std::uint16_t number, std::initializer_list<Insert> inserts);
-void outPutText(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
-void outPutTextLog(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
-void outPutConfirm(outStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
+void outPutText(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
+void outPutTextLog(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
+void outPutConfirm(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts);
 std::string outComposeMsg(std::uint16_t number, std::initializer_list<Insert> inserts); // the text without identifier
 
 // A server message: to the console, the activity log and the event receivers.
@@ -31,21 +31,21 @@ template <typename... I> void outMountMsgf(Message<I...> message, const std::typ
 
 // Output of one command or session. No stream: the server's own output.
 template <typename... I>
-void outTextf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
+void outTextf(OutStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     outPutText(stream, message.number, {inserts...});
 }
 
 // A message to the stream, if there is one, and to the server's log.
 template <typename... I>
-void outTextLogf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
+void outTextLogf(OutStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     outPutTextLog(stream, message.number, {inserts...});
 }
 
 // Asks the user to confirm a command, which then ends without doing its work.
 template <typename... I>
-void outConfirmf(outStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
+void outConfirmf(OutStreamDesc* stream, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     outPutConfirm(stream, message.number, {inserts...});
 }

@@ -201,7 +201,7 @@ int outGetMsgInsertCount(std::uint16_t number)
     return row ? static_cast<int>(row->insertKinds.size()) : -1;
 }
 
-void outShowLanguages(outStreamDesc* out)
+void outShowLanguages(OutStreamDesc* out)
 {
     outWriteText(out, std::to_string(repository.count) + " messages from " + repository.fileName);
 }

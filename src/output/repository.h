@@ -6,7 +6,7 @@
 
 #include "kernel/message.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // Loads the texts from a repository file; no other thread may run yet. The result is empty, or an error text for the
 // console.
@@ -24,4 +24,4 @@ char outMsgSeverity(std::uint16_t number);
 
 int outGetMsgInsertCount(std::uint16_t number); // -1 for an unknown number
 
-void outShowLanguages(outStreamDesc* out);
+void outShowLanguages(OutStreamDesc* out);

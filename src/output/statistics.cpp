@@ -16,7 +16,7 @@ void statAddSample(double value, Statistics& statistics)
     statistics.varianceSum += distance * (value - statistics.mean);
 }
 
-void outShowStats(outStreamDesc* out, const Statistics& statistics)
+void outShowStats(OutStreamDesc* out, const Statistics& statistics)
 {
     if (statistics.count == 0) return outPrintf(out, "  *** no sampled data ***~");
     const double deviation = std::sqrt(statistics.varianceSum / static_cast<double>(statistics.count));

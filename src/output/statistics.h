@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-class outStreamDesc;
+class OutStreamDesc;
 
 struct Statistics {
     std::uint64_t count = 0;
@@ -13,4 +13,4 @@ struct Statistics {
 };
 
 void statAddSample(double value, Statistics& statistics);
-void outShowStats(outStreamDesc* out, const Statistics& statistics); // one line
+void outShowStats(OutStreamDesc* out, const Statistics& statistics); // one line

@@ -23,14 +23,14 @@ static constexpr std::size_t fullAt = 64 * 1024;                    // writers w
 static constexpr std::size_t keptForSlowReaders = 16 * 1024 * 1024; // limit for the server's own messages
 static constexpr std::size_t longestText = 65535;                   // the length field has 16 bits
 
-class outStreamDesc
+class OutStreamDesc
 {
 public:
-    outStreamDesc(std::string_view language, unsigned catches, StreamType type, outStreamDesc* target = nullptr)
+    OutStreamDesc(std::string_view language, unsigned catches, StreamType type, OutStreamDesc* target = nullptr)
         : language(language), catches(catches), type(type), target(target)
     {
     }
-    ~outStreamDesc();
+    ~OutStreamDesc();
 
     void put(std::string_view record);  // waits while the stream is full
     void keep(std::string_view record); // never waits
@@ -49,7 +49,7 @@ public:
     const std::string language;
     const unsigned catches;
     const StreamType type;
-    outStreamDesc* const target; // gets the whole output at the end, for an OutputBlock
+    OutStreamDesc* const target; // gets the whole output at the end, for an OutputBlock
 
     std::atomic<bool> hasError{false};
 
@@ -60,8 +60,8 @@ private:
     void add(std::string_view record) REQUIRES(mutex);
     void addUnfinishedLine() REQUIRES(mutex);
 
-    pkMutex mutex{"output stream", LockRank::stream};
-    pkCondition notEmpty, notFull;
+    PkMutex mutex{"output stream", LockRank::stream};
+    PkCondition notEmpty, notFull;
     std::string bytes GUARDED_BY(mutex);
     std::size_t taken GUARDED_BY(mutex) = 0; // the part of `bytes` that has been read
     bool recordIsOpen GUARDED_BY(mutex) = false;
@@ -71,10 +71,10 @@ private:
 };
 
 struct StreamRegistry {
-    pkMutex mutex{"output streams", LockRank::streams};
-    std::vector<outStreamDesc*> streams GUARDED_BY(mutex);
+    PkMutex mutex{"output streams", LockRank::streams};
+    std::vector<OutStreamDesc*> streams GUARDED_BY(mutex);
 
-    void remove(const outStreamDesc* stream)
+    void remove(const OutStreamDesc* stream)
     {
         const Locked lock(mutex);
         std::erase(streams, stream);
@@ -147,28 +147,28 @@ static std::string messageRecord(const ServerMessage& message)
     return record += text;
 }
 
-outStreamDesc::~outStreamDesc() { registry.remove(this); }
+OutStreamDesc::~OutStreamDesc() { registry.remove(this); }
 
-void outStreamDesc::waitForRoom()
+void OutStreamDesc::waitForRoom()
 {
     while (!target && !cancelled && unread() >= fullAt) notFull.wait(mutex);
 }
 
-void outStreamDesc::add(std::string_view record)
+void OutStreamDesc::add(std::string_view record)
 {
     if (isCancelled()) return;
     (recordIsOpen ? heldBack : bytes) += record;
     notEmpty.signal();
 }
 
-void outStreamDesc::addUnfinishedLine()
+void OutStreamDesc::addUnfinishedLine()
 {
     if (unfinishedLine.empty()) return;
     add(textRecords(RecordKind::text, unfinishedLine));
     unfinishedLine.clear();
 }
 
-void outStreamDesc::put(std::string_view record)
+void OutStreamDesc::put(std::string_view record)
 {
     const Locked lock(mutex);
     waitForRoom();
@@ -176,7 +176,7 @@ void outStreamDesc::put(std::string_view record)
     add(record);
 }
 
-void outStreamDesc::keep(std::string_view record)
+void OutStreamDesc::keep(std::string_view record)
 {
     const Locked lock(mutex);
     if (unread() + heldBack.size() + record.size() > keptForSlowReaders) {
@@ -189,7 +189,7 @@ void outStreamDesc::keep(std::string_view record)
 }
 
 // Writes text whose last line may be continued by the next piece.
-void outStreamDesc::putPiece(std::string_view text)
+void OutStreamDesc::putPiece(std::string_view text)
 {
     const Locked lock(mutex);
     waitForRoom();
@@ -203,7 +203,7 @@ void outStreamDesc::putPiece(std::string_view text)
 }
 
 // Fills the buffer. Takes available bytes at once, so that waiting writers can go on.
-int outStreamDesc::read(std::span<std::byte> buffer)
+int OutStreamDesc::read(std::span<std::byte> buffer)
 {
     const Locked lock(mutex);
     while (!buffer.empty()) {
@@ -223,7 +223,7 @@ int outStreamDesc::read(std::span<std::byte> buffer)
     return 0;
 }
 
-void outStreamDesc::cancel()
+void OutStreamDesc::cancel()
 {
     const Locked lock(mutex);
     cancelled = true;
@@ -233,7 +233,7 @@ void outStreamDesc::cancel()
     notFull.broadcast();
 }
 
-bool outStreamDesc::beginRecord()
+bool OutStreamDesc::beginRecord()
 {
     const Locked lock(mutex);
     if (recordIsOpen) return false;
@@ -241,7 +241,7 @@ bool outStreamDesc::beginRecord()
     return recordIsOpen = true;
 }
 
-void outStreamDesc::putRecordPart(std::string_view part)
+void OutStreamDesc::putRecordPart(std::string_view part)
 {
     const Locked lock(mutex);
     waitForRoom();
@@ -250,7 +250,7 @@ void outStreamDesc::putRecordPart(std::string_view part)
     notEmpty.signal();
 }
 
-void outStreamDesc::endRecord()
+void OutStreamDesc::endRecord()
 {
     const Locked lock(mutex);
     recordIsOpen = false;
@@ -258,14 +258,14 @@ void outStreamDesc::endRecord()
     heldBack.clear();
 }
 
-std::string outStreamDesc::takeAll()
+std::string OutStreamDesc::takeAll()
 {
     const Locked lock(mutex);
     addUnfinishedLine();
     return std::exchange(bytes, {});
 }
 
-std::string outStreamDesc::describe()
+std::string OutStreamDesc::describe()
 {
     const Locked lock(mutex);
     return "Stream type " + std::to_string(static_cast<int>(type)) + " (" + language + "), catches " +
@@ -282,7 +282,7 @@ static OutStream enter(const OutStream& stream)
 
 OutStream outOpenStream(std::string_view language, unsigned catches, StreamType type)
 {
-    return enter(std::make_shared<outStreamDesc>(language, catches, type));
+    return enter(std::make_shared<OutStreamDesc>(language, catches, type));
 }
 
 void outCloseStream(const OutStream& stream)
@@ -292,23 +292,23 @@ void outCloseStream(const OutStream& stream)
     stream->cancel();
 }
 
-void outCancelStream(outStreamDesc& stream) { stream.cancel(); }
+void outCancelStream(OutStreamDesc& stream) { stream.cancel(); }
 
-outStreamDesc* outReaderAtConsole(outStreamDesc& stream)
+OutStreamDesc* outReaderAtConsole(OutStreamDesc& stream)
 {
     if (stream.target) return outReaderAtConsole(*stream.target);
     return stream.catches & readAtConsole ? &stream : nullptr;
 }
 
-bool outStreamIsCancelled(const outStreamDesc& stream) { return stream.isCancelled(); }
+bool outStreamIsCancelled(const OutStreamDesc& stream) { return stream.isCancelled(); }
 
-void outNoteError(outStreamDesc& stream) { stream.hasError = true; }
+void outNoteError(OutStreamDesc& stream) { stream.hasError = true; }
 
-bool outTakeError(outStreamDesc& stream) { return stream.hasError.exchange(false); }
+bool outTakeError(OutStreamDesc& stream) { return stream.hasError.exchange(false); }
 
-int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer) { return stream.read(buffer); }
+int outReadStream(OutStreamDesc& stream, std::span<std::byte> buffer) { return stream.read(buffer); }
 
-void outWriteText(outStreamDesc* stream, std::string_view text)
+void outWriteText(OutStreamDesc* stream, std::string_view text)
 {
     if (stream)
         stream->put(textRecords(RecordKind::text, wholeLines(text)));
@@ -316,7 +316,7 @@ void outWriteText(outStreamDesc* stream, std::string_view text)
         outDefaultOutput(wholeLines(text));
 }
 
-void outWriteBytes(outStreamDesc* stream, std::string_view bytes)
+void outWriteBytes(OutStreamDesc* stream, std::string_view bytes)
 {
     if (stream)
         stream->put(textRecords(RecordKind::bytes, bytes));
@@ -324,7 +324,7 @@ void outWriteBytes(outStreamDesc* stream, std::string_view bytes)
         outDefaultOutput(bytes);
 }
 
-void outWriteQuestion(outStreamDesc& stream, std::string_view text)
+void outWriteQuestion(OutStreamDesc& stream, std::string_view text)
 {
     stream.put(textRecords(RecordKind::question, wholeLines(text)));
 }
@@ -343,7 +343,7 @@ static std::string formatLines(const char* format, std::va_list arguments)
     return strWithoutControls(text, true);
 }
 
-void outPrintf(outStreamDesc* stream, const char* format, ...)
+void outPrintf(OutStreamDesc* stream, const char* format, ...)
 {
     std::va_list arguments;
     va_start(arguments, format);
@@ -355,7 +355,7 @@ void outPrintf(outStreamDesc* stream, const char* format, ...)
         outDefaultOutput(text);
 }
 
-void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value)
+void outCmdComplete(OutStreamDesc& stream, int returnCode, std::uint32_t value)
 {
     std::string record = beginOf(RecordKind::end);
     add16(record, static_cast<unsigned>(returnCode));
@@ -363,7 +363,7 @@ void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value)
     stream.put(record);
 }
 
-StreamWriter::StreamWriter(outStreamDesc* stream, RecordKind kind)
+StreamWriter::StreamWriter(OutStreamDesc* stream, RecordKind kind)
     : stream(stream), collects(!stream || !stream->beginRecord())
 {
     append(beginOf(kind));
@@ -411,12 +411,12 @@ StreamWriter::~StreamWriter()
     }
 }
 
-static OutStream openFor(outStreamDesc& stream)
+static OutStream openFor(OutStreamDesc& stream)
 {
-    return enter(std::make_shared<outStreamDesc>(stream.language, catchNothing, StreamType::command, &stream));
+    return enter(std::make_shared<OutStreamDesc>(stream.language, catchNothing, StreamType::command, &stream));
 }
 
-OutputBlock::OutputBlock(outStreamDesc* stream) : stream(stream), gathered(stream ? openFor(*stream) : nullptr) {}
+OutputBlock::OutputBlock(OutStreamDesc* stream) : stream(stream), gathered(stream ? openFor(*stream) : nullptr) {}
 
 OutputBlock::~OutputBlock()
 {
@@ -430,13 +430,13 @@ OutputBlock::~OutputBlock()
     outCloseStream(gathered);
 }
 
-static bool isFor(const outStreamDesc& stream, ReceiverSet receivers)
+static bool isFor(const OutStreamDesc& stream, ReceiverSet receivers)
 {
     const bool isConsole = stream.type == StreamType::console || stream.type == StreamType::command;
     return receivers >> (isConsole ? receiverConsole : static_cast<int>(stream.type)) & 1;
 }
 
-static bool isCaught(const outStreamDesc& stream, const ServerMessage& message, ReceiverSet receivers)
+static bool isCaught(const OutStreamDesc& stream, const ServerMessage& message, ReceiverSet receivers)
 {
     if (stream.type == StreamType::eventServer) return false;
     if (message.forOperators && stream.catches & catchMounts) return true;
@@ -456,7 +456,7 @@ void outCatchMessage(const ServerMessage& message, ReceiverSet receivers)
 {
     const std::string record = messageRecord(message), mark = markRecord(message.context);
     const Locked lock(registry.mutex);
-    for (outStreamDesc* const stream : registry.streams)
+    for (OutStreamDesc* const stream : registry.streams)
         if (isCaught(*stream, message, receivers))
             stream->keep(stream->type == StreamType::activityLog ? mark + record : record);
 }
@@ -464,16 +464,16 @@ void outCatchMessage(const ServerMessage& message, ReceiverSet receivers)
 void outCatchEvent(ReceiverSet receivers, std::span<const std::byte> record)
 {
     const Locked lock(registry.mutex);
-    for (outStreamDesc* const stream : registry.streams)
+    for (OutStreamDesc* const stream : registry.streams)
         if (stream->catches & catchPeerEvents && isFor(*stream, receivers)) stream->keep(bytesAsText(record));
 }
 
-void outShowStreams(outStreamDesc* out)
+void outShowStreams(OutStreamDesc* out)
 {
     std::vector<std::string> lines;
     {
         const Locked lock(registry.mutex);
-        for (outStreamDesc* const stream : registry.streams) lines.push_back(stream->describe());
+        for (OutStreamDesc* const stream : registry.streams) lines.push_back(stream->describe());
     }
     for (const std::string& line : lines) outWriteText(out, line);
     outPrintf(out, "%zu streams~", lines.size());

@@ -35,39 +35,39 @@ enum class RecordKind : std::uint8_t { // first byte of a record; fixed
     end = 255,
 };
 
-class outStreamDesc;
-using OutStream = std::shared_ptr<outStreamDesc>;
+class OutStreamDesc;
+using OutStream = std::shared_ptr<OutStreamDesc>;
 
 // Opens and registers a stream. It is destroyed after outCloseStream, when its last reference is gone.
 OutStream outOpenStream(std::string_view language, unsigned catchOptions, StreamType type);
 void outCloseStream(const OutStream& stream);
-void outCancelStream(outStreamDesc& stream); // wakes reader and writers; later output is dropped
-bool outStreamIsCancelled(const outStreamDesc& stream);
-outStreamDesc* outReaderAtConsole(outStreamDesc& stream); // the console's stream, if this output goes there; else null
+void outCancelStream(OutStreamDesc& stream); // wakes reader and writers; later output is dropped
+bool outStreamIsCancelled(const OutStreamDesc& stream);
+OutStreamDesc* outReaderAtConsole(OutStreamDesc& stream); // the console's stream, if this output goes there; else null
 
 // Waits until the whole buffer is filled. 0, or 5 when the stream is cancelled.
-[[nodiscard]] int outReadStream(outStreamDesc& stream, std::span<std::byte> buffer);
+[[nodiscard]] int outReadStream(OutStreamDesc& stream, std::span<std::byte> buffer);
 
 // Writes whole lines, separated by '\n'; the last one needs no line end. No stream: the server's own output.
-void outWriteText(outStreamDesc* stream, std::string_view text);
-void outWriteBytes(outStreamDesc* stream, std::string_view bytes); // without a line end added
+void outWriteText(OutStreamDesc* stream, std::string_view text);
+void outWriteBytes(OutStreamDesc* stream, std::string_view bytes); // without a line end added
 // Writes a formatted text. "~" in the format ends a line, "\~" is a tilde. The next call continues an open line.
-void outPrintf(outStreamDesc* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
-void outCmdComplete(outStreamDesc& stream, int returnCode, std::uint32_t value = 0); // the end record of a command
+void outPrintf(OutStreamDesc* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
+void outCmdComplete(OutStreamDesc& stream, int returnCode, std::uint32_t value = 0); // the end record of a command
 
 // Collects the output of one of several simultaneous commands. At the block's end the output goes to the stream in one
 // piece.
 class OutputBlock
 {
 public:
-    explicit OutputBlock(outStreamDesc* stream); // must outlive the block; null: nothing is collected
+    explicit OutputBlock(OutStreamDesc* stream); // must outlive the block; null: nothing is collected
     ~OutputBlock();
     OutputBlock(const OutputBlock&) = delete;
     OutputBlock& operator=(const OutputBlock&) = delete;
-    outStreamDesc* out() const { return gathered.get(); } // is cancelled with the stream
+    OutStreamDesc* out() const { return gathered.get(); } // is cancelled with the stream
 
 private:
-    outStreamDesc* const stream;
+    OutStreamDesc* const stream;
     const OutStream gathered;
 };
 
@@ -83,6 +83,6 @@ struct StreamRecord {
     std::vector<std::byte> bytes;           // event: the record without its kind
 };
 // Reads the next record. 0, or 5: the stream is cancelled. For a table the caller then reads the rows by showTable.
-[[nodiscard]] int outReadRecord(outStreamDesc& stream, StreamRecord& record);
+[[nodiscard]] int outReadRecord(OutStreamDesc& stream, StreamRecord& record);
 
-void outShowStreams(outStreamDesc* out);
+void outShowStreams(OutStreamDesc* out);

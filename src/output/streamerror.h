@@ -1,7 +1,7 @@
 // Whether a command has reported an error on its stream.
 #pragma once
 
-class outStreamDesc;
+class OutStreamDesc;
 
-void outNoteError(outStreamDesc& stream);
-bool outTakeError(outStreamDesc& stream); // whether there was an error since the last call
+void outNoteError(OutStreamDesc& stream);
+bool outTakeError(OutStreamDesc& stream); // whether there was an error since the last call

@@ -5,7 +5,7 @@
 #include "output/stream.h"
 
 struct RecordReader {
-    outStreamDesc& stream;
+    OutStreamDesc& stream;
     int rc = 0; // the result of the first failed read
 
     void read(void* to, std::size_t size)
@@ -80,7 +80,7 @@ static void readFields(RecordReader& from, StreamRecord& record)
     }
 }
 
-int outReadRecord(outStreamDesc& stream, StreamRecord& record)
+int outReadRecord(OutStreamDesc& stream, StreamRecord& record)
 {
     RecordReader from{stream};
     record = {};

@@ -11,7 +11,7 @@ class StreamWriter
 {
 public:
     // Without a stream the console shows the record when it ends.
-    StreamWriter(outStreamDesc* stream, RecordKind kind);
+    StreamWriter(OutStreamDesc* stream, RecordKind kind);
     ~StreamWriter();
     StreamWriter(const StreamWriter&) = delete;
     StreamWriter& operator=(const StreamWriter&) = delete;
@@ -24,7 +24,7 @@ public:
 private:
     void finish();
 
-    outStreamDesc* const stream;
+    OutStreamDesc* const stream;
     const bool collects; // the record is collected here until it ends
     std::string collected;
 };

@@ -95,7 +95,7 @@ Cell Cell::list(std::vector<Cell> values)
     return cell;
 }
 
-OutputTable::OutputTable(outStreamDesc* out, std::span<const Column> columns, std::string_view title)
+OutputTable::OutputTable(OutStreamDesc* out, std::span<const Column> columns, std::string_view title)
     : out(out), writer(out, RecordKind::table)
 {
     std::string head = number16(columns.size()) + withLength(title);

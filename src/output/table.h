@@ -80,7 +80,7 @@ private:
 class OutputTable
 {
 public:
-    OutputTable(outStreamDesc* out, std::span<const Column> columns, std::string_view title = {});
+    OutputTable(OutStreamDesc* out, std::span<const Column> columns, std::string_view title = {});
     ~OutputTable();
     OutputTable(const OutputTable&) = delete;
     OutputTable& operator=(const OutputTable&) = delete;
@@ -92,7 +92,7 @@ public:
     bool isCancelled() const { return writer.isCancelled(); } // no reader is left: a long query can stop
 
 private:
-    outStreamDesc* const out;
+    OutStreamDesc* const out;
     std::vector<std::uint16_t> tags;
     StreamWriter writer;
 };

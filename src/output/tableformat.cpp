@@ -299,7 +299,7 @@ int formatTable(const TableSource& source, int widthWanted, const ShowLines& sho
     return reader.rc;
 }
 
-void showTable(outStreamDesc& stream, int width, const ShowLines& show)
+void showTable(OutStreamDesc& stream, int width, const ShowLines& show)
 {
     const auto read = [&stream](std::span<std::byte> buffer) { return outReadStream(stream, buffer); };
     if (formatTable(read, width, show) == notATable) outCancelStream(stream);

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // The lines of a text, wrapped at blanks. A continued line is marked: "-   and so on".
 std::vector<std::string> formatWrapText(std::string_view text, int width);
@@ -18,7 +18,7 @@ using ShowLines = std::function<void(std::string_view lines)>;
 
 // Shows the table that outReadRecord has just found in a stream: in columns if they fit, else as a list of headings
 // with their values.
-void showTable(outStreamDesc& stream, int width, const ShowLines& show);
+void showTable(OutStreamDesc& stream, int width, const ShowLines& show);
 
 // Shows a table from any source of bytes. The source fills a buffer and returns 0 or an error, which becomes the
 // result; -1: the bytes are no table.

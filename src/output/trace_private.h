@@ -24,7 +24,7 @@ struct Trace {
     std::atomic<bool> isActive{false};
     std::atomic<bool> isFocused{false};
 
-    pkMutex mutex{"trace", LockRank::trace};
+    PkMutex mutex{"trace", LockRank::trace};
     std::shared_ptr<TraceFile> file GUARDED_BY(mutex); // null: the trace goes to the console
     TraceForm form GUARDED_BY(mutex) = TraceForm::plain;
     std::uint64_t missing GUARDED_BY(mutex) = 0; // records that could not be written since the last written one

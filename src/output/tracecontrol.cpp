@@ -11,7 +11,7 @@
 #include "output/trace.h"
 #include "output/trace_private.h"
 
-static std::shared_ptr<TraceFile> openFile(outStreamDesc* out, const std::string& name, unsigned maxMegabytes)
+static std::shared_ptr<TraceFile> openFile(OutStreamDesc* out, const std::string& name, unsigned maxMegabytes)
 {
     auto file = std::make_shared<TraceFile>();
     int error = file->open(psInInstance(name), std::uint64_t{maxMegabytes} << 20);
@@ -22,7 +22,7 @@ static std::shared_ptr<TraceFile> openFile(outStreamDesc* out, const std::string
     return nullptr;
 }
 
-int trBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form)
+int trBeginTrace(OutStreamDesc* out, const std::string& file, unsigned maxMegabytes, TraceForm form)
 {
     if (trace.isBegun.exchange(true)) {
         outPrintf(out, "A trace is active already. TRACE END ends it.~");
@@ -44,7 +44,7 @@ int trBeginTrace(outStreamDesc* out, const std::string& file, unsigned maxMegaby
     return 0;
 }
 
-int trFlush(outStreamDesc* out)
+int trFlush(OutStreamDesc* out)
 {
     std::shared_ptr<TraceFile> file;
     {
@@ -57,7 +57,7 @@ int trFlush(outStreamDesc* out)
     return error;
 }
 
-void trEndTrace(outStreamDesc* out)
+void trEndTrace(OutStreamDesc* out)
 {
     if (!trace.isActive.exchange(false)) return outPrintf(out, "No trace is active.~");
     std::shared_ptr<TraceFile> file;
@@ -87,7 +87,7 @@ static constexpr ClassName classes[] = {
 #undef TRACE_CLASS
 };
 
-static void setClasses(outStreamDesc* out, std::string_view typed, bool enabled)
+static void setClasses(OutStreamDesc* out, std::string_view typed, bool enabled)
 {
     const std::string wanted = strUpper(typed);
     bool found = false;
@@ -99,10 +99,10 @@ static void setClasses(outStreamDesc* out, std::string_view typed, bool enabled)
     if (!found) outPrintf(out, "Unknown trace class %s.~", wanted.c_str());
 }
 
-void trEnableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, true); }
-void trDisableClasses(outStreamDesc* out, std::string_view name) { setClasses(out, name, false); }
+void trEnableClasses(OutStreamDesc* out, std::string_view name) { setClasses(out, name, true); }
+void trDisableClasses(OutStreamDesc* out, std::string_view name) { setClasses(out, name, false); }
 
-void trListClasses(outStreamDesc* out)
+void trListClasses(OutStreamDesc* out)
 {
     std::string_view group;
     std::string text;
@@ -151,7 +151,7 @@ void trFocusClear()
     trace.isFocused = false;
 }
 
-void trQuery(outStreamDesc* out)
+void trQuery(OutStreamDesc* out)
 {
     std::string state = "No trace is active.", focuses;
     {

@@ -5,7 +5,7 @@
 #include <cerrno>
 #include <vector>
 
-int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk, unsigned mode)
+int blkDiskOpen(const std::string& path, BlkCache cache, BlkDisk& disk, unsigned mode)
 {
     if (const int error = disk.file.open(path, mode | (cache == BlkCache::pass ? fileDirect : 0u))) return error;
     std::uint64_t bytes = 0;
@@ -16,12 +16,12 @@ int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk, unsigned
     return error;
 }
 
-int blkDiskClose(blkDisk& disk) { return disk.file.close(); }
+int blkDiskClose(BlkDisk& disk) { return disk.file.close(); }
 
 static int wholePages(int error, std::size_t got, std::size_t wanted) { return error || got == wanted ? error : EIO; }
 
 // The number of elements at the front whose pages are consecutive.
-static std::size_t neighbours(std::span<const blkDiskElement> elements)
+static std::size_t neighbours(std::span<const BlkDiskElement> elements)
 {
     std::size_t count = 1;
     while (count < elements.size() && elements[count].page == elements[0].page + count) count++;
@@ -29,10 +29,10 @@ static std::size_t neighbours(std::span<const blkDiskElement> elements)
 }
 
 // Buffers for the elements; pages that are adjacent in memory share one.
-template <typename Byte> static std::vector<std::span<Byte>> buffersOf(std::span<const blkDiskElement> row)
+template <typename Byte> static std::vector<std::span<Byte>> buffersOf(std::span<const BlkDiskElement> row)
 {
     std::vector<std::span<Byte>> buffers;
-    for (const blkDiskElement& element : row)
+    for (const BlkDiskElement& element : row)
         if (!buffers.empty() && buffers.back().data() + buffers.back().size() == element.buffer)
             buffers.back() = {buffers.back().data(), buffers.back().size() + blkPageSize};
         else
@@ -40,7 +40,7 @@ template <typename Byte> static std::vector<std::span<Byte>> buffersOf(std::span
     return buffers;
 }
 
-static int transferRow(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> row)
+static int transferRow(BlkDisk& disk, BlkOperation operation, std::span<const BlkDiskElement> row)
 {
     if (row.back().page >= disk.pages) return EINVAL;
     const std::uint64_t offset = row[0].page * blkPageSize;
@@ -50,13 +50,13 @@ static int transferRow(blkDisk& disk, BlkOperation operation, std::span<const bl
     return wholePages(error, got, row.size() * blkPageSize);
 }
 
-int blkDiskIo(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> elements)
+int blkDiskIo(BlkDisk& disk, BlkOperation operation, std::span<const BlkDiskElement> elements)
 {
-    std::vector<blkDiskElement> sorted(elements.begin(), elements.end());
+    std::vector<BlkDiskElement> sorted(elements.begin(), elements.end());
     // When two elements have the same page, the later one is written last.
     std::stable_sort(sorted.begin(), sorted.end(),
-                     [](const blkDiskElement& a, const blkDiskElement& b) { return a.page < b.page; });
-    for (std::span<const blkDiskElement> rest = sorted; !rest.empty();) {
+                     [](const BlkDiskElement& a, const BlkDiskElement& b) { return a.page < b.page; });
+    for (std::span<const BlkDiskElement> rest = sorted; !rest.empty();) {
         const std::size_t count = neighbours(rest);
         if (const int error = transferRow(disk, operation, rest.first(count))) return error;
         rest = rest.subspan(count);
@@ -64,7 +64,7 @@ int blkDiskIo(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElem
     return 0;
 }
 
-int blkDiskRead(blkDisk& disk, std::uint64_t page, std::byte* buffer)
+int blkDiskRead(BlkDisk& disk, std::uint64_t page, std::byte* buffer)
 {
     if (page >= disk.pages) return EINVAL;
     std::size_t got = 0;
@@ -72,10 +72,10 @@ int blkDiskRead(blkDisk& disk, std::uint64_t page, std::byte* buffer)
     return wholePages(error, got, blkPageSize);
 }
 
-int blkDiskWrite(blkDisk& disk, std::uint64_t page, const std::byte* buffer)
+int blkDiskWrite(BlkDisk& disk, std::uint64_t page, const std::byte* buffer)
 {
     if (page >= disk.pages) return EINVAL;
     return disk.file.writeAt(page * blkPageSize, {buffer, blkPageSize});
 }
 
-int blkDiskSync(blkDisk& disk) { return disk.file.sync(); }
+int blkDiskSync(BlkDisk& disk) { return disk.file.sync(); }

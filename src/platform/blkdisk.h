@@ -12,7 +12,7 @@
 inline constexpr std::size_t blkPageSize = 4096;
 inline constexpr std::size_t blkSectorSize = 512; // when the power fails, a page can be torn between sectors
 
-struct blkDisk {
+struct BlkDisk {
     std::uint64_t pages = 0;
     File file;
 };
@@ -23,21 +23,21 @@ enum class BlkCache {
 };
 
 // Opens a volume, which must exist and hold at least a page.
-[[nodiscard]] int blkDiskOpen(const std::string& path, BlkCache cache, blkDisk& disk,
+[[nodiscard]] int blkDiskOpen(const std::string& path, BlkCache cache, BlkDisk& disk,
                               unsigned mode = fileRead | fileWrite);
-[[nodiscard]] int blkDiskClose(blkDisk& disk);
+[[nodiscard]] int blkDiskClose(BlkDisk& disk);
 
-struct blkDiskElement {
+struct BlkDiskElement {
     std::uint64_t page;
     std::byte* buffer; // of one page
 };
 enum class BlkOperation { read = 1, write = 2 };
 
 // Transfers all elements, in any order. After an error it is unknown which of them were transferred.
-[[nodiscard]] int blkDiskIo(blkDisk& disk, BlkOperation operation, std::span<const blkDiskElement> elements);
-[[nodiscard]] int blkDiskRead(blkDisk& disk, std::uint64_t page, std::byte* buffer);
-[[nodiscard]] int blkDiskWrite(blkDisk& disk, std::uint64_t page, const std::byte* buffer);
+[[nodiscard]] int blkDiskIo(BlkDisk& disk, BlkOperation operation, std::span<const BlkDiskElement> elements);
+[[nodiscard]] int blkDiskRead(BlkDisk& disk, std::uint64_t page, std::byte* buffer);
+[[nodiscard]] int blkDiskWrite(BlkDisk& disk, std::uint64_t page, const std::byte* buffer);
 
 // When this returns 0, all pages that were written before the call are on the disk. After one failure, every later call
 // fails until the volume is closed.
-[[nodiscard]] int blkDiskSync(blkDisk& disk);
+[[nodiscard]] int blkDiskSync(BlkDisk& disk);

@@ -32,7 +32,7 @@ private:
 // Loads the module once.
 static int load(Routines& routines)
 {
-    static pkMutex mutex("LIBQUENBY");
+    static PkMutex mutex("LIBQUENBY");
     static Routines loaded GUARDED_BY(mutex);
     static constexpr const char* names[] = {"open_quenbyatl", "close_quenbyatl", "ioctl_quenbyatl"};
     const Locked lock(mutex);

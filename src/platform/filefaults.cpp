@@ -26,7 +26,7 @@
 static constexpr std::uint64_t unlimited = ~std::uint64_t{0};
 
 struct FaultState {
-    pkMutex mutex{"file faults"};
+    PkMutex mutex{"file faults"};
     std::vector<FileFault> faults GUARDED_BY(mutex);
     std::uint64_t space GUARDED_BY(mutex) = unlimited;
 

@@ -13,11 +13,11 @@
 // A part of the list of all mutexes.
 struct alignas(64) MutexList {
     pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
-    pkMutex* first = nullptr;
+    PkMutex* first = nullptr;
 
-    static MutexList& of(const pkMutex* mutex);
-    void add(pkMutex* mutex);
-    void remove(pkMutex* mutex);
+    static MutexList& of(const PkMutex* mutex);
+    void add(PkMutex* mutex);
+    void remove(PkMutex* mutex);
     void copyTo(std::vector<MutexInfo>& infos);
 };
 
@@ -32,12 +32,12 @@ static constinit MutexList lists[1 << listBits];
 static std::atomic<int> conditions;
 static std::atomic<void (*)(const char*)> onFault;
 
-MutexList& MutexList::of(const pkMutex* mutex)
+MutexList& MutexList::of(const PkMutex* mutex)
 {
     return lists[reinterpret_cast<std::uintptr_t>(mutex) * 0x9E3779B97F4A7C15u >> (64 - listBits)];
 }
 
-void MutexList::add(pkMutex* mutex)
+void MutexList::add(PkMutex* mutex)
 {
     const ListLock held(*this);
     mutex->next = first;
@@ -45,7 +45,7 @@ void MutexList::add(pkMutex* mutex)
     first = mutex;
 }
 
-void MutexList::remove(pkMutex* mutex)
+void MutexList::remove(PkMutex* mutex)
 {
     const ListLock held(*this);
     if (mutex->next) mutex->next->previous = mutex->previous;
@@ -55,7 +55,7 @@ void MutexList::remove(pkMutex* mutex)
 void MutexList::copyTo(std::vector<MutexInfo>& infos)
 {
     const ListLock held(*this);
-    for (const pkMutex* mutex = first; mutex; mutex = mutex->next)
+    for (const PkMutex* mutex = first; mutex; mutex = mutex->next)
         infos.push_back({mutex->itsName, mutex->holder, mutex->waiting});
 }
 
@@ -89,33 +89,33 @@ static thread_local bool endingThread;
     std::abort();
 }
 
-pkMutex::pkMutex(const char* name, LockRank rank) : itsName(name), rank(rank) { MutexList::of(this).add(this); }
+PkMutex::PkMutex(const char* name, LockRank rank) : itsName(name), rank(rank) { MutexList::of(this).add(this); }
 
-pkMutex::~pkMutex() { MutexList::of(this).remove(this); }
+PkMutex::~PkMutex() { MutexList::of(this).remove(this); }
 
-void pkMutex::acquire() NO_THREAD_SAFETY_ANALYSIS
+void PkMutex::acquire() NO_THREAD_SAFETY_ANALYSIS
 {
     checkOrder();
     if (pthread_mutex_trylock(&handle) != 0) waitForHolder();
     noteTaken();
 }
 
-bool pkMutex::tryAcquire() NO_THREAD_SAFETY_ANALYSIS
+bool PkMutex::tryAcquire() NO_THREAD_SAFETY_ANALYSIS
 {
     if (pthread_mutex_trylock(&handle) != 0) return false;
     noteTaken();
     return true;
 }
 
-void pkMutex::release() NO_THREAD_SAFETY_ANALYSIS
+void PkMutex::release() NO_THREAD_SAFETY_ANALYSIS
 {
     noteReleased();
     pthread_mutex_unlock(&handle);
 }
 
-bool pkMutex::heldByMe() const { return holder.load(std::memory_order_relaxed) == threadNumber(); }
+bool PkMutex::heldByMe() const { return holder.load(std::memory_order_relaxed) == threadNumber(); }
 
-void pkMutex::waitForHolder()
+void PkMutex::waitForHolder()
 {
     if (heldByMe()) fault("A thread that holds mutex %s takes %s again.", itsName, itsName);
     // Most mutexes are released sooner than a thread can sleep and wake.
@@ -130,17 +130,17 @@ void pkMutex::waitForHolder()
 }
 
 #ifdef KORB_POINTS
-static thread_local pkMutex* lastTaken; // the last of the ranked mutexes that this thread holds
+static thread_local PkMutex* lastTaken; // the last of the ranked mutexes that this thread holds
 
-void pkMutex::checkOrder() const
+void PkMutex::checkOrder() const
 {
     if (rank == LockRank::unranked) return;
-    for (const pkMutex* held = lastTaken; held; held = held->takenBefore)
+    for (const PkMutex* held = lastTaken; held; held = held->takenBefore)
         if (held != this && held->rank >= rank)
             fault("A thread that holds mutex %s takes %s: against the lock order.", held->itsName, itsName);
 }
 
-void pkMutex::noteTaken()
+void PkMutex::noteTaken()
 {
     holder.store(threadNumber(), std::memory_order_relaxed);
     if (rank == LockRank::unranked) return;
@@ -148,24 +148,24 @@ void pkMutex::noteTaken()
     lastTaken = this;
 }
 
-void pkMutex::noteReleased()
+void PkMutex::noteReleased()
 {
     if (!heldByMe()) fault("A thread gives back mutex %s without holding it.", itsName, "");
     holder.store(0, std::memory_order_relaxed);
     if (rank == LockRank::unranked) return;
-    pkMutex** link = &lastTaken;
+    PkMutex** link = &lastTaken;
     while (*link != this) link = &(*link)->takenBefore;
     *link = takenBefore;
 }
 #else
-void pkMutex::checkOrder() const {}
-void pkMutex::noteTaken() { holder.store(threadNumber(), std::memory_order_relaxed); }
-void pkMutex::noteReleased() { holder.store(0, std::memory_order_relaxed); }
+void PkMutex::checkOrder() const {}
+void PkMutex::noteTaken() { holder.store(threadNumber(), std::memory_order_relaxed); }
+void PkMutex::noteReleased() { holder.store(0, std::memory_order_relaxed); }
 #endif
 
 static constexpr std::uint64_t nsPerSecond = 1'000'000'000;
 
-pkCondition::pkCondition()
+PkCondition::PkCondition()
 {
     pthread_condattr_t attributes;
     pthread_condattr_init(&attributes);
@@ -174,10 +174,10 @@ pkCondition::pkCondition()
     conditions.fetch_add(1, std::memory_order_relaxed);
 }
 
-pkCondition::~pkCondition() { conditions.fetch_sub(1, std::memory_order_relaxed); }
+PkCondition::~PkCondition() { conditions.fetch_sub(1, std::memory_order_relaxed); }
 
 // A wait takes the mutex again, so the lock order is checked.
-void pkCondition::wait(pkMutex& mutex)
+void PkCondition::wait(PkMutex& mutex)
 {
     mutex.checkOrder();
     mutex.noteReleased();
@@ -185,7 +185,7 @@ void pkCondition::wait(pkMutex& mutex)
     mutex.noteTaken();
 }
 
-bool pkCondition::waitFor(pkMutex& mutex, std::uint32_t milliseconds)
+bool PkCondition::waitFor(PkMutex& mutex, std::uint32_t milliseconds)
 {
     timespec now;
     clock_gettime(CLOCK_MONOTONIC, &now);
@@ -194,7 +194,7 @@ bool pkCondition::waitFor(pkMutex& mutex, std::uint32_t milliseconds)
     return waitUntil(mutex, nowNs + milliseconds * std::uint64_t{1'000'000});
 }
 
-bool pkCondition::waitUntil(pkMutex& mutex, std::uint64_t monotonicNs)
+bool PkCondition::waitUntil(PkMutex& mutex, std::uint64_t monotonicNs)
 {
     const timespec limit{static_cast<time_t>(monotonicNs / nsPerSecond), static_cast<long>(monotonicNs % nsPerSecond)};
     mutex.checkOrder();
@@ -204,6 +204,6 @@ bool pkCondition::waitUntil(pkMutex& mutex, std::uint64_t monotonicNs)
     return rc != ETIMEDOUT;
 }
 
-void pkCondition::signal() { pthread_cond_signal(&handle); }
+void PkCondition::signal() { pthread_cond_signal(&handle); }
 
-void pkCondition::broadcast() { pthread_cond_broadcast(&handle); }
+void PkCondition::broadcast() { pthread_cond_broadcast(&handle); }

@@ -11,13 +11,13 @@
 #include "platform/lockorder.h"
 
 // A mutex with a rank, its holder, and a name for the displays. A thread that holds it and takes it again is ended.
-class CAPABILITY("mutex") pkMutex
+class CAPABILITY("mutex") PkMutex
 {
 public:
-    explicit pkMutex(const char* name, LockRank rank = LockRank::unranked); // the name must outlive the mutex
-    ~pkMutex();
-    pkMutex(const pkMutex&) = delete;
-    pkMutex& operator=(const pkMutex&) = delete;
+    explicit PkMutex(const char* name, LockRank rank = LockRank::unranked); // the name must outlive the mutex
+    ~PkMutex();
+    PkMutex(const PkMutex&) = delete;
+    PkMutex& operator=(const PkMutex&) = delete;
 
     void acquire() ACQUIRE();
     void release() RELEASE();
@@ -26,7 +26,7 @@ public:
     const char* name() const { return itsName; }
 
 private:
-    friend class pkCondition;
+    friend class PkCondition;
     friend struct MutexList;
     void waitForHolder();
     void checkOrder() const;
@@ -39,25 +39,25 @@ private:
     pthread_mutex_t handle = PTHREAD_MUTEX_INITIALIZER;
     std::atomic<int> holder{0}; // by threadNumber(); 0: free
     std::atomic<int> waiting{0};
-    [[maybe_unused]] pkMutex* takenBefore = nullptr; // the ranked mutex that the holder took before this one
+    [[maybe_unused]] PkMutex* takenBefore = nullptr; // the ranked mutex that the holder took before this one
 
-    pkMutex* previous = nullptr;
-    pkMutex* next = nullptr;
+    PkMutex* previous = nullptr;
+    PkMutex* next = nullptr;
 };
 
 // A condition variable. Callers test their condition in a loop.
-class pkCondition
+class PkCondition
 {
 public:
-    pkCondition();
-    ~pkCondition();
-    pkCondition(const pkCondition&) = delete;
-    pkCondition& operator=(const pkCondition&) = delete;
+    PkCondition();
+    ~PkCondition();
+    PkCondition(const PkCondition&) = delete;
+    PkCondition& operator=(const PkCondition&) = delete;
 
-    void wait(pkMutex& mutex) REQUIRES(mutex);
+    void wait(PkMutex& mutex) REQUIRES(mutex);
     // False: the time is over.
-    [[nodiscard]] bool waitFor(pkMutex& mutex, std::uint32_t milliseconds) REQUIRES(mutex);
-    [[nodiscard]] bool waitUntil(pkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex);
+    [[nodiscard]] bool waitFor(PkMutex& mutex, std::uint32_t milliseconds) REQUIRES(mutex);
+    [[nodiscard]] bool waitUntil(PkMutex& mutex, std::uint64_t monotonicNs) REQUIRES(mutex);
     void signal();
     void broadcast();
 
@@ -68,19 +68,19 @@ private:
 class SCOPED_CAPABILITY Locked
 {
 public:
-    explicit Locked(pkMutex& mutex) ACQUIRE(mutex) : mutex(mutex) { mutex.acquire(); }
+    explicit Locked(PkMutex& mutex) ACQUIRE(mutex) : mutex(mutex) { mutex.acquire(); }
     ~Locked() RELEASE() { mutex.release(); }
     Locked(const Locked&) = delete;
     Locked& operator=(const Locked&) = delete;
 
 private:
-    pkMutex& mutex;
+    PkMutex& mutex;
 };
 
 class SCOPED_CAPABILITY LockedUnlessHeld
 {
 public:
-    explicit LockedUnlessHeld(pkMutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
+    explicit LockedUnlessHeld(PkMutex& mutex) ACQUIRE(mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
                                                                                          taken(!mutex.heldByMe())
     {
         if (taken) mutex.acquire();
@@ -93,20 +93,20 @@ public:
     LockedUnlessHeld& operator=(const LockedUnlessHeld&) = delete;
 
 private:
-    pkMutex& mutex;
+    PkMutex& mutex;
     const bool taken;
 };
 
 class Unlocked
 {
 public:
-    explicit Unlocked(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex) { mutex.release(); }
+    explicit Unlocked(PkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex) { mutex.release(); }
     ~Unlocked() NO_THREAD_SAFETY_ANALYSIS { mutex.acquire(); }
     Unlocked(const Unlocked&) = delete;
     Unlocked& operator=(const Unlocked&) = delete;
 
 private:
-    pkMutex& mutex;
+    PkMutex& mutex;
 };
 
 // Sets the routine that ends a thread which has misused a mutex. The routine must not return.

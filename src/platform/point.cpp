@@ -22,8 +22,8 @@ struct Point {
 
 struct PointTable {
     std::atomic<bool> isUsed{false};
-    pkMutex mutex{"points"};
-    pkCondition changed;
+    PkMutex mutex{"points"};
+    PkCondition changed;
     std::map<std::string, Point, std::less<>> points GUARDED_BY(mutex);
 };
 

@@ -17,7 +17,7 @@
 extern char** environ;
 
 // Programs that were given up but still run.
-static pkMutex mutex("ending programs");
+static PkMutex mutex("ending programs");
 static std::vector<int> ending GUARDED_BY(mutex);
 
 static bool hasEnded(int process) { return waitpid(process, nullptr, WNOHANG) != 0; }

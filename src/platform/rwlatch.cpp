@@ -3,7 +3,7 @@
 
 #include "platform/relax.h"
 
-void pkRwLatch::rest(std::uint32_t seen, unsigned& looks)
+void PkRwLatch::rest(std::uint32_t seen, unsigned& looks)
 {
     static constexpr unsigned looksBeforeSleep = 1000;
     if (++looks < looksBeforeSleep) return relaxThread();
@@ -12,7 +12,7 @@ void pkRwLatch::rest(std::uint32_t seen, unsigned& looks)
     sleepers.fetch_sub(1);
 }
 
-void pkRwLatch::waitAlone() NO_THREAD_SAFETY_ANALYSIS
+void PkRwLatch::waitAlone() NO_THREAD_SAFETY_ANALYSIS
 {
     unsigned looks = 0;
     std::uint32_t seen = state.fetch_add(waiter) + waiter;
@@ -22,7 +22,7 @@ void pkRwLatch::waitAlone() NO_THREAD_SAFETY_ANALYSIS
     }
 }
 
-void pkRwLatch::waitShared() NO_THREAD_SAFETY_ANALYSIS
+void PkRwLatch::waitShared() NO_THREAD_SAFETY_ANALYSIS
 {
     unsigned looks = 0;
     while (!tryAcquireShared()) {

@@ -9,12 +9,12 @@
 #include "platform/thread.h"
 
 // While a thread waits for exclusive access, new sharers wait. So a thread must not take a latch that it already holds.
-class CAPABILITY("latch") pkRwLatch
+class CAPABILITY("latch") PkRwLatch
 {
 public:
-    pkRwLatch() = default;
-    pkRwLatch(const pkRwLatch&) = delete;
-    pkRwLatch& operator=(const pkRwLatch&) = delete;
+    PkRwLatch() = default;
+    PkRwLatch(const PkRwLatch&) = delete;
+    PkRwLatch& operator=(const PkRwLatch&) = delete;
 
     void acquire() ACQUIRE()
     {
@@ -63,7 +63,7 @@ private:
 };
 
 // A latch for data that every operation reads and few change. The thread that takes a share must also give it back.
-class CAPABILITY("latch") pkCommonLatch
+class CAPABILITY("latch") PkCommonLatch
 {
 public:
     void acquire() ACQUIRE() NO_THREAD_SAFETY_ANALYSIS
@@ -83,9 +83,9 @@ public:
 
 private:
     struct alignas(64) Part {
-        pkRwLatch latch;
+        PkRwLatch latch;
     };
-    pkRwLatch& mine() { return parts[threadOrdinal() % parts.size()].latch; }
+    PkRwLatch& mine() { return parts[threadOrdinal() % parts.size()].latch; }
     std::array<Part, 16> parts;
 };
 

@@ -320,7 +320,7 @@ std::string socketOwnAddress(const Socket& connection) { return describe(connect
 
 static void limitNameService()
 {
-    static pkMutex mutex{"name service"}; // the library's own lock is unknown to thread checkers
+    static PkMutex mutex{"name service"}; // the library's own lock is unknown to thread checkers
     const Locked locked(mutex);
     res_init();
     _res.retrans = 1;

@@ -22,7 +22,7 @@
 namespace
 {
 struct Terminal {
-    pkMutex mutex{"terminal"};
+    PkMutex mutex{"terminal"};
     LineEditor editor GUARDED_BY(mutex);
     std::string prompt GUARDED_BY(mutex);
     bool isTyping GUARDED_BY(mutex) = false; // prompt and line are in the cursor's row

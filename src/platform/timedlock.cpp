@@ -2,7 +2,7 @@
 
 #include "platform/thread.h"
 
-static bool acquireSoon(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS
+static bool acquireSoon(PkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS
 {
     static constexpr int tries = 250;
     for (int i = 0; i < tries && !mutex.heldByMe(); i++) {
@@ -12,7 +12,7 @@ static bool acquireSoon(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS
     return false;
 }
 
-TimedLock::TimedLock(pkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
+TimedLock::TimedLock(PkMutex& mutex) NO_THREAD_SAFETY_ANALYSIS : mutex(mutex),
                                                                  taken(acquireSoon(mutex)),
                                                                  isHeld(mutex.heldByMe())
 {

@@ -8,13 +8,13 @@
 class SCOPED_CAPABILITY TimedLock // takes the mutex unless the calling thread holds it
 {
 public:
-    explicit TimedLock(pkMutex& mutex) ACQUIRE(mutex);
+    explicit TimedLock(PkMutex& mutex) ACQUIRE(mutex);
     ~TimedLock() RELEASE();
     TimedLock(const TimedLock&) = delete;
     TimedLock& operator=(const TimedLock&) = delete;
     explicit operator bool() const { return isHeld; }
 
 private:
-    pkMutex& mutex;
+    PkMutex& mutex;
     const bool taken, isHeld;
 };

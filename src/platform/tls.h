@@ -73,7 +73,7 @@ private:
 
     const int socket;
     const bool isServer;
-    pkMutex mutex{"TLS connection"}; // never held while waiting
+    PkMutex mutex{"TLS connection"}; // never held while waiting
     std::unique_ptr<ssl_st, Free> connection GUARDED_BY(mutex);
     bool isBroken GUARDED_BY(mutex) = false;
 };

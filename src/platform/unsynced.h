@@ -35,7 +35,7 @@ private:
     void append(UnsyncedRecord record, const std::string& file, std::string_view bytes) REQUIRES(mutex);
 
     const int journal;
-    pkMutex mutex{"unsynced files"};
+    PkMutex mutex{"unsynced files"};
     bool isCut GUARDED_BY(mutex) = false;
     std::uint64_t number GUARDED_BY(mutex) = 0;                    // of the last record
     std::map<std::string, std::uint64_t> lastOf GUARDED_BY(mutex); // last record of each file with unsynced changes

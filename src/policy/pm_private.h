@@ -9,11 +9,11 @@
 
 enum class PmLock : std::uint32_t { domain = 15001, className = 15010, attributes = 15020 };
 // Takes the lock exclusively until the transaction ends. admOk or admLockConflict.
-[[nodiscard]] AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name = {});
+[[nodiscard]] AdmAnswer pmLock(TmTxnDesc* txn, PmLock lock, std::string_view name = {});
 
 extern Directory<Policy> policyDirectory;       // all domains, also those without an active set
-[[nodiscard]] int pmLoadPolicy(tmTxnDesc* txn); // TbRc
+[[nodiscard]] int pmLoadPolicy(TmTxnDesc* txn); // TbRc
 
-[[nodiscard]] int pmInstall(tmTxnDesc* txn); // the default policy of a new server; TbRc
+[[nodiscard]] int pmInstall(TmTxnDesc* txn); // the default policy of a new server; TbRc
 
 extern const PmBelongings* pmBelongings;

@@ -17,7 +17,7 @@ using ClassKey = std::tuple<std::string, std::string, std::string>; // domain, s
 class PolicyAudit
 {
 public:
-    PolicyAudit(AuditControl& control, tmTxnDesc* txn) : control(control), txn(txn) {}
+    PolicyAudit(AuditControl& control, TmTxnDesc* txn) : control(control), txn(txn) {}
     int run();
 
 private:
@@ -72,7 +72,7 @@ private:
     static const Table<CopyGroup>& tableOf(const CopyGroup&) { return copyGroups; }
 
     AuditControl& control;
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const Date today = localDate();
     int rc = tbOk;
 
@@ -436,7 +436,7 @@ void PolicyAudit::checkDomains()
 
 int pmAudit(AuditControl& control)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     const int rc = PolicyAudit(control, txn).run();
     return rc ? rc : txn.end();

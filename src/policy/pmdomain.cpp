@@ -7,7 +7,7 @@
 #include "policy/pm_private.h"
 #include "policy/pmset.h"
 
-AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name)
+AdmAnswer pmLock(TmTxnDesc* txn, PmLock lock, std::string_view name)
 {
     const auto type = static_cast<std::uint32_t>(lock);
     return tmLock(HERE, txn, type, 0, name, LockMode::exclusive) == lockGranted ? admOk : admLockConflict;
@@ -16,7 +16,7 @@ AdmAnswer pmLock(tmTxnDesc* txn, PmLock lock, std::string_view name)
 const PmBelongings* pmBelongings;
 void pmSetBelongings(const PmBelongings* belongings) { pmBelongings = belongings; }
 
-AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
+AdmAnswer pmAssignNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
 {
     PolicyDomain domain;
     if (const AdmAnswer answer = pmLockDomain(txn, name, domain)) return answer;
@@ -26,13 +26,13 @@ AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_v
     return admAnswerOfTable(rc ? rc : policyDomains.update(txn, domain, &PolicyDomain::nodeCount));
 }
 
-static AdmAnswer findMember(tmTxnDesc* txn, DomainMember& member)
+static AdmAnswer findMember(TmTxnDesc* txn, DomainMember& member)
 {
     const int rc = domainMembers.fetch(txn, member);
     return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
 }
 
-static AdmAnswer removeMember(tmTxnDesc* txn, const DomainMember& member)
+static AdmAnswer removeMember(TmTxnDesc* txn, const DomainMember& member)
 {
     PolicyDomain domain;
     if (const AdmAnswer answer = pmLockDomain(txn, member.domain, domain)) return answer;
@@ -47,14 +47,14 @@ static AdmAnswer removeMember(tmTxnDesc* txn, const DomainMember& member)
     return admAnswerOfTable(rc ? rc : policyDomains.update(txn, domain, &PolicyDomain::nodeCount));
 }
 
-AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId)
+AdmAnswer pmRemoveNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId)
 {
     DomainMember member{nodeId};
     const AdmAnswer answer = findMember(txn, member);
     return answer ? answer : removeMember(txn, member);
 }
 
-AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
+AdmAnswer pmChangeNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
 {
     DomainMember member{nodeId};
     if (const AdmAnswer answer = findMember(txn, member)) return answer;
@@ -72,7 +72,7 @@ std::string pmDomainNameForNode(std::uint32_t nodeId)
     return node ? node->domain : "";
 }
 
-static AdmAnswer putNode(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain)
+static AdmAnswer putNode(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain)
 {
     const AdmAnswer answer = pmChangeNodeDomain(txn, nodeId, domain);
     return answer == admNoNode ? pmAssignNodeDomain(txn, nodeId, domain) : answer;
@@ -85,7 +85,7 @@ static std::vector<std::string> allDomains()
     return names;
 }
 
-static int start(tmTxnDesc* txn)
+static int start(TmTxnDesc* txn)
 {
     PolicyAttributes attributes;
     int rc = policyAttributes.fetch(txn, attributes);
@@ -99,7 +99,7 @@ int pmInit()
         {15001, "pm domain"}, {15010, "pm management class name"}, {15020, "pm global attributes table"}};
     static constexpr AdmDomains domains{putNode, allDomains};
     tmRegisterLockTypes(locks);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? start(txn) : static_cast<int>(tbNoMemory);
     if (!rc) rc = txn.end();
     if (rc)

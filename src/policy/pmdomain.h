@@ -7,7 +7,7 @@
 
 #include "command/admanswer.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 // Starts policy on a server, whose administration runs already. 0, or another value after a message.
 int pmInit();
@@ -15,15 +15,15 @@ void pmHalt();
 
 // Put a node into a domain, or take it out. Called in the transaction that registers, changes or removes the node, with
 // the node locked. admNoDomain; admNoPolicySet: the domain has no active set; admLockConflict, ...
-[[nodiscard]] AdmAnswer pmAssignNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
-[[nodiscard]] AdmAnswer pmChangeNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
-[[nodiscard]] AdmAnswer pmRemoveNodeDomain(tmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: the node is in no domain
+[[nodiscard]] AdmAnswer pmAssignNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
+[[nodiscard]] AdmAnswer pmChangeNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
+[[nodiscard]] AdmAnswer pmRemoveNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: the node is in no domain
 
 std::string pmDomainNameForNode(std::uint32_t nodeId);
 
 // Routines that delete what other components keep for a node that leaves its domain, or for a domain that is deleted.
 struct PmBelongings {
-    AdmAnswer (*removeOfMember)(tmTxnDesc* txn, std::uint32_t nodeId, const std::string& domain);
-    AdmAnswer (*removeOfDomain)(tmTxnDesc* txn, const std::string& domain);
+    AdmAnswer (*removeOfMember)(TmTxnDesc* txn, std::uint32_t nodeId, const std::string& domain);
+    AdmAnswer (*removeOfDomain)(TmTxnDesc* txn, const std::string& domain);
 };
 void pmSetBelongings(const PmBelongings* belongings);

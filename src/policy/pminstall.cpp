@@ -15,7 +15,7 @@ static PolicyDomain makeDomain(const Date& today)
     return domain;
 }
 
-static int insertGroup(tmTxnDesc* txn, const ManagementClass& owner, CopyType type)
+static int insertGroup(TmTxnDesc* txn, const ManagementClass& owner, CopyType type)
 {
     CopyGroup group{owner.domain, owner.set, owner.name, type};
     group.classId = owner.id;
@@ -35,7 +35,7 @@ static int insertGroup(tmTxnDesc* txn, const ManagementClass& owner, CopyType ty
     return copyGroups.insert(txn, group);
 }
 
-static int insertSet(tmTxnDesc* txn, const char* name, const Date& today)
+static int insertSet(TmTxnDesc* txn, const char* name, const Date& today)
 {
     const PolicySet set{standard, name, "Installed default policy set.", standard, today, serverConsole};
     const ManagementClass inside{standard, name,         standard, standardId, "Installed default management class.",
@@ -46,7 +46,7 @@ static int insertSet(tmTxnDesc* txn, const char* name, const Date& today)
     return rc ? rc : insertGroup(txn, inside, CopyType::archive);
 }
 
-int pmInstall(tmTxnDesc* txn)
+int pmInstall(TmTxnDesc* txn)
 {
     const Date today = localDate();
     int rc = policyAttributes.insert(txn, {});

@@ -8,7 +8,7 @@
 
 // ---- On the configuration manager ----------------------------------------------------------------------------------
 
-static int readRows(tmTxnDesc* txn, const std::string& name, PolicyRows& rows)
+static int readRows(TmTxnDesc* txn, const std::string& name, PolicyRows& rows)
 {
     const auto readDrafts = [&](const auto& table, auto& drafts, auto setOf) {
         int rc;
@@ -31,7 +31,7 @@ AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain)
 {
     PolicyRows rows;
     {
-        tmTxn txn(HERE); // ended before anything is sent: the peer may be slow
+        TmTxn txn(HERE); // ended before anything is sent: the peer may be slow
         if (!txn) return admNoMemory;
         PolicyDomain locked;
         if (const AdmAnswer answer = pmLockDomain(txn, domain, locked)) return answer;
@@ -44,7 +44,7 @@ AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain)
 
 static bool isName(const std::string& name) { return !name.empty() && admIsObjectName(name, pmLongestName); }
 
-static AdmAnswer findPools(tmTxnDesc* txn, const ReceivedDomain& received, std::string& pools)
+static AdmAnswer findPools(TmTxnDesc* txn, const ReceivedDomain& received, std::string& pools)
 {
     PoolIds ids;
     for (const std::string& name : received.activePools) {
@@ -57,7 +57,7 @@ static AdmAnswer findPools(tmTxnDesc* txn, const ReceivedDomain& received, std::
     return admOk;
 }
 
-static AdmAnswer removeDrafts(tmTxnDesc* txn, const PolicyDomain& domain)
+static AdmAnswer removeDrafts(TmTxnDesc* txn, const PolicyDomain& domain)
 {
     int rc;
     std::vector<PolicySet> drafts;
@@ -70,7 +70,7 @@ static AdmAnswer removeDrafts(tmTxnDesc* txn, const PolicyDomain& domain)
     return admOk;
 }
 
-AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+AdmAnswer pmDeleteManagedDomain(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     PolicyDomain domain;
     const AdmAnswer answer = pmLockDomain(txn, name, domain);
@@ -81,7 +81,7 @@ AdmAnswer pmDeleteManagedDomain(tmTxnDesc* txn, const std::string& name, CcDelet
     return domain.nodeCount ? admOk : pmDelete(txn, domain);
 }
 
-static AdmAnswer makeRoom(tmTxnDesc* txn, PolicyDomain& domain)
+static AdmAnswer makeRoom(TmTxnDesc* txn, PolicyDomain& domain)
 {
     PolicyDomain old;
     const AdmAnswer answer = pmLockDomain(txn, domain.name, old);
@@ -94,14 +94,14 @@ static AdmAnswer makeRoom(tmTxnDesc* txn, PolicyDomain& domain)
     return removeDrafts(txn, old);
 }
 
-template <typename Row> static AdmAnswer insert(tmTxnDesc* txn, const Table<Row>& table, Row& row)
+template <typename Row> static AdmAnswer insert(TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
     row.changed = localDate();
     row.changedBy = admConfigManager;
     return admAnswerOfTable(table.insert(txn, row));
 }
 
-AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received)
+AdmAnswer pmAddManagedDomain(TmTxnDesc* txn, const ReceivedDomain& received)
 {
     PolicyDomain domain = received.domain;
     if (!isName(domain.name)) return admBadName;
@@ -110,7 +110,7 @@ AdmAnswer pmAddManagedDomain(tmTxnDesc* txn, const ReceivedDomain& received)
     return insert(txn, policyDomains, domain);
 }
 
-AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set)
+AdmAnswer pmAddManagedPolicySet(TmTxnDesc* txn, PolicySet set)
 {
     PolicyDomain domain{set.domain};
     if (!isName(set.name) || set.name == pmActiveSet) return admBadName;
@@ -118,7 +118,7 @@ AdmAnswer pmAddManagedPolicySet(tmTxnDesc* txn, PolicySet set)
     return insert(txn, policySets, set);
 }
 
-AdmAnswer pmAddManagedMgmtClass(tmTxnDesc* txn, ManagementClass one)
+AdmAnswer pmAddManagedMgmtClass(TmTxnDesc* txn, ManagementClass one)
 {
     PolicySet set{one.domain, one.set};
     if (!isName(one.name) || one.set == pmActiveSet) return admBadName;
@@ -127,7 +127,7 @@ AdmAnswer pmAddManagedMgmtClass(tmTxnDesc* txn, ManagementClass one)
     return insert(txn, managementClasses, one);
 }
 
-AdmAnswer pmAddManagedCopyGroup(tmTxnDesc* txn, CopyGroup group)
+AdmAnswer pmAddManagedCopyGroup(TmTxnDesc* txn, CopyGroup group)
 {
     ManagementClass owner{group.domain, group.set, group.className};
     if (group.set == pmActiveSet || (group.type != CopyType::backup && group.type != CopyType::archive))

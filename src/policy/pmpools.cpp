@@ -25,7 +25,7 @@ PoolIds pmDecodePools(std::string_view bytes)
     return pools;
 }
 
-std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain)
+std::vector<std::string> pmGetPoolNames(TmTxnDesc* txn, const PolicyDomain& domain)
 {
     std::vector<std::string> names;
     for (const std::int32_t id : pmDecodePools(domain.activePools)) names.push_back(pmPoolName(txn, id));
@@ -56,7 +56,7 @@ std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool)
     return ids;
 }
 
-template <typename Work> static AdmAnswer withAllDomains(tmTxnDesc* txn, Work work)
+template <typename Work> static AdmAnswer withAllDomains(TmTxnDesc* txn, Work work)
 {
     for (const PolicyPointer& policy : policyDirectory.all()) {
         PolicyDomain domain;
@@ -68,7 +68,7 @@ template <typename Work> static AdmAnswer withAllDomains(tmTxnDesc* txn, Work wo
     return admOk;
 }
 
-static AdmAnswer deleteFrom(tmTxnDesc* txn, PolicyDomain& domain, std::int32_t pool)
+static AdmAnswer deleteFrom(TmTxnDesc* txn, PolicyDomain& domain, std::int32_t pool)
 {
     PoolIds pools = pmDecodePools(domain.activePools);
     if (std::erase(pools, pool) == 0) return admOk;
@@ -76,14 +76,14 @@ static AdmAnswer deleteFrom(tmTxnDesc* txn, PolicyDomain& domain, std::int32_t p
     return admAnswerOfTable(policyDomains.update(txn, domain, &PolicyDomain::activePools));
 }
 
-AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool)
+AdmAnswer pmDeleteActiveDataPool(TmTxnDesc* txn, std::int32_t pool)
 {
     return withAllDomains(txn, [=](PolicyDomain& domain) { return deleteFrom(txn, domain, pool); });
 }
 
 // Replaces the text in these fields, in all rows of the domain.
 template <typename Row, typename... Field>
-static int replaceText(tmTxnDesc* txn, const Table<Row>& table, const std::string& domain, const std::string& from,
+static int replaceText(TmTxnDesc* txn, const Table<Row>& table, const std::string& domain, const std::string& from,
                        const std::string& to, Field... fields)
 {
     std::vector<Row> found;
@@ -97,7 +97,7 @@ static int replaceText(tmTxnDesc* txn, const Table<Row>& table, const std::strin
     return rc;
 }
 
-AdmAnswer pmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to)
+AdmAnswer pmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to)
 {
     return withAllDomains(txn, [&](const PolicyDomain& domain) {
         int rc = replaceText(txn, managementClasses, domain.name, from, to, &ManagementClass::migrationPool);

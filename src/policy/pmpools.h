@@ -7,7 +7,7 @@
 
 #include "command/admanswer.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 struct PolicyDomain;
 
 inline constexpr std::size_t pmMostActivePools = 10;
@@ -15,11 +15,11 @@ using PoolIds = std::vector<std::int32_t>;
 
 std::string pmEncodePools(const PoolIds& pools);
 PoolIds pmDecodePools(std::string_view bytes);
-std::vector<std::string> pmGetPoolNames(tmTxnDesc* txn, const PolicyDomain& domain); // sorted
+std::vector<std::string> pmGetPoolNames(TmTxnDesc* txn, const PolicyDomain& domain); // sorted
 
 bool pmTestActiveDataPool(std::int32_t pool);                                      // whether any domain lists the pool
 std::vector<std::uint32_t> pmGetActiveDataNodeList(std::int32_t pool);             // nodes whose domains list the pool
-[[nodiscard]] AdmAnswer pmDeleteActiveDataPool(tmTxnDesc* txn, std::int32_t pool); // removes the pool from all lists
+[[nodiscard]] AdmAnswer pmDeleteActiveDataPool(TmTxnDesc* txn, std::int32_t pool); // removes the pool from all lists
 
 // Replaces the pool's name in the classes and copy groups of all domains.
-[[nodiscard]] AdmAnswer pmRenamePool(tmTxnDesc* txn, const std::string& from, const std::string& to);
+[[nodiscard]] AdmAnswer pmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to);

@@ -4,7 +4,7 @@
 #include "command/admmanaged.h"
 #include "policy/pm_private.h"
 
-AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
+AdmAnswer pmLockDomain(TmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
 {
     if (const AdmAnswer answer = pmLock(txn, PmLock::domain, name)) return answer;
     domain.name = name;
@@ -12,14 +12,14 @@ AdmAnswer pmLockDomain(tmTxnDesc* txn, std::string_view name, PolicyDomain& doma
     return rc == tbNotFound ? admNoDomain : admAnswerOfTable(rc);
 }
 
-AdmAnswer pmSetPending(tmTxnDesc* txn, PolicyDomain& domain, PmChange change)
+AdmAnswer pmSetPending(TmTxnDesc* txn, PolicyDomain& domain, PmChange change)
 {
     domain.pending = static_cast<std::uint16_t>(domain.pending.value_or(0) | change);
     return admAnswerOfTable(policyDomains.update(txn, domain, &PolicyDomain::pending));
 }
 
 // Objects are bound to classes by these ids. The name is locked until the transaction ends.
-AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32_t& id)
+AdmAnswer pmGetClassId(TmTxnDesc* txn, const std::string& className, std::uint32_t& id)
 {
     if (const AdmAnswer answer = pmLock(txn, PmLock::className, className)) return answer;
     ClassId known{className};
@@ -36,7 +36,7 @@ AdmAnswer pmGetClassId(tmTxnDesc* txn, const std::string& className, std::uint32
     return admAnswerOfTable(rc);
 }
 
-std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId)
+std::string pmGetMcName(TmTxnDesc* txn, std::uint32_t classId)
 {
     if (classId == pmDefaultClass) return "DEFAULT";
     if (classId == pmGraceClass) return "GRACE_PERIOD";
@@ -49,7 +49,7 @@ std::string pmGetMcName(tmTxnDesc* txn, std::uint32_t classId)
 // ---- Rows below a domain, a set or a class -------------------------------------------------------------------------
 
 template <typename Row, typename... Key>
-static int read(tmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows, const Key&... key)
+static int read(TmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows, const Key&... key)
 {
     int rc;
     for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
@@ -57,7 +57,7 @@ static int read(tmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows,
 }
 
 template <typename Row, typename Change, typename... Key>
-static int copy(tmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
+static int copy(TmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
 {
     std::vector<Row> rows;
     int rc = read(txn, table, rows, key...);
@@ -69,7 +69,7 @@ static int copy(tmTxnDesc* txn, const Table<Row>& table, Change change, const Ke
 }
 
 template <typename Row, typename... Key>
-static int removeAll(tmTxnDesc* txn, const Table<Row>& table, const Key&... key)
+static int removeAll(TmTxnDesc* txn, const Table<Row>& table, const Key&... key)
 {
     std::vector<Row> rows;
     int rc = read(txn, table, rows, key...);
@@ -79,7 +79,7 @@ static int removeAll(tmTxnDesc* txn, const Table<Row>& table, const Key&... key)
 }
 
 template <typename Change>
-static int copyInside(tmTxnDesc* txn, const PolicySet& from, const PolicySet& to, Change change)
+static int copyInside(TmTxnDesc* txn, const PolicySet& from, const PolicySet& to, Change change)
 {
     const auto move = [&](auto& row) {
         row.domain = to.domain;
@@ -98,7 +98,7 @@ static auto stampWith(const PmStamp& stamp)
     };
 }
 
-AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicyDomain& from, const PolicyDomain& to, const PmStamp& stamp)
+AdmAnswer pmCopyInside(TmTxnDesc* txn, const PolicyDomain& from, const PolicyDomain& to, const PmStamp& stamp)
 {
     const auto move = [&](auto& row) {
         row.domain = to.name;
@@ -110,12 +110,12 @@ AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicyDomain& from, const PolicyDom
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer pmCopyInside(tmTxnDesc* txn, const PolicySet& from, const PolicySet& to, const PmStamp& stamp)
+AdmAnswer pmCopyInside(TmTxnDesc* txn, const PolicySet& from, const PolicySet& to, const PmStamp& stamp)
 {
     return admAnswerOfTable(copyInside(txn, from, to, stampWith(stamp)));
 }
 
-AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const ManagementClass& to, const PmStamp& stamp)
+AdmAnswer pmCopyInside(TmTxnDesc* txn, const ManagementClass& from, const ManagementClass& to, const PmStamp& stamp)
 {
     const auto move = [&](CopyGroup& row) {
         row.domain = to.domain;
@@ -127,14 +127,14 @@ AdmAnswer pmCopyInside(tmTxnDesc* txn, const ManagementClass& from, const Manage
     return admAnswerOfTable(copy(txn, copyGroups, move, from.domain, from.set, from.name));
 }
 
-template <typename... Key> static int removeInside(tmTxnDesc* txn, const Key&... key)
+template <typename... Key> static int removeInside(TmTxnDesc* txn, const Key&... key)
 {
     const int rc = removeAll(txn, copyGroups, key...);
     return rc ? rc : removeAll(txn, managementClasses, key...);
 }
 
 // Revokes all administrators' rights over the domain: rights must not pass to a later domain of the same name.
-static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
+static AdmAnswer revokeRights(TmTxnDesc* txn, const std::string& domain)
 {
     for (const auto& admin : adminDirectory.all()) {
         Administrator locked;
@@ -146,7 +146,7 @@ static AdmAnswer revokeRights(tmTxnDesc* txn, const std::string& domain)
     return admOk;
 }
 
-AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain)
+AdmAnswer pmDelete(TmTxnDesc* txn, const PolicyDomain& domain)
 {
     if (const AdmAnswer answer = revokeRights(txn, domain.name)) return answer;
     if (pmBelongings)
@@ -157,13 +157,13 @@ AdmAnswer pmDelete(tmTxnDesc* txn, const PolicyDomain& domain)
     return admAnswerOfTable(rc);
 }
 
-AdmAnswer pmDelete(tmTxnDesc* txn, const PolicySet& set)
+AdmAnswer pmDelete(TmTxnDesc* txn, const PolicySet& set)
 {
     const int rc = removeInside(txn, set.domain, set.name);
     return admAnswerOfTable(rc ? rc : policySets.remove(txn, set));
 }
 
-AdmAnswer pmDelete(tmTxnDesc* txn, const ManagementClass& one)
+AdmAnswer pmDelete(TmTxnDesc* txn, const ManagementClass& one)
 {
     const int rc = removeAll(txn, copyGroups, one.domain, one.set, one.name);
     return admAnswerOfTable(rc ? rc : managementClasses.remove(txn, one));
@@ -171,7 +171,7 @@ AdmAnswer pmDelete(tmTxnDesc* txn, const ManagementClass& one)
 
 // ---- Activation ----------------------------------------------------------------------------------------------------
 
-template <typename Row> static int clearPending(tmTxnDesc* txn, const Table<Row>& table, const PolicySet& set)
+template <typename Row> static int clearPending(TmTxnDesc* txn, const Table<Row>& table, const PolicySet& set)
 {
     std::vector<Row> rows;
     int rc = read(txn, table, rows, set.domain, set.name);
@@ -183,7 +183,7 @@ template <typename Row> static int clearPending(tmTxnDesc* txn, const Table<Row>
     return rc;
 }
 
-static int replaceActive(tmTxnDesc* txn, const PolicySet& set)
+static int replaceActive(TmTxnDesc* txn, const PolicySet& set)
 {
     PolicySet active = set;
     active.name = pmActiveSet;
@@ -193,7 +193,7 @@ static int replaceActive(tmTxnDesc* txn, const PolicySet& set)
     return rc ? rc : copyInside(txn, set, active, [](auto&) {});
 }
 
-AdmAnswer pmActivate(tmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const PmStamp& stamp)
+AdmAnswer pmActivate(TmTxnDesc* txn, PolicyDomain& domain, PolicySet& set, const PmStamp& stamp)
 {
     ManagementClass standard{set.domain, set.name, set.defaultClass};
     int rc = managementClasses.fetch(txn, standard);

@@ -62,7 +62,7 @@ std::optional<ArchiveDays> Policy::archiveDays(std::uint32_t classId) const
     return ArchiveDays{found->archiveDays, true, found->leastDays};
 }
 
-int pmReadSet(tmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes)
+int pmReadSet(TmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes)
 {
     int rc;
     for (const ManagementClass& row : managementClasses.scan(txn, rc, domain, set)) classes[row.id] = {row};
@@ -75,7 +75,7 @@ int pmReadSet(tmTxnDesc* txn, const std::string& domain, const std::string& set,
     return rc;
 }
 
-static int readDomain(tmTxnDesc* txn, const std::string& name, PolicyPointer& found)
+static int readDomain(TmTxnDesc* txn, const std::string& name, PolicyPointer& found)
 {
     static std::atomic<std::uint32_t> lastId;
     PolicyDomain row{name};
@@ -94,7 +94,7 @@ static int readDomain(tmTxnDesc* txn, const std::string& name, PolicyPointer& fo
     return pmReadSet(txn, name, pmActiveSet, policy->classes);
 }
 
-static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     PolicyPointer policy;
     const int rc = readDomain(txn, name, policy);
@@ -102,19 +102,19 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
     return rc;
 }
 
-static void followDomain(tmTxnDesc* txn, tbColumns key, int column)
+static void followDomain(TmTxnDesc* txn, TbColumns key, int column)
 {
     const bool isSeen = column != policyDomains.columnOf(&PolicyDomain::nodeCount) && // a Policy lacks both columns
                         column != policyDomains.columnOf(&PolicyDomain::pending);
     if (isSeen) admRefreshAtCommit(txn, refresh, key[0].text());
 }
 
-static void followSet(tmTxnDesc* txn, tbColumns key, int)
+static void followSet(TmTxnDesc* txn, TbColumns key, int)
 {
     if (key[1].text() == pmActiveSet) admRefreshAtCommit(txn, refresh, key[0].text());
 }
 
-int pmLoadPolicy(tmTxnDesc* txn)
+int pmLoadPolicy(TmTxnDesc* txn)
 {
     tbFollow(policyDomains.name, followDomain);
     tbFollow(managementClasses.name, followSet);

@@ -3,17 +3,17 @@
 
 #include "db/tb.h"
 
-static int fetch(tmTxnDesc* txn, const char* name, const tbColValue& key, tbRow& row)
+static int fetch(TmTxnDesc* txn, const char* name, const TbColValue& key, TbRow& row)
 {
-    tbHandle* table;
+    TbHandle* table;
     const int rc = tbShare(txn, name, table);
     if (rc == tbNoTable) return tbNotFound;
     return rc ? rc : tbFetch(*table, {&key, 1}, row);
 }
 
-int pmFindPool(tmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool)
+int pmFindPool(TmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool)
 {
-    tbRow row;
+    TbRow row;
     const int rc = fetch(txn, "SS.Pools", name, row);
     pool.reset();
     if (rc) return rc == tbNotFound ? tbOk : rc;
@@ -21,9 +21,9 @@ int pmFindPool(tmTxnDesc* txn, const std::string& name, std::optional<PolicyPool
     return tbOk;
 }
 
-std::string pmPoolName(tmTxnDesc* txn, std::int32_t id)
+std::string pmPoolName(TmTxnDesc* txn, std::int32_t id)
 {
-    tbRow row;
+    TbRow row;
     const int rc = fetch(txn, "SS.Pool.Ids", static_cast<std::uint32_t>(id), row);
     return rc ? "" : std::string(row[1].text());
 }

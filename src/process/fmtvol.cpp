@@ -14,21 +14,21 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 
-psVolumeFormat::psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
+PsVolumeFormat::PsVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
     : path(path), sizeBytes(sizeMegabytes << 20), name(path)
 {
     countsItems = false;
 }
 
-bool psVolumeFormat::isNew() const { return name && !fileExists(path) && !folderExists(path); }
+bool PsVolumeFormat::isNew() const { return name && !fileExists(path) && !folderExists(path); }
 
-void psVolumeFormat::tellNewFolder(outStreamDesc* out) const
+void PsVolumeFormat::tellNewFolder(OutStreamDesc* out) const
 {
     const std::string folder = folderOf(path);
     if (!folderExists(folder)) outTextf(out, FMT_DIR_IS_NEW, path, folder);
 }
 
-std::string psVolumeFormat::text()
+std::string PsVolumeFormat::text()
 {
     static constexpr Message<> states[] = {
         ADM_FMT_STATUS_ALLOCATING, ADM_FMT_STATUS_ALLOCATED, ADM_FMT_STATUS_WRITING_LAST_BYTE,
@@ -37,7 +37,7 @@ std::string psVolumeFormat::text()
     return outGetMsgText(states[static_cast<int>(state.load()) - 1]) + outGetMsgText(ADM_FMT_VOL_NAME, path);
 }
 
-bool psVolumeFormat::advance(FormatState to)
+bool PsVolumeFormat::advance(FormatState to)
 {
     FormatState now = state;
     while (now != FormatState::cancelling && !state.compare_exchange_weak(now, to)) {
@@ -52,7 +52,7 @@ static FmtRc writeResult(int error)
     return error == ENOSPC || error == EDQUOT || error == EFBIG ? FMT_NO_SPACE : FMT_WRITE_FAILED;
 }
 
-static FmtRc fill(File& file, psVolumeFormat& volume)
+static FmtRc fill(File& file, PsVolumeFormat& volume)
 {
     const CheckedBuffer megabyte(HERE, 1 << 20);
     // Allocate first: this fails at once when the disk is too small. File systems without allocation answer EINVAL.
@@ -66,7 +66,7 @@ static FmtRc fill(File& file, psVolumeFormat& volume)
     return writeResult(file.close());
 }
 
-FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
+FmtRc psFormatVolumeSerially(PsVolumeFormat& volume)
 {
     const std::string& path = volume.path;
     if (!volume.isNew()) return FMT_EXISTS;
@@ -81,7 +81,7 @@ FmtRc psFormatVolumeSerially(psVolumeFormat& volume)
     return rc;
 }
 
-bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define)
+bool psMakeVolume(PsVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define)
 {
     const FmtRc rc = psFormatVolumeSerially(volume);
     volume.result = rc || volume.advance(FormatState::definingVolume) ? rc : FMT_CANCELLED;
@@ -92,7 +92,7 @@ bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::functio
     return isTaken;
 }
 
-void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)
+void psTellFormatFault(OutStreamDesc* out, const std::string& path, FmtRc rc)
 {
     switch (rc) {
     case FMT_OK:
@@ -113,19 +113,19 @@ void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc)
     outTextLogf(out, FMT_OTHER_ERROR, path, rc);
 }
 
-std::string psVolumeGrowth::text()
+std::string PsVolumeGrowth::text()
 {
     const Locked lock(mutex);
     return files.empty() ? std::string() : files.back()->text();
 }
 
-void psVolumeGrowth::cancel()
+void PsVolumeGrowth::cancel()
 {
     const Locked lock(mutex);
     for (const auto& file : files) file->cancel();
 }
 
-void psVolumeGrowth::show(std::shared_ptr<psVolumeFormat> next)
+void PsVolumeGrowth::show(std::shared_ptr<PsVolumeFormat> next)
 {
     const Locked lock(mutex);
     if (isCancelled()) next->cancel();
@@ -140,6 +140,6 @@ std::string psNewVolumeName(const std::string& prefix, const char* letter, const
         std::int64_t rest = seconds;
         for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
         name += suffix;
-        if (!fileExists(name) && psVolumeName(name)) return name;
+        if (!fileExists(name) && PsVolumeName(name)) return name;
     }
 }

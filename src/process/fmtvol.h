@@ -11,7 +11,7 @@
 #include "platform/mutex.h"
 #include "process/process.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum FmtRc : int { // fixed
     FMT_OK = 0,
@@ -34,20 +34,20 @@ enum class FormatState {
 };
 
 // The making of a new volume, as its process shows it.
-class psVolumeFormat : public procStatus
+class PsVolumeFormat : public ProcStatus
 {
 public:
-    psVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes);
+    PsVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes);
     std::string text() override;
     void cancel() override { state = FormatState::cancelling; }
     bool advance(FormatState to); // false: the process was cancelled
     bool isNew() const;           // no file or folder has this name, and no other process makes one
     // Tells the stream when the volume's folder must be made.
-    void tellNewFolder(outStreamDesc* out) const;
+    void tellNewFolder(OutStreamDesc* out) const;
 
     const std::string path;
     const std::uint64_t sizeBytes;
-    psVolumeName name;
+    PsVolumeName name;
     FmtRc result = FMT_OK; // of psMakeVolume()
 
 private:
@@ -55,24 +55,24 @@ private:
 };
 
 // Makes the file and its folder, and fills the file with zeros. After an error no new file remains.
-[[nodiscard]] FmtRc psFormatVolumeSerially(psVolumeFormat& volume);
+[[nodiscard]] FmtRc psFormatVolumeSerially(PsVolumeFormat& volume);
 // Makes the file, then calls `define` to take it as a volume. False, and no new file: the file could not be made, or
 // `define` has refused it.
-[[nodiscard]] bool psMakeVolume(psVolumeFormat& volume, outStreamDesc* out, const std::function<bool()>& define);
-void psTellFormatFault(outStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
+[[nodiscard]] bool psMakeVolume(PsVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define);
+void psTellFormatFault(OutStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
-class psVolumeGrowth final : public procStatus // a process that makes several files, and shows the newest one
+class PsVolumeGrowth final : public ProcStatus // a process that makes several files, and shows the newest one
 {
 public:
     std::string text() override;
     void cancel() override;
-    void show(std::shared_ptr<psVolumeFormat> next);
+    void show(std::shared_ptr<PsVolumeFormat> next);
 
 private:
-    pkMutex mutex{"volumes being formatted"};
-    std::vector<std::shared_ptr<psVolumeFormat>> files GUARDED_BY(mutex);
+    PkMutex mutex{"volumes being formatted"};
+    std::vector<std::shared_ptr<PsVolumeFormat>> files GUARDED_BY(mutex);
 };
 
 // Makes a name for a new volume.

@@ -20,7 +20,7 @@ struct Waited {
 };
 } // namespace
 
-static pkMutex mutex("waits for media");
+static PkMutex mutex("waits for media");
 static std::list<Media> all GUARDED_BY(mutex);
 static std::map<User, Waited> waited GUARDED_BY(mutex);
 

@@ -27,13 +27,13 @@
 namespace
 {
 struct Process {
-    Process(std::string_view name, std::shared_ptr<procStatus> status, outStreamDesc* foreground)
+    Process(std::string_view name, std::shared_ptr<ProcStatus> status, OutStreamDesc* foreground)
         : name(name), status(std::move(status)), foreground(foreground)
     {
     }
     const std::string name;
-    const std::shared_ptr<procStatus> status;
-    outStreamDesc* const foreground;
+    const std::shared_ptr<ProcStatus> status;
+    OutStreamDesc* const foreground;
     const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: no command waits for the process
     const Date started = localDate();
     ProcessNumber number = 0;
@@ -45,8 +45,8 @@ using ProcessPointer = std::shared_ptr<Process>;
 } // namespace
 
 struct ProcessTable {
-    pkMutex mutex{"processes", LockRank::processes};
-    pkCondition processEnded;
+    PkMutex mutex{"processes", LockRank::processes};
+    PkCondition processEnded;
     std::vector<ProcessPointer> processes GUARDED_BY(mutex); // by number
     ProcessNumber lastNumber GUARDED_BY(mutex) = 0;
 
@@ -55,8 +55,8 @@ struct ProcessTable {
     ProcessPointer findFrom(ProcessNumber number);
     std::vector<ProcessPointer> all();
     bool has(const std::shared_ptr<BegunWork>& work) const REQUIRES(mutex);
-    using End = procStatus::End;
-    ProcRc cancel(procStatus& status, End end);
+    using End = ProcStatus::End;
+    ProcRc cancel(ProcStatus& status, End end);
 };
 
 static ProcessTable& table = *new ProcessTable; // never destroyed: processes may run until the very end
@@ -98,7 +98,7 @@ bool ProcessTable::has(const std::shared_ptr<BegunWork>& work) const
                        [&work](const ProcessPointer& process) { return process->work == work; });
 }
 
-ProcRc ProcessTable::cancel(procStatus& status, End end)
+ProcRc ProcessTable::cancel(ProcStatus& status, End end)
 {
     End none = End::none;
     if (!status.canCancel()) return procCannotCancel;
@@ -124,13 +124,13 @@ void procSetOutcome(std::string text) { outcome = std::move(text); }
 
 static void tellEnd(const Process& process, bool success)
 {
-    const procStatus& status = *process.status;
+    const ProcStatus& status = *process.status;
     const Int number = process.number;
     const Message<> ground = process.ground();
     std::string state = std::exchange(outcome, {});
     if (state.empty()) state = outGetMsgText(success ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE);
     const std::string time = fmtTimeStr(localDate()), bytes = outFmtNumber64(status.bytes);
-    outStreamDesc* const out = process.foreground;
+    OutStreamDesc* const out = process.foreground;
     if (!success)
         outTextLogf(out, PROC_COMPLETED_ERROR, number, process.name, ground, state, time);
     else if (status.countsItems && status.countsBytes)
@@ -144,8 +144,8 @@ static void tellEnd(const Process& process, bool success)
         outTextLogf(out, PROC_COMPLETED, number, process.name, ground, state, time);
 }
 
-static thread_local outStreamDesc* listener = nullptr;
-outStreamDesc* procListener() { return listener; }
+static thread_local OutStreamDesc* listener = nullptr;
+OutStreamDesc* procListener() { return listener; }
 
 // A process while its work runs on this thread.
 class ProcessRun
@@ -176,10 +176,10 @@ public:
 private:
     const ProcessPointer process;
     const std::uint32_t before;
-    outStreamDesc* const listenerBefore;
+    OutStreamDesc* const listenerBefore;
 };
 
-static int runProcess(const ProcessPointer& process, const procWork& work)
+static int runProcess(const ProcessPointer& process, const ProcWork& work)
 {
     ProcessRun run(process);
     (void)POINT("proc.begins");
@@ -190,8 +190,8 @@ static int runProcess(const ProcessPointer& process, const procWork& work)
 static thread_local ProcessNumber lastBegun = 0;
 ProcessNumber procTakeLastStarted() { return std::exchange(lastBegun, 0); }
 
-ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work, ProcessNumber* number,
-                        outStreamDesc* foreground)
+ProcRc procBeginProcess(std::string_view name, std::shared_ptr<ProcStatus> status, ProcWork work, ProcessNumber* number,
+                        OutStreamDesc* foreground)
 {
     const ProcessPointer process = std::make_shared<Process>(name, std::move(status), foreground);
     table.add(process);
@@ -248,11 +248,11 @@ bool procIsRunning(std::string_view name)
     });
 }
 
-bool procNextInfo(ProcessNumber from, procInfo& info)
+bool procNextInfo(ProcessNumber from, ProcInfo& info)
 {
     const ProcessPointer process = table.findFrom(from);
     if (!process) return false;
-    procStatus& status = *process->status;
+    ProcStatus& status = *process->status;
     std::string text = status.text(), media = mediaText({.process = process->number});
     if (!text.empty() && !media.empty()) text += "\n";
     info = {process->number,     process->name,       text + media,        process->started,
@@ -260,16 +260,16 @@ bool procNextInfo(ProcessNumber from, procInfo& info)
     return true;
 }
 
-static void showProcess(OutputTable& answer, const procInfo& info)
+static void showProcess(OutputTable& answer, const ProcInfo& info)
 {
     std::string text = info.text;
     if (info.isCancelled) text += (text.empty() ? "" : " ") + outGetMsgText(PROC_CANCEL_ACCEPTED, info.number);
     answer.row(info.number, info.name, text);
 }
 
-ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number)
+ProcRc procQueryProcesses(OutStreamDesc* out, std::string_view command, ProcessNumber number)
 {
-    procInfo info;
+    ProcInfo info;
     if (!procNextInfo(number, info) || (number && info.number != number)) {
         if (number)
             outTextf(out, PROC_NOT_FOUND, command, number);
@@ -285,7 +285,7 @@ ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessN
     return procOk;
 }
 
-void procShowProcesses(outStreamDesc* out, ThreadIndex thread)
+void procShowProcesses(OutStreamDesc* out, ThreadIndex thread)
 {
     for (const ProcessPointer& process : table.all())
         if (process->thread == thread)

@@ -1,7 +1,7 @@
 // Background processes: numbered pieces of work that QUERY PROCESS shows and CANCEL PROCESS ends.
 //
-//     struct MigrationStatus : procStatus { std::string text() override; ... };
-//     procBeginProcess("MIGRATION", std::make_shared<MigrationStatus>(), [=](procStatus& status) { return ...; });
+//     struct MigrationStatus : ProcStatus { std::string text() override; ... };
+//     procBeginProcess("MIGRATION", std::make_shared<MigrationStatus>(), [=](ProcStatus& status) { return ...; });
 #pragma once
 
 #include <atomic>
@@ -14,13 +14,13 @@
 #include "kernel/date.h"
 #include "kernel/pkthread.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 using ProcessNumber = std::uint32_t;
 
-class procStatus
+class ProcStatus
 {
 public:
-    virtual ~procStatus() = default;
+    virtual ~ProcStatus() = default;
     virtual std::string text() { return {}; } // for QUERY PROCESS; must not wait
     virtual void cancel() {}                  // wakes the work when it waits; called at most once, from another thread
     virtual bool canCancel() const { return true; }
@@ -40,7 +40,7 @@ private:
     std::atomic<End> end{End::none};
 };
 
-using procWork = std::function<bool(procStatus&)>; // true: the work was completed
+using ProcWork = std::function<bool(ProcStatus&)>; // true: the work was completed
 
 enum ProcRc {
     procOk = 0,
@@ -54,9 +54,9 @@ enum ProcRc {
 // Registers the process and runs the work on a thread of its own. With a foreground stream the work runs on the calling
 // thread, and the result is procOk or procFailed. `number` gets the number of a process that runs in the background,
 // else 0.
-[[nodiscard]] ProcRc procBeginProcess(std::string_view name, std::shared_ptr<procStatus> status, procWork work,
-                                      ProcessNumber* number = nullptr, outStreamDesc* foreground = nullptr);
-outStreamDesc* procListener(); // the foreground stream of the calling thread's process; null: none
+[[nodiscard]] ProcRc procBeginProcess(std::string_view name, std::shared_ptr<ProcStatus> status, ProcWork work,
+                                      ProcessNumber* number = nullptr, OutStreamDesc* foreground = nullptr);
+OutStreamDesc* procListener(); // the foreground stream of the calling thread's process; null: none
 // The last process that the calling thread has begun in the background since the previous call; 0: none.
 ProcessNumber procTakeLastStarted();
 ProcRc procCancelProcess(ProcessNumber number);
@@ -64,7 +64,7 @@ ProcRc procInterruptProcess(ProcessNumber number); // cancels with isInterrupted
 bool procIsActive(ProcessNumber number);           // exists and is not cancelled
 bool procIsRunning(std::string_view name);         // a process of that name exists and is not cancelled
 
-struct procInfo {
+struct ProcInfo {
     ProcessNumber number = 0;
     std::string name, text;
     Date started;
@@ -73,13 +73,13 @@ struct procInfo {
 };
 // The first process with this number or a higher one; false: there is none.
 //
-//     for (procInfo info; procNextInfo(info.number + 1, info);) ...
-bool procNextInfo(ProcessNumber from, procInfo& info);
+//     for (ProcInfo info; procNextInfo(info.number + 1, info);) ...
+bool procNextInfo(ProcessNumber from, ProcInfo& info);
 
 // The answer of QUERY PROCESS: one process, or all for the number 0. procNotFound after a message.
-ProcRc procQueryProcesses(outStreamDesc* out, std::string_view command, ProcessNumber number = 0);
+ProcRc procQueryProcesses(OutStreamDesc* out, std::string_view command, ProcessNumber number = 0);
 
-void procShowProcesses(outStreamDesc* out, ThreadIndex thread);
+void procShowProcesses(OutStreamDesc* out, ThreadIndex thread);
 
 // Cancels all processes that allow it, and waits for the end of all. False: some run when the time is over.
 [[nodiscard]] bool procHalt(std::uint32_t patienceMs);

@@ -14,7 +14,7 @@
 
 AdmAnswer csNextActionName(std::string& name)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SchedulerSettings settings;
     if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
@@ -40,7 +40,7 @@ Schedule csMakeAction(const std::string& domain)
 static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::uint32_t node, Date& leftSince)
 {
     static constexpr int patienceSeconds = 900;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ScheduleEvent event{node, awaited.domain, awaited.schedule, awaited.start};
     Association association{awaited.domain, awaited.schedule, node};
     if (!txn) return {};
@@ -56,7 +56,7 @@ static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::ui
     return {};
 }
 
-static void tell(outStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t id, std::int32_t result)
+static void tell(OutStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t id, std::int32_t result)
 {
     const auto node = nodeDirectory.find(id);
     const std::string name = node ? node->name : "?";
@@ -73,7 +73,7 @@ static bool isAwaited()
     return !tmIsUnwanted() && (!sess || sess->connection->hasPeer());
 }
 
-int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDesc* out)
+int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, OutStreamDesc* out)
 {
     static constexpr std::uint32_t oftenMs = 1000;
     std::int32_t highest = 0;
@@ -91,7 +91,7 @@ int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, outStreamDe
 
 static AdmAnswer deleteAction(const Schedule& schedule)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csLockSchedule(txn, schedule.domain, schedule.name)) return answer;
     const int rc = csDeleteSchedule(txn, schedule);
@@ -106,7 +106,7 @@ AdmAnswer csDelGenSchedules(std::uint32_t& count)
     std::vector<Schedule> old;
     if (!days) return admOk;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         if (!txn) return admNoMemory;
         for (const Schedule& schedule : schedules.scan(txn, rc))

@@ -16,6 +16,6 @@ struct AwaitedEvent {
 };
 // Waits until each node has used its window or missed it, or until the administrator who waits is gone. Returns the
 // highest return code that a node has reported.
-int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, class outStreamDesc* out);
+int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, class OutStreamDesc* out);
 
 [[nodiscard]] AdmAnswer csDelGenSchedules(std::uint32_t& count); // deletes actions older than clientActionDays

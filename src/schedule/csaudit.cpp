@@ -186,7 +186,7 @@ int ScheduleAudit::run()
             tables.remove(promptAddresses, row);
     });
     tables.each(scheduleEvents, [this](const ScheduleEvent& row) { checkEvent(row); });
-    for (const Schedule& row : changed) tables.write([&row](tmTxnDesc* txn) { return csPlanAnew(txn, row); });
+    for (const Schedule& row : changed) tables.write([&row](TmTxnDesc* txn) { return csPlanAnew(txn, row); });
     return tables.end();
 }
 

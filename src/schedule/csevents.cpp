@@ -82,10 +82,10 @@ Message<> csReason(const ScheduleEvent& event)
 
 // ---- Groups: the events of one node and one schedule ---------------------------------------------------------------
 
-static int nextGroup(tmTxnDesc* txn, ScheduleEvent& group) // tbNotFound: there are no more groups
+static int nextGroup(TmTxnDesc* txn, ScheduleEvent& group) // tbNotFound: there are no more groups
 {
     const ScheduleEvent last = group;
-    const tbColValue key[] = {last.node, last.domain, last.schedule};
+    const TbColValue key[] = {last.node, last.domain, last.schedule};
     int rc;
     for (const ScheduleEvent& row : scheduleEvents.scanBetween(txn, rc, {key, {}, true})) {
         group = row;
@@ -94,7 +94,7 @@ static int nextGroup(tmTxnDesc* txn, ScheduleEvent& group) // tbNotFound: there 
     return rc ? rc : int{tbNotFound};
 }
 
-static int readEvents(tmTxnDesc* txn, const ScheduleEvent& group, std::vector<ScheduleEvent>& events)
+static int readEvents(TmTxnDesc* txn, const ScheduleEvent& group, std::vector<ScheduleEvent>& events)
 {
     int rc;
     for (const ScheduleEvent& row : scheduleEvents.scan(txn, rc, group.node, group.domain, group.schedule))
@@ -104,7 +104,7 @@ static int readEvents(tmTxnDesc* txn, const ScheduleEvent& group, std::vector<Sc
 
 // ---- The walk ------------------------------------------------------------------------------------------------------
 
-CsEventWalk::CsEventWalk(tmTxnDesc* txn, EventQuestion question)
+CsEventWalk::CsEventWalk(TmTxnDesc* txn, EventQuestion question)
     : txn(txn), question(std::move(question)), now(localDate()), deletedBefore(csGetSettings().eventsDeletedBefore)
 {
 }
@@ -225,7 +225,7 @@ bool csIsDeletingEvents() { return isDeleting; }
 static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint32_t& count)
 {
     const Date now = localDate();
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admNoMemory;
     if (csLockWindow(txn, group.domain, group.schedule, group.node, false)) return admOk;
     std::vector<ScheduleEvent> events;
@@ -246,7 +246,7 @@ static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint3
 
 static AdmAnswer noteDeletion(Date before)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SchedulerSettings settings;
     if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
@@ -262,7 +262,7 @@ static AdmAnswer deleteEvents(Date before, unsigned kinds, std::uint32_t& count)
     for (ScheduleEvent group;;) {
         int rc;
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             if (!txn) return admNoMemory;
             rc = nextGroup(txn, group);
         }

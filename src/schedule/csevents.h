@@ -38,7 +38,7 @@ struct ShownEvent : ScheduleEvent {
 class CsEventWalk
 {
 public:
-    CsEventWalk(tmTxnDesc* txn, EventQuestion question);
+    CsEventWalk(TmTxnDesc* txn, EventQuestion question);
     [[nodiscard]] int next(ShownEvent& event); // TbRc; tbNotFound: there are no more events
 
 private:
@@ -49,7 +49,7 @@ private:
     bool fits(const std::string& domain, const std::string& schedule, std::uint32_t node) const;
     void take(ShownEvent event);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const EventQuestion question;
     const Date now, deletedBefore;
     enum { others, all, over } phase = others; // others: events of nodes that no longer have the schedule

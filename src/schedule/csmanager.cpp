@@ -31,8 +31,8 @@
 #include "session/session.h"
 #include "session/smruncommand.h"
 
-static pkMutex mutex("schedule manager");
-static pkCondition changes;
+static PkMutex mutex("schedule manager");
+static PkCondition changes;
 static bool isActive GUARDED_BY(mutex), halts GUARDED_BY(mutex);
 static std::uint64_t changeCount GUARDED_BY(mutex);
 static int threads GUARDED_BY(mutex);
@@ -161,14 +161,14 @@ static bool awaitRetry() // false: the server halts
 
 // ---- Commands of the server ----------------------------------------------------------------------------------------
 
-static int readSchedule(tmTxnDesc* txn, const PendingEntry& entry, Schedule& schedule)
+static int readSchedule(TmTxnDesc* txn, const PendingEntry& entry, Schedule& schedule)
 {
     schedule.domain = entry.domain;
     schedule.name = entry.schedule;
     return schedules.fetch(txn, schedule);
 }
 
-static int rollForward(tmTxnDesc* txn, const PendingEntry& entry)
+static int rollForward(TmTxnDesc* txn, const PendingEntry& entry)
 {
     Schedule schedule;
     if (const int rc = pendingEntries.remove(txn, entry)) return rc;
@@ -177,7 +177,7 @@ static int rollForward(tmTxnDesc* txn, const PendingEntry& entry)
     return rc ? rc : csAddPendingEntry(txn, schedule, entry.node, entry.start);
 }
 
-static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
+static int noteBegin(TmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, localDate()};
     event.deadline = entry.deadline;
@@ -194,7 +194,7 @@ static int noteBegin(tmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
 static bool backsUpDatabase(const PendingEntry& entry)
 {
     if (entry.node != csServerNode) return false;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     Schedule schedule;
     return txn && !readSchedule(txn, entry, schedule) &&
            admGivesLine(txn, schedule.objects, [](const StoredCommand& line) {
@@ -207,7 +207,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
     std::optional<DbVitalWork> vital;
     if (backsUpDatabase(entry)) vital.emplace();
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     PendingEntry still = entry;
     bool hasRun = false;
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
@@ -220,7 +220,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 // Notes the command's end, and plans its next window. Without a result the event stays open.
 static int endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
     event.completed = localDate();
@@ -304,7 +304,7 @@ static void tellMissed(const PendingEntry& entry)
         outMsgf(CS_SCHED_MISSED, entry.schedule, entry.domain, nodeName(entry.node));
 }
 
-static int noteMissed(tmTxnDesc* txn, const PendingEntry& entry, bool& isMissed)
+static int noteMissed(TmTxnDesc* txn, const PendingEntry& entry, bool& isMissed)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
     event.deadline = entry.deadline;
@@ -326,7 +326,7 @@ static void csReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
 }
 
 // Logs once that the work of the previous window has begun but not reported its end.
-static int csCheckEventIssue(tmTxnDesc* txn, PendingEntry& entry)
+static int csCheckEventIssue(TmTxnDesc* txn, PendingEntry& entry)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, *entry.unreported};
     int rc = scheduleEvents.fetch(txn, event);
@@ -351,7 +351,7 @@ static bool treat(PendingEntry entry, Date now)
 {
     if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end plans the next window
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
     int rc = pendingEntries.fetch(txn, entry);
     if (rc == tbNotFound) return true;
@@ -375,7 +375,7 @@ static Date handleDueEntries()
     Date next = addSeconds(now, oftenSeconds);
     std::vector<PendingEntry> due;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc = tbOk;
         if (!txn) return addSeconds(now, soonSeconds);
         for (const PendingEntry& entry : pendingEntries.scan(txn, rc))
@@ -451,13 +451,13 @@ static void csGeneratePendingTable()
 {
     std::vector<Schedule> all;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc = tbOk;
         if (!txn) return;
         for (const Schedule& schedule : schedules.scan(txn, rc)) all.push_back(schedule);
     }
     for (Schedule& schedule : all) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule)) continue;
         const int rc = csPlanAnew(txn, schedule);
         if (rc || txn.end() != tmOk)

@@ -7,18 +7,18 @@
 #include "schedule/csmanager.h"
 #include "schedule/cswindow.h"
 
-AdmAnswer csLock(tmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode, bool waits)
+AdmAnswer csLock(TmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode, bool waits)
 {
     const auto type = static_cast<std::uint32_t>(lock);
     return tmLock(HERE, txn, type, 0, name, mode, waits) == lockGranted ? admOk : admLockConflict;
 }
 
-AdmAnswer csLockSchedule(tmTxnDesc* txn, const std::string& domain, const std::string& schedule)
+AdmAnswer csLockSchedule(TmTxnDesc* txn, const std::string& domain, const std::string& schedule)
 {
     return csLock(txn, CsLock::schedule, domain + "." + schedule);
 }
 
-AdmAnswer csLockWindow(tmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node,
+AdmAnswer csLockWindow(TmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node,
                        bool waits)
 {
     const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared;
@@ -36,7 +36,7 @@ static bool isUsed(const ScheduleEvent& event)
 }
 
 // Finds the previous window, if its work has not ended and this is not logged yet.
-static int findUnreported(tmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
+static int findUnreported(TmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
 {
     ScheduleEvent event = before;
     const int rc = scheduleEvents.fetch(txn, event);
@@ -53,7 +53,7 @@ static bool isVoid(const Schedule& schedule, const ScheduleEvent& event, Date no
     return event.start > (csRunsSeveralTimesADay(schedule) ? now : addSeconds(now, unnoticedSeconds));
 }
 
-static int fetchUnlessVoid(tmTxnDesc* txn, const Schedule& schedule, ScheduleEvent& event, Date now)
+static int fetchUnlessVoid(TmTxnDesc* txn, const Schedule& schedule, ScheduleEvent& event, Date now)
 {
     const int rc = scheduleEvents.fetch(txn, event);
     if (rc || !isVoid(schedule, event, now)) return rc;
@@ -61,7 +61,7 @@ static int fetchUnlessVoid(tmTxnDesc* txn, const Schedule& schedule, ScheduleEve
     return failed ? failed : int{tbNotFound};
 }
 
-int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)
+int csAddPendingEntry(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)
 {
     const Date now = localDate();
     ScheduleEvent event{node, schedule.domain, schedule.name};
@@ -80,7 +80,7 @@ int csAddPendingEntry(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t no
     return rc ? rc : pendingEntries.insert(txn, entry);
 }
 
-int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node)
+int csRemovePendingEntry(TmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node)
 {
     std::vector<PendingEntry> found;
     int rc;
@@ -91,20 +91,20 @@ int csRemovePendingEntry(tmTxnDesc* txn, const std::string& domain, const std::s
     return rc;
 }
 
-static int planAnew(tmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
+static int planAnew(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
 {
     int rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
     return rc ? rc : csAddPendingEntry(txn, schedule, node);
 }
 
-static int readNodes(tmTxnDesc* txn, const Schedule& schedule, std::vector<std::uint32_t>& nodes)
+static int readNodes(TmTxnDesc* txn, const Schedule& schedule, std::vector<std::uint32_t>& nodes)
 {
     int rc;
     for (const Association& one : associations.scan(txn, rc, schedule.domain, schedule.name)) nodes.push_back(one.node);
     return rc;
 }
 
-int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule)
+int csPlanAnew(TmTxnDesc* txn, const Schedule& schedule)
 {
     std::vector<std::uint32_t> nodes;
     int rc = readNodes(txn, schedule, nodes);
@@ -115,7 +115,7 @@ int csPlanAnew(tmTxnDesc* txn, const Schedule& schedule)
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
+int csAddAssociations(TmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
                       const std::string& by, std::vector<std::uint32_t>& added)
 {
     const Date now = localDate();
@@ -128,7 +128,7 @@ int csAddAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vecto
     return tbOk;
 }
 
-int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
+int csRemoveAssociations(TmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
                          std::vector<std::uint32_t>& removed)
 {
     for (const std::uint32_t node : nodes) {
@@ -141,13 +141,13 @@ int csRemoveAssociations(tmTxnDesc* txn, const Schedule& schedule, const std::ve
     return tbOk;
 }
 
-bool csIsActive(tmTxnDesc* txn, const std::string& schedule)
+bool csIsActive(TmTxnDesc* txn, const std::string& schedule)
 {
     Association active{csServerDomain, schedule, csServerNode};
     return associations.fetch(txn, active) == tbOk;
 }
 
-AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::string& domain)
+AdmAnswer csDeleteNodeAssocs(TmTxnDesc* txn, std::uint32_t node, const std::string& domain)
 {
     if (const AdmAnswer answer = csLock(txn, CsLock::node, std::to_string(node))) return answer;
     std::vector<Schedule> all;
@@ -159,7 +159,7 @@ AdmAnswer csDeleteNodeAssocs(tmTxnDesc* txn, std::uint32_t node, const std::stri
     return admAnswerOfTable(rc);
 }
 
-int csForgetNode(tmTxnDesc* txn, std::uint32_t node)
+int csForgetNode(TmTxnDesc* txn, std::uint32_t node)
 {
     std::vector<ScheduleEvent> events;
     int rc;
@@ -172,7 +172,7 @@ int csForgetNode(tmTxnDesc* txn, std::uint32_t node)
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
 
-int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule)
+int csDeleteSchedule(TmTxnDesc* txn, const Schedule& schedule)
 {
     std::vector<std::uint32_t> nodes, removed;
     int rc = readNodes(txn, schedule, nodes);
@@ -180,7 +180,7 @@ int csDeleteSchedule(tmTxnDesc* txn, const Schedule& schedule)
     return rc ? rc : schedules.remove(txn, schedule);
 }
 
-AdmAnswer csDeleteDomainSchedules(tmTxnDesc* txn, const std::string& domain)
+AdmAnswer csDeleteDomainSchedules(TmTxnDesc* txn, const std::string& domain)
 {
     std::vector<Schedule> all;
     int rc;
@@ -194,7 +194,7 @@ AdmAnswer csDeleteDomainSchedules(tmTxnDesc* txn, const std::string& domain)
 
 static void add(std::string& names, const std::string& name) { names += (names.empty() ? "" : ", ") + name; }
 
-int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
+int csFindOwned(TmTxnDesc* txn, const std::string& admin, std::string& found)
 {
     int rc;
     const bool isTrusted = admAuthSystem(admin) == admOk;
@@ -209,7 +209,7 @@ int csFindOwned(tmTxnDesc* txn, const std::string& admin, std::string& found)
     return rc;
 }
 
-int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found)
+int csFindOfNode(TmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found)
 {
     int rc;
     for (const Schedule& schedule : schedules.scan(txn, rc, domain)) {
@@ -219,7 +219,7 @@ int csFindOfNode(tmTxnDesc* txn, std::uint32_t node, const std::string& domain, 
     return rc;
 }
 
-AdmAnswer csRenameOwner(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+AdmAnswer csRenameOwner(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     std::vector<Schedule> owned;
     int rc;

@@ -22,7 +22,7 @@
 
 AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csLock(txn, CsLock::node, std::to_string(address.node))) return answer;
     PromptAddress known{address.node};
@@ -37,7 +37,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 
 // ---- Calls ---------------------------------------------------------------------------------------------------------
 
-static pkMutex mutex("prompted nodes");
+static PkMutex mutex("prompted nodes");
 static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes that are being called
 static std::set<std::uint32_t> failed GUARDED_BY(mutex);
 
@@ -107,7 +107,7 @@ static bool isBusy(std::uint32_t node)
 }
 
 // Adds the node to `due` if one of its windows is open and has no event yet.
-static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
+static int lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
 {
     const Date now = localDate();
     int rc;
@@ -128,7 +128,7 @@ static int lookAtNode(tmTxnDesc* txn, const PromptAddress& address, Date& next, 
 using Addresses = std::map<std::uint32_t, PromptAddress>; // by the node
 
 // Nodes that may not begin sessions are called where an administrator says, all others where their clients want it.
-static int readAddresses(tmTxnDesc* txn, Addresses& addresses)
+static int readAddresses(TmTxnDesc* txn, Addresses& addresses)
 {
     int rc;
     for (const PromptAddress& address : promptAddresses.scan(txn, rc)) addresses[address.node] = address;
@@ -153,7 +153,7 @@ static Date callDueNodes() // returns the time of the next look
     Date next = addSeconds(now, idleSeconds);
     std::vector<DueNode> due;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         Addresses addresses;
         if (!txn) return addSeconds(now, oftenSeconds);
         int rc = readAddresses(txn, addresses);
@@ -195,7 +195,7 @@ bool csCallAgain(std::uint32_t node)
 {
     Addresses addresses;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || readAddresses(txn, addresses) || !addresses.contains(node)) return false;
     }
     const auto run = [to = addresses[node]] {

@@ -71,7 +71,7 @@ std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint1
 int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 {
     const Date now = localDate();
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     PendingEntry first;
     int rc;
@@ -95,7 +95,7 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 
 // ---- Begin and end -------------------------------------------------------------------------------------------------
 
-static int begin(tmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
+static int begin(TmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
 {
     int rc = pendingEntries.fetch(txn, entry);
     if (rc) return rc;
@@ -117,7 +117,7 @@ int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date t
 {
     const std::string domain = pmDomainNameForNode(sess.nodeId);
     PendingEntry entry{sess.nodeId, token, domain, schedule};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || csLockWindow(txn, domain, schedule, sess.nodeId)) return tbNoMemory;
     const int rc = begin(txn, entry, sess.affinityId);
     if (rc == tbExists) outMsgf(CS_PROCESSING_ALREADY_DONE, schedule);
@@ -125,7 +125,7 @@ int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date t
 }
 
 // Plans the node's next window, if the event's window is still in the plan.
-static int planNext(tmTxnDesc* txn, const ScheduleEvent& event)
+static int planNext(TmTxnDesc* txn, const ScheduleEvent& event)
 {
     PendingEntry entry{event.node, event.start, event.domain, event.schedule};
     int rc = pendingEntries.remove(txn, entry);
@@ -135,7 +135,7 @@ static int planNext(tmTxnDesc* txn, const ScheduleEvent& event)
     return rc ? rc : csAddPendingEntry(txn, schedule, event.node, event.start);
 }
 
-static int end(tmTxnDesc* txn, ScheduleEvent& event, const ScheduleResult& result)
+static int end(TmTxnDesc* txn, ScheduleEvent& event, const ScheduleResult& result)
 {
     if (const int rc = scheduleEvents.fetch(txn, event)) return rc;
     if (event.hasEnded()) return tbExists;
@@ -152,7 +152,7 @@ int csReportResults(const ScheduleResult& result)
     const auto node = nodeDirectory.find(result.node);
     if (!node) return tbNotFound;
     ScheduleEvent event{result.node, node->domain, result.schedule, result.token};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return tbNoMemory;
     const int rc = end(txn, event, result);
     if (rc == tbExists) {
@@ -174,7 +174,7 @@ static void csRecordEventResult(SESSDESC& sess)
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;
     ScheduleEvent event{sess.nodeId, pmDomainNameForNode(sess.nodeId), sess.schedule, sess.scheduleDate};
     if (smIsSchedOpRunning(event)) return;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
     if (scheduleEvents.fetch(txn, event) || !event.isOpen()) return;
     event.completed = localDate();

@@ -9,7 +9,7 @@
 #include "schedule/csplan.h"
 #include "session/smplaces.h"
 
-static pkMutex mutex("scheduler settings");
+static PkMutex mutex("scheduler settings");
 static SchedulerSettings current GUARDED_BY(mutex);
 
 SchedulerSettings csGetSettings()
@@ -27,7 +27,7 @@ const char* csModeText(SchedulingMode mode)
 
 int csMostSessions() { return static_cast<int>(std::int64_t{smMostClients()} * csGetSettings().sessionsPercent / 100); }
 
-AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings)
+AdmAnswer csGetSettingsForChange(TmTxnDesc* txn, SchedulerSettings& settings)
 {
     if (const AdmAnswer answer = csLock(txn, CsLock::settings, {})) return answer;
     return admAnswerOfTable(schedulerSettings.fetch(txn, settings));
@@ -48,7 +48,7 @@ static void tellChange(AdmOwnView* own)
     for (void (*const routine)() : changeRoutines()) routine();
 }
 
-static int showSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
+static int showSettings(TmTxnDesc* txn, const std::string&, AdmShow& show)
 {
     SchedulerSettings changed;
     const int rc = schedulerSettings.fetch(txn, changed);
@@ -62,7 +62,7 @@ static int showSettings(tmTxnDesc* txn, const std::string&, AdmShow& show)
     return rc;
 }
 
-static int showPlan(tmTxnDesc*, const std::string&, AdmShow& show)
+static int showPlan(TmTxnDesc*, const std::string&, AdmShow& show)
 {
     show = tellChange;
     return tbOk;
@@ -70,7 +70,7 @@ static int showPlan(tmTxnDesc*, const std::string&, AdmShow& show)
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-static int load(tmTxnDesc* txn)
+static int load(TmTxnDesc* txn)
 {
     SchedulerSettings stored;
     int rc = schedulerSettings.fetch(txn, stored);
@@ -89,11 +89,11 @@ int csInit()
         {53000, "cs global attributes table"}, {53002, "cs node"}, {53003, "cs schedule"}};
     static constexpr PmBelongings belongings{csDeleteNodeAssocs, csDeleteDomainSchedules};
     tmRegisterLockTypes(locks);
-    tbFollow(schedulerSettings.name, [](tmTxnDesc* txn, tbColumns, int) { admRefreshAtCommit(txn, showSettings, ""); });
+    tbFollow(schedulerSettings.name, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, showSettings, ""); });
     for (const char* const table : {pendingEntries.name, promptAddresses.name})
-        tbFollow(table, [](tmTxnDesc* txn, tbColumns, int) { admRefreshAtCommit(txn, showPlan, ""); });
+        tbFollow(table, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, showPlan, ""); });
     pmSetBelongings(&belongings);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
     if (!rc) rc = txn.end();
     if (rc) outDiagf(HERE, "The settings of the scheduler cannot be read, result %d.", rc);

@@ -12,7 +12,7 @@ const char* csModeText(SchedulingMode mode);
 int csMostSessions(); // number of sessions that may work for schedules
 
 // Reads the settings for a change, and locks them until the transaction ends.
-[[nodiscard]] AdmAnswer csGetSettingsForChange(tmTxnDesc* txn, SchedulerSettings& settings);
+[[nodiscard]] AdmAnswer csGetSettingsForChange(TmTxnDesc* txn, SchedulerSettings& settings);
 
 // Registers a routine that is called after each commit that has changed settings, plans or addresses of clients.
 void csAtChange(void (*routine)());

@@ -58,7 +58,7 @@ namespace
 class OutputSender
 {
 public:
-    OutputSender(SESSDESC& sess, outStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
+    OutputSender(SESSDESC& sess, OutStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
     bool sendRecords(); // false: the output or the session broke off
 
 private:
@@ -76,7 +76,7 @@ private:
     void send();
 
     SESSDESC& sess;
-    outStreamDesc& out;
+    OutStreamDesc& out;
     std::array<std::byte, 2048> verb; // fixed: peers take no longer ones
     std::size_t used = shortVerbHeader;
     bool isBroken = false;
@@ -215,7 +215,7 @@ namespace
 struct AdminSession {
     SESSDESC& sess;
     const OutStream out;
-    admCmdDesc cmd{};
+    AdmCmdDesc cmd{};
     std::unique_ptr<SmExchange> exchange{}; // of a program that exports or imports
 
     explicit AdminSession(SESSDESC& sess);
@@ -232,13 +232,13 @@ private:
 };
 
 struct CommandEnd { // ends the command's output whatever becomes of the command
-    outStreamDesc& out;
+    OutStreamDesc& out;
     int rc = RC_ERROR;
     ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
 };
 
 struct CommandThread {
-    outStreamDesc& out;
+    OutStreamDesc& out;
     ThreadIndex index = -1;
     bool hasEnded = false;
     ~CommandThread()
@@ -309,7 +309,7 @@ bool AdminSession::convert()
 bool AdminSession::mayRun()
 {
     if (sess.kind != SessionKind::snmpAdmin) return true;
-    std::vector<admToken> words;
+    std::vector<AdmToken> words;
     if (admTokenizeCommand(cmd.text, words) == TokenRc::ok && words.size() > 1 && strUpper(words[0].text) == "RUN")
         return true;
     outMsgf(SESS_SNMP_COMMAND_BAD);

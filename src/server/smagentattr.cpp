@@ -25,7 +25,7 @@ struct AgentUse {
     auto operator<=>(const AgentUse&) const = default;
 };
 } // namespace
-static pkMutex mutex{"uses of agents"};
+static PkMutex mutex{"uses of agents"};
 static std::multiset<AgentUse> uses GUARDED_BY(mutex);
 
 static void beginUse(AgentUse use)

@@ -130,7 +130,7 @@ static std::size_t textsFrom(const SESSDESC& sess)
     return isOld ? fixedSize - 2 : fixedSize;
 }
 
-static bool sendPool(SESSDESC& sess, tmTxnDesc* txn, const StoragePool& one, const DevClass& devClass)
+static bool sendPool(SESSDESC& sess, TmTxnDesc* txn, const StoragePool& one, const DevClass& devClass)
 {
     constexpr std::uint32_t usualFields = 0x47FFB9E, hasNext = 1;
     const std::size_t base = textsFrom(sess);
@@ -171,7 +171,7 @@ enum ConfigRc : std::uint16_t { configSent = 0, configFailed = 2, configNoTxn = 
 
 static ConfigRc doSendStgPoolInfo(SESSDESC& sess)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return configNoTxn;
     int rc;
     for (const StoragePool& one : storagePools.scan(txn, rc)) {

@@ -137,7 +137,7 @@ private:
         return --sessionCounts[sess.id] == 0;
     }
 
-    static inline pkMutex mutex{"sessions of agents"};
+    static inline PkMutex mutex{"sessions of agents"};
     static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex);
     SESSDESC& sess;
 };
@@ -155,7 +155,7 @@ void smDatabaseServerSession(SESSDESC& sess, SignOn&)
 
 // ---- Display -------------------------------------------------------------------------------------------------------
 
-static AdmRc showAgents(admCmdDesc& cmd)
+static AdmRc showAgents(AdmCmdDesc& cmd)
 {
     bool areForgotten = false;
     if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(areForgotten, {{"CLEARLIST", 9, true}})})) return rc;

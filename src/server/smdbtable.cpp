@@ -72,27 +72,27 @@ public:
 
     TbRc run(const StaTxn& txn);
     bool hasRow() const { return fetched.size() > 0; }
-    const tbRow& found() const { return fetched; }
+    const TbRow& found() const { return fetched; }
     const std::string& tableName() const { return name; }
 
 private:
-    TbRc open(tmTxnDesc* txn, StaTables& tables);
+    TbRc open(TmTxnDesc* txn, StaTables& tables);
     TbRc perform();
-    TbRc fetch(tbHandle::Match match, std::size_t keyColumnsGiven);
+    TbRc fetch(TbHandle::Match match, std::size_t keyColumnsGiven);
     TbRc setBounds();
     TbRc update();
     bool read(VerbBlock field, std::size_t columnCount, std::size_t most);
-    tbColumns given() const { return {values.data(), valueCount}; }
-    void tell(const tbHandle::Counts& counts);
+    TbColumns given() const { return {values.data(), valueCount}; }
+    void tell(const TbHandle::Counts& counts);
 
     const Verb& verb;
     const bool wantsRow;
     std::string name;
-    tbHandle* opened = nullptr;
-    tbRow fetched;
+    TbHandle* opened = nullptr;
+    TbRow fetched;
 
     // Columns that the agent has sent.
-    std::array<tbColValue, 2 * tbMaxColumns> values;
+    std::array<TbColValue, 2 * tbMaxColumns> values;
     std::size_t valueCount = 0;
     std::array<char, 2 * longestSentRow> texts;
     std::size_t textSize = 0;
@@ -104,7 +104,7 @@ template <typename T> static void write(const Verb& verb, VerbNumber<T> field, T
     bytes::store(verb.bytes().data() + field.offset, bytes::big(value));
 }
 
-void TableOperation::tell(const tbHandle::Counts& counts)
+void TableOperation::tell(const TbHandle::Counts& counts)
 {
     write(verb, columns, static_cast<std::uint16_t>(counts.columns));
     write(verb, keyColumns, static_cast<std::uint16_t>(counts.keyColumns));
@@ -116,7 +116,7 @@ bool TableOperation::read(VerbBlock field, std::size_t columnCount, std::size_t 
 {
     const std::span<std::byte> sent = verb[field];
     if (columnCount > most) return false;
-    const std::span<tbColValue> to = std::span(values).subspan(valueCount, columnCount);
+    const std::span<TbColValue> to = std::span(values).subspan(valueCount, columnCount);
     const int size = tbNetDecodeCols(sent, to, std::span(texts).subspan(textSize));
     if (size < 0) return false;
     valueCount += columnCount;
@@ -124,7 +124,7 @@ bool TableOperation::read(VerbBlock field, std::size_t columnCount, std::size_t 
     return true;
 }
 
-TbRc TableOperation::open(tmTxnDesc* txn, StaTables& tables)
+TbRc TableOperation::open(TmTxnDesc* txn, StaTables& tables)
 {
     const std::string name(verb[table]);
     if (const TbRc rc = tbOpen(txn, name, opened)) return rc;
@@ -134,7 +134,7 @@ TbRc TableOperation::open(tmTxnDesc* txn, StaTables& tables)
     return tbOk;
 }
 
-TbRc TableOperation::fetch(tbHandle::Match match, std::size_t keyColumnsGiven)
+TbRc TableOperation::fetch(TbHandle::Match match, std::size_t keyColumnsGiven)
 {
     const auto most = static_cast<std::size_t>(opened->counts().keyColumns);
     if (verb[row].empty() || !read(row, keyColumnsGiven, most)) return tbNotAvailable;
@@ -152,7 +152,7 @@ TbRc TableOperation::setBounds()
 
 TbRc TableOperation::update()
 {
-    const tbHandle::Counts counts = opened->counts();
+    const TbHandle::Counts counts = opened->counts();
     const std::size_t column = verb[count], sent = verb[columns];
     if (column >= sent || !read(row, sent, static_cast<std::size_t>(counts.columns))) return tbNotAvailable;
     if (sent < static_cast<std::size_t>(counts.keyColumns)) return tbNotAvailable;
@@ -162,7 +162,7 @@ TbRc TableOperation::update()
 
 TbRc TableOperation::perform()
 {
-    const tbHandle::Counts counts = opened->counts();
+    const TbHandle::Counts counts = opened->counts();
     const auto keys = static_cast<std::size_t>(counts.keyColumns);
     const auto wanted = static_cast<TableOp>(verb[operation]);
     if (!mayChange(wanted, name, verb[count])) return tbNotAvailable;
@@ -182,13 +182,13 @@ TbRc TableOperation::perform()
         if (verb[row].empty() || !read(row, keys, keys)) return tbNotAvailable;
         return opened->remove(given(), wantsRow ? &fetched : nullptr);
     case TableOp::fetch:
-        return fetch(tbHandle::Match::exact, keys);
+        return fetch(TbHandle::Match::exact, keys);
     case TableOp::abbreviated:
-        return fetch(tbHandle::Match::abbreviated, verb[count]);
+        return fetch(TbHandle::Match::abbreviated, verb[count]);
     case TableOp::floor:
-        return fetch(tbHandle::Match::floor, verb[count]);
+        return fetch(TbHandle::Match::floor, verb[count]);
     case TableOp::ceiling:
-        return fetch(tbHandle::Match::ceiling, verb[count]);
+        return fetch(TbHandle::Match::ceiling, verb[count]);
     case TableOp::bounds:
         return setBounds();
     case TableOp::next:
@@ -218,7 +218,7 @@ TbRc TableOperation::run(const StaTxn& txn)
 
 // The password in a server's row, enciphered with a key that agents know. Agents sign on at library managers, and get
 // only the passwords of these servers.
-static StoredPassword forAgent(tbColumns server)
+static StoredPassword forAgent(TbColumns server)
 {
     constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"
     if (!libraryIsManager(server[name].text())) return {};
@@ -230,9 +230,9 @@ static StoredPassword forAgent(tbColumns server)
 }
 
 // Encodes a row for the agent, without what must not leave the server.
-static int encode(std::string_view table, const tbRow& found, std::span<std::byte> encoded)
+static int encode(std::string_view table, const TbRow& found, std::span<std::byte> encoded)
 {
-    std::vector<tbColValue> columns = found.columns;
+    std::vector<TbColValue> columns = found.columns;
     StoredPassword password;
     for (std::size_t i = 0; i < columns.size(); i++)
         if (tbIsHidden(table, static_cast<int>(i))) columns[i] = {};
@@ -244,7 +244,7 @@ static int encode(std::string_view table, const tbRow& found, std::span<std::byt
     return tbNetEncodeCols(columns, encoded);
 }
 
-static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, const tbRow& found)
+static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, const TbRow& found)
 {
     std::byte encoded[longestSentRow];
     const int size = encode(name, found, encoded);

@@ -20,7 +20,7 @@ static std::optional<ReceiverSet> getEventReceiverSet(const SESSDESC& sess, std:
 // Whether the event is the sender's latest in the log: after a lost session the sender repeats its last event.
 static bool isLogged(const Event& event)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     const Date oldest = addDays(event.date, -1);
     int rc = 0;
     if (!txn) return false;

@@ -90,7 +90,7 @@ static bool isStorageAgentOfThisServer(const std::string& name)
 static bool isStorageAgentOf(const std::string& server, const std::string& agent, const std::string& library)
 {
     static constexpr std::uint64_t rememberedNs = 300'000'000'000;
-    static pkMutex mutex("agents of library clients");
+    static PkMutex mutex("agents of library clients");
     static std::map<std::pair<std::string, std::string>, std::uint64_t> known GUARDED_BY(mutex);
     {
         const Locked lock(mutex);

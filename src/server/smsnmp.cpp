@@ -120,9 +120,9 @@ private:
     void keepAlive();
     bool rest(std::uint64_t nanoseconds); // false: the server halts
 
-    pkMutex sendMutex{"&infoP->snmpmutex"}; // held while messages that belong together are sent
-    pkMutex mutex{"SNMP connection"};
-    pkCondition changed;
+    PkMutex sendMutex{"&infoP->snmpmutex"}; // held while messages that belong together are sent
+    PkMutex mutex{"SNMP connection"};
+    PkCondition changed;
     bool isHalting GUARDED_BY(mutex) = false, hasEnded GUARDED_BY(mutex) = false;
     std::shared_ptr<Socket> socket GUARDED_BY(mutex);
     std::atomic<std::uint32_t> index{0};
@@ -322,7 +322,7 @@ void SnmpInfo::sendEvent(const Event& event)
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"SNMP subagent"};
+static PkMutex mutex{"SNMP subagent"};
 static std::shared_ptr<SnmpInfo> subagent GUARDED_BY(mutex);
 
 static std::shared_ptr<SnmpInfo> current()
@@ -387,7 +387,7 @@ static const bool isServed = serveReceiver(receiverSnmp, [](const std::string&, 
 
 // ---- SHOW SNMPTRAP -------------------------------------------------------------------------------------------------
 
-static AdmRc sendTestTrap(admCmdDesc& cmd)
+static AdmRc sendTestTrap(AdmCmdDesc& cmd)
 {
     constexpr std::string_view text =
         "KVQ9999E Test SNMP trap. This trap was designed to be longer that 64 characters.  "

@@ -16,10 +16,10 @@
 #include "session/smmonitor.h"
 
 struct StaTxnEntry {
-    StaTxnEntry(std::string agent, tmTxnDesc* txn);
+    StaTxnEntry(std::string agent, TmTxnDesc* txn);
 
     const std::string agent;
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const std::uint64_t index;
     const Date begun = localDate();
     std::optional<ResourceWait> wait; // while no verb works in the transaction: the wait for the agent's next verb
@@ -27,14 +27,14 @@ struct StaTxnEntry {
     int uses = 0;          // guarded by the mutex of `entries`
     bool isEnding = false; // guarded by the same mutex
 
-    pkRwLatch latch; // for the tables and all work with them
+    PkRwLatch latch; // for the tables and all work with them
     std::vector<StaTable> tables GUARDED_BY(latch);
 };
 using Entry = std::shared_ptr<StaTxnEntry>;
 
-static pkMutex mutex{"transactions of agents"};
+static PkMutex mutex{"transactions of agents"};
 static std::unordered_map<std::uint64_t, Entry> entries GUARDED_BY(mutex);
-static pkCondition changed;
+static PkCondition changed;
 
 // ---- Use -----------------------------------------------------------------------------------------------------------
 
@@ -70,7 +70,7 @@ StaTxn& StaTxn::operator=(StaTxn&& other)
     return *this;
 }
 
-StaTxn::operator tmTxnDesc*() const { return entry->txn; }
+StaTxn::operator TmTxnDesc*() const { return entry->txn; }
 
 bool StaTxn::is(std::uint64_t index) const { return entry && entry->index == index; }
 
@@ -96,14 +96,14 @@ static ResourceWaiter waiterOf(const StaTxnEntry& entry)
     return {.kind = WaitKind::agentTxn, .agent = entry.agent, .txn = tmGetTsn(entry.txn), .abort = abort};
 }
 
-StaTxnEntry::StaTxnEntry(std::string agent, tmTxnDesc* txn)
+StaTxnEntry::StaTxnEntry(std::string agent, TmTxnDesc* txn)
     : agent(std::move(agent)), txn(txn), index(tmGetTmIndex(txn)), wait(std::in_place, waiterOf(*this))
 {
 }
 
 TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index)
 {
-    tmTxnDesc* txn;
+    TmTxnDesc* txn;
     if (const TmRc rc = tmBegin(HERE, txn)) return rc;
     const auto entry = std::make_shared<StaTxnEntry>(agent, txn);
     index = entry->index;
@@ -190,7 +190,7 @@ static const bool isLookedAfter = (smAtMonitorPass(abortCondemned), true);
 
 // ---- Display -------------------------------------------------------------------------------------------------------
 
-void smStaCacheShow(outStreamDesc* out)
+void smStaCacheShow(OutStreamDesc* out)
 {
     std::vector<Entry> all;
     {
@@ -203,7 +203,7 @@ void smStaCacheShow(outStreamDesc* out)
                   static_cast<unsigned long long>(entry->index), dateTimeStr(entry->begun).c_str());
 }
 
-static AdmRc showTxns(admCmdDesc& cmd)
+static AdmRc showTxns(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     smStaCacheShow(cmd.out);

@@ -13,7 +13,7 @@
 #include "db/tb.h"
 #include "kernel/date.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 struct StaTxnEntry;
 
 class StaTxn // a verb at work in a transaction, which cannot end meanwhile
@@ -26,7 +26,7 @@ public:
     ~StaTxn();
 
     explicit operator bool() const { return entry != nullptr; }
-    operator tmTxnDesc*() const;
+    operator TmTxnDesc*() const;
     bool is(std::uint64_t index) const;
 
 private:
@@ -35,7 +35,7 @@ private:
 };
 
 struct StaTable {
-    tbHandle* handle;
+    TbHandle* handle;
     std::string name;
 };
 class StaTables // a transaction's open tables; while this exists, other verbs wait for them
@@ -60,4 +60,4 @@ std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, b
 void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);
 void smAbortAllStaTxns(); // at the halt
 
-void smStaCacheShow(outStreamDesc* out);
+void smStaCacheShow(OutStreamDesc* out);

@@ -10,7 +10,7 @@
 static constexpr std::uint64_t period = 30 * 60 * 1'000'000'000ull;
 static constexpr std::size_t mostSamples = 50, longestBar = 30;
 
-static pkMutex mutex("memory trend");
+static PkMutex mutex("memory trend");
 static std::deque<std::size_t> samples GUARDED_BY(mutex); // megabytes, the newest in front
 static std::uint64_t nextNs GUARDED_BY(mutex) = 0;
 
@@ -23,7 +23,7 @@ void pkNoteMemory(std::uint64_t nowNs)
     if (samples.size() > mostSamples) samples.pop_back();
 }
 
-void pkShowMemoryTrend(outStreamDesc* out)
+void pkShowMemoryTrend(OutStreamDesc* out)
 {
     std::deque<std::size_t> shown;
     {

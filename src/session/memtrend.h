@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-class outStreamDesc;
+class OutStreamDesc;
 
 void pkNoteMemory(std::uint64_t nowNs); // takes a sample if the last one is half an hour old
-void pkShowMemoryTrend(outStreamDesc* out);
+void pkShowMemoryTrend(OutStreamDesc* out);

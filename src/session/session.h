@@ -79,7 +79,7 @@ struct ClientReports {
     ObjectReport archive, retrieve, backup, restore, migrate, recall;
 };
 
-struct smTransport; // the state of the session's stream of verbs
+struct SmTransport; // the state of the session's stream of verbs
 
 struct SESSDESC {
     explicit SESSDESC(std::uint32_t sessNum);
@@ -98,7 +98,7 @@ struct SESSDESC {
     PeerAddress peer;
 
     // Who the peer is. Only the session's thread writes this; its writes and other threads' reads need the mutex.
-    mutable pkMutex mutex{"session", LockRank::session};
+    mutable PkMutex mutex{"session", LockRank::session};
     SessionKind kind = SessionKind::none;
     ClientType clientType = ClientType::none;
     std::string id; // node, administrator or server, in upper case
@@ -130,7 +130,7 @@ struct SESSDESC {
     ClientReports reports;
     int scheduleRc = 0;
     std::vector<std::byte> signOnVerb;
-    std::shared_ptr<smTransport> transport;
+    std::shared_ptr<SmTransport> transport;
 
     // The session's keys and password, which its thread gets when the peer signs on.
     SecretKey key;                // 8 bytes: DES, 16 bytes: AES, none: nothing is enciphered

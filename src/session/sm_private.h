@@ -5,20 +5,20 @@
 
 #include "session/session.h"
 
-struct smGlobals {
-    smGlobals(bool refuseSessions);
+struct SmGlobals {
+    SmGlobals(bool refuseSessions);
 
     const bool refuseSessions;
     const FunctionMap serverFuncBitmap; // without hasRetention, which can change
 
-    pkMutex mutex{"&SMV->mutex", LockRank::sessions};
+    PkMutex mutex{"&SMV->mutex", LockRank::sessions};
     std::vector<Session> sessTable GUARDED_BY(mutex);
     std::uint32_t nextSessNum GUARDED_BY(mutex) = 0; // the last number that was given to a session
     int clientSessCount GUARDED_BY(mutex) = 0;       // node sessions, which MAXSESSIONS limits
     bool isHalting GUARDED_BY(mutex) = false;
-    pkCondition changed;
+    PkCondition changed;
 };
-extern smGlobals* SMV; // null before the first start
+extern SmGlobals* SMV; // null before the first start
 
 bool smHasRoomForClient();
 

@@ -28,8 +28,8 @@ struct AffinityCluster {
 };
 
 struct AffinityTable {
-    pkMutex mutex{"&SMV->affinityListMutex"};
-    pkCondition workersDone;
+    PkMutex mutex{"&SMV->affinityListMutex"};
+    PkCondition workersDone;
     std::map<std::uint16_t, AffinityCluster> clusters GUARDED_BY(mutex);
     std::uint16_t lastId GUARDED_BY(mutex) = 0;
 
@@ -277,7 +277,7 @@ void smLeaveAffinityCluster(SESSDESC& sess)
 
 // ---- SHOW AFFINITYCLUSTER ------------------------------------------------------------------------------------------
 
-static void show(outStreamDesc* out, std::uint16_t id, const AffinityCluster& cluster)
+static void show(OutStreamDesc* out, std::uint16_t id, const AffinityCluster& cluster)
 {
     outPrintf(out, "Affinity cluster %u of node %s, created %s, last used %s~", id, cluster.nodeName.c_str(),
               dateTimeStr(cluster.totals.started).c_str(), dateTimeStr(cluster.lastUsed).c_str());
@@ -299,7 +299,7 @@ static void show(outStreamDesc* out, std::uint16_t id, const AffinityCluster& cl
               outFmtNumber64(totals.commWaitMs).c_str(), outFmtNumber64(totals.mediaWaitMs).c_str());
 }
 
-AdmRc smShowAffinityClusters(admCmdDesc& cmd)
+AdmRc smShowAffinityClusters(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     const bool deletes = cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "DELETE", 1);

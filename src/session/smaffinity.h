@@ -34,4 +34,4 @@ int smValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: 
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
 void smDeleteStaleAffinityClusters(int leastSeconds = 3600); // deletes empty clusters that are unused for so long
-AdmRc smShowAffinityClusters(admCmdDesc& cmd);
+AdmRc smShowAffinityClusters(AdmCmdDesc& cmd);

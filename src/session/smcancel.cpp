@@ -23,7 +23,7 @@
 static PoolCancel poolCancel = nullptr;
 void smSetPoolCancel(PoolCancel cancel) { poolCancel = cancel; }
 
-static int cancelPooled(SESSDESC& sess, outStreamDesc* out)
+static int cancelPooled(SESSDESC& sess, OutStreamDesc* out)
 {
     const int number = static_cast<int>(sess.sessNum);
     const SessionWho who = smGetWho(sess);
@@ -32,7 +32,7 @@ static int cancelPooled(SESSDESC& sess, outStreamDesc* out)
     return isCancelled ? cancelDone : cancelNone;
 }
 
-static int cancel(SESSDESC& sess, outStreamDesc* out, bool quiet)
+static int cancel(SESSDESC& sess, OutStreamDesc* out, bool quiet)
 {
     const int number = static_cast<int>(sess.sessNum);
     const SessionWho who = smGetWho(sess);
@@ -47,7 +47,7 @@ static int cancel(SESSDESC& sess, outStreamDesc* out, bool quiet)
     return cancelDone;
 }
 
-int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out, bool quiet)
+int smCancelSessionByNum(std::uint32_t sessNum, OutStreamDesc* out, bool quiet)
 {
     const Session sess = smFindSession(sessNum);
     return sess ? cancel(*sess, out, quiet) : cancelNone;
@@ -62,11 +62,11 @@ void smSetCancelNote(CancelNote note) { remoteNote = note; }
 static void markNode(const SessionWho& who)
 {
     if (remoteNote) return remoteNote(who.client, who.owner);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (txn && admSetNodeSessCanceled(txn, who.client, who.owner) == admOk) (void)txn.end();
 }
 
-static AdmRc cancelByCommand(admCmdDesc& cmd, std::uint32_t sessNum) // 0: all sessions of nodes
+static AdmRc cancelByCommand(AdmCmdDesc& cmd, std::uint32_t sessNum) // 0: all sessions of nodes
 {
     bool isFound = false;
     for (const Session& sess : smSessions()) {
@@ -79,7 +79,7 @@ static AdmRc cancelByCommand(admCmdDesc& cmd, std::uint32_t sessNum) // 0: all s
     return isFound ? RC_OK : RC_NOTFOUND;
 }
 
-AdmRc smCancelSessionCmd(admCmdDesc& cmd)
+AdmRc smCancelSessionCmd(AdmCmdDesc& cmd)
 {
     constexpr std::size_t words = 3;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
@@ -91,7 +91,7 @@ AdmRc smCancelSessionCmd(admCmdDesc& cmd)
         outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[words].text);
         return RC_SYNTAX;
     }
-    const admToken& wanted = cmd.tokens[2];
+    const AdmToken& wanted = cmd.tokens[2];
     const bool all = strAbbrevMatch(strUpper(wanted.text), "ALL", 2);
     const std::uint64_t number = aToInt64(wanted.text);
     if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX))) {

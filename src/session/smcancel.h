@@ -10,14 +10,14 @@
 
 struct TmLockWaiter;
 
-AdmRc smCancelSessionCmd(admCmdDesc& cmd);
+AdmRc smCancelSessionCmd(AdmCmdDesc& cmd);
 
 // Hooks for the transaction manager. A lock wait is limited in time while the result of smWatchLockWait exists.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
 bool smIsSessionOver(); // whether the calling thread's session has ended; false if the thread has no session
 
 enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
-int smCancelSessionByNum(std::uint32_t sessNum, outStreamDesc* out = nullptr, bool quiet = false); // CancelRc
+int smCancelSessionByNum(std::uint32_t sessNum, OutStreamDesc* out = nullptr, bool quiet = false); // CancelRc
 int smCancelSessionPtr(SESSDESC& sess);                                                            // CancelRc
 
 // For storage agents: sets how their server is told that an administrator has cancelled a node's session.

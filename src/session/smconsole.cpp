@@ -65,7 +65,7 @@ StreamRecord smEventMessage(const std::vector<std::byte>& bytes)
 
 // ---- The sessions --------------------------------------------------------------------------------------------------
 
-static bool relay(SESSDESC& sess, outStreamDesc& stream, const StreamRecord& record, char lineEnd)
+static bool relay(SESSDESC& sess, OutStreamDesc& stream, const StreamRecord& record, char lineEnd)
 {
     switch (record.kind) {
     case RecordKind::text:

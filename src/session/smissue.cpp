@@ -35,7 +35,7 @@ struct Running {
     SmServSess* server;
 };
 } // namespace
-static pkMutex mutex{"routed commands"};
+static PkMutex mutex{"routed commands"};
 static std::vector<Running> running GUARDED_BY(mutex);
 
 void smCancelCommandsOf(SESSDESC& issuer)

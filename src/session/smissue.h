@@ -14,13 +14,13 @@ public:
     void give();
 
 private:
-    pkMutex mutex{"&srvDescP->mutex"};
-    pkCondition changed;
+    PkMutex mutex{"&srvDescP->mutex"};
+    PkCondition changed;
     bool isTaken GUARDED_BY(mutex) = false;
 };
 
 struct RoutedCommand {
-    outStreamDesc* out = nullptr;
+    OutStreamDesc* out = nullptr;
     std::string text;         // the command as the servers get it
     std::string shown;        // the command without its passwords
     std::uint32_t issuer = 0; // the session that gave the command; 0: none

@@ -16,7 +16,7 @@ struct Holder {
     auto operator<=>(const Holder&) const = default;
 };
 struct MountCounts {
-    pkMutex mutex{"mount points of sessions"};
+    PkMutex mutex{"mount points of sessions"};
     std::map<Holder, int> held GUARDED_BY(mutex);
 
     int ofNode(std::string_view node) REQUIRES(mutex)

@@ -20,7 +20,7 @@ struct Answer {
 } // namespace
 using Place = std::pair<std::string, std::string>; // address and port
 
-static pkMutex mutex{"answers of partners"};
+static PkMutex mutex{"answers of partners"};
 static std::map<Place, Answer> answers GUARDED_BY(mutex);
 
 static std::uint64_t limitNs() { return static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000; }

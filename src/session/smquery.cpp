@@ -102,7 +102,7 @@ static constexpr QueryColumn queryColumns[] = {
     {{HD_PROXY_BY_AGENT, 20, alignLeft, 1266}, detailed, [](View sess) -> Cell { return sess.who.agentName; }},
 };
 
-static void showSessions(outStreamDesc* out, const std::vector<SessionView>& sessions, unsigned format)
+static void showSessions(OutStreamDesc* out, const std::vector<SessionView>& sessions, unsigned format)
 {
     constexpr std::uint32_t widestUsual = 99999;
     std::vector<Column> columns;
@@ -151,7 +151,7 @@ static bool readFormat(const std::string& text, unsigned& format)
 }
 
 // Reads an operand with a keyword. The result is the word that is wrong; empty: none.
-static std::string readKeyword(const admToken& token, Wanted& wanted)
+static std::string readKeyword(const AdmToken& token, Wanted& wanted)
 {
     const std::string keyword = strUpper(token.text), value = strUpper(token.value);
     bool isRight = false;
@@ -168,12 +168,12 @@ static std::string readKeyword(const admToken& token, Wanted& wanted)
     return isRight ? "" : value;
 }
 
-static AdmRc readOperands(const admCmdDesc& cmd, Wanted& wanted)
+static AdmRc readOperands(const AdmCmdDesc& cmd, Wanted& wanted)
 {
     std::string wrong;
     std::size_t position = 2;
     for (; position < cmd.tokens.size() && wrong.empty(); position++) {
-        const admToken& token = cmd.tokens[position];
+        const AdmToken& token = cmd.tokens[position];
         if (token.isKeyword) {
             wrong = readKeyword(token, wanted);
         } else if (wanted.number) {
@@ -199,7 +199,7 @@ static bool fits(const SESSDESC& sess, const Wanted& wanted)
            load.kilobytesPerSecond <= wanted.mostKilobytes.value_or(load.kilobytesPerSecond);
 }
 
-AdmRc smQuerySession(admCmdDesc& cmd)
+AdmRc smQuerySession(AdmCmdDesc& cmd)
 {
     Wanted wanted;
     if (const AdmRc rc = readOperands(cmd, wanted)) return rc;

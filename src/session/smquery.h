@@ -10,7 +10,7 @@
 #include "command/command.h"
 #include "kernel/date.h"
 
-AdmRc smQuerySession(admCmdDesc& cmd);
+AdmRc smQuerySession(AdmCmdDesc& cmd);
 void smRegisterSessionCommands();
 
 struct SessionsRow { // of the SQL table SESSIONS, by its columns

@@ -18,7 +18,7 @@
 #include "session/session.h"
 
 // Shows the command's output. Returns the process that the command has left running; 0: none.
-static std::uint32_t showOutput(outStreamDesc& out, const CommandRun& run)
+static std::uint32_t showOutput(OutStreamDesc& out, const CommandRun& run)
 {
     for (StreamRecord record; outReadRecord(out, record) == 0;) {
         switch (record.kind) {
@@ -40,19 +40,19 @@ static std::uint32_t showOutput(outStreamDesc& out, const CommandRun& run)
     return 0;
 }
 
-void outVersionText(outStreamDesc* out)
+void outVersionText(OutStreamDesc* out)
 {
     outTextf(out, SERVER_PLATFORM_AND_VERSION, product.platform, product.version, product.release, product.level,
              product.sublevel);
 }
 
-static int runCommand(const CommandRun& run, outStreamDesc& out)
+static int runCommand(const CommandRun& run, OutStreamDesc& out)
 {
     if (run.text.empty()) {
         outVersionText(&out);
         return RC_OK;
     }
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.out = &out;
     cmd.administrator = run.administrator;
     cmd.text = run.text;
@@ -64,9 +64,9 @@ static int runCommand(const CommandRun& run, outStreamDesc& out)
 
 // Ends the command's output whatever becomes of the command.
 struct CommandEnd {
-    explicit CommandEnd(outStreamDesc& out) : out(out) {}
+    explicit CommandEnd(OutStreamDesc& out) : out(out) {}
     ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
-    outStreamDesc& out;
+    OutStreamDesc& out;
     int rc = RC_ERROR;
 };
 

@@ -14,7 +14,7 @@
 #include "session/smplaces.h"
 #include "session/smunauthenticated.h"
 
-smGlobals* SMV;
+SmGlobals* SMV;
 
 // ---- Functions of this server --------------------------------------------------------------------------------------
 
@@ -41,13 +41,13 @@ FunctionMap smServerFunctions()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-smGlobals::smGlobals(bool refuseSessions) : refuseSessions(refuseSessions), serverFuncBitmap(functionsOfThisServer()) {}
+SmGlobals::SmGlobals(bool refuseSessions) : refuseSessions(refuseSessions), serverFuncBitmap(functionsOfThisServer()) {}
 
 int smInit(bool refuseSessions)
 {
-    static std::unique_ptr<smGlobals>
+    static std::unique_ptr<SmGlobals>
         globals; // kept after the halt: the last session's thread may still hold the mutex
-    globals = std::make_unique<smGlobals>(refuseSessions);
+    globals = std::make_unique<SmGlobals>(refuseSessions);
     SMV = globals.get();
     return 0;
 }

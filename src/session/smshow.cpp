@@ -12,13 +12,13 @@
 #include "session/smmounts.h"
 #include "session/smview.h"
 
-static void showCounts(outStreamDesc* out, const char* name, const ObjectCounts& counts)
+static void showCounts(OutStreamDesc* out, const char* name, const ObjectCounts& counts)
 {
     outPrintf(out, "  %s: %u objects stored (%s bytes), %u fetched (%s bytes)~", name, counts.in,
               outFmtNumber64(counts.bytesIn).c_str(), counts.out, outFmtNumber64(counts.bytesOut).c_str());
 }
 
-static void showSession(outStreamDesc* out, const SESSDESC& sess)
+static void showSession(OutStreamDesc* out, const SESSDESC& sess)
 {
     const SessionView view = smGetView(sess, clockMonotonicNs());
     const SessionWho& who = view.who;
@@ -49,7 +49,7 @@ static void showSession(outStreamDesc* out, const SESSDESC& sess)
     outPrintf(out, "  Mount points: %d~", smGetSessMountCount(who.id, view.number));
 }
 
-AdmRc smShowSessions(admCmdDesc& cmd)
+AdmRc smShowSessions(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     for (const Session& sess : smSessions()) showSession(cmd.out, *sess);
@@ -67,7 +67,7 @@ static std::vector<Session> sessionsOfThread()
     return own;
 }
 
-void smSessionContextReport(outStreamDesc* out)
+void smSessionContextReport(OutStreamDesc* out)
 {
     for (const Session& sess : sessionsOfThread()) showSession(out, *sess);
 }

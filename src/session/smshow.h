@@ -3,5 +3,5 @@
 
 #include "command/command.h"
 
-AdmRc smShowSessions(admCmdDesc& cmd);
-void smSessionContextReport(outStreamDesc* out); // the sessions that the calling thread runs or works for
+AdmRc smShowSessions(AdmCmdDesc& cmd);
+void smSessionContextReport(OutStreamDesc* out); // the sessions that the calling thread runs or works for

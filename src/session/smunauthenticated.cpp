@@ -53,7 +53,7 @@ private:
 };
 } // namespace
 
-static pkMutex mutex{"strangers"};
+static PkMutex mutex{"strangers"};
 static int strangers GUARDED_BY(mutex) = 0;                   // in all crowds
 static std::map<std::string, Crowd> crowds GUARDED_BY(mutex); // by network
 static std::map<ThreadIndex, std::string> addresses GUARDED_BY(mutex);

@@ -28,8 +28,8 @@ template <typename... I> void smTell(Message<I...> message, const std::type_iden
 void smTellOfPeer(std::function<void()> tell);   // like smTell, by a routine that issues the message
 void smReportOmitted(std::uint64_t monotonicNs); // logs for how many peers nothing was logged
 
-struct smKeptInsert {
-    explicit smKeptInsert(const Insert& insert) : insert(insert), text(insert.string) {}
+struct SmKeptInsert {
+    explicit SmKeptInsert(const Insert& insert) : insert(insert), text(insert.string) {}
     Insert get() const { return {insert.kind, text, insert.value}; }
     Insert insert;
     std::string text;
@@ -37,5 +37,5 @@ struct smKeptInsert {
 
 template <typename... I> void smTell(Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
-    smTellOfPeer([number = message.number, ... kept = smKeptInsert(inserts)] { outPutMsg(number, {kept.get()...}); });
+    smTellOfPeer([number = message.number, ... kept = SmKeptInsert(inserts)] { outPutMsg(number, {kept.get()...}); });
 }

@@ -43,7 +43,7 @@ bool SqlQuery::prepare(std::string_view statement)
     return isBound;
 }
 
-bool SqlQuery::open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName)
+bool SqlQuery::open(TmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName)
 {
     static constexpr int furthestWest = -779, furthestEast = 780;
     close();

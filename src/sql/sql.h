@@ -23,7 +23,7 @@ public:
     void setDateFormat(SqlDateFormat format) { run.settings.dateFormat = format; }
 
     // The cursor can be opened again, and then reads the rows anew.
-    [[nodiscard]] bool open(tmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
+    [[nodiscard]] bool open(TmTxnDesc* txn, const SqlMoment& now, int gmtOffsetMinutes, std::string_view sessionName);
     [[nodiscard]] bool fetch(); // false: the status has the reason
     void close();
     void cancel() { run.cancelled = true; } // fetch() then ends with sqlCancelled

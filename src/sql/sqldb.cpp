@@ -350,7 +350,7 @@ private:
 
 template <typename Cursor> static auto openOver(SqlDb& db)
 {
-    return [&db](tmTxnDesc*, int&) { return std::make_unique<Cursor>(db); };
+    return [&db](TmTxnDesc*, int&) { return std::make_unique<Cursor>(db); };
 }
 
 bool SqlDb::declareSyscat()

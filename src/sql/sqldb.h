@@ -17,7 +17,7 @@
 #include "platform/mutex.h"
 #include "sql/sqlparse.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 struct SqlLimits { // null: no limit
     int column;
@@ -58,7 +58,7 @@ struct SqlTableDesc {
     bool isUnique = false;
     int sizeClass = 0; // 0 small, 1 large, 2 can have a row for each stored object
     int remark = 0;
-    std::function<std::unique_ptr<SqlCursor>(tmTxnDesc*, int& rc)> open = {}; // null: rc has the reason
+    std::function<std::unique_ptr<SqlCursor>(TmTxnDesc*, int& rc)> open = {}; // null: rc has the reason
     std::size_t seekColumns = 0;   // number of key columns by which reset() finds its first row directly
     std::vector<int> limited = {}; // further columns whose limits the cursor uses
     SqlMoment created = {};        // not set: the time of the catalogue's creation
@@ -105,7 +105,7 @@ private:
     bool declareSyscat();
 
     std::vector<SqlEnumDesc> enums; // not changed after the construction
-    pkMutex mutex{"SQL tables"};
+    PkMutex mutex{"SQL tables"};
     std::vector<std::shared_ptr<const SqlTableDesc>> tables GUARDED_BY(mutex); // sorted by schema and name
 };
 

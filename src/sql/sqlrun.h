@@ -11,7 +11,7 @@
 #include "sql/sqlvalue.h"
 
 class SqlDb;
-class tmTxnDesc;
+class TmTxnDesc;
 
 struct SqlRun {
     // Known when the statement has been prepared.
@@ -22,7 +22,7 @@ struct SqlRun {
     SqlStatus status;
 
     // Set when the cursor opens. Of `settings`, only `now` is set then.
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
     SqlSettings settings;
     int gmtOffsetMinutes = 0;
     std::string sessionName;

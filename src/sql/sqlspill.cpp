@@ -89,7 +89,7 @@ bool SqlSpill::add(std::uint64_t group, SqlRowView row)
     for (std::string_view rest = bytes;;) {
         const std::string_view piece = rest.substr(0, pieceBytes);
         rest.remove_prefix(piece.size());
-        const tbColValue record[] = {group, ++pieces, std::uint8_t(!rest.empty()), piece};
+        const TbColValue record[] = {group, ++pieces, std::uint8_t(!rest.empty()), piece};
         if (const TbRc rc = tbInsert(*table, record)) return fail("inserting row in", rc);
         if (rest.empty()) return true;
     }
@@ -100,7 +100,7 @@ bool SqlSpillReader::open(std::uint64_t group)
     values.resize(spill.columns);
     if (!scan)
         if (const TbRc rc = tbOpenTempClone(*spill.table, scan)) return spill.fail("reading", rc);
-    const tbColValue key[] = {group};
+    const TbColValue key[] = {group};
     const TbRc rc = tbSearchBounds(*scan, {key, key});
     return rc == tbOk || spill.fail("reading", rc);
 }

@@ -21,7 +21,7 @@ private:
     SqlRun& run;
     const int token;
     const std::size_t columns;
-    std::unique_ptr<tbHandle> table;
+    std::unique_ptr<TbHandle> table;
     std::uint64_t pieces = 0;
     std::string bytes;
     std::vector<const SqlValue*> view;
@@ -36,8 +36,8 @@ public:
 
 private:
     SqlSpill& spill;
-    std::unique_ptr<tbHandle> scan;
-    tbRow piece;
+    std::unique_ptr<TbHandle> scan;
+    TbRow piece;
     std::string bytes;
     std::vector<SqlValue> values;
 };

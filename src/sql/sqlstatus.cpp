@@ -149,7 +149,7 @@ static Window windowAround(int textLength, int position, int length)
     return {begin, most, position - begin};
 }
 
-static void showPlace(outStreamDesc& out, std::string_view statement, const SqlStatus& status)
+static void showPlace(OutStreamDesc& out, std::string_view statement, const SqlStatus& status)
 {
     const Window window = windowAround(charactersIn(statement), charactersIn(statement.substr(0, status.position)),
                                        charactersIn(statement.substr(status.position, status.length)));
@@ -162,7 +162,7 @@ static void showPlace(outStreamDesc& out, std::string_view statement, const SqlS
                            "\n\n");
 }
 
-static void putMessage(outStreamDesc& out, const MessageOfCode& message, const std::string (&texts)[5])
+static void putMessage(OutStreamDesc& out, const MessageOfCode& message, const std::string (&texts)[5])
 {
     const Text a(texts[0]), b(texts[1]), c(texts[2]), d(texts[3]), e(texts[4]);
     switch (message.inserts) {
@@ -179,7 +179,7 @@ static void putMessage(outStreamDesc& out, const MessageOfCode& message, const s
     }
 }
 
-int sqlReportResult(outStreamDesc& out, std::string_view statement, const SqlStatus& status, bool hideWarnings)
+int sqlReportResult(OutStreamDesc& out, std::string_view statement, const SqlStatus& status, bool hideWarnings)
 {
     const int code = status.code;
     if (code == sqlOk || code == sqlEnd || code == sqlReadsMuch) return 0;

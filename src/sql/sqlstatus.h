@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-class outStreamDesc;
+class OutStreamDesc;
 struct SqlToken;
 
 // Fixed: these numbers are visible to callers, cursors and peers.
@@ -106,4 +106,4 @@ public:
 
 // Writes the message of the status, if it has one, and the place in the statement. Returns 0 for success and warnings,
 // otherwise the error; -999 if it is unknown.
-int sqlReportResult(outStreamDesc& out, std::string_view statement, const SqlStatus& status, bool hideWarnings);
+int sqlReportResult(OutStreamDesc& out, std::string_view statement, const SqlStatus& status, bool hideWarnings);

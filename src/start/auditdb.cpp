@@ -45,7 +45,7 @@ static constexpr ComponentAudit audits[] = {
 
 static AdmRc readOperands(const StartRequest& request, std::string& group, AuditControl& control)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = control.name;
     if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
     const auto aGroup = aWord<const char*>(group, {{"ALL", 3, ""},

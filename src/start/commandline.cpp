@@ -101,14 +101,14 @@ static std::string asTyped(const std::string& word)
     return word.substr(0, value) + admQuote(word.substr(value));
 }
 
-AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd)
+AdmRc readModeCommand(const StartRequest& request, AdmCmdDesc& cmd)
 {
     cmd.administrator = serverConsole; // a user who can start the program has the console's rights
     for (const std::string& word : request.words) cmd.text += asTyped(word) + " ";
     return admSplitCommand(cmd);
 }
 
-AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject)
+AdmRc readModeCommand(const StartRequest& request, AdmCmdDesc& cmd, unsigned leastObject)
 {
     if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
     const std::size_t blank = cmd.name.find(' ');
@@ -136,7 +136,7 @@ static void show(const StartMode& mode)
 
 static int explain(const std::string& message)
 {
-    admCmdDesc command;
+    AdmCmdDesc command;
     command.text = "HELP " + message;
     return admCommand(command) == RC_OK ? 0 : 1;
 }

@@ -44,7 +44,7 @@ static int show(const Diagnosis& wanted)
 int runDiagnose(StartRequest& request)
 {
     constexpr std::uint32_t most = lvmNullPage - 1;
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = "DIAGNOSE";
     Diagnosis wanted;
     if (readModeCommand(request, cmd) || admOperands(cmd, 1, {aNumber(wanted.action, 0, 3)},

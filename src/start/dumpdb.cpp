@@ -40,7 +40,7 @@ struct Wanted {
 
 static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (*work)(const Wanted&))
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = wanted.mode;
     if (readModeCommand(request, cmd)) return 2;
     std::vector<AdmKeyword> keywords{{"DEVCLASS", aName(wanted.deviceClass)},
@@ -90,7 +90,7 @@ public:
 
 private:
     const std::string name;
-    psioStream stream;
+    PsioStream stream;
     bool isOpen = false;
 };
 
@@ -264,7 +264,7 @@ public:
 private:
     const bool isFile;
     const std::string name;
-    psioStream file;
+    PsioStream file;
 };
 
 struct Dump {

@@ -261,7 +261,7 @@ static bool provideFile(const Volume& volume, std::vector<std::string>& made)
         outMsgf(START_VOLUME_MISSING, volume.path);
         return false;
     }
-    psVolumeFormat status(volume.path, volume.megabytes);
+    PsVolumeFormat status(volume.path, volume.megabytes);
     status.tellNewFolder(nullptr);
     const FmtRc rc = psFormatVolumeSerially(status);
     if (rc)

@@ -35,7 +35,7 @@ PvrRc (*const pvrAskClient)(const Media& what) = smMayWaitForMedia;
 
 constinit const AdmWatch admWatch{ccMayChange, ccNoteChange, ccNoteAdmin, ccManagerOf};
 constinit const std::span<const CcObjectKind> ccObjectKinds = ccKinds;
-AdmRc (*const admRunElsewhere)(admCmdDesc& cmd, std::string_view servers) = admRouteCommand;
+AdmRc (*const admRunElsewhere)(AdmCmdDesc& cmd, std::string_view servers) = admRouteCommand;
 
 bool (*const smIsAgent)(const std::string& server) = smHasAgentPath;
 bool (*const smKeepServerAwake)() = smDoLFPing;

@@ -69,7 +69,7 @@ static bool isSameUse(const VolHistRow& known, const VolHistRow& kept)
     return apart <= widestZones && apart % quarter == 0;
 }
 
-static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
+static int enter(TmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 {
     int rc;
     for (const VolHistRow& known : volumeHistory.scan(txn, rc)) {
@@ -93,7 +93,7 @@ static int enter(tmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
     return rc;
 }
 
-int keepNewerVolumes(tmTxnDesc* txn)
+int keepNewerVolumes(TmTxnDesc* txn)
 {
     static constexpr std::uint32_t least = 1 << 20; // the clock can be wrong
     const auto now = std::max(least, static_cast<std::uint32_t>(serverSeconds()));
@@ -115,7 +115,7 @@ int startKeptVolumes(const StartRequest&)
     const std::string file = psInInstance(fileName);
     std::vector<VolHistRow> entries;
     if (!fileExists(file) || !icReadHistoryFile(file, entries)) return 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? enter(txn, icUsedVolumes(entries)) : int{tbNoMemory};
     if (!rc) rc = txn.end();
     if (rc)

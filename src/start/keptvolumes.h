@@ -7,7 +7,7 @@
 
 struct StartRequest;
 struct VolHistRow;
-class tmTxnDesc;
+class TmTxnDesc;
 
 std::vector<VolHistRow> readHistory(); // the volume history from its files, if there are any
 
@@ -17,6 +17,6 @@ std::vector<VolHistRow> readHistory(); // the volume history from its files, if 
 
 // After a restore: keeps those volumes that this server has written since the backup, whatever their names are. Their
 // ids are left out from now on, and an entry of the volume history has them. Returns a TbRc.
-[[nodiscard]] int keepNewerVolumes(tmTxnDesc* txn);
+[[nodiscard]] int keepNewerVolumes(TmTxnDesc* txn);
 
 int startKeptVolumes(const StartRequest&);

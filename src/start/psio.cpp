@@ -8,7 +8,7 @@
 
 static constexpr std::size_t blockSize = 32 * 1024;
 
-static PsioRc openStream(psioStream& stream, const std::string& fileName, unsigned mode)
+static PsioRc openStream(PsioStream& stream, const std::string& fileName, unsigned mode)
 {
     stream.block.clear();
     stream.taken = 0;
@@ -24,12 +24,12 @@ static PsioRc writeResult(int error)
     return psioWriteFailed;
 }
 
-PsioRc psioOpenWrite(psioStream& stream, const std::string& fileName)
+PsioRc psioOpenWrite(PsioStream& stream, const std::string& fileName)
 {
     return openStream(stream, fileName, fileWrite | fileCreate | fileTruncate);
 }
 
-PsioRc psioWrite(psioStream& stream, std::span<const std::byte> data)
+PsioRc psioWrite(PsioStream& stream, std::span<const std::byte> data)
 {
     stream.block.append(reinterpret_cast<const char*>(data.data()), data.size());
     const std::size_t whole = stream.block.size() / blockSize * blockSize;
@@ -38,7 +38,7 @@ PsioRc psioWrite(psioStream& stream, std::span<const std::byte> data)
     return writeResult(error);
 }
 
-PsioRc psioCloseWrite(psioStream& stream)
+PsioRc psioCloseWrite(PsioStream& stream)
 {
     int error = 0;
     if (!stream.block.empty()) {
@@ -50,7 +50,7 @@ PsioRc psioCloseWrite(psioStream& stream)
     return writeResult(error ? error : rc);
 }
 
-PsioRc psioOpenRead(psioStream& stream, const std::string& fileName) { return openStream(stream, fileName, fileRead); }
+PsioRc psioOpenRead(PsioStream& stream, const std::string& fileName) { return openStream(stream, fileName, fileRead); }
 
 static PsioRc readFailed(int code)
 {
@@ -58,7 +58,7 @@ static PsioRc readFailed(int code)
     return psioReadFailed;
 }
 
-PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer)
+PsioRc psioRead(PsioStream& stream, std::span<std::byte> buffer)
 {
     while (!buffer.empty()) {
         if (stream.taken == stream.block.size()) {

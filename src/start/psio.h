@@ -15,15 +15,15 @@ enum PsioRc : int { // fixed
     psioWriteFailed = -4,
 };
 
-struct psioStream {
+struct PsioStream {
     File file;
     std::string block;
     std::size_t taken = 0; // bytes of the read block that the caller has got
 };
 
-[[nodiscard]] PsioRc psioOpenWrite(psioStream& stream, const std::string& fileName);
-[[nodiscard]] PsioRc psioWrite(psioStream& stream, std::span<const std::byte> data);
-[[nodiscard]] PsioRc psioCloseWrite(psioStream& stream); // also syncs the file
+[[nodiscard]] PsioRc psioOpenWrite(PsioStream& stream, const std::string& fileName);
+[[nodiscard]] PsioRc psioWrite(PsioStream& stream, std::span<const std::byte> data);
+[[nodiscard]] PsioRc psioCloseWrite(PsioStream& stream); // also syncs the file
 
-[[nodiscard]] PsioRc psioOpenRead(psioStream& stream, const std::string& fileName);
-[[nodiscard]] PsioRc psioRead(psioStream& stream, std::span<std::byte> buffer); // fills the whole buffer
+[[nodiscard]] PsioRc psioOpenRead(PsioStream& stream, const std::string& fileName);
+[[nodiscard]] PsioRc psioRead(PsioStream& stream, std::span<std::byte> buffer); // fills the whole buffer

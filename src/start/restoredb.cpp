@@ -211,7 +211,7 @@ struct Reading {
 } // namespace
 
 // Checks that the backups are complete and sound, and belong together.
-static bool check(Plan& plan, IcContent& content, logLsn& endLsn)
+static bool check(Plan& plan, IcContent& content, LogLsn& endLsn)
 {
     for (Backup& one : plan.backups) {
         if (!findDevClass(one.deviceClass)) return false;
@@ -249,7 +249,7 @@ static bool addVolume(const std::string& prefix, std::uint32_t pages)
 {
     char name[16];
     std::snprintf(name, sizeof name, "D%07X.DBV", static_cast<unsigned>(clockSeconds() & 0xFFFFFFF));
-    psVolumeFormat status(psInInstance(prefix + name), pages / 256 + 1);
+    PsVolumeFormat status(psInInstance(prefix + name), pages / 256 + 1);
     return psMakeVolume(status, nullptr, [&status] {
         const LvmRc rc = lvmAddVol(lvDb, status.path);
         rc ? outMsgf(START_VOLUME_REFUSED, status.path, rc) : outMsgf(ADM_DBVOL_DEFINED, status.path);
@@ -364,7 +364,7 @@ static bool canRestoreLatest(const Wanted& wanted)
 }
 
 // Opens the log, and checks that it continues where the backup ends.
-static bool openLog(const IcContent& content, logLsn endLsn)
+static bool openLog(const IcContent& content, LogLsn endLsn)
 {
     if (!isLogForLatest() || startLog({})) return false;
     if (logGetFormatDate() == content.logEpoch && logGetTruncLsn() <= endLsn && endLsn <= logGetHeadLsn()) return true;
@@ -390,7 +390,7 @@ private:
 };
 } // namespace
 
-static bool makeLog(const IcContent& content, logLsn endLsn)
+static bool makeLog(const IcContent& content, LogLsn endLsn)
 {
     if (logFormat(endLsn) || startLog({})) return false;
     icBeginRestoredLog(content.logMode);
@@ -401,7 +401,7 @@ static bool makeLog(const IcContent& content, logLsn endLsn)
 // ---- The end -------------------------------------------------------------------------------------------------------
 
 // Notes for all scratch volumes that they were never mounted, so that each is looked at before it is written.
-static int forgetMounts(tmTxnDesc* txn)
+static int forgetMounts(TmTxnDesc* txn)
 {
     int rc;
     std::vector<LibVolume> scratch;
@@ -416,7 +416,7 @@ static int forgetMounts(tmTxnDesc* txn)
 
 static int noteBackup(const Backup& backup)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
     const std::string location = devClass ? devClass->server : "";
     int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
@@ -447,7 +447,7 @@ static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
     return backup.readContent() && backup.readPages(true);
 }
 
-static bool prepare(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted, Range& range)
+static bool prepare(const Plan& plan, const IcContent& content, LogLsn endLsn, const Wanted& wanted, Range& range)
 {
     const bool isLatest = wanted.isLatest;
     if (startVolumesToRestore(isLatest) || (isLatest && !openLog(content, endLsn))) return false;
@@ -455,7 +455,7 @@ static bool prepare(const Plan& plan, const IcContent& content, logLsn endLsn, c
     return makeRoom(wanted, content.databasePages) && (isLatest || !wanted.isLast || keepHistoryFiles());
 }
 
-static bool overwrite(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted,
+static bool overwrite(const Plan& plan, const IcContent& content, LogLsn endLsn, const Wanted& wanted,
                       const Range& range)
 {
     const bool isLatest = wanted.isLatest;
@@ -487,7 +487,7 @@ static bool overwrite(const Plan& plan, const IcContent& content, logLsn endLsn,
     return true;
 }
 
-static bool restoreTo(const Plan& plan, const IcContent& content, logLsn endLsn, const Wanted& wanted)
+static bool restoreTo(const Plan& plan, const IcContent& content, LogLsn endLsn, const Wanted& wanted)
 {
     Range range;
     if (!prepare(plan, content, endLsn, wanted, range) || !dbBeginRestore()) return false;
@@ -602,7 +602,7 @@ static int restore(Wanted& wanted)
     std::vector<VolHistRow> entries, newer;
     Plan plan;
     IcContent content;
-    logLsn endLsn = 0;
+    LogLsn endLsn = 0;
     if (wanted.isLatest && !wanted.isPreview && !canRestoreLatest(wanted)) return 1;
     if (!wanted.deviceClass.empty() && !findDevClass(wanted.deviceClass)) return 1;
     const bool areInLog = wanted.isLatest && readLog(plan);
@@ -629,7 +629,7 @@ static int restore(Wanted& wanted)
 }
 
 // Refuses operands that do not fit each other. `other` is null: the operand `one` is missing.
-static AdmRc refuse(const admCmdDesc& cmd, const char* one, const char* other)
+static AdmRc refuse(const AdmCmdDesc& cmd, const char* one, const char* other)
 {
     if (!other)
         outMsgf(ADM_PARAMETER_MISSING, cmd.name, one);
@@ -638,7 +638,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const char* one, const char* other)
     return RC_SYNTAX;
 }
 
-static AdmRc checkOperands(const admCmdDesc& cmd, const Wanted& wanted, bool hasDate, bool hasTime, bool hasCommit)
+static AdmRc checkOperands(const AdmCmdDesc& cmd, const Wanted& wanted, bool hasDate, bool hasTime, bool hasCommit)
 {
     const char* const date = hasDate ? "TODATE" : hasTime ? "TOTIME" : nullptr;
     const char* const named = !wanted.volumes.empty() ? "VOLUMENAMES" : hasCommit ? "COMMIT" : nullptr;
@@ -657,7 +657,7 @@ static AdmRc checkOperands(const admCmdDesc& cmd, const Wanted& wanted, bool has
 
 static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = "RESTORE DB";
     if (const AdmRc rc = readModeCommand(request, cmd, 2)) return rc;
     Date until = localDate();
@@ -696,7 +696,7 @@ int runRestoreDb(StartRequest& request)
 
 int runDisplay(StartRequest& request)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = "DISPLAY DBBACKUPVOLUMES";
     if (readModeCommand(request, cmd, 3)) return 2;
     return workInInstance(request, [&cmd] { return admDisplayBackupVolumes(cmd, findDevClass) ? 1 : 0; });

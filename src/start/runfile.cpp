@@ -17,7 +17,7 @@
 static bool readCommands(const std::string& name, std::vector<ScriptCommand>& commands)
 {
     const std::string path = pkIsAbsolutePath(name) ? name : folderCurrent() + "/" + name;
-    pkFile file;
+    PkFile file;
     ScriptReader reader;
     int error = file.open(path, "r"), line = 0;
     for (std::string text; !error && file.gets(text);) reader.take(++line, text);

@@ -21,6 +21,6 @@ bool readCommandLine(const std::vector<std::string>& arguments, StartRequest& re
 int runStartMode(StartRequest& request);
 
 // Reads the operands of a start mode like the operands of a command. The caller has set cmd.name.
-AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd);
+AdmRc readModeCommand(const StartRequest& request, AdmCmdDesc& cmd);
 // Does the same for modes whose name has a second word, which can be shortened to `leastObject` letters.
-AdmRc readModeCommand(const StartRequest& request, admCmdDesc& cmd, unsigned leastObject);
+AdmRc readModeCommand(const StartRequest& request, AdmCmdDesc& cmd, unsigned leastObject);

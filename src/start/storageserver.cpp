@@ -9,7 +9,7 @@
 
 int runSetStorageServer(StartRequest& request)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = "SETSTORAGESERVER";
     if (request.kind == InstanceKind::server) { // the mode would change the server's device configuration
         outMsgf(START_NOT_ON_SERVER, cmd.name);

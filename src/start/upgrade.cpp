@@ -25,7 +25,7 @@
 
 // ---- Contents of the database --------------------------------------------------------------------------------------
 
-template <typename Row> static int findRows(tmTxnDesc* txn, const Table<Row>& table, NodeType type, bool& has)
+template <typename Row> static int findRows(TmTxnDesc* txn, const Table<Row>& table, NodeType type, bool& has)
 {
     int rc;
     for (const Node& node : nodes.scan(txn, rc)) {
@@ -46,9 +46,9 @@ struct Found { // data that the new server must know about
 };
 } // namespace
 
-static AdmRc checkDatabase(const admCmdDesc& cmd, Found& has)
+static AdmRc checkDatabase(const AdmCmdDesc& cmd, Found& has)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) {
         outMsgf(DIAG_TXN_FAILED, HERE);
         return RC_ERROR;
@@ -66,7 +66,7 @@ static AdmRc checkDatabase(const admCmdDesc& cmd, Found& has)
 
 int runPrepareDb(StartRequest& request)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = "PREPAREDB";
     if (const AdmRc rc = readModeCommand(request, cmd)) return rc;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
@@ -124,7 +124,7 @@ static bool canWrite(const std::string& path)
     return !file.open(path, fileWrite | fileCreate | fileExclusive) && !fileRemove(path);
 }
 
-static AdmRc checkVolumes(const admCmdDesc& cmd, const Extraction& extraction)
+static AdmRc checkVolumes(const AdmCmdDesc& cmd, const Extraction& extraction)
 {
     constexpr std::size_t longestName = 1024;
     for (const std::string& volume : extraction.volumes)
@@ -136,7 +136,7 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, const Extraction& extraction)
                                       : RC_OK;
 }
 
-static AdmRc checkTarget(const admCmdDesc& cmd, const Extraction& extraction)
+static AdmRc checkTarget(const AdmCmdDesc& cmd, const Extraction& extraction)
 {
     const bool hasHigh = !extraction.highAddress.empty(), hasLow = !extraction.lowAddress.empty();
     const bool hasManifest = !extraction.manifest.empty();
@@ -149,7 +149,7 @@ static AdmRc checkTarget(const admCmdDesc& cmd, const Extraction& extraction)
     return hasManifest ? checkVolumes(cmd, extraction) : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
 }
 
-static AdmRc readExtraction(admCmdDesc& cmd, Extraction& to)
+static AdmRc readExtraction(AdmCmdDesc& cmd, Extraction& to)
 {
     const auto anEventRetention = aWord<EventRetention>(
         to.eventRetention,
@@ -190,7 +190,7 @@ static bool writeManifest(const Extraction& extraction, const std::vector<std::s
     return false;
 }
 
-static int extractToVolumes(const admCmdDesc& cmd, const Extraction& extraction, const TbxiParms& parms)
+static int extractToVolumes(const AdmCmdDesc& cmd, const Extraction& extraction, const TbxiParms& parms)
 {
     if (!findDevClass(extraction.deviceClass)) return RC_NOTFOUND;
     const DevClassPointer devClass = pvrFindDevClass(extraction.deviceClass);
@@ -223,7 +223,7 @@ static int extractToServer(const Extraction& extraction, const TbxiParms& parms)
 
 int runExtractDb(StartRequest& request)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = "EXTRACTDB";
     Extraction extraction;
     if (const AdmRc rc = readModeCommand(request, cmd)) return rc;

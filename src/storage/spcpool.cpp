@@ -30,13 +30,13 @@ struct Watch {
     std::int64_t toldOff = 0;
 };
 struct PoolTriggers {
-    pkMutex mutex{"&spcStgP->mutex"};
-    pkCondition triggerCond;
+    PkMutex mutex{"&spcStgP->mutex"};
+    PkCondition triggerCond;
     std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool; an empty name: for all other pools
     std::map<std::string, Watch> watches GUARDED_BY(mutex);
     std::set<std::string> due GUARDED_BY(mutex); // pools to be measured
     bool looksAtAll GUARDED_BY(mutex) = false;
-    pkWorker agent{mutex, triggerCond};
+    PkWorker agent{mutex, triggerCond};
 };
 PoolTriggers& spcStgP = *new PoolTriggers; // never destroyed: a growth may still be running at the exit
 } // namespace
@@ -129,7 +129,7 @@ private:
 static SsRc define(const std::string& pool, const std::string& name)
 {
     VolumeRequest volume{name, pool, serverConsole};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     if (const SsRc rc = ssDefineVolume(txn, volume)) return rc;
     return txn.end() == tmOk ? ssOk : ssInternal;
@@ -137,11 +137,11 @@ static SsRc define(const std::string& pool, const std::string& name)
 
 enum class Made { yes, no, cancelled };
 
-static Made makeVolume(psVolumeGrowth& growth, const std::string& pool, const std::string& path,
+static Made makeVolume(PsVolumeGrowth& growth, const std::string& pool, const std::string& path,
                        std::uint64_t megabytes)
 {
     const std::string name = psNewVolumeName(path, "", ".BFS");
-    const auto file = std::make_shared<psVolumeFormat>(name, megabytes);
+    const auto file = std::make_shared<PsVolumeFormat>(name, megabytes);
     growth.show(file);
     SsRc rc = ssOk;
     if (psMakeVolume(*file, nullptr, [&] { return !(rc = define(pool, name)); })) {
@@ -180,7 +180,7 @@ namespace
 class VolumeMakers // creates volumes in parallel
 {
 public:
-    VolumeMakers(psVolumeGrowth& growth, const std::string& pool, const NewVolumes& plan)
+    VolumeMakers(PsVolumeGrowth& growth, const std::string& pool, const NewVolumes& plan)
         : growth(growth), pool(pool), plan(plan)
     {
     }
@@ -192,10 +192,10 @@ private:
     void end(Made made);
     int work(std::uint64_t maker);
 
-    psVolumeGrowth& growth;
+    PsVolumeGrowth& growth;
     const std::string& pool;
     const NewVolumes& plan;
-    pkMutex mutex{"growth of a pool"};
+    PkMutex mutex{"growth of a pool"};
     std::uint64_t begun GUARDED_BY(mutex) = 0, running GUARDED_BY(mutex) = 0;
     std::uint64_t made GUARDED_BY(mutex) = 0, failures GUARDED_BY(mutex) = 0;
     bool isCancelled GUARDED_BY(mutex) = false;
@@ -253,7 +253,7 @@ void VolumeMakers::tell(GrowthRun& run)
     if (run.hasFailed) outMsgf(SPC_STG_EXPAND_DISABLED, pool, static_cast<int>(failures));
 }
 
-static bool grow(psVolumeGrowth& growth, GrowthRun& run, const NewVolumes& plan)
+static bool grow(PsVolumeGrowth& growth, GrowthRun& run, const NewVolumes& plan)
 {
     (void)POINT("spc.pool.growth");
     VolumeMakers makers(growth, run.pool, plan);
@@ -269,10 +269,10 @@ static void beginGrowth(const std::string& pool, const SpcPoolTrigger& trigger, 
     const auto megabytes = static_cast<std::uint64_t>(std::max(wanted, 1.0));
     outMsgf(SPC_STG_TRIGGERED, pool, std::to_string(std::llround(capacity)), static_cast<int>(trigger.expansionPct),
             std::to_string(megabytes));
-    const auto growth = std::make_shared<psVolumeGrowth>();
+    const auto growth = std::make_shared<PsVolumeGrowth>();
     // `work` owns the GrowthRun, which therefore ends even if no thread can be created or an exception is thrown.
     const auto work = [=, plan = planFor(megabytes, trigger, files),
-                       run = std::make_shared<GrowthRun>(pool)](procStatus&) { return grow(*growth, *run, plan); };
+                       run = std::make_shared<GrowthRun>(pool)](ProcStatus&) { return grow(*growth, *run, plan); };
     if (procBeginProcess("STGPOOL SPACE TRIGGER", growth, work) != procOk) outMsgf(SPC_STG_EXPAND_FAILURE, pool);
 }
 
@@ -336,7 +336,7 @@ static int spcStgTriggerAgent()
     std::set<std::string> due;
     for (bool all = false; waitForWork(due, all);) {
         std::vector<Candidate> found;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) continue; // the next store triggers another attempt
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {

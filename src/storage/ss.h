@@ -140,22 +140,22 @@ struct PoolRequest {
     PoolKeyword fault = PoolKeyword::count;
     std::string faultyPool{}; // the refused pool in a list
 };
-[[nodiscard]] SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
+[[nodiscard]] SsRc ssDefinePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
 // Changes the given values. The request also gets the pool's type and class name.
-[[nodiscard]] SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
-[[nodiscard]] SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from,
+[[nodiscard]] SsRc ssUpdatePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest& request);
+[[nodiscard]] SsRc ssRenamePool(TmTxnDesc* txn, const std::string& administrator, const std::string& from,
                                 const std::string& to);
-[[nodiscard]] SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name);
-[[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool); // by its name
-[[nodiscard]] SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool);
+[[nodiscard]] SsRc ssDeletePool(TmTxnDesc* txn, const std::string& name);
+[[nodiscard]] SsRc ssFindPool(TmTxnDesc* txn, StoragePool& pool); // by its name
+[[nodiscard]] SsRc ssFindPool(TmTxnDesc* txn, std::int32_t id, StoragePool& pool);
 // Finds a pool by its name, or a renamed pool by its former name.
-[[nodiscard]] SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool);
-std::string ssPoolName(tmTxnDesc* txn, std::int32_t id); // "(12)" if no pool has the id 12
+[[nodiscard]] SsRc ssFindTarget(TmTxnDesc* txn, StoragePool& pool);
+std::string ssPoolName(TmTxnDesc* txn, std::int32_t id); // "(12)" if no pool has the id 12
 // Whether the pool is on content-addressed storage.
-bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name);
-bool ssAreActivePoolsDefined(tmTxnDesc* txn);
+bool ssIsCenteraPoolName(TmTxnDesc* txn, const std::string& name);
+bool ssAreActivePoolsDefined(TmTxnDesc* txn);
 bool ssIsFilePool(const StoragePool& pool);
-std::string ssClassName(tmTxnDesc* txn, std::uint32_t id);
+std::string ssClassName(TmTxnDesc* txn, std::uint32_t id);
 
 struct SpaceStatus {
     double megabytes = 0, usedPct = 0;
@@ -163,14 +163,14 @@ struct SpaceStatus {
     std::uint32_t scratchVolumes = 0;
     std::uint32_t usedVolumes = 0, mostVolumes = 0; // volumes with data; allowed number of volumes in a sequential pool
 };
-[[nodiscard]] SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
+[[nodiscard]] SsRc ssGetPoolStatus(TmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status);
 
 // Frees about this many bytes in a disk pool by deleting cached copies. False: no space was freed.
 using SsFreeCachedSpace = bool (*)(std::int32_t pool, std::uint64_t bytes);
 void ssSetFreeCachedSpace(SsFreeCachedSpace giveWay); // call it before the first store
 
 // Declares for how many days the transaction's archives must be kept.
-void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days);
+void ssKeepArchives(TmTxnDesc* txn, std::uint16_t days);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
@@ -181,10 +181,10 @@ struct VolumeRequest {
     std::string className{}; // result
     std::string location{};  // not for disk volumes
 };
-[[nodiscard]] SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& volume);
-[[nodiscard]] SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name);
+[[nodiscard]] SsRc ssDefineVolume(TmTxnDesc* txn, VolumeRequest& volume);
+[[nodiscard]] SsRc ssDeleteVolume(TmTxnDesc* txn, const std::string& name);
 // Closes a disk volume for new data, and shows it as pending.
-[[nodiscard]] SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume);
+[[nodiscard]] SsRc ssSetVolPending(TmTxnDesc* txn, const PoolVolume& volume);
 struct VolumeChange {
     VolumeChange(VolumeAccess access, std::optional<std::string> location = {})
         : access(access), location(std::move(location))
@@ -195,21 +195,21 @@ struct VolumeChange {
     Date mediaDate{};                    // since when `mediaState` holds; none: unchanged
     std::optional<std::uint16_t> mediaState{};
 };
-[[nodiscard]] SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+[[nodiscard]] SsRc ssUpdateVolume(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                   const VolumeChange& change);
 // The full name of a volume to be defined in the pool. Empty: the pool cannot have volumes.
 std::string ssFullVolName(const StoragePool& pool, const std::string& name);
 // Checks a volume on which no objects are known. ssVolHasData: the volume's rows say that it has data. If `fixes` is
 // set, these rows are corrected; `fixes` becomes false for a disk volume that is not read-only.
-[[nodiscard]] SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
+[[nodiscard]] SsRc ssAuditEmptyVolume(TmTxnDesc* txn, const PoolVolume& volume, bool& fixes);
 // Replaces a volume name that an administrator has given with the full name. Can fail with ssNoVol and ssVolAmbiguous.
-[[nodiscard]] SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name);
+[[nodiscard]] SsRc ssResolveVolName(TmTxnDesc* txn, std::string& name);
 
 // Checks that a volume has no data that the server needs; `name` is the full name. Can fail with ssVolIsDb, ssVolIsLog
 // and ssVolExists, and with ssVolInUse if the volume is being written or the answer is not certain. The name stays
 // locked until the transaction ends, exclusively if `takes`. The call may wait for locks, so it must not be made with
 // locked libraries or at the end of a transaction. Start modes have no transaction: `txn` is null.
-[[nodiscard]] SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes);
+[[nodiscard]] SsRc ssCheckVolumeFree(TmTxnDesc* txn, const std::string& name, bool takes);
 
 // The exclusive right to process a whole volume. Except during an audit, stores do not choose the volume meanwhile.
 // Several processes that move data of nodes share the lease.
@@ -245,10 +245,10 @@ struct VolumeStatus : SpaceStatus {
     VolumeState state = VolumeState::offline;
     std::optional<SequentialStatus> sequential{};
 };
-[[nodiscard]] SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
+[[nodiscard]] SsRc ssGetVolumeStatus(TmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
 
 // Vary a disk volume online or offline in a thread. With the stream `waits`, they wait for the thread, which reports to
 // that stream. `name` becomes the full name.
-class outStreamDesc;
-[[nodiscard]] SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits);
-[[nodiscard]] SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits);
+class OutStreamDesc;
+[[nodiscard]] SsRc ssVaryOnVol(std::string& name, OutStreamDesc* waits);
+[[nodiscard]] SsRc ssVaryOffVol(std::string& name, OutStreamDesc* waits);

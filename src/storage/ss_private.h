@@ -24,16 +24,16 @@ struct SsStrategyTxn {
 };
 
 // The storage's participant in a transaction. Changes of volumes in memory are made after the commit.
-class SsTxn final : public tmParticipant
+class SsTxn final : public TmParticipant
 {
 public:
     using AtEnd = std::function<void(bool aborts)>;
     // Registers work for the transaction's end, done in order after a commit, in reverse order after an abort.
     void atEnd(AtEnd work) { works.push_back(std::move(work)); }
 
-    TmVote prepare(tmTxnDesc* txn) override;
-    void end(tmTxnDesc* txn, bool aborts) override;
-    void beforeAbort(tmTxnDesc* txn) override;
+    TmVote prepare(TmTxnDesc* txn) override;
+    void end(TmTxnDesc* txn, bool aborts) override;
+    void beforeAbort(TmTxnDesc* txn) override;
 
     int openStores = 0;                           // unclosed and failed stores, which prevent the commit
     std::unique_ptr<class SsOutput> lastOutput{}; // kept after closeLater() for the next object
@@ -43,7 +43,7 @@ public:
 private:
     std::vector<AtEnd> works;
 };
-SsTxn* ssGetTxnDesc(tmTxnDesc* txn); // null: no memory
+SsTxn* ssGetTxnDesc(TmTxnDesc* txn); // null: no memory
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
@@ -55,12 +55,12 @@ enum class SsLock : std::uint32_t { // fixed
     globals = 34050
 };
 // Locks until the transaction ends. Can fail with ssLockConflict.
-[[nodiscard]] SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
+[[nodiscard]] SsRc ssLock(TmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
 // Locks a segment that is stored or freed. Repairs skip it.
-[[nodiscard]] SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
+[[nodiscard]] SsRc ssLockSegment(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);
 // Locks the volume as a whole for an audit. False: a running transaction has stored or freed segments on it.
-[[nodiscard]] bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume);
+[[nodiscard]] bool ssLockAllSegments(TmTxnDesc* txn, std::uint32_t volume);
 
 bool ssIsLeased(std::uint32_t volume); // by a process other than an audit
 
@@ -69,19 +69,19 @@ bool ssIsLeased(std::uint32_t volume); // by a process other than an audit
 // Reports a failed table operation and gives the matching answer.
 [[nodiscard]] SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
-template <typename Row> [[nodiscard]] SsRc ssInsert(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> [[nodiscard]] SsRc ssInsert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return ssTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
 }
-template <typename Row> [[nodiscard]] SsRc ssRemove(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> [[nodiscard]] SsRc ssRemove(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return ssTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
 }
-template <typename Row> [[nodiscard]] SsRc ssReplace(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> [[nodiscard]] SsRc ssReplace(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return ssTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
 }
-template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, SsRc missing)
+template <typename Row> [[nodiscard]] SsRc ssFetch(TmTxnDesc* txn, const Table<Row>& table, Row& row, SsRc missing)
 {
     const int rc = table.fetch(txn, row);
     return rc == tbNotFound ? missing : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
@@ -90,10 +90,10 @@ template <typename Row> [[nodiscard]] SsRc ssFetch(tmTxnDesc* txn, const Table<R
 // ---- Retention -----------------------------------------------------------------------------------------------------
 
 // Checks the retention of a new pool: all pools of a device class have it, or none.
-[[nodiscard]] SsRc ssCheckReclaimType(tmTxnDesc* txn, PoolRequest& request); // ssOtherReclamation, ssBadForClass
+[[nodiscard]] SsRc ssCheckReclaimType(TmTxnDesc* txn, PoolRequest& request); // ssOtherReclamation, ssBadForClass
 struct ClassDefinition;
 // Reports directories that are not write-once if the class has pools with retention. ssBadForClass: a check failed.
-[[nodiscard]] SsRc ssCheckKeptDirectories(tmTxnDesc* txn, const ClassDefinition& devClass);
+[[nodiscard]] SsRc ssCheckKeptDirectories(TmTxnDesc* txn, const ClassDefinition& devClass);
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
 
@@ -160,23 +160,23 @@ protected:
 };
 
 std::uint64_t ssStoredSize(std::uint64_t size); // the size of this much data in frames
-[[nodiscard]] SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool);
+[[nodiscard]] SsRc ssFindWritablePool(TmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool);
 
 // ---- Strategies ----------------------------------------------------------------------------------------------------
 
 struct StrategyRow {
     Strategy strategy;
     std::string (*fullName)(const StoragePool& pool, const std::string& volume); // of a volume to be defined
-    SsRc (*defineVolume)(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request);
-    SsRc (*deleteVolume)(tmTxnDesc* txn, const PoolVolume& volume);
-    SsRc (*update)(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change);
-    SsRc (*describeVolume)(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
-    SsRc (*describePool)(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status);
+    SsRc (*defineVolume)(TmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request);
+    SsRc (*deleteVolume)(TmTxnDesc* txn, const PoolVolume& volume);
+    SsRc (*update)(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change);
+    SsRc (*describeVolume)(TmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status);
+    SsRc (*describePool)(TmTxnDesc* txn, std::int32_t pool, SpaceStatus& status);
     // Reserves space for `size` bytes of frames; ssNoSpace, ssVolInUse.
-    SsRc (*store)(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+    SsRc (*store)(TmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                   std::unique_ptr<SsOutput>& output);
-    std::unique_ptr<SsInput> (*retrieve)(tmTxnDesc* txn);
-    SsRc (*dealloc)(tmTxnDesc* txn, const SsSegment& segment);
+    std::unique_ptr<SsInput> (*retrieve)(TmTxnDesc* txn);
+    SsRc (*dealloc)(TmTxnDesc* txn, const SsSegment& segment);
 };
 const StrategyRow* ssStrategy(Strategy strategy); // null: not supported
 extern const StrategyRow dsStrategy, asStrategy;
@@ -184,6 +184,6 @@ extern SsFreeCachedSpace ssFreeCachedSpace; // null: not set
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume);
+[[nodiscard]] SsRc ssAddVolume(TmTxnDesc* txn, const PoolVolume& volume);
 // At most 100, since the figures may be outdated.
 inline double ssPercent(double part, double whole) { return whole <= 0 ? 0 : part < whole ? part * 100 / whole : 100; }

@@ -4,7 +4,7 @@
 
 #include "platform/mutex.h"
 
-static pkMutex mutex("active transfers");
+static PkMutex mutex("active transfers");
 static std::list<const SsActive*> active GUARDED_BY(mutex);
 
 SsActive::SsActive(bool isStored, std::int32_t pool, std::uint64_t group)

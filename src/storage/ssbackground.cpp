@@ -11,13 +11,13 @@
 struct SsHelper {
     SsBackground* owner = nullptr;
     bool isOver = false;
-    pkCondition called;
+    PkCondition called;
 
     void rest(); // becomes available for another owner
     SsBackground* next();
 };
 
-static pkMutex helpersMutex("resting helpers");
+static PkMutex helpersMutex("resting helpers");
 static std::vector<SsHelper*> resting GUARDED_BY(helpersMutex);
 
 void SsHelper::rest()

@@ -34,8 +34,8 @@ private:
     std::uint64_t begun = 0; // only used by the owner's thread, like hasHelper
     bool hasHelper = false;
 
-    pkMutex mutex{"background work"};
-    pkCondition changed;
+    PkMutex mutex{"background work"};
+    PkCondition changed;
     std::deque<Work> waiting GUARDED_BY(mutex); // the first one stays here while it runs
     std::uint64_t done GUARDED_BY(mutex) = 0;
     std::map<std::uint64_t, int> answers GUARDED_BY(mutex); // only answers other than 0

@@ -4,7 +4,7 @@
 static constexpr std::size_t mostKept = 64;
 static constexpr std::align_val_t ofDisks{4096};
 
-static pkMutex mutex("buffers");
+static PkMutex mutex("buffers");
 static std::byte* kept[mostKept] GUARDED_BY(mutex);
 static std::size_t count GUARDED_BY(mutex);
 

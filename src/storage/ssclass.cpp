@@ -54,7 +54,7 @@ DevClass ssToDevClass(const ClassDefinition& one)
     return made;
 }
 
-SsRc ssReadClassDirectories(tmTxnDesc* txn, ClassDefinition& one)
+SsRc ssReadClassDirectories(TmTxnDesc* txn, ClassDefinition& one)
 {
     one.directories.clear();
     int rc;
@@ -64,7 +64,7 @@ SsRc ssReadClassDirectories(tmTxnDesc* txn, ClassDefinition& one)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
 }
 
-SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one)
+SsRc ssFindClass(TmTxnDesc* txn, ClassDefinition& one)
 {
     const SsRc rc = ssFetch<DeviceClass>(txn, deviceClasses, one, ssNoClass);
     return rc ? rc : ssReadClassDirectories(txn, one);
@@ -72,7 +72,7 @@ SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one)
 
 enum class Whose { ofThisServer, ofAll }; // storage agents may have other directories
 
-static SsRc removeDirectories(tmTxnDesc* txn, std::uint32_t classId, Whose whose)
+static SsRc removeDirectories(TmTxnDesc* txn, std::uint32_t classId, Whose whose)
 {
     static constexpr std::uint32_t thisServer = 0;
     std::vector<ClassDirectory> rows;
@@ -85,7 +85,7 @@ static SsRc removeDirectories(tmTxnDesc* txn, std::uint32_t classId, Whose whose
     return ssOk;
 }
 
-static SsRc insertDirectories(tmTxnDesc* txn, const ClassDefinition& one)
+static SsRc insertDirectories(TmTxnDesc* txn, const ClassDefinition& one)
 {
     ClassDirectory row{one.id};
     for (const std::string& directory : one.directories) {
@@ -98,7 +98,7 @@ static SsRc insertDirectories(tmTxnDesc* txn, const ClassDefinition& one)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static SsRc store(tmTxnDesc* txn, const std::string& administrator, ClassDefinition& one)
+static SsRc store(TmTxnDesc* txn, const std::string& administrator, ClassDefinition& one)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssInternal;
@@ -112,7 +112,7 @@ static SsRc store(tmTxnDesc* txn, const std::string& administrator, ClassDefinit
     return ssOk;
 }
 
-SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+SsRc ssDefineClass(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                    const ClassChanges& attributes)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
@@ -127,13 +127,13 @@ SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::
     return store(txn, administrator, one);
 }
 
-static SsRc fetchToChange(tmTxnDesc* txn, ClassDefinition& one)
+static SsRc fetchToChange(TmTxnDesc* txn, ClassDefinition& one)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
     return ssFindClass(txn, one);
 }
 
-SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+SsRc ssUpdateClass(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                    const ClassChanges& changes)
 {
     ClassDefinition one;
@@ -149,7 +149,7 @@ SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::
 }
 
 // Refuses if volumes outside of pools need the class.
-static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
+static SsRc checkHistory(TmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;
     if (icLockVolHist(txn, LockMode::shared)) return ssLockConflict;
@@ -161,7 +161,7 @@ static SsRc checkHistory(tmTxnDesc* txn, const std::string& name)
     return isThere ? ssClassInHistory : ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
 }
 
-SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name)
+SsRc ssDeleteClass(TmTxnDesc* txn, const std::string& name)
 {
     ClassDefinition one;
     one.name = name;
@@ -182,7 +182,7 @@ SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name)
 
 SsRc ssLoadClasses()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     pvrDropAllDevClasses();
     int rc;

@@ -24,14 +24,14 @@ struct ClassChanges { // the values given in a command; all others are kept
 };
 
 // Can be refused: ssClassExists.
-[[nodiscard]] SsRc ssDefineClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+[[nodiscard]] SsRc ssDefineClass(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                  const ClassChanges& attributes);
-[[nodiscard]] SsRc ssUpdateClass(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+[[nodiscard]] SsRc ssUpdateClass(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                  const ClassChanges& changes); // ssNoClass, ssClassIsFixed, ssBadForClass
 // Can be refused: ssNoClass, ssClassIsNeeded, ssClassHasPools, ssClassInHistory.
-[[nodiscard]] SsRc ssDeleteClass(tmTxnDesc* txn, const std::string& name);
-[[nodiscard]] SsRc ssFindClass(tmTxnDesc* txn, ClassDefinition& one); // by its name; ssNoClass
-[[nodiscard]] SsRc ssReadClassDirectories(tmTxnDesc* txn, ClassDefinition& one);
+[[nodiscard]] SsRc ssDeleteClass(TmTxnDesc* txn, const std::string& name);
+[[nodiscard]] SsRc ssFindClass(TmTxnDesc* txn, ClassDefinition& one); // by its name; ssNoClass
+[[nodiscard]] SsRc ssReadClassDirectories(TmTxnDesc* txn, ClassDefinition& one);
 
 DeviceType ssDeviceTypeOf(const DeviceClass& one);
 DevClass ssToDevClass(const ClassDefinition& one);

@@ -3,7 +3,7 @@
 
 template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id last, Id& id)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     if (const SsRc rc = ssLock(txn, SsLock::globals, LockMode::sharedIntentExclusive)) return rc;
     StorageGlobals globals;

@@ -3,12 +3,12 @@
 #include "messages/output.h"
 #include "storage/ss.h"
 
-bool ssIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool takes)
+bool ssIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool takes)
 {
     return ssCheckVolumeFree(txn, volume, takes) != ssOk;
 }
 
-std::string ssLocationOf(tmTxnDesc* txn, const std::string& volume)
+std::string ssLocationOf(TmTxnDesc* txn, const std::string& volume)
 {
     PoolVolume row{volume};
     VolumeStatus status;
@@ -16,7 +16,7 @@ std::string ssLocationOf(tmTxnDesc* txn, const std::string& volume)
     return isThere && status.sequential ? status.sequential->location : "";
 }
 
-MmsRc ssListLibraryVolumes(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes)
+MmsRc ssListLibraryVolumes(TmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes)
 {
     std::set<std::int32_t> pools;
     int rc;

@@ -3,6 +3,6 @@
 
 #include "device/mms/mmsvolumes.h"
 
-bool ssIsVolumeUsed(tmTxnDesc* txn, const std::string& volume, bool takes);
-std::string ssLocationOf(tmTxnDesc* txn, const std::string& volume);
-[[nodiscard]] MmsRc ssListLibraryVolumes(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes);
+bool ssIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool takes);
+std::string ssLocationOf(TmTxnDesc* txn, const std::string& volume);
+[[nodiscard]] MmsRc ssListLibraryVolumes(TmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes);

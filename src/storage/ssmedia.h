@@ -11,4 +11,4 @@ struct SsMedia {
     std::uint16_t state = 0; // a number of SsMediaPlace or DrmMediaState; 0: not being moved
     Date since{};            // may be missing
 };
-[[nodiscard]] SsRc ssGetMedia(tmTxnDesc* txn, std::uint32_t volume, SsMedia& media); // ssNoVol
+[[nodiscard]] SsRc ssGetMedia(TmTxnDesc* txn, std::uint32_t volume, SsMedia& media); // ssNoVol

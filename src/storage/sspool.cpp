@@ -58,7 +58,7 @@ static bool keepsParts(std::uint32_t classId)
     return devClass && devClass->type == DeviceType::centera;
 }
 
-bool ssIsCenteraPoolName(tmTxnDesc* txn, const std::string& name)
+bool ssIsCenteraPoolName(TmTxnDesc* txn, const std::string& name)
 {
     StoragePool pool{name};
     return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
@@ -88,7 +88,7 @@ static SsRc checkFormat(PoolRequest& request, const StoragePool& pool, const Dev
 
 // ---- Related pools -------------------------------------------------------------------------------------------------
 
-static SsRc findNextPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
+static SsRc findNextPool(TmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
 {
     if (!request.has(K::nextPool)) return ssOk;
     pool.next = 0;
@@ -103,7 +103,7 @@ static SsRc findNextPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool
     return ssOk;
 }
 
-static SsRc findReclaimPool(tmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
+static SsRc findReclaimPool(TmTxnDesc* txn, const PoolRequest& request, StoragePool& pool)
 {
     if (!request.has(K::reclaimPool)) return ssOk;
     pool.reclaimPool = 0;
@@ -118,7 +118,7 @@ static SsRc findReclaimPool(tmTxnDesc* txn, const PoolRequest& request, StorageP
     return ssOk;
 }
 
-static SsRc findListed(tmTxnDesc* txn, PoolRequest& request, K keyword, const std::vector<std::string>& names,
+static SsRc findListed(TmTxnDesc* txn, PoolRequest& request, K keyword, const std::vector<std::string>& names,
                        PoolType type, PoolIds& ids)
 {
     for (const std::string& name : names) {
@@ -135,7 +135,7 @@ static SsRc findListed(tmTxnDesc* txn, PoolRequest& request, K keyword, const st
 }
 
 // Finds the copy and active-data pools that the request lists. A given list replaces the old list of the same type.
-static SsRc findListedPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
+static SsRc findListedPools(TmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
 {
     static constexpr std::size_t most = 3;
     PoolIds ids, old = pmDecodePools(pool.copyPools);
@@ -159,7 +159,7 @@ static SsRc findListedPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& p
     return ssOk;
 }
 
-static SsRc findPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
+static SsRc findPools(TmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
 {
     if (const SsRc rc = findNextPool(txn, request, pool)) return rc;
     if (const SsRc rc = findReclaimPool(txn, request, pool)) return rc;
@@ -167,7 +167,7 @@ static SsRc findPools(tmTxnDesc* txn, PoolRequest& request, StoragePool& pool)
 }
 
 // Finds pools that get this pool's data, but lack its shredding or its retention.
-static SsRc findLessSafe(tmTxnDesc* txn, PoolRequest& request)
+static SsRc findLessSafe(TmTxnDesc* txn, PoolRequest& request)
 {
     const StoragePool& pool = request.pool;
     if (!pool.shredCount && !pool.reclamationType) return ssOk;
@@ -190,7 +190,7 @@ static SsRc checkValues(const StoragePool& pool)
 }
 
 // The chain of next pools must not lead back to this pool.
-static SsRc checkChain(tmTxnDesc* txn, const StoragePool& pool)
+static SsRc checkChain(TmTxnDesc* txn, const StoragePool& pool)
 {
     for (StoragePool at = pool; at.next;) {
         if (const SsRc rc = ssFindPool(txn, std::int32_t{at.next}, at)) return rc == ssNoPool ? ssOk : rc;
@@ -201,7 +201,7 @@ static SsRc checkChain(tmTxnDesc* txn, const StoragePool& pool)
 
 // ---- Device classes ------------------------------------------------------------------------------------------------
 
-static SsRc classById(tmTxnDesc* txn, std::uint32_t id, DeviceClass& found)
+static SsRc classById(TmTxnDesc* txn, std::uint32_t id, DeviceClass& found)
 {
     int rc;
     for (const DeviceClass& one : deviceClasses.scan(txn, rc))
@@ -212,13 +212,13 @@ static SsRc classById(tmTxnDesc* txn, std::uint32_t id, DeviceClass& found)
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, deviceClasses) : ssNoClass;
 }
 
-static SsRc countPool(tmTxnDesc* txn, DeviceClass& one, int change)
+static SsRc countPool(TmTxnDesc* txn, DeviceClass& one, int change)
 {
     one.poolCount += static_cast<std::uint32_t>(change);
     return ssTableRc(HERE, deviceClasses.update(txn, one, &DeviceClass::poolCount), DIAG_TB_UPDATE, deviceClasses);
 }
 
-std::string ssClassName(tmTxnDesc* txn, std::uint32_t id)
+std::string ssClassName(TmTxnDesc* txn, std::uint32_t id)
 {
     DeviceClass found;
     return classById(txn, id, found) ? "(" + std::to_string(id) + ")" : found.name;
@@ -243,7 +243,7 @@ static void fillDefaults(const PoolRequest& request, StoragePool& pool)
     if (!ssIsNative(pool)) pool.highMig = 100;
 }
 
-static SsRc checkNew(tmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
+static SsRc checkNew(TmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
     StoragePool taken{request.pool.name};
@@ -258,7 +258,7 @@ static SsRc checkNew(tmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
     return needsLimit && !request.has(K::maxScratch) ? ssNeedsMaxScratch : ssOk;
 }
 
-SsRc ssDefinePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
+SsRc ssDefinePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
 {
     DeviceClass one;
     if (const SsRc rc = checkNew(txn, request, one)) return rc;
@@ -316,7 +316,7 @@ static void merge(const StoragePool& old, PoolRequest& request)
     request.pool = merged;
 }
 
-SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
+SsRc ssUpdatePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::intentExclusive)) return rc;
     const LockMode mode = request.has(K::nextPool) ? LockMode::exclusive : LockMode::sharedIntentExclusive;
@@ -338,11 +338,11 @@ SsRc ssUpdatePool(tmTxnDesc* txn, const std::string& administrator, PoolRequest&
     return checkChain(txn, request.pool);
 }
 
-static pkMutex formerNamesMutex("former names of pools");
+static PkMutex formerNamesMutex("former names of pools");
 static std::map<std::string, std::int32_t, std::less<>> formerNames GUARDED_BY(formerNamesMutex);
 
 // Inserts the new row before the old one is removed, so that the pool is always found.
-SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
+SsRc ssRenamePool(TmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;
     StoragePool pool{from}, taken{to};
@@ -360,7 +360,7 @@ SsRc ssRenamePool(tmTxnDesc* txn, const std::string& administrator, const std::s
     return ssRemove(txn, storagePools, {from});
 }
 
-static SsRc checkNotNamed(tmTxnDesc* txn, const StoragePool& pool)
+static SsRc checkNotNamed(TmTxnDesc* txn, const StoragePool& pool)
 {
     int rc;
     for (const StoragePool& other : storagePools.scan(txn, rc)) {
@@ -372,7 +372,7 @@ static SsRc checkNotNamed(tmTxnDesc* txn, const StoragePool& pool)
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
 }
 
-SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name)
+SsRc ssDeletePool(TmTxnDesc* txn, const std::string& name)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
     if (const SsRc rc = ssLock(txn, SsLock::pool, LockMode::exclusive, name)) return rc;
@@ -392,9 +392,9 @@ SsRc ssDeletePool(tmTxnDesc* txn, const std::string& name)
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
-SsRc ssFindPool(tmTxnDesc* txn, StoragePool& pool) { return ssFetch(txn, storagePools, pool, ssNoPool); }
+SsRc ssFindPool(TmTxnDesc* txn, StoragePool& pool) { return ssFetch(txn, storagePools, pool, ssNoPool); }
 
-SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
+SsRc ssFindPool(TmTxnDesc* txn, std::int32_t id, StoragePool& pool)
 {
     PoolName name{id};
     for (std::string tried;; tried = name.name) { // the pool may be renamed between the two reads
@@ -405,7 +405,7 @@ SsRc ssFindPool(tmTxnDesc* txn, std::int32_t id, StoragePool& pool)
     }
 }
 
-SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool)
+SsRc ssFindTarget(TmTxnDesc* txn, StoragePool& pool)
 {
     const SsRc rc = ssFindPool(txn, pool);
     if (rc != ssNoPool) return rc;
@@ -419,7 +419,7 @@ SsRc ssFindTarget(tmTxnDesc* txn, StoragePool& pool)
 }
 
 // Active-data pools have the lowest ids, so the first row is sufficient.
-bool ssAreActivePoolsDefined(tmTxnDesc* txn)
+bool ssAreActivePoolsDefined(TmTxnDesc* txn)
 {
     PoolName row;
     return poolNames.first(txn, row) == tbOk && poolTypeOf(row.id) == PoolType::activeData;
@@ -431,13 +431,13 @@ bool ssIsFilePool(const StoragePool& pool)
     return devClass && devClass->type == DeviceType::file;
 }
 
-std::string ssPoolName(tmTxnDesc* txn, std::int32_t id)
+std::string ssPoolName(TmTxnDesc* txn, std::int32_t id)
 {
     PoolName name{id};
     return ssFetch(txn, poolNames, name, ssNoPool) ? "(" + std::to_string(id) + ")" : name.name;
 }
 
-SsRc ssGetPoolStatus(tmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status)
+SsRc ssGetPoolStatus(TmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status)
 {
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     return strategy ? strategy->describePool(txn, pool.id, status) : ssOk;

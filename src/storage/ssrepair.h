@@ -4,7 +4,7 @@
 #include "storage/ss_private.h"
 #include "storage/ssaudit.h"
 
-template <typename Row> SsRc ssRemoveAll(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume)
+template <typename Row> SsRc ssRemoveAll(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume)
 {
     for (;;) {
         Row row;
@@ -18,7 +18,7 @@ template <typename Row>
 SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVolume& volume, const SsIsOwned& isOwned,
                      std::uint32_t& removed)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // another transaction has it
     Row row = found;
@@ -37,7 +37,7 @@ SsRc ssRepairSegments(const Table<Row>& segments, const PoolVolume& volume, cons
                       std::uint32_t& removed)
 {
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     for (const Row& segment : segments.scan(txn, rc, volume.id)) {
         if (isOwned(segment.volume, segment.start, segment.offset)) continue;

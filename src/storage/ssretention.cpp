@@ -5,7 +5,7 @@
 #include "storage/ss_private.h"
 #include "storage/ssclass.h"
 
-static SsRc findReclaimTypes(tmTxnDesc* txn, std::uint32_t classId, bool& byThreshold, bool& byDate)
+static SsRc findReclaimTypes(TmTxnDesc* txn, std::uint32_t classId, bool& byThreshold, bool& byDate)
 {
     int rc;
     for (const StoragePool& pool : storagePools.scan(txn, rc))
@@ -26,7 +26,7 @@ static SsRc checkDirectories(const ClassDefinition& devClass, std::vector<std::s
     return ssOk;
 }
 
-SsRc ssCheckKeptDirectories(tmTxnDesc* txn, const ClassDefinition& devClass)
+SsRc ssCheckKeptDirectories(TmTxnDesc* txn, const ClassDefinition& devClass)
 {
     bool byThreshold = false, byDate = false;
     std::vector<std::string> unprotected;
@@ -37,7 +37,7 @@ SsRc ssCheckKeptDirectories(tmTxnDesc* txn, const ClassDefinition& devClass)
     return ssOk;
 }
 
-SsRc ssCheckReclaimType(tmTxnDesc* txn, PoolRequest& request)
+SsRc ssCheckReclaimType(TmTxnDesc* txn, PoolRequest& request)
 {
     const bool isKept = request.pool.reclamationType != 0;
     bool byThreshold = false, byDate = false;

@@ -10,7 +10,7 @@
 
 static constexpr const char* diskClass = "DISK";
 
-static SsRc installPools(tmTxnDesc* txn, const Date& today)
+static SsRc installPools(TmTxnDesc* txn, const Date& today)
 {
     for (const char* const name : {"BACKUPPOOL", "ARCHIVEPOOL", "SPACEMGPOOL"}) {
         StoragePool pool{name};
@@ -29,7 +29,7 @@ static SsRc install()
 {
     StorageGlobals globals;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return ssNoMemory;
         const SsRc rc = ssFetch(txn, storageGlobals, globals, ssNoPool);
         if (rc != ssNoPool) return rc;
@@ -42,7 +42,7 @@ static SsRc install()
 static SsRc installOnce()
 {
     if (const SsRc rc = install()) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     DeviceClass disk{diskClass};
     const SsRc missing = ssFetch(txn, deviceClasses, disk, ssNoClass);

@@ -32,7 +32,7 @@ static std::size_t wholePages(std::size_t size)
 
 std::uint64_t ssStoredSize(std::uint64_t size) { return size + (size / ssDataOfFrame(frameSize) + 2) * ssFrameHeader; }
 
-SsRc ssFindWritablePool(tmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
+SsRc ssFindWritablePool(TmTxnDesc* txn, std::int32_t id, std::uint64_t size, StoragePool& pool)
 {
     if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
     if (pool.access != VolumeAccess::readWrite) return ssPoolNotWritable;
@@ -47,7 +47,7 @@ static SsRc tellNoSpace(const std::string& pool, SsRc rc)
 
 static SsWish framed(const SsWish& wish) { return {ssStoredSize(wish.together), wish.insists}; }
 
-SsRc SsStore::open(tmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, std::uint64_t size, const SsWish& wish)
+SsRc SsStore::open(TmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, std::uint64_t size, const SsWish& wish)
 {
     txn = inTxn;
     SsTxn* const joined = ssGetTxnDesc(txn);
@@ -184,7 +184,7 @@ SsRc SsStore::closeLater(SsStored& stored)
     return ssOk;
 }
 
-SsRc ssFinishStores(tmTxnDesc* txn)
+SsRc ssFinishStores(TmTxnDesc* txn)
 {
     auto* const part = static_cast<SsTxn*>(tmGetAnchor(tmPartSs, txn));
     if (!part || !part->lastOutput) return ssOk;
@@ -194,7 +194,7 @@ SsRc ssFinishStores(tmTxnDesc* txn)
     return rc;
 }
 
-SsRc SsStore::drop(tmTxnDesc* txn)
+SsRc SsStore::drop(TmTxnDesc* txn)
 {
     std::vector<SsSegment> segments;
     if (const SsRc rc = output->finish(segments)) return rc;
@@ -410,7 +410,7 @@ private:
     std::uint32_t sequence = 1;
 };
 
-SsReader::SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored)
+SsReader::SsReader(TmTxnDesc* txn, const SsGroup& group, SsStored stored)
     : txn(txn), group{group.server, stored.writtenAs.value_or(group.id)}, stored(std::move(stored)),
       frameSize(ssGetFrameSize(this->stored.format)), whole(ssStoredToDataSize(this->stored))
 {
@@ -483,12 +483,12 @@ SsRc SsReader::read(std::uint64_t from, std::uint64_t length, const SsSink& sink
     return end == whole ? readEnd() : ssOk;
 }
 
-SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment)
+SsRc ssKeepSegment(TmTxnDesc* txn, const SsSegment& segment)
 {
     return ssLockSegment(txn, segment.volume, segment.start, segment.offset);
 }
 
-SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment)
+SsRc ssDealloc(TmTxnDesc* txn, const SsSegment& segment)
 {
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, segment.pool, pool)) return rc;
@@ -496,7 +496,7 @@ SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment)
     return strategy ? strategy->dealloc(txn, segment) : ssInternal;
 }
 
-SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments)
+SsRc ssGiveBack(TmTxnDesc* txn, std::span<const SsSegment> segments)
 {
     if (segments.empty()) return ssOk;
     StoragePool pool;

@@ -42,10 +42,10 @@ struct SsCopied {
 };
 
 // Starts flushing the transaction's data in the background. Call it when probably no more data follows.
-void ssBeginForce(tmTxnDesc* txn);
+void ssBeginForce(TmTxnDesc* txn);
 
 // Waits until all objects closed with closeLater() are on their volumes.
-[[nodiscard]] SsRc ssFinishStores(tmTxnDesc* txn);
+[[nodiscard]] SsRc ssFinishStores(TmTxnDesc* txn);
 
 struct SsWish {
     std::uint64_t together = 0; // expected size of this and the following objects
@@ -65,7 +65,7 @@ public:
 
     // Begins to store an object. `size`: told by the client; 0: unknown. ssVolInUse: other transactions must end first.
     // ssWriteFailed: the transaction cannot commit. ssNoSpace and the like leave it unchanged.
-    [[nodiscard]] SsRc open(tmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
+    [[nodiscard]] SsRc open(TmTxnDesc* txn, std::int32_t pool, const SsGroup& group, std::uint64_t size,
                             const SsWish& wish = {});
     void openOn(std::unique_ptr<SsOutput> made, std::int32_t pool, const SsGroup& group);
     // Also writes the object to a copy pool; call it before the first data. A refusal leaves the transaction unchanged.
@@ -80,7 +80,7 @@ public:
     // Does the same as close(), but does not wait for the last data. ssFinishStores() fills in the segments, so
     // `stored` must exist until then. Later errors abort the transaction.
     [[nodiscard]] SsRc closeLater(SsStored& stored);
-    [[nodiscard]] SsRc drop(tmTxnDesc* txn); // deletes the received data; the transaction continues
+    [[nodiscard]] SsRc drop(TmTxnDesc* txn); // deletes the received data; the transaction continues
     // Does the same as drop(), after ssNoSpace. False: the transaction cannot commit.
     [[nodiscard]] bool undo();
 
@@ -95,7 +95,7 @@ private:
     [[nodiscard]] SsRc finish(std::vector<SsSegment>& segments);
     void noteCopy(std::size_t which, SsRc rc);
 
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
     class SsTxn* part = nullptr; // null: opened with openOn
     std::string poolName;
     std::unique_ptr<SsOutput> output;
@@ -118,7 +118,7 @@ using SsSink = std::function<int(std::span<const std::byte>)>;
 class SsReader // reads parts of a stored object, fastest in their order
 {
 public:
-    SsReader(tmTxnDesc* txn, const SsGroup& group, SsStored stored);
+    SsReader(TmTxnDesc* txn, const SsGroup& group, SsStored stored);
     // Reads from volumes that the caller manages.
     using MakeInput = std::function<std::unique_ptr<class SsInput>()>;
     SsReader(MakeInput makeInput, const SsGroup& group, SsStored stored);
@@ -131,7 +131,7 @@ private:
     SsRc moveTo(std::uint64_t frame);
     SsRc readEnd();
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const SsGroup group;
     const SsStored stored;
     const std::uint32_t frameSize;
@@ -145,13 +145,13 @@ private:
 std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the segments
 
 // Protects a segment from repairs until the transaction ends. Call it before the rows that name it are deleted.
-[[nodiscard]] SsRc ssKeepSegment(tmTxnDesc* txn, const SsSegment& segment);
+[[nodiscard]] SsRc ssKeepSegment(TmTxnDesc* txn, const SsSegment& segment);
 // Frees the segment's space at the commit. Can fail with ssNoSegment.
-[[nodiscard]] SsRc ssDealloc(tmTxnDesc* txn, const SsSegment& segment);
+[[nodiscard]] SsRc ssDealloc(TmTxnDesc* txn, const SsSegment& segment);
 // Frees segments that this transaction has stored. In shredding pools they are overwritten first.
-[[nodiscard]] SsRc ssGiveBack(tmTxnDesc* txn, std::span<const SsSegment> segments);
+[[nodiscard]] SsRc ssGiveBack(TmTxnDesc* txn, std::span<const SsSegment> segments);
 
 // Overwrites disk segments with random bytes `times` times, without freeing them. ssUnavailable: a volume is offline.
 // `ignoresErrors`: destroyed volumes are skipped and write errors ignored.
-[[nodiscard]] SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
+[[nodiscard]] SsRc ssShred(TmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
                            bool ignoresErrors);

@@ -3,7 +3,7 @@
 #include "messages/bitfile.h"
 #include "storage/ss_private.h"
 
-TmVote SsTxn::prepare(tmTxnDesc* txn)
+TmVote SsTxn::prepare(TmTxnDesc* txn)
 {
     if (openStores > 0 || lastOutput || (disk && !disk->prepare()) || (sequential && !sequential->prepare())) {
         outMsgf(BF_ABORT_TXN, HERE, tmFormatTsn(tmGetTsn(txn)));
@@ -12,53 +12,53 @@ TmVote SsTxn::prepare(tmTxnDesc* txn)
     return works.empty() ? TmVote::readOnly : TmVote::commit;
 }
 
-void SsTxn::beforeAbort(tmTxnDesc*)
+void SsTxn::beforeAbort(TmTxnDesc*)
 {
     lastOutput.reset();
     if (disk) disk->stop();
 }
 
-void SsTxn::end(tmTxnDesc*, bool aborts)
+void SsTxn::end(TmTxnDesc*, bool aborts)
 {
     if (aborts) std::reverse(works.begin(), works.end());
     for (const AtEnd& work : works) work(aborts);
 }
 
-void ssBeginForce(tmTxnDesc* txn)
+void ssBeginForce(TmTxnDesc* txn)
 {
     auto* const part = static_cast<SsTxn*>(tmGetAnchor(tmPartSs, txn));
     if (part && part->disk) part->disk->beginForce();
     if (part && part->sequential) part->sequential->beginForce();
 }
 
-SsTxn* ssGetTxnDesc(tmTxnDesc* txn)
+SsTxn* ssGetTxnDesc(TmTxnDesc* txn)
 {
-    if (tmParticipant* const anchor = tmGetAnchor(tmPartSs, txn)) return static_cast<SsTxn*>(anchor);
+    if (TmParticipant* const anchor = tmGetAnchor(tmPartSs, txn)) return static_cast<SsTxn*>(anchor);
     auto part = std::make_unique<SsTxn>();
     SsTxn* const joined = part.get();
     return tmAddParticipant(tmPartSs, txn, std::move(part)) == tmOk ? joined : nullptr;
 }
 
-void ssKeepArchives(tmTxnDesc* txn, std::uint16_t days)
+void ssKeepArchives(TmTxnDesc* txn, std::uint16_t days)
 {
     if (SsTxn* const part = ssGetTxnDesc(txn)) part->archiveDays = std::max(part->archiveDays, days);
 }
 
-SsRc ssLock(tmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
+SsRc ssLock(TmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
 {
     return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, name, mode) ? ssLockConflict : ssOk;
 }
 
 static constexpr auto segmentLock = static_cast<std::uint32_t>(SsLock::segment); // without a key: a whole volume
 
-SsRc ssLockSegment(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset, bool waits)
+SsRc ssLockSegment(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset, bool waits)
 {
     const std::string key = std::to_string(start) + "." + std::to_string(offset);
     if (tmLock(HERE, txn, segmentLock, volume, {}, LockMode::shared, waits)) return ssLockConflict;
     return tmLock(HERE, txn, segmentLock, volume, key, LockMode::exclusive, waits) ? ssLockConflict : ssOk;
 }
 
-bool ssLockAllSegments(tmTxnDesc* txn, std::uint32_t volume)
+bool ssLockAllSegments(TmTxnDesc* txn, std::uint32_t volume)
 {
     return tmLock(HERE, txn, segmentLock, volume, {}, LockMode::exclusive, false) == 0;
 }

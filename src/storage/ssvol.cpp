@@ -13,7 +13,7 @@
 
 static const StrategyRow* strategyOf(const PoolVolume& volume) { return ssStrategy(volume.strategy); }
 
-static SsRc fetchLocked(tmTxnDesc* txn, PoolVolume& volume, LockMode mode)
+static SsRc fetchLocked(TmTxnDesc* txn, PoolVolume& volume, LockMode mode)
 {
     if (const SsRc rc = ssLock(txn, SsLock::volumeName, mode, volume.name)) return rc;
     return ssFetch(txn, poolVolumes, volume, ssNoVol);
@@ -25,7 +25,7 @@ std::string ssFullVolName(const StoragePool& pool, const std::string& name)
     return strategy ? strategy->fullName(pool, name) : std::string();
 }
 
-SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
+SsRc ssResolveVolName(TmTxnDesc* txn, std::string& name)
 {
     PoolVolume volume{name};
     const SsRc rc = ssFetch(txn, poolVolumes, volume, ssNoVol);
@@ -52,7 +52,7 @@ SsRc ssResolveVolName(tmTxnDesc* txn, std::string& name)
 
 // Backups and exports register a new volume with its name locked, and asIsSdVolume() finds it until the volume history
 // has it. So asIsSdVolume() is called after the name is locked, and before the volume history is read.
-SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
+SsRc ssCheckVolumeFree(TmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);
     if (used != lvNone) return used == lvDb ? ssVolIsDb : ssVolIsLog;
@@ -68,14 +68,14 @@ SsRc ssCheckVolumeFree(tmTxnDesc* txn, const std::string& name, bool takes)
     return isUsed ? ssVolExists : ssOk;
 }
 
-SsRc ssAddVolume(tmTxnDesc* txn, const PoolVolume& volume)
+SsRc ssAddVolume(TmTxnDesc* txn, const PoolVolume& volume)
 {
     if (const SsRc rc = ssInsert(txn, poolContents, {volume.pool, volume.id})) return rc;
     if (const SsRc rc = ssInsert(txn, poolVolumes, volume)) return rc;
     return ssInsert(txn, volumeNames, {volume.id, volume.name});
 }
 
-SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& request)
+SsRc ssDefineVolume(TmTxnDesc* txn, VolumeRequest& request)
 {
     if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
     StoragePool pool{request.pool};
@@ -95,7 +95,7 @@ SsRc ssDefineVolume(tmTxnDesc* txn, VolumeRequest& request)
 
 // ---- UPDATE and DELETE ---------------------------------------------------------------------------------------------
 
-SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+SsRc ssUpdateVolume(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                     const VolumeChange& change)
 {
     PoolVolume volume{name};
@@ -114,7 +114,7 @@ SsRc ssUpdateVolume(tmTxnDesc* txn, const std::string& administrator, const std:
     return failed ? failed : ssVolDeleted;
 }
 
-SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name)
+SsRc ssDeleteVolume(TmTxnDesc* txn, const std::string& name)
 {
     PoolVolume volume{name};
     if (const SsRc rc = fetchLocked(txn, volume, LockMode::exclusive)) return rc;
@@ -125,13 +125,13 @@ SsRc ssDeleteVolume(tmTxnDesc* txn, const std::string& name)
     return ssRemove(txn, volumeNames, {volume.id, volume.name});
 }
 
-SsRc ssGetVolumeStatus(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
+SsRc ssGetVolumeStatus(TmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
 {
     const StrategyRow* const strategy = strategyOf(volume);
     return strategy ? strategy->describeVolume(txn, volume, status) : ssInternal;
 }
 
-SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
+SsRc ssAuditEmptyVolume(TmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
 {
     return volume.strategy == Strategy::disk ? dsAuditEmptyVol(txn, volume.id, fixes)
                                              : asAuditVol(txn, volume.id, fixes);
@@ -139,7 +139,7 @@ SsRc ssAuditEmptyVolume(tmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
 
 // ---- Leases --------------------------------------------------------------------------------------------------------
 
-static pkMutex leaseMutex("leased volumes");
+static PkMutex leaseMutex("leased volumes");
 struct Leased {
     VolumeWork work;
     std::uint32_t times = 0;
@@ -180,7 +180,7 @@ std::vector<std::uint32_t> ssListLeases()
 
 static SsRc findDisk(std::string& name, PoolVolume& volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     if (const SsRc rc = ssResolveVolName(txn, name)) return rc;
     volume.name = name;
@@ -188,14 +188,14 @@ static SsRc findDisk(std::string& name, PoolVolume& volume)
     return volume.strategy == Strategy::disk ? ssOk : ssNoVol;
 }
 
-SsRc ssVaryOnVol(std::string& name, outStreamDesc* waits)
+SsRc ssVaryOnVol(std::string& name, OutStreamDesc* waits)
 {
     PoolVolume volume;
     const SsRc rc = findDisk(name, volume);
     return rc ? rc : dsVaryOn(volume.id, waits);
 }
 
-SsRc ssVaryOffVol(std::string& name, outStreamDesc* waits)
+SsRc ssVaryOffVol(std::string& name, OutStreamDesc* waits)
 {
     PoolVolume volume;
     const SsRc rc = findDisk(name, volume);

@@ -32,7 +32,7 @@ struct SignedOn {
     Sha256 passwordMark{};
 };
 } // namespace
-static pkMutex mutex{"&HTV->mutex"};
+static PkMutex mutex{"&HTV->mutex"};
 static std::map<Sha256, SignedOn> signedOn GUARDED_BY(mutex);
 static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // by name; older tokens are not valid
 
@@ -276,7 +276,7 @@ void HtVisitor::logOff()
 HtRc HtVisitor::changePassword(std::string_view password)
 {
     if (!admCheckPassword(strUpper(password)).empty()) return htRefused;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return htInternal;
     const AdmAnswer answer = admSetAdminPassword(txn, name, strUpper(password));
     if (answer == admBadPassword) return htRefused;

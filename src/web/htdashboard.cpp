@@ -107,7 +107,7 @@ struct Answers {
 };
 } // namespace
 
-static pkMutex mutex{"morning page"};
+static PkMutex mutex{"morning page"};
 static std::shared_ptr<const Answers> kept GUARDED_BY(mutex);
 static std::uint64_t keptUntilNs GUARDED_BY(mutex) = 0;
 
@@ -118,7 +118,7 @@ struct Directory {
     std::string state{};       // what the page says of it; empty: there is room
 };
 } // namespace
-static pkCondition looked;
+static PkCondition looked;
 static std::map<std::string, Directory> directories GUARDED_BY(mutex);
 
 namespace
@@ -171,7 +171,7 @@ static Answer askDirectories()
     return found;
 }
 
-static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source& source)
+static Answer ask(TmTxnDesc* txn, const std::string& administrator, const Source& source)
 {
     if (!source.select) return askDirectories();
     Answer answer;
@@ -183,7 +183,7 @@ static Answer ask(tmTxnDesc* txn, const std::string& administrator, const Source
 }
 
 // The figures of the last week, beginning with the first day that has any.
-static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& administrator)
+static std::map<std::string, Day> askDays(TmTxnDesc* txn, const std::string& administrator)
 {
     std::map<std::string, Day> days;
     const auto add = [&](std::uint64_t Day::*figure, const char* select) {
@@ -207,7 +207,7 @@ static std::map<std::string, Day> askDays(tmTxnDesc* txn, const std::string& adm
 }
 
 // The answers, the same for all administrators, are kept so that the server spends little of its time on them.
-static std::shared_ptr<const Answers> findAnswers(tmTxnDesc* txn, const std::string& administrator)
+static std::shared_ptr<const Answers> findAnswers(TmTxnDesc* txn, const std::string& administrator)
 {
     constexpr std::uint64_t timesAsLong = 20, longestNs = 10'000'000'000;
     const std::uint64_t begunNs = clockMonotonicNs();
@@ -306,7 +306,7 @@ static void writeQuestion(HtPage& page, const Question& question, const Answers&
     page.html << "</table></div></section>";
 }
 
-void htDashboard(HtPage& page, tmTxnDesc* txn)
+void htDashboard(HtPage& page, TmTxnDesc* txn)
 {
     const std::string& administrator = page.visitor.administrator();
     if (admMayQuery(administrator)) return;

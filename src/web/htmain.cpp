@@ -20,7 +20,7 @@
 
 static void leadTo(HtPage& page, ProcessNumber process)
 {
-    procInfo info;
+    ProcInfo info;
     if (!process || !procNextInfo(process, info) || info.number != process) return;
     const HtContext place = HtContext().with(HtType::ofClass, "PROCESS");
     page.html << "<p><a target=\"_top\" href=\"" << page.url(place) << "\">"
@@ -160,7 +160,7 @@ static void htEventFrame(HtPage& page)
     page.beginBare();
     page.beginLive();
     page.html << "<pre>";
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     constexpr std::size_t most = 200;
     std::deque<std::string> lines;
     const auto take = [&lines](const IdRow& row) {

@@ -15,7 +15,7 @@ static bool endsObject(const std::vector<IdField>& fields)
     return verb == "RENAME" || verb == "REMOVE" || verb == "DELETE" || verb == "CANCEL";
 }
 
-void htOperationPage(HtPage& page, tmTxnDesc* txn)
+void htOperationPage(HtPage& page, TmTxnDesc* txn)
 {
     const bool isForObject = page.at.endsIn(HtType::object, 1);
     const HtElement* const ofClass = page.at.last(isForObject ? 2 : 1);
@@ -43,7 +43,7 @@ struct Task {
 };
 } // namespace
 
-static int readTask(tmTxnDesc* txn, std::string_view name, Task& task)
+static int readTask(TmTxnDesc* txn, std::string_view name, Task& task)
 {
     if (const int rc = idTaskQuery(txn, name, task.task)) return rc;
     int rc;
@@ -67,7 +67,7 @@ static void begin(HtPage& page, const IdTask& task, const std::string& object = 
     if (task.intro) page.paragraph(Message<>{static_cast<std::uint16_t>(task.intro)});
 }
 
-static void listTasks(HtPage& page, tmTxnDesc* txn, const Task& task)
+static void listTasks(HtPage& page, TmTxnDesc* txn, const Task& task)
 {
     std::vector<IdEntry> steps;
     for (const IdTaskMember& member : task.members) {
@@ -79,7 +79,7 @@ static void listTasks(HtPage& page, tmTxnDesc* txn, const Task& task)
     htWriteEntries(page, page.at, steps);
 }
 
-static void chooseObject(HtPage& page, tmTxnDesc* txn, const Task& task, const IdClass& ofClass)
+static void chooseObject(HtPage& page, TmTxnDesc* txn, const Task& task, const IdClass& ofClass)
 {
     IdObjects objects;
     if (idClassQueryObjects(txn, ofClass, {page.visitor.administrator(), {}, {}, page.at.view}, objects) != IdRc::ok)
@@ -89,7 +89,7 @@ static void chooseObject(HtPage& page, tmTxnDesc* txn, const Task& task, const I
     htListObjects(page, ofClass.name, objects);
 }
 
-static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
+static void writeSteps(HtPage& page, TmTxnDesc* txn, const Task& task)
 {
     const bool hasObject = page.at.endsIn(HtType::object, 1);
     const std::string object = hasObject ? page.at.last(1)->name : "";
@@ -103,7 +103,7 @@ static void writeSteps(HtPage& page, tmTxnDesc* txn, const Task& task)
     generateForm(page, fields, page.at.without(1), outGetMsgText(HT_FINISH_TEXT));
 }
 
-void htTaskPage(HtPage& page, tmTxnDesc* txn)
+void htTaskPage(HtPage& page, TmTxnDesc* txn)
 {
     Task task;
     if (const int rc = readTask(txn, page.at.last()->name, task)) return answerFor(page, rc);

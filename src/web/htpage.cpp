@@ -182,7 +182,7 @@ void HtPage::begin(const std::string& title, const HtAnswer& answer)
 // Writes links to the places above the page.
 void HtPage::trail()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || at.path.size() < 2) return;
     html << "<nav class=\"trail\">";
     for (std::size_t left = at.path.size() - 1; left > 0; left--) {
@@ -223,7 +223,7 @@ namespace
 class Tree
 {
 public:
-    Tree(HtPage& page, tmTxnDesc* txn) : page(page), txn(txn) {}
+    Tree(HtPage& page, TmTxnDesc* txn) : page(page), txn(txn) {}
     void write(const HtContext& above, std::string_view group, std::size_t depth);
 
 private:
@@ -231,7 +231,7 @@ private:
     void writeEntry(const HtContext& above, const IdEntry& entry, std::size_t depth);
 
     HtPage& page;
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
 };
 } // namespace
 
@@ -283,7 +283,7 @@ void Tree::write(const HtContext& above, std::string_view group, std::size_t dep
 
 void HtPage::tree()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     html << "<nav class=\"tree\">";
     if (txn) Tree(*this, txn).write({}, idMainGroup, 0);
     html << "</nav>";

@@ -60,7 +60,7 @@ static bool isOffered(const IdClassOp& operation, const IdAttributes& attributes
     return true;
 }
 
-static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofClass, const std::string& object,
+static bool writeOperations(HtPage& page, TmTxnDesc* txn, const std::string& ofClass, const std::string& object,
                             const IdAttributes& attributes = {})
 {
     std::vector<IdClassOp> operations;
@@ -90,7 +90,7 @@ static bool writeOperations(HtPage& page, tmTxnDesc* txn, const std::string& ofC
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-static void htGroupPage(HtPage& page, tmTxnDesc* txn)
+static void htGroupPage(HtPage& page, TmTxnDesc* txn)
 {
     const std::string name = page.at.path.empty() ? idMainGroup : page.at.last()->name;
     IdGroup group;
@@ -189,7 +189,7 @@ static void writeLink(HtPage& page, const HtContext& to, const std::string& name
     page.html << "</td>";
 }
 
-static std::optional<IdClassOp> onlyOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
+static std::optional<IdClassOp> onlyOperation(HtPage& page, TmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
     if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, htFindObject(page.at, "NODE")}, operations))
@@ -275,9 +275,9 @@ void htListObjects(HtPage& page, const std::string& ofClass, const IdObjects& ob
     if (objects.hasMore || page.at.view.skip > 0) writeTurns(page, objects.hasMore);
 }
 
-static void htObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object);
+static void htObjectPage(HtPage& page, TmTxnDesc* txn, const IdClass& ofClass, const std::string& object);
 
-static void openOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofClass)
+static void openOperation(HtPage& page, TmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
     if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, {}}, operations)) return htErrorPage(page);
@@ -288,7 +288,7 @@ static void openOperation(HtPage& page, tmTxnDesc* txn, const std::string& ofCla
 
 static constexpr std::string_view changing[] = {"SESSION", "PROCESS", "MOUNT", "DRIVE"}; // classes with live pages
 
-static void htClassPage(HtPage& page, tmTxn& txn)
+static void htClassPage(HtPage& page, TmTxn& txn)
 {
     IdClass ofClass;
     IdObjects objects;
@@ -335,7 +335,7 @@ static void writeAttributes(HtPage& page, const std::string& ofClass, const std:
 }
 
 // An empty name stands for the only object of its class.
-static void htObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, const std::string& object)
+static void htObjectPage(HtPage& page, TmTxnDesc* txn, const IdClass& ofClass, const std::string& object)
 {
     IdAttributes attributes;
     std::vector<IdEntry> contents;
@@ -351,7 +351,7 @@ static void htObjectPage(HtPage& page, tmTxnDesc* txn, const IdClass& ofClass, c
     writeAttributes(page, ofClass.name, object, attributes);
 }
 
-static void openObject(HtPage& page, tmTxnDesc* txn)
+static void openObject(HtPage& page, TmTxnDesc* txn)
 {
     IdClass ofClass;
     if (!page.at.endsIn(HtType::ofClass, 1)) return ht404Page(page);
@@ -362,7 +362,7 @@ static void openObject(HtPage& page, tmTxnDesc* txn)
 
 void htElementPage(HtPage& page)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return htErrorPage(page);
     if (page.at.path.empty()) return htGroupPage(page, txn);
     switch (page.at.last()->type) {

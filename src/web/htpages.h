@@ -9,8 +9,8 @@ std::string htTitleFor(std::string title, const std::string& object);
 
 // Write the page for the last element of `page.at`.
 void htElementPage(HtPage& page);
-void htOperationPage(HtPage& page, tmTxnDesc* txn);
-void htTaskPage(HtPage& page, tmTxnDesc* txn);
+void htOperationPage(HtPage& page, TmTxnDesc* txn);
+void htTaskPage(HtPage& page, TmTxnDesc* txn);
 // Begins a cell. Its style marks values that are missing or need attention.
 void htBeginCell(HtPage& page, std::string_view value, std::string_view kind = "text");
 void htWriteHelp(HtPage& page, std::string file); // a link to it; empty: none
@@ -19,7 +19,7 @@ void htWriteSearch(HtPage& page, const IdObjects& objects);
 // On the page of a task, each object leads to the task for it.
 void htListObjects(HtPage& page, const std::string& ofClass, const IdObjects& objects,
                    const std::optional<IdClassOp>& operation = {});
-void htDashboard(HtPage& page, tmTxnDesc* txn); // a part of the first page
+void htDashboard(HtPage& page, TmTxnDesc* txn); // a part of the first page
 
 // The form of one or several commands, which htBuildCommands makes from its fields.
 void generateForm(HtPage& page, const std::vector<IdField>& fields, const HtContext& returnTo,

@@ -128,13 +128,13 @@ extern const Table<IdTaskMember> idTaskMembers;
 // Start step. With the option WEBINTERFACE, this routine serves browsers, and stores the definitions that come with the
 // server. If an administrator has changed any definition, all stored definitions stay.
 int idInit();
-[[nodiscard]] int idDefineAll(tmTxnDesc* txn); // stores the definitions that come with the server; TbRc
-[[nodiscard]] int idDeleteAll(tmTxnDesc* txn); // TbRc
-[[nodiscard]] int idKeepAll(tmTxnDesc* txn);   // marks the definitions as changed; TbRc
+[[nodiscard]] int idDefineAll(TmTxnDesc* txn); // stores the definitions that come with the server; TbRc
+[[nodiscard]] int idDeleteAll(TmTxnDesc* txn); // TbRc
+[[nodiscard]] int idKeepAll(TmTxnDesc* txn);   // marks the definitions as changed; TbRc
 
 // Finds the next sequence number of a list. `key`: the columns before it in the table's key.
 template <typename Row, typename... Key>
-[[nodiscard]] int idNextSequence(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
+[[nodiscard]] int idNextSequence(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
 {
     int rc;
     sequence = 0;
@@ -147,18 +147,18 @@ template <typename Row, typename... Key>
 
 std::vector<std::string> idList(std::string_view list); // items of a text with commas
 
-bool idIsManagedServer(tmTxnDesc* txn); // whether this server gets objects from a configuration manager
+bool idIsManagedServer(TmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
 // Whether this server shows an element. Names with "_CM" are for configuration managers, "_MS" for other servers.
-bool idIsShown(tmTxnDesc* txn, std::string_view name);
+bool idIsShown(TmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
 
 // Each routine reads a definition, and returns a TbRc.
-[[nodiscard]] int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group);
-[[nodiscard]] int idClassQuery(tmTxnDesc* txn, std::string_view name, IdClass& found);
-[[nodiscard]] int idTaskQuery(tmTxnDesc* txn, std::string_view name, IdTask& task);
-[[nodiscard]] int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation);
+[[nodiscard]] int idGetGroup(TmTxnDesc* txn, std::string_view name, IdGroup& group);
+[[nodiscard]] int idClassQuery(TmTxnDesc* txn, std::string_view name, IdClass& found);
+[[nodiscard]] int idTaskQuery(TmTxnDesc* txn, std::string_view name, IdTask& task);
+[[nodiscard]] int idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation);
 
 struct IdEntry { // a group, a class or a task
     IdMember type{};
@@ -166,15 +166,15 @@ struct IdEntry { // a group, a class or a task
     std::uint32_t title = idNoTitle;
 };
 // Find the members of a group, and the classes in a class, that are shown on this server.
-[[nodiscard]] int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
-[[nodiscard]] int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
+[[nodiscard]] int idGetGroupMembers(TmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
+[[nodiscard]] int idClassQueryContents(TmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
 
 struct IdWho {
     std::string administrator;
     std::string object;
     std::string node; // the node on the page's path
 };
-[[nodiscard]] int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
+[[nodiscard]] int idClassQueryOps(TmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
                                   std::vector<IdClassOp>& operations);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
@@ -187,7 +187,7 @@ IdNames idSplitName(std::string_view name);
 // idExecSQL runs a SELECT with the rights of this administrator. `take` answers false to end it. False: the SELECT has
 // failed.
 using IdRow = std::vector<std::optional<std::string>>;
-[[nodiscard]] bool idExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
+[[nodiscard]] bool idExecSQL(TmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                              const std::function<bool(const IdRow&)>& take);
 
 inline constexpr std::size_t idMostObjects = 500; // on one page
@@ -220,7 +220,7 @@ struct IdObjects {
     bool areEvents = false; // events have no pages of their own
 };
 enum class IdRc { ok, notFound, failed };
-[[nodiscard]] IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
+[[nodiscard]] IdRc idClassQueryObjects(TmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
                                        IdObjects& objects);
 
 struct IdAttributes {
@@ -232,7 +232,7 @@ struct IdAttributes {
     std::vector<std::string> lines;
     bool isManaged = false; // the object came with a profile
 };
-[[nodiscard]] IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
+[[nodiscard]] IdRc idObjectQueryAttrs(TmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place,
                                       IdAttributes& attributes);
 
 struct IdField { // of the form of an operation
@@ -240,7 +240,7 @@ struct IdField { // of the form of an operation
     std::vector<std::string> choices{};
     std::string usual{};
 };
-[[nodiscard]] IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, IdPlace place,
+[[nodiscard]] IdRc idOpQueryParms(TmTxnDesc* txn, const IdClassOp& operation, IdPlace place,
                                   std::vector<IdField>& fields);
 
 // About tables of the SELECT language, named "KORB.NODES" or "NODES".

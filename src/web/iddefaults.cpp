@@ -904,7 +904,7 @@ static void complete(IdOpParm& parm, const AdmCommandInfo& info)
     if (parm.input != IdInput::text) parm.value = choices;
 }
 
-static int defineOperation(tmTxnDesc* txn, const Class& of, std::uint32_t sequence, const Operation& operation)
+static int defineOperation(TmTxnDesc* txn, const Class& of, std::uint32_t sequence, const Operation& operation)
 {
     const std::string& ofClass = of.row.name;
     const AdmCommandInfo& info = infoOf(operation.command);
@@ -922,7 +922,7 @@ static int defineOperation(tmTxnDesc* txn, const Class& of, std::uint32_t sequen
     return tbOk;
 }
 
-static int defineClass(tmTxnDesc* txn, const Class& one)
+static int defineClass(TmTxnDesc* txn, const Class& one)
 {
     if (const int rc = idClasses.insert(txn, one.row)) return rc;
     std::uint32_t sequence = 0;
@@ -934,7 +934,7 @@ static int defineClass(tmTxnDesc* txn, const Class& one)
     return tbOk;
 }
 
-static int defineGroup(tmTxnDesc* txn, const Group& group)
+static int defineGroup(TmTxnDesc* txn, const Group& group)
 {
     if (const int rc = idGroups.insert(txn, {group.name, group.title.number, {}, {}, true})) return rc;
     std::uint32_t sequence = 0;
@@ -943,7 +943,7 @@ static int defineGroup(tmTxnDesc* txn, const Group& group)
     return tbOk;
 }
 
-int idDefineAll(tmTxnDesc* txn)
+int idDefineAll(TmTxnDesc* txn)
 {
     for (const Class& one : allClasses())
         if (const int rc = defineClass(txn, one)) return rc;
@@ -955,7 +955,7 @@ int idDefineAll(tmTxnDesc* txn)
 int idInit()
 {
     if (!options.webInterface) return 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     IdGroup main;
     int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
     const bool areThere = rc == tbOk;

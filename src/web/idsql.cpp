@@ -48,7 +48,7 @@ static bool report(const SqlQuery& query, const std::string& statement)
     return false;
 }
 
-bool idExecSQL(tmTxnDesc* txn, const std::string& administrator, const std::string& statement,
+bool idExecSQL(TmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                const std::function<bool(const IdRow&)>& take)
 {
     SqlDb* const db = admSqlCatalog();
@@ -342,7 +342,7 @@ static void reverseWithinSeconds(std::vector<IdObject>& events)
     }
 }
 
-IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdObjects& objects)
+IdRc idClassQueryObjects(TmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdObjects& objects)
 {
     const IdNames parentColumns = idList(ofClass.parentColumns), parents = parentsOf(ofClass, place.parents);
     const IdNames parentClasses = idList(ofClass.parentClasses);
@@ -387,7 +387,7 @@ IdRc idClassQueryObjects(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& 
     return IdRc::ok;
 }
 
-static IdRc readLines(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdAttributes& attributes)
+static IdRc readLines(TmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdAttributes& attributes)
 {
     if (ofClass.textLines.empty()) return IdRc::ok;
     const std::optional<std::string> statement = idSubstituteNames(ofClass.textLines, place);
@@ -398,7 +398,7 @@ static IdRc readLines(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& pla
     return statement && idExecSQL(txn, place.administrator, *statement, take) ? IdRc::ok : IdRc::failed;
 }
 
-IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdAttributes& attributes)
+IdRc idObjectQueryAttrs(TmTxnDesc* txn, const IdClass& ofClass, const IdPlace& place, IdAttributes& attributes)
 {
     Select select(ofClass);
     if (!select) return IdRc::notFound;
@@ -421,7 +421,7 @@ IdRc idObjectQueryAttrs(tmTxnDesc* txn, const IdClass& ofClass, const IdPlace& p
 
 // ---- Forms ---------------------------------------------------------------------------------------------------------
 
-static IdRc resolve(tmTxnDesc* txn, const std::string& text, const IdPlace& place, std::vector<std::string>& values)
+static IdRc resolve(TmTxnDesc* txn, const std::string& text, const IdPlace& place, std::vector<std::string>& values)
 {
     const std::optional<std::string> filled = idSubstituteNames(text, place);
     if (text.empty() || !filled) return IdRc::ok;
@@ -439,7 +439,7 @@ static IdRc resolve(tmTxnDesc* txn, const std::string& text, const IdPlace& plac
     return IdRc::ok;
 }
 
-static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
+static IdRc makeField(TmTxnDesc* txn, const IdPlace& place, IdField& field)
 {
     constexpr std::uint32_t usualLength = 255;
     constexpr std::size_t mostChoices = 300;
@@ -459,7 +459,7 @@ static IdRc makeField(tmTxnDesc* txn, const IdPlace& place, IdField& field)
     return IdRc::ok;
 }
 
-IdRc idOpQueryParms(tmTxnDesc* txn, const IdClassOp& operation, IdPlace place, std::vector<IdField>& fields)
+IdRc idOpQueryParms(TmTxnDesc* txn, const IdClassOp& operation, IdPlace place, std::vector<IdField>& fields)
 {
     IdClass ofClass;
     int rc = idClassQuery(txn, operation.ofClass, ofClass);

@@ -42,7 +42,7 @@ const Table<IdTaskMember> idTaskMembers{"Interface.TaskMembers",
                                         {&IdTaskMember::task, &IdTaskMember::sequence, &IdTaskMember::name,
                                          &IdTaskMember::type, nullptr, nullptr, nullptr, nullptr}};
 
-template <typename Row> static int clear(tmTxnDesc* txn, const Table<Row>& table)
+template <typename Row> static int clear(TmTxnDesc* txn, const Table<Row>& table)
 {
     int rc;
     std::vector<Row> rows;
@@ -52,7 +52,7 @@ template <typename Row> static int clear(tmTxnDesc* txn, const Table<Row>& table
     return rc;
 }
 
-int idDeleteAll(tmTxnDesc* txn)
+int idDeleteAll(TmTxnDesc* txn)
 {
     int rc = tbOk;
     const auto clearAll = [&](const auto&... tables) { (void)((rc = clear(txn, tables), rc == tbOk) && ...); };
@@ -60,7 +60,7 @@ int idDeleteAll(tmTxnDesc* txn)
     return rc;
 }
 
-int idKeepAll(tmTxnDesc* txn)
+int idKeepAll(TmTxnDesc* txn)
 {
     IdGroup main;
     const int rc = idGetGroup(txn, idMainGroup, main);
@@ -76,7 +76,7 @@ std::vector<std::string> idList(std::string_view list)
     return items;
 }
 
-bool idIsShown(tmTxnDesc* txn, std::string_view name)
+bool idIsShown(TmTxnDesc* txn, std::string_view name)
 {
     const auto has = [name](std::string_view part) { return name.find(part) != std::string_view::npos; };
     if (!has("_CM") && !has("_MS")) return !has("-$HIDE");
@@ -86,18 +86,18 @@ bool idIsShown(tmTxnDesc* txn, std::string_view name)
 
 // ---- Finding one definition ----------------------------------------------------------------------------------------
 
-template <typename Row> static int fetch(tmTxnDesc* txn, const Table<Row>& table, std::string_view name, Row& row)
+template <typename Row> static int fetch(TmTxnDesc* txn, const Table<Row>& table, std::string_view name, Row& row)
 {
     row = {};
     row.name = strUpper(name);
     return table.fetch(txn, row);
 }
 
-int idGetGroup(tmTxnDesc* txn, std::string_view name, IdGroup& group) { return fetch(txn, idGroups, name, group); }
-int idClassQuery(tmTxnDesc* txn, std::string_view name, IdClass& found) { return fetch(txn, idClasses, name, found); }
-int idTaskQuery(tmTxnDesc* txn, std::string_view name, IdTask& task) { return fetch(txn, idTasks, name, task); }
+int idGetGroup(TmTxnDesc* txn, std::string_view name, IdGroup& group) { return fetch(txn, idGroups, name, group); }
+int idClassQuery(TmTxnDesc* txn, std::string_view name, IdClass& found) { return fetch(txn, idClasses, name, found); }
+int idTaskQuery(TmTxnDesc* txn, std::string_view name, IdTask& task) { return fetch(txn, idTasks, name, task); }
 
-int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation)
+int idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation)
 {
     int rc;
     for (const IdClassOp& found : idClassOps.scan(txn, rc, strUpper(ofClass))) {
@@ -110,7 +110,7 @@ int idGetOp(tmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdC
 
 // ---- Members and contents ------------------------------------------------------------------------------------------
 
-static int fetchEntry(tmTxnDesc* txn, IdEntry& entry)
+static int fetchEntry(TmTxnDesc* txn, IdEntry& entry)
 {
     const auto take = [&entry](int rc, std::uint32_t title) {
         entry.title = title;
@@ -128,14 +128,14 @@ static int fetchEntry(tmTxnDesc* txn, IdEntry& entry)
     return take(idTaskQuery(txn, entry.name, task), task.title);
 }
 
-bool idIsManagedServer(tmTxnDesc* txn)
+bool idIsManagedServer(TmTxnDesc* txn)
 {
     CcRole role;
     return !ccReadRole(txn, role) && !role.manager.empty();
 }
 
 // False: the task has an operation that is not for managed objects.
-static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10) // a task can contain itself
+static bool isPossible(TmTxnDesc* txn, const std::string& name, int levels = 10) // a task can contain itself
 {
     IdTask task;
     int rc = idTaskQuery(txn, name, task);
@@ -150,7 +150,7 @@ static bool isPossible(tmTxnDesc* txn, const std::string& name, int levels = 10)
 }
 
 // A missing element is skipped; DAUDIT reports it.
-static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
+static int addEntry(TmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
     if (!idIsShown(txn, name)) return tbOk;
     if (type == IdMember::task && idIsManagedServer(txn) && !isPossible(txn, name)) return tbOk;
@@ -160,7 +160,7 @@ static int addEntry(tmTxnDesc* txn, IdMember type, const std::string& name, std:
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 
-int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members)
+int idGetGroupMembers(TmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members)
 {
     int rc;
     for (const IdGroupMember& member : idGroupMembers.scan(txn, rc, strUpper(group)))
@@ -168,7 +168,7 @@ int idGetGroupMembers(tmTxnDesc* txn, std::string_view group, std::vector<IdEntr
     return rc;
 }
 
-int idClassQueryContents(tmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes)
+int idClassQueryContents(TmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes)
 {
     int rc;
     for (const IdClassContent& content : idClassContents.scan(txn, rc, strUpper(container)))
@@ -198,7 +198,7 @@ static bool mayUse(std::uint8_t needed, std::uint8_t held)
     return needed == idAnybody || needed == idSelf || needed & held;
 }
 
-int idClassQueryOps(tmTxnDesc* txn, std::string_view ofClass, const IdWho& who, std::vector<IdClassOp>& operations)
+int idClassQueryOps(TmTxnDesc* txn, std::string_view ofClass, const IdWho& who, std::vector<IdClassOp>& operations)
 {
     const std::uint8_t inPart = rightsOf(who, false), inFull = rightsOf(who, true);
     int rc;

@@ -109,7 +109,7 @@ static void httpSendFile(SESSDESC& sess, BrowserOutput& output, const std::strin
     std::string_view type;
     for (const auto& [end, named] : types)
         if (strLower(name).ends_with(end)) type = named;
-    pkFile file;
+    PkFile file;
     constexpr std::size_t longestName = 255;
     const bool isName = !type.empty() && name.size() <= longestName;
     if (!isName || pkFopenWebFile(file, options.language.get(), name)) {

@@ -60,7 +60,7 @@ protected:
     {
         std::vector<LogEntry> all;
         int rc;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const LogEntry& row : activityLog.scan(txn, rc))
             if (number == 0 || row.number == number) all.push_back(row);
         EXPECT_EQ(rc, tbOk);
@@ -92,7 +92,7 @@ protected:
 TEST_F(ActivityLog, HasTheMessagesOfAllThreadsInTheirOrder)
 {
     constexpr int threads = 8, messages = 700;
-    const auto transactions = [] { return tmGetTsn(tmTxn(HERE)).number; };
+    const auto transactions = [] { return tmGetTsn(TmTxn(HERE)).number; };
     const std::uint64_t before = transactions();
     std::vector<ThreadIndex> speakers(threads);
     for (int i = 0; i < threads; i++)
@@ -150,7 +150,7 @@ TEST_F(ActivityLog, KeepsLongTextsAndSingleLines)
 static std::vector<std::string> ask(const std::string& operands)
 {
     const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.out = out.get();
     cmd.administrator = serverConsole;
     cmd.text = "query actlog " + operands;
@@ -221,7 +221,7 @@ TEST_F(ActivityLog, DeletesWhatIsTooOld)
     EXPECT_EQ(rows().size(), 2u);
     std::vector<std::string> activities;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const ActivitySummary& row : activitySummaries.scan(txn, rc)) activities.push_back(row.activity);
         EXPECT_EQ(rc, tbOk);
@@ -319,11 +319,11 @@ TEST_F(ActivityLog, LosesOnlyTheLastMomentsBeforeAPowerFailure)
 }
 
 // Calls `work` for one row after another, until `work` or a commit fails. Returns why.
-static int forManyRows(const std::function<int(tbHandle& table, std::uint32_t key)>& work)
+static int forManyRows(const std::function<int(TbHandle& table, std::uint32_t key)>& work)
 {
     for (std::uint32_t key = 0;;) {
-        tmTxn txn(HERE);
-        tbHandle* table;
+        TmTxn txn(HERE);
+        TbHandle* table;
         int rc = tbOpen(txn, "Filler", table);
         for (int i = 0; i < 100 && !rc; i++) rc = work(*table, key++);
         if (txn.end() != tmOk) return tbNotAvailable;
@@ -334,20 +334,20 @@ static int forManyRows(const std::function<int(tbHandle& table, std::uint32_t ke
 static int fillDatabase()
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(tbCreate(txn, "Filler", {2, 1, 0}), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    return forManyRows([text = std::string(1900, 'x')](tbHandle& table, std::uint32_t key) {
-        const tbColValue row[] = {key, text};
+    return forManyRows([text = std::string(1900, 'x')](TbHandle& table, std::uint32_t key) {
+        const TbColValue row[] = {key, text};
         return tbInsert(table, row);
     });
 }
 
 static int emptyDatabase()
 {
-    return forManyRows([](tbHandle& table, std::uint32_t key) {
-        const tbColValue column(key);
+    return forManyRows([](TbHandle& table, std::uint32_t key) {
+        const TbColValue column(key);
         return tbDelete(table, {&column, 1});
     });
 }
@@ -374,17 +374,17 @@ TEST_F(ActivityLog, LeavesOthersTheirRoomAndCanBeShortened)
         for (int i = 0; i < 500; i++) outMsgf(message, std::to_string(i) + std::string(1200, 'x'));
     } while (!timesHeard(ACT_LOG_NO_DB_SPACE.number));
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(tbCreate(txn, "Other", {2, 1, 0}), tbOk);
-        tbHandle* table;
+        TbHandle* table;
         ASSERT_EQ(tbOpen(txn, "Other", table), tbOk);
         for (std::uint32_t key = 0; key < 100; key++)
-            EXPECT_EQ(tbInsert(*table, std::array<tbColValue, 2>{key, std::string_view("x")}), tbOk);
+            EXPECT_EQ(tbInsert(*table, std::array<TbColValue, 2>{key, std::string_view("x")}), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     ASSERT_EQ(fillDatabase(), tbNoDbSpace);
 
-    admCmdDesc shorten;
+    AdmCmdDesc shorten;
     shorten.administrator = serverConsole;
     shorten.text = "set actlogretention 1 mgmtstyle=size";
     EXPECT_EQ(admCommand(shorten), RC_OK);
@@ -404,7 +404,7 @@ TEST_F(ActivityLog, CountsAnewWhatOthersHaveChanged)
     outMsgf(message, "own");
     admHaltActivityLog();
     const Date old = addDays(localDate(), -5);
-    EXPECT_EQ(commit([old](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([old](TmTxnDesc* txn) {
                   for (std::uint16_t i = 0; i < 300; i++)
                       EXPECT_EQ(activityLog.insert(txn, {.date = old, .sequence = i, .text = std::string(1000, 'x')}),
                                 tbOk);

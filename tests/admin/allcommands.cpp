@@ -25,7 +25,7 @@ protected:
     AdmRc run(const std::string& text, const char* administrator = serverConsole)
     {
         const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.out = out.get();
         cmd.administrator = administrator;
         cmd.text = text;

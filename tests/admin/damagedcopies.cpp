@@ -44,7 +44,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
     {
         const std::uint32_t node = admGetNodeId("ANN").value_or(0), fs = addHome(node);
         BfSession session(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = 0; i < 3; i++)
             files.push_back(
                 store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(i)}, size));
@@ -116,7 +116,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
                 }
             (void)joe->run(text);
             EXPECT_TRUE(untilTrue([] {
-                procInfo process;
+                ProcInfo process;
                 return !procNextInfo(1, process);
             }));
         }

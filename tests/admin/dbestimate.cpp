@@ -8,7 +8,7 @@
 
 static AdmRc estimate()
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.administrator = "SERVER_CONSOLE";
     cmd.text = "ESTIMATE DBREORGSTATS";
     return admCommand(cmd);
@@ -21,7 +21,7 @@ TEST(ReorgEstimate, OneRunsAtATimeAndOnlyAWholeOneIsKept)
     EXPECT_EQ(estimate(), RC_OK);
     EXPECT_TRUE(pointAwait("adm.estimate.begins"));
     EXPECT_EQ(estimate(), RC_INUSE);
-    procInfo process;
+    ProcInfo process;
     ASSERT_TRUE(procNextInfo(1, process));
     EXPECT_EQ(procCancelProcess(process.number), procOk);
     pointsForget();

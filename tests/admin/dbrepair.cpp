@@ -12,7 +12,7 @@ class DbRepair : public testing::Test
 protected:
     DbRepair()
     {
-        commit([](tmTxnDesc* txn) {
+        commit([](TmTxnDesc* txn) {
             VolHistRow entry;
             entry.time = 1'000'000'000;
             entry.type = VolHistType::exported;
@@ -22,9 +22,9 @@ protected:
             EXPECT_EQ(icInsertVolHist(txn, entry), tbOk);
             return admOk;
         });
-        tmTxn txn(HERE);
-        tbHandle* table;
-        tbRow row;
+        TmTxn txn(HERE);
+        TbHandle* table;
+        TbRow row;
         EXPECT_EQ(tbOpen(txn, volumeHistory.name, table), tbOk);
         EXPECT_EQ(tbSearchBounds(*table, {}), tbOk);
         EXPECT_EQ(tbFetchNext(*table, row), tbOk);
@@ -37,7 +37,7 @@ protected:
     }
     static std::vector<VolHistRow> entries()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::vector<VolHistRow> all;
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) all.push_back(entry);
@@ -101,6 +101,6 @@ TEST_F(DbRepair, ChangesAWordOfAPageOnlyWhereItIsAsExpected)
                                     " 0 00000000 00000000", " 100 0000 00000000", " C00 12345678 00000000"})
         EXPECT_EQ(run("SETRAWNODE " + page + words), RC_SYNTAX) << words << told;
     EXPECT_EQ(run("SETRAWNODE " + page + " C00 00000000 01020304"), RC_OK) << told; // an unused place in the page
-    const bufPage changed = bufLatchPage(static_cast<std::uint32_t>(std::stoul(page)), BufMode::shared);
+    const BufPage changed = bufLatchPage(static_cast<std::uint32_t>(std::stoul(page)), BufMode::shared);
     EXPECT_EQ(be32(changed.data() + 0xC00), 0x01020304u);
 }

@@ -22,7 +22,7 @@ class DeviceConfig : public testing::Test
 protected:
     static void run(const std::string& command)
     {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = serverConsole;
         cmd.text = command;
         EXPECT_EQ(admCommand(cmd), RC_OK) << command;

@@ -15,7 +15,7 @@ protected:
     EventReceivers()
     {
         server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
-        admCmdDesc grant;
+        AdmCmdDesc grant;
         grant.administrator = serverConsole;
         grant.text = "grant authority admin classes=system";
         EXPECT_EQ(admCommand(grant), RC_OK);

@@ -21,7 +21,7 @@ struct FileNames : testing::Test {
     {
         const int rc = joe->run(command).rc;
         EXPECT_TRUE(untilTrue([] {
-            procInfo process;
+            ProcInfo process;
             return !procNextInfo(1, process);
         }));
         return rc;
@@ -39,7 +39,7 @@ TEST_F(FileNames, BelongToOneVolumeFromTheCommandToItsDefinition)
 {
     const std::string define = "DEFINE VOLUME BACKUPPOOL new FORMATSIZE=5 WAIT=YES", path = psInInstance("new");
     {
-        const psVolumeName taken(path);
+        const PsVolumeName taken(path);
         for (const std::string& command : {define, std::string("DEFINE DBVOLUME ./new FORMATSIZE=5 WAIT=YES"),
                                            std::string("BACKUP DEVCONFIG FILENAMES=new")})
             EXPECT_NE(joe->run(command).rc, RC_OK) << command;

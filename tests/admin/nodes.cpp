@@ -11,7 +11,7 @@
 
 // ---- Removal and sign-on -------------------------------------------------------------------------------------------
 
-static AdmAnswer removeNode(tmTxnDesc* txn, bool& isFree)
+static AdmAnswer removeNode(TmTxnDesc* txn, bool& isFree)
 {
     Node node;
     if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
@@ -26,10 +26,10 @@ TEST(NodesBesideOthers, ASignOnWaitsForARemovalAndLearnsItsOutcome)
     TestEngine engine;
     ASSERT_EQ(admInit(), 0);
     ASSERT_EQ(pmInit(), 0);
-    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
+    ASSERT_EQ(commit([](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     bool isFree = false;
     for (const bool commits : {false, true}) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(removeNode(txn, isFree), admOk);
         ASSERT_TRUE(isFree);
         pointsForget();
@@ -49,7 +49,7 @@ TEST(NodesBesideOthers, ASignOnWaitsForARemovalAndLearnsItsOutcome)
         pkJoinThread(signOn);
         EXPECT_EQ(answer, commits ? admNoNode : admOk);
         if (commits) continue;
-        EXPECT_EQ(commit([&](tmTxnDesc* inside) { return removeNode(inside, isFree); }), admOk);
+        EXPECT_EQ(commit([&](TmTxnDesc* inside) { return removeNode(inside, isFree); }), admOk);
         EXPECT_FALSE(isFree); // the session uses the node now
         admCloseNode("ANN", 1);
     }

@@ -26,7 +26,7 @@ struct ProcessAnswers : StorageTest {
     // Gives a command, and cancels its process at the very start.
     AdminReply cancel(const std::string& command, bool waits, std::string& number)
     {
-        procInfo process;
+        ProcInfo process;
         pointHold("proc.begins");
         EXPECT_TRUE(joe->give(command + (waits ? " WAIT=YES" : "")));
         AdminReply reply = waits ? AdminReply() : joe->answer();
@@ -150,7 +150,7 @@ TEST_F(ProcessAnswers, NameTheProcessThatWasStoppedForOtherWork)
     pointHold("proc.begins");
     EXPECT_TRUE(joe->give("BACKUP STGPOOL BACKUPPOOL COPIES MAXPROCESS=2 WAIT=YES"));
     EXPECT_TRUE(pointAwait("proc.begins", 2));
-    procInfo process;
+    ProcInfo process;
     EXPECT_TRUE(procNextInfo(1, process));
     EXPECT_EQ(procInterruptProcess(process.number), procOk);
     pointsForget();

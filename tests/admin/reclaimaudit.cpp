@@ -22,7 +22,7 @@ protected:
     {
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
         server.add(NodeRegistration{.name = "ANN", .password = "secret"});
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         Administrator one;
         EXPECT_EQ(admLockAdmin(txn, "JOE", one), admOk);
         EXPECT_EQ(systemAdmins.insert(txn, {one.id, localDate(), "test"}), 0);
@@ -58,7 +58,7 @@ protected:
     template <typename Row, typename Field>
     static void falsify(const Table<Row>& table, Row row, Field Row::*field, Field value)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(table.fetch(txn, row), 0);
         row.*field = value;
         EXPECT_EQ(table.update(txn, row, field), 0);
@@ -116,7 +116,7 @@ TEST_F(ReclaimAudits, MarksWhatCanBeRestoredFromACopy)
     const auto ids = backUp({"a", "b"}, 1000);
     run("DEFINE STGPOOL COPIES FILES POOLTYPE=COPY MAXSCRATCH=9");
     run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     DiskBitfile row;
     ASSERT_EQ(diskBitfiles.first(txn, row, ids[0]), 0);
     txn.abort();
@@ -144,7 +144,7 @@ TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
     run("DELETE OBJECT " + std::to_string(ids[0]));
     run("MOVE DATA " + volume() + " WAIT=YES");
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ReclaimAuditState state;
         state.lastSuspicious = UINT64_MAX;
         ASSERT_EQ(reclaimAuditStates.insert(txn, state), 0);
@@ -158,7 +158,7 @@ TEST_F(ReclaimAudits, DoubtsTheEndOfAggregatesThatWereBuiltAnew)
     EXPECT_EQ(doubtful[0], (std::vector<std::string>{"c", "POSSIBLE", "Identified", "Backup(Active)"}));
 
     const auto aggregateSize = [&] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         AggregatedFile place;
         EXPECT_EQ(aggregatedFiles.first(txn, place, ids[1]), 0);
         Aggregate aggregate{place.aggregate};

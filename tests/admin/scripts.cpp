@@ -14,7 +14,7 @@ static constexpr unsigned mostAtOnce = 16;
 static std::atomic<unsigned> arrived;
 
 // Waits until `mostAtOnce` commands have begun.
-static AdmRc meetOthers(admCmdDesc& cmd)
+static AdmRc meetOthers(AdmCmdDesc& cmd)
 {
     const unsigned number = ++arrived;
     outPrintf(cmd.out, "begin %u, ", number);
@@ -23,7 +23,7 @@ static AdmRc meetOthers(admCmdDesc& cmd)
     return number == 3 ? RC_SYNTAX : number == 4 ? RC_NOTFOUND : RC_OK;
 }
 
-static AdmRc writeForEver(admCmdDesc& cmd)
+static AdmRc writeForEver(AdmCmdDesc& cmd)
 {
     for (arrived = 1; !outStreamIsCancelled(*cmd.out); pkDelayThread(1)) outPrintf(cmd.out, "more~");
     return RC_OK;
@@ -39,14 +39,14 @@ protected:
         static constexpr AdmCommandRow commands[] = {{"TEST MEETING", meetOthers}, {"TEST WRITING", writeForEver}};
         admRegisterCommands(commands);
         server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
-        admCmdDesc grant;
+        AdmCmdDesc grant;
         grant.administrator = serverConsole;
         grant.text = "grant authority admin classes=system";
         EXPECT_EQ(admCommand(grant), RC_OK);
     }
     static void write(const std::string& script, const std::vector<std::string>& lines)
     {
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                       std::uint32_t line = 0;
                       for (const std::string& text : lines)
                           if (const AdmAnswer answer = admAddScriptLine(txn, script, ++line, text)) return answer;
@@ -114,14 +114,14 @@ TEST_F(CommandScripts, ComeFromAConfigurationManager)
     write("DAYS", {"query node"});
     write("WEEKLY", {"query node"});
     std::vector<std::string> names;
-    tmTxn changing(HERE);
+    TmTxn changing(HERE);
     EXPECT_EQ(ccListExisting(changing, CcType::script, names), tbOk);
     EXPECT_EQ(names, (std::vector<std::string>{"DAILY", "DAYS", "WEEKLY"}));
 
     EXPECT_EQ(admLock(changing, AdmLock::command, "DAILY"), admOk);
     CcFate fate = ccGone;
     const auto remove = [&fate](const char* name) {
-        return commit([&](tmTxnDesc* txn) { return admDeleteScriptObj(txn, name, CcDeletion::leftProfile, fate); });
+        return commit([&](TmTxnDesc* txn) { return admDeleteScriptObj(txn, name, CcDeletion::leftProfile, fate); });
     };
     EXPECT_EQ(remove("DAILY"), admLockConflict);
     changing.abort();

@@ -15,7 +15,7 @@ static bool contains(const std::string& text, const std::string& part) { return 
 static AdmRc defineFrom(const std::string& lines) // runs the last DEFINE SERVER line
 {
     const std::size_t begin = lines.rfind("DEFINE SERVER"), end = lines.find('\n', begin);
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.name = "DEFINE SERVER";
     cmd.text = lines.substr(begin, end - begin);
     EXPECT_EQ(admTokenizeCommand(cmd.text, cmd.tokens), TokenRc::ok);
@@ -46,7 +46,7 @@ TEST(ServerFiles, KeepDefinitionsWithoutTheDatabase)
     const std::string file = server.folder / "devices";
     options.deviceConfigFiles.set({file});
     const auto setStorageServer = [](const std::string& passwords) {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.name = "SETSTORAGESERVER";
         cmd.text =
             cmd.name + " myname=agent myhladdress=here servername=store hladdress=there lladdress=1500 " + passwords;
@@ -70,7 +70,7 @@ TEST(ServerRegistration, IsForTheServerItself)
 {
     TestServer server;
     for (const char* command : {"set serverpassword own", "set serverhladdress 127.0.0.1", "set crossdefine on"}) {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = serverConsole;
         cmd.text = command;
         EXPECT_EQ(admCommand(cmd), RC_OK);

@@ -13,7 +13,7 @@
 
 namespace
 {
-AdmRc writeForEver(admCmdDesc& cmd)
+AdmRc writeForEver(AdmCmdDesc& cmd)
 {
     while (!outStreamIsCancelled(*cmd.out)) outPrintf(cmd.out, "more~");
     return RC_OK;
@@ -33,7 +33,7 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     ASSERT_TRUE(beta.says(ADM_AUTH_GRANTED));
     for (const char* command : {"register admin joe joes", "grant authority joe classes=system", "set servername alpha",
                                 "set serverpassword alphas", "set serverhladdress 127.0.0.1"}) {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = serverConsole;
         cmd.text = command;
         EXPECT_EQ(admCommand(cmd), RC_OK) << command;
@@ -109,7 +109,7 @@ TEST(RoutedCommands, AskForANewPasswordAndLeaveTheOldOneAlone)
     server.add(ServerDefinition{
         .name = "SAME", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "any"});
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   Administrator row;
                   if (const AdmAnswer answer = admLockAdmin(txn, "JOE", row)) return answer;
                   row.passwordDate = addDays(localDate(), -400);

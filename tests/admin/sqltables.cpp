@@ -105,7 +105,7 @@ protected:
         for (const std::uint32_t fs : {1, 2, 3})
             for (const ImCopy copy : {ImCopy::backup, ImCopy::archive}) {
                 const StoredObject object{++id, copy, node, fs, ImObject::file, "/data", "/a"};
-                tmTxn txn(HERE);
+                TmTxn txn(HERE);
                 EXPECT_EQ(storedObjects.insert(txn, object), 0);
                 EXPECT_EQ(txn.end(), tmOk);
                 storeData({id}, 1000);
@@ -116,7 +116,7 @@ protected:
     {
         std::string inUnicode;
         EXPECT_EQ(psConvertStr("/\xC3\xBC", TextForm::local, TextForm::unicode, inUnicode), 0);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (Filespace fs : {Filespace{.name = "/var", .type = "EXT4", .capacity = 3 << 20, .occupancy = 1 << 20},
                              Filespace{.name = inUnicode, .nameCode = imUnicodeFs}, Filespace{.name = "/home"}}) {
             fs.node = nodeDirectory.find("ANN")->id;
@@ -137,7 +137,7 @@ protected:
                 archive.managementClass = 1;
                 store(archive);
             }
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const char* const externalId : {"a", "\n\xFF", "b"}) {
             SpaceManagedObject file{node, 3, ImState::active, externalId, 99, localDate()};
             file.name = *externalId == 'a' ? "" : "/home/file";
@@ -199,7 +199,7 @@ protected:
     {
         Answer answer;
         SqlQuery query(*admSqlCatalog(), "KORB");
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int offset = 0;
         const SqlMoment now = sqlCurrentMoment(offset);
         EXPECT_TRUE(query.prepare(statement) && query.open(txn, now, offset, "JOE")) << statement;
@@ -245,7 +245,7 @@ bool suits(const SqlValue& value, const SqlType& type)
 SqlValue firstFrom(const SqlTableDesc& table, const SqlValue& key) // the first key that a scan from `key` reads
 {
     int rc = sqlOk;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const auto cursor = table.open(txn, rc);
     std::vector<SqlValue*> wanted(table.columns.size());
     SqlValue found;
@@ -280,8 +280,8 @@ std::string literal(const SqlValue& value, const SqlType& type)
 TEST_F(SqlTables, GiveAllTheirRows)
 {
     std::atomic<bool> isDone{false};
-    ASSERT_EQ(procBeginProcess("WAITING", std::make_shared<procStatus>(),
-                               [&](procStatus&) { return untilTrue([&] { return isDone.load(); }); }),
+    ASSERT_EQ(procBeginProcess("WAITING", std::make_shared<ProcStatus>(),
+                               [&](ProcStatus&) { return untilTrue([&] { return isDone.load(); }); }),
               procOk);
     addNamesBesideEachOther();
     admHaltActivityLog(); // the log does not change while it is read
@@ -430,7 +430,7 @@ static void fillLog() // while nobody else writes it
     std::mt19937 random(1);
     static constexpr const char* names[] = {"ANN", "BOB", "N3", "N7", "GONE", ""};
     Date date{123, 11, 28};
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   int rc = 0;
                   for (int i = 0; i < 800 && !rc; i++) {
                       date = addSeconds(date, static_cast<std::int64_t>(random() % (24 * 3600)));
@@ -454,7 +454,7 @@ TEST_F(SqlTables, AnswerLikeAnotherDatabase)
     fillLog();
 
     SqlPeer peer;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const auto open = [&txn](SqlQuery& query, const std::string& statement) {
         return query.prepare(statement) && query.open(txn, {{2024, 5, 6}, {}}, 0, "JOE");
     };

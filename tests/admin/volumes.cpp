@@ -74,7 +74,7 @@ TEST_F(VolumeDeletion, LeavesWholeObjectsWhenItIsCancelled)
     pointHold("adm.delvol");
     EXPECT_EQ(joe->run("DELETE VOLUME one DISCARDDATA=YES").rc, RC_OK);
     ASSERT_TRUE(pointAwait("adm.delvol"));
-    procInfo process;
+    ProcInfo process;
     ASSERT_TRUE(procNextInfo(1, process));
     EXPECT_EQ(joe->run("CANCEL PROCESS " + std::to_string(process.number)).rc, RC_OK);
     pointRelease("adm.delvol");
@@ -89,7 +89,7 @@ TEST_F(VolumeDeletion, IsDoneWhenAnotherTransactionHasDeletedTheVolume)
 {
     define("one");
     const std::string volume = psInInstance("one");
-    tmTxn other(HERE);
+    TmTxn other(HERE);
     EXPECT_EQ(ssUpdateVolume(other, "JOE", volume, {VolumeAccess::readOnly}), ssOk);
     EXPECT_TRUE(joe->give("DELETE VOLUME one DISCARDDATA=YES"));
     EXPECT_TRUE(untilTrue([] { return !ssListLeases().empty(); }));
@@ -115,7 +115,7 @@ struct VolumeAudit : VolumeDeletion {
     // Changes a byte of the volume's first segment.
     void flipByte(const std::string& volume, std::uint64_t place) const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const BitfileSegment& segment : diskFileSegments.scan(txn, rc)) {
             std::fstream file(psInInstance(volume), std::ios::in | std::ios::out | std::ios::binary);
@@ -134,7 +134,7 @@ struct VolumeAudit : VolumeDeletion {
     }
     static void loseContents() // deletes the rows that tell which files a volume has
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::vector<VolumeContent> rows;
         for (const VolumeContent& row : diskContents.scan(txn, rc)) rows.push_back(row);
@@ -149,7 +149,7 @@ struct VolumeAudit : VolumeDeletion {
         EXPECT_TRUE(operands.empty() ? server.says(ADM_AUDITVOL_LOGICAL_ENDED_NOFIX)
                                      : server.says(ADM_AUDITVOL_LOGICAL_ENDED_FIX));
         EXPECT_TRUE(untilTrue([] {
-            procInfo process;
+            ProcInfo process;
             return !procNextInfo(1, process);
         }));
     }
@@ -190,7 +190,7 @@ TEST_F(VolumeAudit, DeletesAGroupForADamagedMemberOnlyWhenForced)
     define("one");
     const std::vector<std::uint64_t> ids = storeTogether(3, 300'000);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint64_t id : ids) {
             BackupObject row;
             ASSERT_EQ(imGetBackupRow(txn, id, row), imOk);
@@ -258,7 +258,7 @@ TEST_F(VolumeAudit, KnowsTheHeadersOfWhatClientsStore)
 
     StoredObject object;
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const StoredObject& first : storedObjects.scan(txn, rc)) {
         object = first;
         break;
@@ -268,7 +268,7 @@ TEST_F(VolumeAudit, KnowsTheHeadersOfWhatClientsStore)
     ASSERT_EQ(txn.end(), tmOk);
     audit("FIX=YES");
     EXPECT_EQ(server.count(ADM_AUDITVOL_RESET_HDRSIZE_FIX), 1u);
-    tmTxn reads(HERE);
+    TmTxn reads(HERE);
     EXPECT_EQ(storedObjects.fetch(reads, object), tbOk);
     EXPECT_EQ(object.headerSize, size);
 }
@@ -299,7 +299,7 @@ TEST_F(VolumeAudit, LetsOthersStoreAndCanBeCancelled)
     EXPECT_TRUE(joe->run("AUDIT VOLUME one").says(ADM_VOLUME_AUDIT_INPROG));
     EXPECT_TRUE(joe->run("DELETE VOLUME one DISCARDDATA=YES").says(ADM_VOLUME_AUDIT_INPROG));
     storeFile(2);
-    procInfo process;
+    ProcInfo process;
     ASSERT_TRUE(procNextInfo(1, process));
     EXPECT_NE(process.text.find("/one"), process.text.npos);
     EXPECT_EQ(joe->run("CANCEL PROCESS " + std::to_string(process.number)).rc, RC_OK);
@@ -314,7 +314,7 @@ TEST_F(VolumeAudit, ReadsAllVolumesOfAPoolAndSaysWhichItCouldNot)
     for (int i = 0; i < 6; i++) storeFile(i);
     PoolVolume two{psInInstance("two")};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(poolVolumes.fetch(txn, two), tbOk);
     }
     const SsLease lease(two.id);
@@ -344,7 +344,7 @@ TEST_F(VolumeAudit, RepairRemovesSegmentsWithoutFilesButNotThoseOfAnOpenStore)
     loseContents();
     storeFile(2);
     const std::uint64_t id = store(BackupObject{node, fs, ImState::active, ImObject::file, "/", "open"}, 10);
-    tmTxn stores(HERE);
+    TmTxn stores(HERE);
     SsStore segment; // an open store: its segment has rows, and its file has none yet
     SsStored stored;
     ASSERT_EQ(segment.open(stores, 1, {0, id}, 10), ssOk);
@@ -355,7 +355,7 @@ TEST_F(VolumeAudit, RepairRemovesSegmentsWithoutFilesButNotThoseOfAnOpenStore)
     EXPECT_TRUE(server.says(REPAIRSTGVOL_PROC_ENDED));
     EXPECT_EQ(server.count(REPAIRSTGVOL_VOL_REPAIRED), 1u);
     EXPECT_EQ(stores.end(), tmOk);
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     SsReader reader(reads, {0, id}, stored);
     EXPECT_EQ(reader.read(0, 0, [](auto) { return 0; }), ssOk);
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 1u);
@@ -387,7 +387,7 @@ struct PoolRestores : VolumeAudit {
     }
     static void awaitProcesses()
     {
-        procInfo process;
+        ProcInfo process;
         EXPECT_TRUE(untilTrue([&] { return !procNextInfo(1, process); }));
     }
     void storeThree(std::span<const std::int32_t> activePools = {}) // in an aggregate
@@ -397,7 +397,7 @@ struct PoolRestores : VolumeAudit {
         for (int i = 0; i < 3; i++)
             ids.push_back(store(
                 BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(files.size() + i)}, size));
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint64_t id : ids)
             EXPECT_EQ(
                 storeBitfile(session, txn, id, size, "BACKUPPOOL", node, bfGroupOf(ImCopy::backup, fs), activePools),
@@ -450,7 +450,7 @@ TEST_F(PoolRestores, BringsBackWhatAnAuditHasFoundAndThenTheWholeDisk)
     EXPECT_NE(shown.rows[0].at(2).find("files restored"), std::string::npos) << shown.rows[0][2];
     EXPECT_TRUE(joe->run("RESTORE STGPOOL BACKUPPOOL").says(ADM_STGPOOL_RESTORE_INPROG));
     EXPECT_TRUE(joe->run("RESTORE VOLUME two").says(ADM_STGPOOL_RESTORE_INPROG));
-    for (procInfo process; procNextInfo(process.number + 1, process);) (void)procCancelProcess(process.number);
+    for (ProcInfo process; procNextInfo(process.number + 1, process);) (void)procCancelProcess(process.number);
     pointRelease("movement.beforeCommit");
     awaitProcesses();
     EXPECT_EQ(volumesOf("BACKUPPOOL").size(), 2u);

@@ -8,7 +8,7 @@
 namespace
 {
 struct Bitfiles : PoolFixture, testing::TestWithParam<const char*> { // the parameter is the pool
-    static BfRc store(BfSession& session, tmTxnDesc* txn, std::uint64_t id, std::uint64_t size, std::uint32_t group = 1)
+    static BfRc store(BfSession& session, TmTxnDesc* txn, std::uint64_t id, std::uint64_t size, std::uint32_t group = 1)
     {
         return storeBitfile(session, txn, id, size, GetParam(), 7, group);
     }
@@ -27,7 +27,7 @@ TEST_P(Bitfiles, ComeBackWholeAndInPartsAfterAnyMixOfChanges)
     std::uint64_t nextId = 1;
     for (int round = 0; round < 120; round++) {
         auto model = stored;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const std::uint32_t group = random() % 3;
         for (int i = random() % 12; i > 0; i--) {
             const std::uint64_t size = random() % 20 ? 1 + random() % 9000 : 1 + random() % 2'000'000;
@@ -64,13 +64,13 @@ TEST_P(Bitfiles, ComeBackWholeAndInPartsAfterAnyMixOfChanges)
         EXPECT_NEAR(wanted, should, should / 50);
     }
 
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const auto& [id, size] : stored) ASSERT_EQ(bfDestroy(txn, id, false), bfOk);
     ASSERT_EQ(txn.end(), tmOk);
     const Occupancy empty = occupancy();
     EXPECT_EQ(empty.files + empty.bytes + empty.logicalBytes + empty.segments, 0);
     SpaceStatus status;
-    tmTxn reads(HERE);
+    TmTxn reads(HERE);
     StoragePool pool{GetParam()};
     ASSERT_EQ(ssFindPool(reads, pool), ssOk);
     ASSERT_EQ(ssGetPoolStatus(reads, pool, status), ssOk);
@@ -86,13 +86,13 @@ TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
     std::atomic<bool> isOver{false};
     std::thread writer([&] {
         for (int i = 0; i < 2000; i++) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(bfLayerOf(pool.strategy)->add(txn, copy), bfOk);
             if (i % 100 == 0) pkDelayThread(2); // so that readers find the copy complete
         }
         isOver = true;
     });
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     unsigned damaged = 0, whole = 0;
     while (!isOver) {
         std::vector<BfCopy> copies;
@@ -109,7 +109,7 @@ TEST_P(Bitfiles, SaysWhatCannotBeStoredOrRead)
     BfSession session(BfWork::client);
     BfRc rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(store(session, txn, 1, 1000), bfOk);
         ASSERT_EQ(store(session, txn, 2, 500), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
@@ -123,14 +123,14 @@ TEST_P(Bitfiles, SaysWhatCannotBeStoredOrRead)
     EXPECT_EQ(rc, bfNotFound);
 
     { // too large for the pool: the transaction can go on
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(store(session, txn, 4, 200 << 20), bfNoSpace);
         ASSERT_EQ(store(session, txn, 5, 100), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     EXPECT_EQ(retrieve(session, 5, {}, rc), 100);
     { // a source that fails in the middle of an aggregate aborts the transaction
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(store(session, txn, 6, 100), bfOk);
         EXPECT_EQ(bfCreate(session, txn, {7, 100, 7, 1, GetParam()}, [](auto, auto&) { return -1; }), bfSourceFailed);
         EXPECT_EQ(txn.end(), tmAborted);
@@ -144,12 +144,12 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
     BfSession session(BfWork::client);
     BfRc rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint64_t id : {1, 2}) ASSERT_EQ(store(session, txn, id, 1000), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     for (const BfRc expected : {bfOk, bfNotFound}) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfDestroy(txn, 1, true), expected);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -164,14 +164,14 @@ TEST(WrongFigures, AreCountedAgainWhenMoreGoesThanThereIs)
     PoolFixture pools;
     BfSession session(BfWork::client);
     const auto store = [&session](std::uint64_t id) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(storeBitfile(session, txn, id, 5000, "FILEPOOL", 7, 1), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     };
     for (const std::uint64_t id : {1, 2, 3}) store(id);
     const Occupancy three = occupancy();
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SequentialCluster cluster;
         VolumeCluster onVolume;
         ASSERT_EQ(sequentialClusters.first(txn, cluster), tbOk);
@@ -188,7 +188,7 @@ TEST(WrongFigures, AreCountedAgainWhenMoreGoesThanThereIs)
     EXPECT_EQ(two.files, 2);
     EXPECT_EQ(two.bytes, two.segments);
     EXPECT_EQ(two.bytes * 3, three.bytes * 2);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     VolumeCluster onVolume;
     ASSERT_EQ(volumeClusters.first(txn, onVolume), tbOk);
     EXPECT_EQ(onVolume.bytes, two.bytes);

@@ -24,7 +24,7 @@ struct CollocatedPools : testing::Test {
     CollocatedPools()
     {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(tbCreateDeclared(txn), tbOk);
             EXPECT_EQ(txn.end(), tmOk);
         }
@@ -35,7 +35,7 @@ struct CollocatedPools : testing::Test {
         files.set(&DeviceClass::maxCapacity, ssClassNumber(std::uint64_t{4 << 20}));
         files.directories = {engine.folder / "files"};
         EXPECT_EQ(folderMake(files.directories->front()), 0);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefineClass(txn, "ADMIN", "FILES", files), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -51,11 +51,11 @@ struct CollocatedPools : testing::Test {
         request.pool.collocation = how;
         request.give(PoolKeyword::maxScratch);
         request.give(PoolKeyword::collocate);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
-    static BfRc store(tmTxnDesc* txn, const std::string& pool, std::uint64_t id, std::uint64_t size, std::uint32_t node,
+    static BfRc store(TmTxnDesc* txn, const std::string& pool, std::uint64_t id, std::uint64_t size, std::uint32_t node,
                       std::uint32_t filespace)
     {
         BfSession session(BfWork::client);
@@ -81,7 +81,7 @@ struct CollocatedPools : testing::Test {
     }
     static std::uint32_t volumeOf(std::uint64_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BfOrder order;
         EXPECT_EQ(bfGetRtrvOrder(txn, id, order), bfOk);
         return order.volume;
@@ -92,7 +92,7 @@ struct CollocatedPools : testing::Test {
 TEST_F(CollocatedPools, PutTogetherWhatBelongsTogether)
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint32_t node : {2, 3}) {
             ASSERT_EQ(bfInsert(txn, collocatedNodes, {node, 7}), bfOk);
             ASSERT_EQ(bfInsert(txn, collocationMembers, {7, node}), bfOk);
@@ -116,7 +116,7 @@ TEST_F(CollocatedPools, PutTogetherWhatBelongsTogether)
             const std::string pool = "POOL" + std::to_string(next);
             definePool(pool, how, 20);
             const std::uint64_t first = next;
-            std::optional<tmTxn> txn;
+            std::optional<TmTxn> txn;
             for (const Owner& owner : owners) {
                 if (!txn) txn.emplace(HERE);
                 ASSERT_EQ(store(*txn, pool, next++, 1000, owner.node, owner.filespace), bfOk);
@@ -139,7 +139,7 @@ TEST_F(CollocatedPools, ShareVolumesWhenThereAreNoMore)
 {
     definePool("SMALL", Collocation::node, 2);
     const auto storeAlone = [](std::uint64_t id, std::uint64_t size, std::uint32_t node) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(store(txn, "SMALL", id, size, node, 1), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
         return volumeOf(id);
@@ -157,7 +157,7 @@ TEST_F(CollocatedPools, NeedNoMoreVolumesThanThereAreWriters)
     definePool("MANY", Collocation::node, 20);
     std::set<std::uint32_t> volumes;
     for (std::uint64_t id = 1; id < 12; id += 2) {
-        tmTxn one(HERE), other(HERE);
+        TmTxn one(HERE), other(HERE);
         ASSERT_EQ(store(one, "MANY", id, 100'000, 1, 1), bfOk);
         ASSERT_EQ(store(other, "MANY", id + 1, 300'000, 1, 1), bfOk);
         ASSERT_EQ(other.end(), tmOk);
@@ -179,7 +179,7 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
         std::map<std::uint64_t, std::uint64_t>& mine = kept[client];
         for (int round = 0; round < 40; round++) {
             auto model = mine;
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             BfRc rc = bfOk;
             for (unsigned i = 0; !rc && i < 1 + random() % 4; i++) {
                 const std::uint64_t size = 1 + random() % 300'000;
@@ -207,13 +207,13 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
     while (running) {
         std::vector<std::string> names;
         int rc;
-        tmTxn reads(HERE);
+        TmTxn reads(HERE);
         for (const SequentialVolume& one : sequentialVolumes.scan(reads, rc)) names.push_back(one.name);
         reads.abort();
         if (names.empty()) continue;
         static constexpr VolumeAccess accesses[] = {VolumeAccess::readWrite, VolumeAccess::readOnly,
                                                     VolumeAccess::readWrite, VolumeAccess::unavailable};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const SsRc failed = ssUpdateVolume(txn, "ADMIN", names[random() % names.size()], accesses[random() % 4]);
         if (!failed || failed == ssVolDeleted) (void)txn.end();
         pkDelayThread(1);
@@ -221,13 +221,13 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
     for (const ThreadIndex thread : threads) pkJoinThread(thread);
 
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<SequentialVolume> volumes;
     for (const SequentialVolume& one : sequentialVolumes.scan(txn, rc)) volumes.push_back(one);
     txn.abort();
     std::size_t count = 0;
     for (const SequentialVolume& one : volumes) {
-        tmTxn change(HERE);
+        TmTxn change(HERE);
         const SsRc failed = ssUpdateVolume(change, "ADMIN", one.name, VolumeAccess::readWrite);
         EXPECT_TRUE(failed == ssOk || failed == ssVolDeleted || failed == ssNoVol || failed == ssVolInUse) << failed;
         EXPECT_TRUE((failed && failed != ssVolDeleted) || change.end() == tmOk);

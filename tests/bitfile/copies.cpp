@@ -35,14 +35,14 @@ struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the par
         PoolRequest request{StoragePool{name}, name, type};
         request.pool.maxScratch = 50;
         request.give(PoolKeyword::maxScratch);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefineClass(txn, "ADMIN", name, files), ssOk);
         EXPECT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     static void update(PoolRequest request)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -57,13 +57,13 @@ struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the par
         request.give(PoolKeyword::copyContinue);
         update(std::move(request));
     }
-    static BfRc store(BfSession& session, tmTxnDesc* txn, std::uint64_t id, std::uint64_t size, std::uint32_t group = 1)
+    static BfRc store(BfSession& session, TmTxnDesc* txn, std::uint64_t id, std::uint64_t size, std::uint32_t group = 1)
     {
         return storeBitfile(session, txn, id, size, GetParam(), 7, group);
     }
     static BfRc storeAlone(BfSession& session, std::uint64_t id, std::uint64_t size)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const BfRc rc = store(session, txn, id, size)) return rc;
         if (const BfRc rc = bfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
@@ -71,7 +71,7 @@ struct CopyPools : PoolFixture, testing::TestWithParam<const char*> { // the par
     // The pools that have the object.
     static std::string poolsWith(std::uint64_t id, std::uint64_t size)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::string pools;
         std::vector<AggregatedFile> places;
         (void)bfGetSubBitfileInfo(txn, id, LockMode::shared, places);
@@ -118,7 +118,7 @@ TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
             BfSession session(BfWork::client);
             for (int i = 0; i < 8; i++) {
                 auto model = stored;
-                tmTxn txn(HERE);
+                TmTxn txn(HERE);
                 for (int k = 1 + random() % 5; k > 0; k--, nextId++) {
                     const std::uint64_t size = random() % 4 ? 1 + random() % 9000 : 1 + random() % megabyte;
                     ASSERT_EQ(store(session, txn, nextId, size, random() % 3), bfOk);
@@ -132,7 +132,7 @@ TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
                 ASSERT_EQ(txn.end(), tmOk);
                 stored = model;
             }
-            tmTxn open(HERE);
+            TmTxn open(HERE);
             ASSERT_EQ(store(session, open, nextId++, megabyte), bfOk);
             filesCutPower();
             open.abort();
@@ -147,7 +147,7 @@ TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
     const Occupancy full = occupancy();
     EXPECT_EQ(full.files, 3 * stored.size());
     EXPECT_EQ(full.bytes, full.segments);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const auto& [id, size] : stored) ASSERT_EQ(bfDestroy(txn, id, false), bfOk);
     ASSERT_EQ(txn.end(), tmOk);
     const Occupancy empty = occupancy();
@@ -198,7 +198,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
         SCOPED_TRACE(one.what);
         setCopies(true);
         BfSession session(BfWork::client), other(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(store(session, txn, id, 1000), bfOk); // complete before the pool fails
         ASSERT_EQ(bfEndObject(session, txn), bfOk);
         one.begin();
@@ -238,7 +238,7 @@ TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
             sent += received;
             return 0;
         };
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfCreate(session, txn, {1, size, 7, 1, GetParam()}, source), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
         return 0;
@@ -274,7 +274,7 @@ TEST_P(CopyPools, WaitForAllTheirMountPointsAtOnce)
     for (const char* const name : {"COPYA", "COPYB"}) {
         ClassChanges fewer;
         fewer.set(&DeviceClass::mountLimit, ssClassNumber(1U));
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(ssUpdateClass(txn, "ADMIN", name, fewer), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -303,7 +303,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
     BfSession session(BfWork::client);
     const std::int32_t active[] = {poolOf("ACTIVE").id};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint64_t at = 0;
         const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
             received = std::min<std::uint64_t>(buffer.size(), size - at);
@@ -321,7 +321,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
     bfEndRtrv(session);
     for (const std::string pool : {"ACTIVE", GetParam(), "COPYB", "COPYA"}) { // from the best copy to the last one
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             std::vector<BfCandidate> candidates;
             ASSERT_EQ(bfFindCandidates(txn, {{1, 1, 0, 0}}, candidates), bfOk);
             EXPECT_EQ(ssPoolName(txn, candidates.front().copy.cluster.pool), pool);
@@ -343,12 +343,12 @@ TEST(DiskCopies, TellWhenTheyWereReadLast)
     const PoolFixture pools;
     BfSession session(BfWork::client);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(storeBitfile(session, txn, 1, 1000, "BACKUPPOOL", 7, 1), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     const auto readLast = [&] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         DiskBitfile row{1, pools.poolOf("BACKUPPOOL").id};
         EXPECT_EQ(diskBitfiles.fetch(txn, row), tbOk);
         return row.lastRetrieve;

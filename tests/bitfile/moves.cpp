@@ -24,14 +24,14 @@ struct Moves : PoolFixture, testing::Test {
     }
     void storeTogether(std::uint64_t first, std::uint64_t count, std::uint64_t size)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint64_t id = first; id < first + count; id++)
             ASSERT_EQ(storeBitfile(session, txn, id, size, "BACKUPPOOL", 7, 1), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     static void destroy(std::uint64_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(bfDestroy(txn, id, false), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -40,7 +40,7 @@ struct Moves : PoolFixture, testing::Test {
         const std::function<void()>& beforeEnd = [] {})
     {
         BfMoved moved;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BfMover mover(session, txn, order);
         for (const std::uint64_t id : bitfiles) EXPECT_EQ(mover.copy(id), bfOk) << id;
         beforeEnd();
@@ -52,7 +52,7 @@ struct Moves : PoolFixture, testing::Test {
     {
         const SsSegment at = copiesOf(id).at(0).stored.segments.at(0);
         VolumeName volume{at.volume};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(volumeNames.fetch(txn, volume), tbOk);
         File file;
         const std::byte wrong[] = {~byteAt(id, offset)};
@@ -68,7 +68,7 @@ struct Moves : PoolFixture, testing::Test {
     }
     static std::vector<BfCopy> copiesOf(std::uint64_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::vector<BfCopy> copies;
         EXPECT_EQ(bfFindCopies(txn, id, copies), bfOk);
         return copies;
@@ -130,7 +130,7 @@ TEST_F(Moves, AggregatesLeaveTheirDeletedFilesBehind)
     expectWhole(6, 300'000);
     destroy(6);
     EXPECT_EQ(occupancy().segments, 0u);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     Aggregate row;
     EXPECT_EQ(aggregates.first(txn, row), tbNotFound);
 }
@@ -138,7 +138,7 @@ TEST_F(Moves, AggregatesLeaveTheirDeletedFilesBehind)
 TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
 {
     const auto lose = [](std::uint64_t file, std::uint64_t aggregate) { // as the database audit marks it
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(aggregatedFiles.replace(txn, {file, aggregate, 0, 0}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     };
@@ -169,7 +169,7 @@ TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
     lose(32, 31);
     lose(33, 31);
     BfMoved moved;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BfMover mover(session, txn, {files, files, BfOldCopy::goes, true});
     EXPECT_EQ(mover.copy(31), bfDamaged);
     EXPECT_TRUE(mover.canGoOn());
@@ -182,7 +182,7 @@ TEST_F(Moves, AFileWhosePlaceWasLostHasNoDataInARebuiltAggregate)
 TEST_F(Moves, WhatChangesMeanwhileStays)
 {
     for (const std::uint64_t id : {1, 10, 20}) storeTogether(id, 3, 50'000);
-    tmTxn other(HERE);
+    TmTxn other(HERE);
     const BfMoved moved = move({disks, files}, {1, 10, 20}, [&] {
         destroy(1);
         for (const std::uint64_t id : {2, 3}) destroy(id);
@@ -206,7 +206,7 @@ TEST_F(Moves, DamagedOnesStayAndAreMarked)
     spoil(2);
     spoil(4, 1000); // at its beginning, which is read while the data of file 3 is still being written
     BfMoved moved;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BfMover mover(session, txn, {disks, files});
     EXPECT_EQ(mover.copy(1), bfOk);
     EXPECT_EQ(mover.copy(2), bfDamaged);
@@ -241,7 +241,7 @@ TEST_F(Moves, CachedCopiesServeUntilTheirRoomIsNeeded)
     EXPECT_GT(remaining(), 0u);
     for (std::uint64_t id = 1; id <= 2 * count - 3; id++) expectWhole(id, size);
     for (std::uint64_t id = 1; id <= 2 * count - 3; id++) destroy(id);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     CachedBitfile row;
     EXPECT_EQ(cachedBitfiles.first(txn, row), tbNotFound);
     SpaceStatus status;
@@ -255,14 +255,14 @@ TEST_F(Moves, CopiesInOtherPoolsHelpOut)
     request.pool.maxScratch = 5;
     request.give(PoolKeyword::maxScratch);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     const std::int32_t copies = request.pool.id;
     const auto isCopied = [&](std::uint64_t id) {
         bool has = false;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfHasCopy(txn, id, copies, has), bfOk);
         return has;
     };
@@ -279,7 +279,7 @@ TEST_F(Moves, CopiesInOtherPoolsHelpOut)
     EXPECT_EQ(move({files, files, BfOldCopy::goes, true}, {2}).files, 2u); // into another aggregate
     for (const std::uint64_t id : {2, 4}) {
         std::uint64_t physical;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfGetPhysicalBitfile(txn, id, physical), bfOk);
         EXPECT_TRUE(isCopied(physical));
         expectWhole(id, 100'000);

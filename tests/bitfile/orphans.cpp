@@ -26,14 +26,14 @@ struct Orphans : PoolFixture, testing::Test {
         PoolRequest request{StoragePool{"COPIES"}, "FILES", PoolType::copy};
         request.pool.maxScratch = 50;
         request.give(PoolKeyword::maxScratch);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
         return poolOf("COPIES").id;
     }
     void storeFrom(std::uint64_t first) // three files in one aggregate
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint64_t id = first; id < first + 3; id++)
             EXPECT_EQ(storeBitfile(session, txn, id, size, "FILEPOOL", 7, 1), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -41,7 +41,7 @@ struct Orphans : PoolFixture, testing::Test {
     void move(std::uint64_t id, const BfMoveOrder& order)
     {
         BfMoved moved;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BfMover mover(session, txn, order);
         EXPECT_EQ(mover.copy(id), bfOk);
         EXPECT_EQ(mover.finish(moved), bfOk);
@@ -51,7 +51,7 @@ struct Orphans : PoolFixture, testing::Test {
     {
         int rc;
         std::vector<std::uint64_t> found;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc))
             if (row.pool == pool) found.push_back(row.id);
         return found;
@@ -74,7 +74,7 @@ TEST_F(Orphans, AreDeletedAndOtherCopiesStay)
     EXPECT_EQ(run(true), 0u);
 
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(bfDestroy(txn, 2, false), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -87,7 +87,7 @@ TEST_F(Orphans, AreDeletedAndOtherCopiesStay)
     EXPECT_EQ(last, 11u);
     { // the younger copy would be kept if it were not damaged
         bool hasChanged = false;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(bfSetDamaged(txn, copies, rebuilt, true, hasChanged), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -100,7 +100,7 @@ TEST_F(Orphans, AreDeletedAndOtherCopiesStay)
     bfEndRtrv(session);
 
     { // a copy without its original
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(sequentialBitfiles.remove(txn, {11, pool}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -109,7 +109,7 @@ TEST_F(Orphans, AreDeletedAndOtherCopiesStay)
     EXPECT_EQ(bitfilesIn(copies), (std::vector<std::uint64_t>{1}));
 
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(poolNames.remove(txn, {copies}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }

@@ -20,7 +20,7 @@ struct PoolFixture {
     explicit PoolFixture(int megabytes = 61, std::uint32_t scratchVolumes = 50) // `megabytes`: of each disk volume
     {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(tbCreateDeclared(txn), tbOk);
             EXPECT_EQ(txn.end(), tmOk);
         }
@@ -43,7 +43,7 @@ struct PoolFixture {
     void define(const char* name, int megabytes)
     {
         VolumeRequest volume{engine.makeVolume(name, megabytes), "BACKUPPOOL", "ADMIN"};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefineVolume(txn, volume), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -57,21 +57,21 @@ struct PoolFixture {
         PoolRequest request{StoragePool{"FILEPOOL"}, "FILES"};
         request.pool.maxScratch = scratchVolumes;
         request.give(PoolKeyword::maxScratch);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefineClass(txn, "ADMIN", "FILES", files), ssOk);
         EXPECT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     static StoragePool poolOf(const char* name)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         StoragePool pool{name};
         EXPECT_EQ(ssFindPool(txn, pool), ssOk);
         return pool;
     }
 };
 
-inline BfRc storeBitfile(BfSession& session, tmTxnDesc* txn, std::uint64_t id, std::uint64_t size, const char* pool,
+inline BfRc storeBitfile(BfSession& session, TmTxnDesc* txn, std::uint64_t id, std::uint64_t size, const char* pool,
                          std::uint32_t node, std::uint32_t group, std::span<const std::int32_t> activePools = {})
 {
     std::uint64_t at = 0;
@@ -108,7 +108,7 @@ template <typename Cluster>
 void addUp(Occupancy& all, const Table<Cluster>& clusters, const Table<BitfileSegment>& segments)
 {
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const Cluster& cluster : clusters.scan(txn, rc)) {
         all.files += cluster.files;
         all.bytes += cluster.bytes;
@@ -120,7 +120,7 @@ inline std::uint64_t wantedOnVolumes() // bytes on sequential volumes, without d
 {
     int rc;
     std::uint64_t all = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const SequentialVolume& volume : sequentialVolumes.scan(txn, rc)) all += volume.logicalOccupancy;
     return all;
 }

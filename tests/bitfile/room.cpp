@@ -13,7 +13,7 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
     SmallPool() : PoolFixture(9, 6) {}
     static void update(PoolRequest request)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -22,7 +22,7 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
         PoolRequest next{StoragePool{"NEXT"}, "FILES"}, request{StoragePool{GetParam()}};
         next.pool.maxScratch = scratchVolumes;
         next.give(PoolKeyword::maxScratch);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(ssDefinePool(txn, "ADMIN", next), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
         request.nextPool = "NEXT";
@@ -31,7 +31,7 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
     }
     BfRc store(BfSession& session, int count, std::uint64_t size, std::uint32_t node = 7, const char* pool = GetParam())
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = 0; i < count; i++)
             if (const BfRc rc = storeBitfile(session, txn, ++lastId, size, pool, node, 1)) return rc;
         if (const BfRc rc = bfEndObject(session, txn)) return rc;
@@ -98,7 +98,7 @@ TEST_P(SmallPool, LeavesAnAggregateOfSmallFilesToTheNextPoolWhenItHasNoRoomForAl
     update(std::move(request));
     bool has = false;
     BfMoved moved;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BfMover mover(session, txn, {poolOf(source).id, poolOf(GetParam()).id});
     ASSERT_EQ(mover.copy(aggregate), bfOk);
     ASSERT_EQ(mover.finish(moved), bfOk);

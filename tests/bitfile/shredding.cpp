@@ -55,13 +55,13 @@ struct ShreddingPool : PoolFixture, testing::Test {
         PoolRequest request{StoragePool{"BACKUPPOOL"}};
         request.pool.shredCount = 2;
         request.give(PoolKeyword::shred);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     ~ShreddingPool() override { munmap(&objects, sizeof objects); }
 
-    BfRc store(BfSession& by, tmTxnDesc* txn, std::uint64_t id, std::uint32_t size) const
+    BfRc store(BfSession& by, TmTxnDesc* txn, std::uint64_t id, std::uint32_t size) const
     {
         std::uint64_t at = 0;
         const Name name(id);
@@ -76,7 +76,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
     std::vector<std::uint64_t> storeTogether(const std::vector<std::uint32_t>& sizes)
     {
         std::vector<std::uint64_t> ids;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint32_t size : sizes) {
             ids.push_back(objects.next++);
             EXPECT_EQ(store(session, txn, ids.back(), size), bfOk);
@@ -86,7 +86,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
     }
     static void destroy(std::uint64_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -131,7 +131,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
     static std::uint32_t waiting()
     {
         BfShredStatus status;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfQueryShredStatus(txn, status), bfOk);
         return status.files;
     }
@@ -145,7 +145,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
     }
     static void update(PoolRequest& request)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -153,7 +153,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
     static void expectNoBlockLost()
     {
         int rc;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::set<std::pair<std::uint32_t, std::uint32_t>> blocks;
         std::size_t sum = 0, allocated = 0;
         const auto take = [&](std::uint32_t volume, std::uint32_t start, std::uint32_t count) {
@@ -164,7 +164,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
             take(row.volume, row.start, static_cast<std::uint32_t>(row.blocks));
         for (const DiskRange& row : diskRanges.scan(txn, rc)) take(row.volume, row.start, row.blocks);
         for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
-            bvHandle* map = nullptr;
+            BvHandle* map = nullptr;
             ASSERT_EQ(dsOpenMap(txn, row.id, map), ssOk);
             allocated += bvGetStatus(*map).allocated;
         }
@@ -183,14 +183,14 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     using Ids = std::set<std::uint64_t>;
     const auto some = storeTogether({700'000, 30'000, 5000, 20'000, 90}), others = storeTogether({400'000, 10'000});
     {
-        tmTxn txn(HERE); // an aborted store is overwritten
+        TmTxn txn(HERE); // an aborted store is overwritten
         const std::uint64_t id = objects.next++;
         EXPECT_EQ(store(session, txn, id, 900'000), bfOk);
     }
     EXPECT_EQ(found(), Ids({some[0], some[1], some[2], some[3], some[4], others[0], others[1]}));
 
     { // a deletion that may still be undone shreds nothing
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint64_t id : others) EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         BfSession shredder(BfWork::shredding);
         BfShredding pass;
@@ -215,7 +215,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     bool isThere = false; // a thread that stores the dates of reads can hold up the move
     while (!isThere) {
         std::vector<AggregatedFile> places;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(bfGetSubBitfileInfo(txn, some[1], LockMode::shared, places), bfOk);
         BfMover mover(session, txn, {poolOf("BACKUPPOOL").id, poolOf("FILEPOOL").id});
         BfMoved moved;
@@ -279,7 +279,7 @@ TEST_F(ShreddingPool, KeepsNothingOfAStoreThatWasKilled)
     killAfter(engine, [&] {
         start();
         BfSession by(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         (void)store(by, txn, lost, 5'000'000);
         kill(getpid(), SIGKILL);
     });
@@ -301,7 +301,7 @@ void ShreddingPool::storeAndDelete() const
     while (!objects.isDown) {
         std::vector<std::uint64_t> ids;
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             BfRc rc = bfOk;
             for (int i = random() % 6; i >= 0 && !rc; i--) {
                 ids.push_back(objects.next++);
@@ -316,7 +316,7 @@ void ShreddingPool::storeAndDelete() const
             std::swap(kept[random() % kept.size()], kept.back());
             const std::uint64_t id = kept.back();
             objects.states[id] = isGoing;
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             const BfRc rc = bfDestroy(txn, id, false);
             if (rc == bfLockConflict) objects.states[id] = stored;
             if (rc) break;

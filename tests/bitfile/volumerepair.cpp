@@ -7,13 +7,13 @@ TEST(VolumeRepair, RemovesWhatBelongsToNoFile)
     PoolFixture pools;
     BfSession session(BfWork::client);
     for (const std::uint64_t id : {1, 2}) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(storeBitfile(session, txn, id, 300'000, "FILEPOOL", 1, 1), bfOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     PoolVolume volume;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SequentialVolume row;
         ASSERT_EQ(sequentialVolumes.first(txn, row), tbOk);
         volume.name = row.name;
@@ -26,7 +26,7 @@ TEST(VolumeRepair, RemovesWhatBelongsToNoFile)
         EXPECT_EQ(bfRepairVolume(volume, removed), bfOk);
         EXPECT_EQ(removed, expected);
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{volume.id};
     ASSERT_EQ(sequentialVolumes.fetch(txn, row), tbOk);
     EXPECT_EQ(row.occupancy, occupancy().segments);

@@ -9,14 +9,14 @@ using Admins = Administration;
 
 static AdmAnswer enroll(const AdminRegistration& admin)
 {
-    return commit([&](tmTxnDesc* txn) { return admRegisterAdmin(txn, admin); });
+    return commit([&](TmTxnDesc* txn) { return admRegisterAdmin(txn, admin); });
 }
 
 static std::uint32_t idOf(const std::string& name) { return adminDirectory.find(name)->id; }
 
 template <typename Row> static void grant(const Table<Row>& table, const Row& right)
 {
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   EXPECT_EQ(table.insert(txn, right), tbOk);
                   return admOk;
               }),
@@ -43,13 +43,13 @@ TEST_F(Admins, GuessingDoesNotLockOutTheLastSystemAdministrator)
     EXPECT_EQ(open.password, "X");
     ASSERT_EQ(admOpenAdmin(serverConsole, open), admOk);
     EXPECT_EQ(open.password, "");
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admSetAdminPassword(txn, serverConsole, "x"); }), admBadPassword);
 }
 
 // Each counted mistake costs a write to the database. So the count ends at 100, or at the limit if that is higher.
 TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
 {
-    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);
+    ASSERT_EQ(commit([](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = "NODE"}); }), admOk);
     const auto guess = [](int times) {
         for (int i = 0; i < times; i++) EXPECT_EQ(admUpdateNodeSignOn("NODE", {}, false), admOk);
         return nodeDirectory.find("NODE")->badPasswords;
@@ -65,7 +65,7 @@ TEST_F(Admins, WrongPasswordsCountAsFarAsSomebodyNeedsIt)
 
 TEST_F(Admins, EachClassCoversWhatItIsFor)
 {
-    ASSERT_EQ(commit([](tmTxnDesc* txn) {
+    ASSERT_EQ(commit([](TmTxnDesc* txn) {
                   const AdmAnswer answer = admRegisterNode(txn, {.name = "NODE"});
                   return answer ? answer : admRegisterAdmin(txn, {.name = "OWNER", .ownedNode = "NODE"});
               }),

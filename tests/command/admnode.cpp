@@ -16,7 +16,7 @@ using Nodes = Administration;
 
 static AdmAnswer enroll(const std::string& name, const std::string& password = "secret")
 {
-    return commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = name, .password = password}); });
+    return commit([&](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = name, .password = password}); });
 }
 
 static std::string passwordOf(const std::string& name)
@@ -72,16 +72,16 @@ TEST_F(Nodes, WhatARegisteredNodeLeavesBehindOutlastsARestart)
 TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
 {
     ASSERT_EQ(enroll("ann"), admOk);
-    ASSERT_EQ(commit([](tmTxnDesc* txn) {
+    ASSERT_EQ(commit([](TmTxnDesc* txn) {
                   ServerSettings settings;
                   if (const AdmAnswer answer = admGetSettingsForChange(txn, settings)) return answer;
                   settings.invalidPasswordLimit = 2;
                   return admChangeSettings(txn, settings);
               }),
               admOk);
-    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "JOE", .password = "joes"}); }), admOk);
+    ASSERT_EQ(commit([](TmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "JOE", .password = "joes"}); }), admOk);
     for (unsigned pass = 1; pass <= 1000; pass++) pointFail("db.log.grant", 1, pass);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admNoLogSpace);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admNoLogSpace);
     EXPECT_EQ(admUpdateNodeSignOn("ANN", {}, true), admOk);
     EXPECT_EQ(setNodeConv("ANN", 2), admOk);
     NodeOpen node;
@@ -95,7 +95,7 @@ TEST_F(Nodes, AFullLogKeepsNobodyOutWhoKnowsHisPassword)
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admNodeLocked);
     EXPECT_EQ(admOpenAdmin("JOE", admin), admAdminLocked);
     pointsForget();
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, node), admOk) << "the row tells again";
 }
 
@@ -103,13 +103,13 @@ TEST_F(Nodes, WhoeverCameWithANodeKeepsItsPassword)
 {
     ASSERT_EQ(enroll("ann"), admOk);
     const auto hire = [](const char* name, const char* password) {
-        return commit([=](tmTxnDesc* txn) {
+        return commit([=](TmTxnDesc* txn) {
             return admRegisterAdmin(txn, {.name = name, .password = password, .ownedNode = "ANN"});
         });
     };
     ASSERT_EQ(hire("ANN", "secret"), admOk);
     ASSERT_EQ(hire("JOE", "joesown"), admOk);
-    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
+    ASSERT_EQ(commit([](TmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
     AdminOpen ann, joe;
     EXPECT_EQ(admOpenAdmin("ANN", ann), admOk);
     EXPECT_EQ(admOpenAdmin("JOE", joe), admOk);
@@ -136,7 +136,7 @@ TEST_F(Nodes, RegistrationRefusesWhatCannotBeANode)
         {{.name = "WITHOUT"}, admOk},
     };
     for (const auto& row : cases)
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, row.node); }), row.answer) << row.node.name;
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) { return admRegisterNode(txn, row.node); }), row.answer) << row.node.name;
     EXPECT_EQ(passwordOf(std::string(64, 'A')), std::string(64, 'A'));
     EXPECT_EQ(passwordOf("WITHOUT"), "");
 }
@@ -153,7 +153,7 @@ TEST_F(Nodes, TooManyWrongPasswordsInARowLockANode)
     restart();
     NodeOpen open;
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admSetNodePassword(txn, "ANN", "new"); }), admOk);
     EXPECT_EQ(admOpenNode("ANN", "Linux", 1, open), admNodeLocked);
     clockJump(601);
     ASSERT_EQ(admUpdateNodeSignOn("ANN", {}, false), admOk); // the lock has ended, and the count begins anew
@@ -165,7 +165,7 @@ TEST_F(Nodes, APasswordExpiresForSessionsOnly)
 {
     ASSERT_EQ(enroll("ann"), admOk);
     const auto setAge = [](int days, std::optional<std::uint16_t> period) {
-        return commit([&](tmTxnDesc* txn) {
+        return commit([&](TmTxnDesc* txn) {
             Node node;
             if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
             node.passwordDate = addDays(localDate(), -days);
@@ -192,7 +192,7 @@ TEST_F(Nodes, ARenamedNodeKeepsItsPasswordAndItsId)
 {
     ASSERT_EQ(enroll("ann"), admOk);
     const std::optional<std::uint32_t> id = admGetNodeId("ANN");
-    const auto rename = [](tmTxnDesc* txn) {
+    const auto rename = [](TmTxnDesc* txn) {
         Node node;
         if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
         int rc = nodes.remove(txn, node);
@@ -202,7 +202,7 @@ TEST_F(Nodes, ARenamedNodeKeepsItsPasswordAndItsId)
         return admOk;
     };
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(rename(txn), admOk);
         EXPECT_EQ(passwordOf("ANN"), "SECRET");
         EXPECT_FALSE(admGetNodeId("EVE"));
@@ -222,7 +222,7 @@ TEST_F(Nodes, OfTwoWhoRegisterOneNameTheSecondSeesTheFirstOnesOutcome)
 {
     for (const bool commits : {true, false}) {
         const std::string name = commits ? "ANN" : "BOB";
-        tmTxn first(HERE);
+        TmTxn first(HERE);
         ASSERT_EQ(admRegisterNode(first, {.name = name, .password = "first"}), admOk);
         AdmAnswer answer{};
         ThreadIndex second;
@@ -242,7 +242,7 @@ TEST_F(Nodes, OfTwoWhoRegisterOneNameTheSecondSeesTheFirstOnesOutcome)
 TEST_F(Nodes, IdsAreNeverUsedTwice)
 {
     std::set<std::uint32_t> ids;
-    pkMutex mutex("ids");
+    PkMutex mutex("ids");
     const auto take = [&] {
         for (int i = 0; i < 21; i++) {
             std::uint32_t id = 0;

@@ -11,7 +11,7 @@ TEST_F(Settings, ChangesAreSeenWhenTheyCommitAndStay)
     EXPECT_TRUE(admIsAuthenticationOn());
     EXPECT_EQ(admGetServerName(), "SERVER1");
     EXPECT_FALSE(admHasServerPassword());
-    const auto change = [](tmTxnDesc* txn) {
+    const auto change = [](TmTxnDesc* txn) {
         ServerSettings settings;
         EXPECT_EQ(admGetSettingsForChange(txn, settings), admOk);
         settings.serverPassword = "TOWER";
@@ -24,7 +24,7 @@ TEST_F(Settings, ChangesAreSeenWhenTheyCommitAndStay)
         return admChangeSettings(txn, again);
     };
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(change(txn), admOk);
         EXPECT_EQ(admGetServerName(), "SERVER1");
     }
@@ -80,13 +80,13 @@ TEST_F(Settings, ADefinedServerKeepsItsPasswordsAndKeys)
                            .nodeName = "BERLIN",
                            .nodePassword = "SPREE",
                            .nodeKeyReset = true};
-    const auto define = [&](tmTxnDesc* txn) { return admDefineServer(txn, paris); };
+    const auto define = [&](TmTxnDesc* txn) { return admDefineServer(txn, paris); };
     ASSERT_EQ(commit(define), admOk);
-    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admSetServerKey(txn, "PARIS", "KEY", false); }), admOk);
-    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admSetServerKey(txn, "PARIS", "NODEKEY", true); }), admOk);
+    ASSERT_EQ(commit([](TmTxnDesc* txn) { return admSetServerKey(txn, "PARIS", "KEY", false); }), admOk);
+    ASSERT_EQ(commit([](TmTxnDesc* txn) { return admSetServerKey(txn, "PARIS", "NODEKEY", true); }), admOk);
     ASSERT_EQ(admSetNodePasswordAt("PARIS", "new"), admOk);
     EXPECT_EQ(admSetNodePasswordAt("PARIS", "not good"), admBadPassword);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetServerKey(txn, "ROME", "KEY", false); }), admNoServer);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admSetServerKey(txn, "ROME", "KEY", false); }), admNoServer);
     ASSERT_EQ(admRecordServerSignOn("PARIS", {6, 1, 2, 3}, {}, true), admOk);
     ASSERT_EQ(admRecordServerSignOn("PARIS", {}, {}, false), admOk);
     admRecordServerStats("PARIS", {.bytesSent = 5'000'000'000});

@@ -54,7 +54,7 @@ protected:
         cmd.text = text;
         return admCommand(cmd);
     }
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
 };
 } // namespace
 

@@ -18,7 +18,7 @@ protected:
     }
     void remove(EventSource source) // other tests expect no rules
     {
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                       for (const EventRule& rule : admElRules(source))
                           EXPECT_EQ(
                               (source == EventSource::node ? clientEventRules : serverEventRules).remove(txn, rule),
@@ -29,7 +29,7 @@ protected:
     }
     void add(EventSource source, const EventRule& rule)
     {
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admElAddRule(txn, source, rule); }), admOk);
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) { return admElAddRule(txn, source, rule); }), admOk);
     }
 };
 

@@ -66,7 +66,7 @@ TEST(ScriptLines, ParametersCannotAddOperands)
     };
     for (const auto& [text, filled] : cases) EXPECT_EQ(admFillIn(text, parameters), filled);
 
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     const std::string difficult = "it's \"quoted\"";
     EXPECT_EQ(admTokenizeCommand(admQuote(difficult), tokens), TokenRc::ok);
     EXPECT_EQ(tokens.size(), 1u);

@@ -2,11 +2,11 @@
 
 static std::string joined(const char* text)
 {
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     std::string result;
     if (const TokenRc rc = admTokenizeCommand(text, tokens); rc != TokenRc::ok)
         return "rc" + std::to_string(static_cast<int>(rc));
-    for (const admToken& token : tokens) result += "[" + token.text + (token.isKeyword ? "=" + token.value : "") + "]";
+    for (const AdmToken& token : tokens) result += "[" + token.text + (token.isKeyword ? "=" + token.value : "") + "]";
     return result;
 }
 
@@ -35,7 +35,7 @@ TEST(CommandTokens, WordsQuotesAndKeywords)
 TEST(CommandTokens, FortyWordsAreTheLimit)
 {
     std::string line;
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     for (int i = 0; i < 40; i++) line += "w ";
     EXPECT_EQ(admTokenizeCommand(line, tokens), TokenRc::ok);
     EXPECT_EQ(admTokenizeCommand(line + "w", tokens), TokenRc::tooManyTokens);

@@ -133,13 +133,13 @@ TEST(ConfigurationManager, HandsOutPasswordsThatTheirOwnersChange)
                                 "define profassociation all admins=admin servergroups=*", "define servergroup near"})
         EXPECT_EQ(admin.run(command).rc, RC_OK) << command;
     const auto version = [] {
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         Profile all{.name = "ALL"};
         EXPECT_EQ(profiles.fetch(txn, all), tbOk);
         return all.version;
     };
     const std::uint64_t before = version();
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, "ADMIN", "ANOTHER"); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admSetAdminPassword(txn, "ADMIN", "ANOTHER"); }), admOk);
     EXPECT_NE(version(), before);
     EXPECT_EQ(admin.run("delete servergroup near", {.confirms = true}).rc,
               RC_CONFIRM); // managed servers lose the group

@@ -23,13 +23,13 @@ struct Buf : LogTest {
         bufEnd();
     }
 
-    static logLsn log(PageAddr page)
+    static LogLsn log(PageAddr page)
     {
         std::byte body[100] = {};
         putLe32(body, page);
         return logWriteRecord(logTm, body);
     }
-    static void fill(const bufPage& page, std::uint64_t value)
+    static void fill(const BufPage& page, std::uint64_t value)
     {
         for (std::size_t at = dbLoggedFrom; at < dbLoggedTo; at += 8) putLe64(page.data() + at, value);
     }
@@ -39,11 +39,11 @@ struct Buf : LogTest {
             if (le64(page + at) != value) return false;
         return true;
     }
-    static logLsn change(PageAddr address, std::uint64_t value, BufMode mode = BufMode::exclusive)
+    static LogLsn change(PageAddr address, std::uint64_t value, BufMode mode = BufMode::exclusive)
     {
-        bufPage page = bufLatchPage(address, mode);
+        BufPage page = bufLatchPage(address, mode);
         fill(page, value);
-        const logLsn lsn = log(address);
+        const LogLsn lsn = log(address);
         page.changed(lsn);
         return lsn;
     }
@@ -75,7 +75,7 @@ TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
     std::atomic<int> faults{0};
     const auto useTemporaryPages = [&](PageAddr first, std::uint64_t value) {
         for (PageAddr page = first; page < first + temporaryPages; page++) {
-            bufPage made = bufLatchPage(page, BufMode::temporaryFresh);
+            BufPage made = bufLatchPage(page, BufMode::temporaryFresh);
             fill(made, value + page);
             made.changedTemporary();
         }
@@ -90,11 +90,11 @@ TEST_F(Buf, RandomWorkInASmallPoolMatchesAModel)
             for (PageAddr& page : wanted) page = random() % 2 ? random() % 10 : random() % pages;
             std::sort(wanted.begin(), wanted.end());
             wanted.erase(std::unique(wanted.begin(), wanted.end()), wanted.end());
-            std::vector<bufPage> latched;
+            std::vector<BufPage> latched;
             for (const PageAddr address : wanted) {
                 const bool changes = random() % 2;
                 latched.push_back(bufLatchPage(address, changes ? BufMode::exclusive : BufMode::shared));
-                bufPage& page = latched.back();
+                BufPage& page = latched.back();
                 faults += page.address() != address || !holds(page.data(), model[address]);
                 if (!changes || random() % 4 == 0) continue;
                 fill(page, model[address] = random());
@@ -155,9 +155,9 @@ TEST_F(Buf, AFullFlushWaitsForPagesThatAreBeingChanged)
 {
     start(64);
     change(7, 1, BufMode::fresh);
-    bufPage page = bufLatchPage(7, BufMode::exclusive);
+    BufPage page = bufLatchPage(7, BufMode::exclusive);
     fill(page, 2);
-    const logLsn lsn = log(7); // the change is logged, but the page is not marked as changed yet
+    const LogLsn lsn = log(7); // the change is logged, but the page is not marked as changed yet
     pointHold("buf.copy.latch");
     std::thread flush(bufFullFlush);
     EXPECT_TRUE(pointAwait("buf.copy.latch"));
@@ -173,7 +173,7 @@ TEST_F(Buf, AFlushPassesByFramesThatAreGivenBackMeanwhile)
     start(64);
     for (PageAddr page = 0; page < 64; page++) change(page, page, BufMode::fresh);
     bufFullFlush();
-    bufPage last = bufLatchPage(63, BufMode::exclusive);
+    BufPage last = bufLatchPage(63, BufMode::exclusive);
     pointHold("buf.copy.latch");
     std::thread flush(bufFullFlush);
     EXPECT_TRUE(pointAwait("buf.copy.latch"));
@@ -184,9 +184,9 @@ TEST_F(Buf, AFlushPassesByFramesThatAreGivenBackMeanwhile)
     EXPECT_EQ(BUFV->count, 32u);
 }
 
-static std::map<PageAddr, logLsn> listedPages(logLsn from)
+static std::map<PageAddr, LogLsn> listedPages(LogLsn from)
 {
-    std::map<PageAddr, logLsn> pages;
+    std::map<PageAddr, LogLsn> pages;
     LogScan scan(from, logGetHeadLsn());
     for (LogRecord record; scan.next(record);)
         if (record.owner == logDb) pages[le32(&record.body[4])] = le64(&record.body[8]);
@@ -196,28 +196,28 @@ static std::map<PageAddr, logLsn> listedPages(logLsn from)
 TEST_F(Buf, CheckpointsListWhatTheVolumesLack)
 {
     start(64);
-    const logLsn begin = logGetHeadLsn(), seven = change(7, 1, BufMode::fresh);
+    const LogLsn begin = logGetHeadLsn(), seven = change(7, 1, BufMode::fresh);
     change(8, 1, BufMode::fresh);
     bufFullFlush();
     EXPECT_EQ(bufMinRecLsn(), logGetHeadLsn());
 
     // A page that is latched exclusively is listed, since it can change.
     {
-        const bufPage latched = bufLatchPage(7, BufMode::exclusive), read = bufLatchPage(8, BufMode::shared);
-        const logLsn head = logGetHeadLsn();
+        const BufPage latched = bufLatchPage(7, BufMode::exclusive), read = bufLatchPage(8, BufMode::shared);
+        const LogLsn head = logGetHeadLsn();
         bufCheckpoint();
-        EXPECT_EQ(listedPages(begin), (std::map<PageAddr, logLsn>{{7, head}}));
+        EXPECT_EQ(listedPages(begin), (std::map<PageAddr, LogLsn>{{7, head}}));
         EXPECT_EQ(bufMinRecLsn(), head);
     }
     EXPECT_EQ(bufMinRecLsn(), logGetHeadLsn());
 
     // For a page that changes while it is written, the log is needed only from that change on.
-    const logLsn written = change(8, 2);
+    const LogLsn written = change(8, 2);
     pointHold("buf.write");
     std::thread flush(bufFullFlush);
     EXPECT_TRUE(pointAwait("buf.write"));
     EXPECT_LE(bufMinRecLsn(), written);
-    const logLsn missing = change(8, 3);
+    const LogLsn missing = change(8, 3);
     pointRelease("buf.write");
     flush.join();
     EXPECT_GT(bufMinRecLsn(), written);
@@ -252,7 +252,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
     bufFullFlush();
     change(9, 2); // this page is written in spite of the discard
     for (const PageAddr page : {7, 8, 9}) {
-        bufPage made = bufLatchPage(page, BufMode::temporaryFresh);
+        BufPage made = bufLatchPage(page, BufMode::temporaryFresh);
         fill(made, 3);
         made.changedTemporary();
     }
@@ -281,7 +281,7 @@ TEST_F(Buf, DiscardedPagesAreNotWritten)
 TEST_F(Buf, MoreFramesAreHeldThanThereAre)
 {
     start(16);
-    std::vector<bufPage> held;
+    std::vector<BufPage> held;
     std::thread flush;
     for (PageAddr page = 0; page < 24; page++) {
         held.push_back(bufLatchPage(page, BufMode::fresh));
@@ -305,10 +305,10 @@ TEST_F(Buf, TheSizeChangesWhileItRuns)
     EXPECT_EQ(bufChangeEmptyList(9999 * 4), 0); // more than one block of frames
     for (PageAddr page = 0; page < 2000; page++) change(page, page, BufMode::fresh);
     {
-        std::vector<bufPage> held;
+        std::vector<BufPage> held;
         for (PageAddr page = 0; page < 60; page++) held.push_back(bufLatchPage(page, BufMode::shared));
         EXPECT_EQ(bufChangeEmptyList(50 * 4 - 3), 97);
-        for (const bufPage& page : held) EXPECT_TRUE(holds(page.data(), page.address()));
+        for (const BufPage& page : held) EXPECT_TRUE(holds(page.data(), page.address()));
     }
     EXPECT_EQ(framesGivenBack(), 50u);
     for (PageAddr page = 0; page < 2000; page++)

@@ -19,16 +19,16 @@ namespace
 {
 constexpr const char* rows = "Test.Rows";
 
-void create(const char* name, tbHandle::Counts counts)
+void create(const char* name, TbHandle::Counts counts)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(tbCreate(txn, name, counts), tbOk);
     ASSERT_EQ(txn.end(), tmOk);
 }
 
-void insert(tmTxnDesc* txn, const char* name, std::initializer_list<tbColValue> row)
+void insert(TmTxnDesc* txn, const char* name, std::initializer_list<TbColValue> row)
 {
-    tbHandle* table;
+    TbHandle* table;
     ASSERT_EQ(tbShare(txn, name, table), tbOk);
     ASSERT_EQ(tbInsert(*table, {row.begin(), row.size()}), tbOk);
 }
@@ -37,7 +37,7 @@ void fill(int count)
 {
     create(rows, {2, 1, 0});
     const std::string text(300, 'x');
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (int i = 0; i < count; i++) {
         const std::string key = std::to_string(10'000'000 + i);
         insert(txn, rows, {key, text});
@@ -50,16 +50,16 @@ class OpenTable
 public:
     explicit OpenTable(const char* name) : table(dbOpenObject({}, name)) {}
     ~OpenTable() { dbCloseObject(*table); }
-    operator dbObjDesc&() const { return *table; }
+    operator DbObjDesc&() const { return *table; }
 
 private:
-    const std::shared_ptr<dbObjDesc> table;
+    const std::shared_ptr<DbObjDesc> table;
 };
 
-std::vector<PageAddr> leavesOf(dbObjDesc& table)
+std::vector<PageAddr> leavesOf(DbObjDesc& table)
 {
     std::vector<PageAddr> leaves;
-    bufPage page = tbLatchNode(table, {}, 0);
+    BufPage page = tbLatchNode(table, {}, 0);
     for (;;) {
         leaves.push_back(page.address());
         const PageAddr right = TbNode(page.data()).rightSib();
@@ -68,7 +68,7 @@ std::vector<PageAddr> leavesOf(dbObjDesc& table)
     }
 }
 
-std::string shown(const std::function<void(outStreamDesc*)>& write)
+std::string shown(const std::function<void(OutStreamDesc*)>& write)
 {
     const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
     write(out.get());
@@ -101,26 +101,26 @@ TEST(DatabaseDisplays, TheScanFindsADamagedTableAndARepairMendsIt)
     TestEngine engine;
     create(rows, {1, 1, 0});
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const char* const key : {"aaaa", "bbbb", "cccc"}) insert(txn, rows, {key});
         ASSERT_EQ(bvCreate(txn, "DSKV0000000001", 1000), bvOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     int bad = -1;
-    const auto scan = [&](outStreamDesc* out) { bad = dbShowScan(out); };
+    const auto scan = [&](OutStreamDesc* out) { bad = dbShowScan(out); };
     EXPECT_TRUE(has(shown(scan), "Scanned 2 table objects and 1 bitvector objects.  Found 0 bad objects."));
     EXPECT_EQ(bad, 0);
 
     const PageAddr page = dbFindObject(rows)->home;
     std::uint32_t offset;
     {
-        const bufPage latched = bufLatchPage(page, BufMode::shared);
+        const BufPage latched = bufLatchPage(page, BufMode::shared);
         const std::string_view bytes(reinterpret_cast<char*>(latched.data()), lvmPageSize);
         offset = static_cast<std::uint32_t>(bytes.find("bbbb"));
     }
     const auto patch = [&](std::uint32_t at, const char* expected, const char* value) {
         int rc = 1;
-        shown([&](outStreamDesc* out) { rc = dbPatchPage(out, page, at, word(expected), word(value)); });
+        shown([&](OutStreamDesc* out) { rc = dbPatchPage(out, page, at, word(expected), word(value)); });
         return rc;
     };
     EXPECT_EQ(patch(offset, "bbbc", "zzzz"), -1);
@@ -141,7 +141,7 @@ TEST(DatabaseDisplays, EachKindOfPageIsShown)
     TestEngine engine;
     create(rows, {1, 1, 0});
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(bvCreate(txn, "DSKV0000000001", 1000), bvOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -154,23 +154,23 @@ TEST(DatabaseDisplays, EachKindOfPageIsShown)
         {last, "is unused"},
         {last + 1, "Invalid page address"},
     };
-    const auto show = [](PageAddr page) { return shown([=](outStreamDesc* out) { dbShowPage(out, page, false); }); };
+    const auto show = [](PageAddr page) { return shown([=](OutStreamDesc* out) { dbShowPage(out, page, false); }); };
     for (const auto& [page, expected] : cases) EXPECT_TRUE(has(show(page), expected)) << page;
 
     // Pages 0 to 2 have fixed uses. Two tables and a bit vector of one page each follow.
-    EXPECT_TRUE(has(shown([](outStreamDesc* out) { dbShowSmp(out, 0, false); }), "alloc: 0-5\n"));
-    const auto bit = [](int number) { return shown([=](outStreamDesc* out) { dbShowSmpBit(out, 0, number); }); };
+    EXPECT_TRUE(has(shown([](OutStreamDesc* out) { dbShowSmp(out, 0, false); }), "alloc: 0-5\n"));
+    const auto bit = [](int number) { return shown([=](OutStreamDesc* out) { dbShowSmpBit(out, 0, number); }); };
     EXPECT_TRUE(has(bit(4), "Alloc=On"));
     EXPECT_TRUE(has(bit(1023), "Alloc=Off"));
     EXPECT_TRUE(has(bit(1024), "Bit offset 1024 is invalid."));
-    const std::string lsns = shown([](outStreamDesc* out) { dbShowAllPageLsns(out, false); });
+    const std::string lsns = shown([](OutStreamDesc* out) { dbShowAllPageLsns(out, false); });
     EXPECT_EQ(std::count(lsns.begin(), lsns.end(), '\n'), 5 + DBV->capacity / dbSmpPages);
     const auto bits = [](PageAddr page) {
-        return shown([=](outStreamDesc* out) { dbShowBitVector(out, "DSKV0000000001", page); });
+        return shown([=](OutStreamDesc* out) { dbShowBitVector(out, "DSKV0000000001", page); });
     };
     EXPECT_TRUE(has(bits(5), "Capacity=1000"));
     EXPECT_TRUE(has(bits(4), "is not part of"));
-    EXPECT_TRUE(has(shown([](outStreamDesc* out) { dbShowObjectDirectory(out); }),
+    EXPECT_TRUE(has(shown([](OutStreamDesc* out) { dbShowObjectDirectory(out); }),
                     "DSKV0000000001(5), Seq.Volume.History(3), Test.Rows(4)"));
 }
 
@@ -180,7 +180,7 @@ TEST(DatabaseDisplays, VolumesTellTheNewestLogEntriesAndTheCheckpoints)
     create("Activity.Log", {19, 2, 0});
     const Date date{126, 1, 2, 3, 4, 5};
     const auto log = [&](std::uint16_t sequence, const std::string& text) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         insert(txn, "Activity.Log", {date, sequence, std::uint32_t{0}, text});
         ASSERT_EQ(txn.end(), tmOk);
     };
@@ -188,7 +188,7 @@ TEST(DatabaseDisplays, VolumesTellTheNewestLogEntriesAndTheCheckpoints)
     for (std::uint16_t i = 0; i < 20; i++) log(static_cast<std::uint16_t>(10 * i), filler);
     log(95, "The newest one.");
     bufFullFlush();
-    const std::string text = shown([](outStreamDesc* out) { dbShowActivityLogPages(out, 1); });
+    const std::string text = shown([](OutStreamDesc* out) { dbShowActivityLogPages(out, 1); });
     EXPECT_TRUE(has(text, "The newest one."));
     EXPECT_EQ(text.find("++ Displaying"), text.rfind("++ Displaying"));
     EXPECT_GT(text.size(), 2 * filler.size()) << "its neighbours too";
@@ -209,22 +209,22 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
         bufFullFlush();
         dbCheckpointAndWait();
     };
-    const auto show = [](outStreamDesc* out) { EXPECT_EQ(dbShowLogPinned(out, false), pinnedByTxn); };
+    const auto show = [](OutStreamDesc* out) { EXPECT_EQ(dbShowLogPinned(out, false), pinnedByTxn); };
     EXPECT_TRUE(has(shown(dbShowTxnTable), "No transactions found"));
 
-    tmTxn pinning(HERE), other(HERE);
+    TmTxn pinning(HERE), other(HERE);
     insert(pinning, rows, {"first", "row"});
     const std::string number = "Tsn=" + tmFormatTsn(tmGetTsn(pinning));
     EXPECT_TRUE(has(shown(dbShowTxnTable), number));
     EXPECT_FALSE(dbCancelLogPinning()) << "there is nothing to be gained yet";
     const std::string filler(1500, 'x');
     for (int i = 0; i < 1500; i++) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const std::string key = std::to_string(i % 100);
-        tbHandle* table;
+        TbHandle* table;
         ASSERT_EQ(tbOpen(txn, rows, table), tbOk);
-        (void)tbDelete(*table, std::array<tbColValue, 1>{key});
-        ASSERT_EQ(tbInsert(*table, std::array<tbColValue, 2>{key, filler}), tbOk);
+        (void)tbDelete(*table, std::array<TbColValue, 1>{key});
+        ASSERT_EQ(tbInsert(*table, std::array<TbColValue, 2>{key, filler}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     settle();
@@ -234,7 +234,7 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
     ASSERT_EQ(tmLock(HERE, other, 1, 0, "key", LockMode::exclusive), lockGranted);
     static std::atomic<int> answer;
     answer = -1;
-    static tmTxnDesc* waiter;
+    static TmTxnDesc* waiter;
     waiter = pinning;
     ThreadIndex thread;
     ASSERT_EQ(pkCreateThread(
@@ -246,13 +246,13 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
     EXPECT_EQ(answer, lockAborted);
     EXPECT_EQ(pinning.end(), tmAborted);
     settle();
-    shown([](outStreamDesc* out) { EXPECT_EQ(dbShowLogPinned(out, true), logNotPinned); });
+    shown([](OutStreamDesc* out) { EXPECT_EQ(dbShowLogPinned(out, true), logNotPinned); });
 }
 
 TEST(DatabaseDisplays, TheHistoryOfBackupsIsReadFromTheLog)
 {
     TestEngine engine;
-    const auto history = [](outStreamDesc* out) { icShowVolHistory(out, true); };
+    const auto history = [](OutStreamDesc* out) { icShowVolHistory(out, true); };
     EXPECT_EQ(shown(history), "No volume history available.\n");
     const auto write = [](std::vector<std::byte> record, std::uint8_t type) {
         record[0] = std::byte{type};
@@ -271,7 +271,7 @@ TEST(DatabaseDisplays, TheHistoryOfBackupsIsReadFromTheLog)
     putLe64(&series[24], write(list, recIcVolume));
     IcHeader header = icReadHeader();
     header.volHistLsn = write(series, recIcSeries);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(icUpdateHeader(*dbParticipate(txn), IcField::volHistLsn, header), icOk);
     ASSERT_EQ(txn.end(), tmOk);
     EXPECT_TRUE(has(shown(history), "]=VOL1"));
@@ -284,18 +284,18 @@ TEST(ReorganisationEstimate, PacksTheRowsThatAreLeft)
     TestEngine engine;
     fill(3000);
     {
-        tmTxn txn(HERE);
-        tbHandle* table;
+        TmTxn txn(HERE);
+        TbHandle* table;
         ASSERT_EQ(tbOpen(txn, rows, table), tbOk);
         for (int i = 0; i < 3000; i += 2) {
             const std::string key = std::to_string(10'000'000 + i);
-            ASSERT_EQ(tbDelete(*table, std::array<tbColValue, 1>{key}), tbOk);
+            ASSERT_EQ(tbDelete(*table, std::array<TbColValue, 1>{key}), tbOk);
         }
         ASSERT_EQ(txn.end(), tmOk);
     }
     create("Test.Parts", {2, 2, 1});
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t part = 0; part < 5; part++) insert(txn, "Test.Parts", {part, std::uint32_t{1}});
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -332,7 +332,7 @@ TEST(TablePrefetch, ALongScanFindsItsNextLeavesInThePool)
         engine.start();
         const OpenTable table(rows);
         TbPosition position;
-        TbRow row;
+        TbEncodedRow row;
         pointsForget();
         (void)pointAwait("buf.prefetch", 1, 0); // passes are counted from here on
         ASSERT_EQ(tbTreeSeek(table, {}, 0, step > 0 ? TbSeek::atOrAfter : TbSeek::atOrBefore, row, &position), treeOk);
@@ -357,7 +357,7 @@ TEST(TablePrefetch, FollowsTheLeavesOverTheirNodes)
     for (int i = 0; i < count; i++) {
         std::vector<std::byte> key;
         {
-            const bufPage page = bufLatchPage(leaves[i], BufMode::shared);
+            const BufPage page = bufLatchPage(leaves[i], BufMode::shared);
             key = TbNode(page.data()).fullKey(0);
         }
         EXPECT_EQ(tbPrefetch(table, key, 3, 1), std::clamp(count - 4 - i, 0, tbPrefetchLeaves)) << i;

@@ -26,7 +26,7 @@ struct FullDatabase : testing::Test {
 
     FullDatabase()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(tbCreate(txn, rows.name, rows.counts), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
         fill();
@@ -34,7 +34,7 @@ struct FullDatabase : testing::Test {
     void fill() // in ascending order, so that the leaves are full
     {
         for (int rc = tbOk; rc == tbOk;) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             for (int i = 0; i < 500 && rc == tbOk; i++) rc = rows.insert(txn, {++last, 0, std::string(250, 'f')});
             EXPECT_TRUE(rc == tbOk || rc == tbNoDbSpace);
             EXPECT_EQ(txn.end(), tmOk);
@@ -42,14 +42,14 @@ struct FullDatabase : testing::Test {
     }
     static std::uint32_t count()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint32_t found = 0;
         int rc;
         for (const Row& row : rows.scan(txn, rc)) found += row.id == 0;
         EXPECT_EQ(rc, tbOk);
         return found;
     }
-    std::uint32_t insertSome(tmTxnDesc* txn)
+    std::uint32_t insertSome(TmTxnDesc* txn)
     {
         std::uint32_t id = 1;
         int rc;
@@ -57,7 +57,7 @@ struct FullDatabase : testing::Test {
         EXPECT_EQ(rc, tbNoDbSpace);
         return id - 1;
     }
-    void removeEach(tmTxnDesc* txn, std::uint32_t step)
+    void removeEach(TmTxnDesc* txn, std::uint32_t step)
     {
         for (std::uint32_t group = step; group < last; group += step) ASSERT_EQ(rows.remove(txn, {group, 0}), tbOk);
     }
@@ -68,7 +68,7 @@ TEST_F(FullDatabase, AllRowsCanBeDeletedAndComeBack)
 {
     const std::uint32_t before = count();
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         {
             const DbSavePoint savePoint(*dbParticipate(txn));
             removeEach(txn, 1);
@@ -83,7 +83,7 @@ TEST_F(FullDatabase, AllRowsCanBeDeletedAndComeBack)
 
 TEST_F(FullDatabase, ARowCanBeExchangedForTwo)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t group = 1; group <= 20; group++) {
         ASSERT_EQ(rows.remove(txn, {group, 0}), tbOk);
         ASSERT_EQ(rows.insert(txn, {group, 1, std::string(250, 'i')}), tbOk);
@@ -97,9 +97,9 @@ TEST_F(FullDatabase, TheRoomOfDeletedRowsIsFreeAfterTheCommit)
 {
     const std::uint32_t taken = dbGetUsage().pagesInUse;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         removeEach(txn, 1);
-        tmTxn other(HERE);
+        TmTxn other(HERE);
         EXPECT_EQ(rows.insert(other, {last + 1, 0, "x"}), tbNoDbSpace); // the rollback may need the room
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -117,7 +117,7 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
         std::mt19937 random(thread);
         std::vector<Row> own;
         while (!isOver) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             const std::size_t count = own.size() < 200 ? 20 : 150;
             if (count > 20)
                 for (const Row& row : std::exchange(own, {})) failures += rows.remove(txn, row) != tbOk;
@@ -142,7 +142,7 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
 
     const std::uint32_t before = count();
     for (const std::uint32_t step : {40, 1, 3}) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         {
             const DbSavePoint savePoint(*dbParticipate(txn));
             removeEach(txn, step);
@@ -171,26 +171,26 @@ struct ReducedDatabase : testing::Test {
 
     ReducedDatabase()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(tbCreate(txn, rows.name, rows.counts), tbOk);
         insertEach(txn, 0, 1);
         EXPECT_EQ(txn.end(), tmOk);
     }
     static bool isDeleted(std::uint32_t group) { return group % 4 == 1 || group % 4 == 2; }
-    static void insertEach(tmTxnDesc* txn, std::uint32_t id, bool all)
+    static void insertEach(TmTxnDesc* txn, std::uint32_t id, bool all)
     {
         for (std::uint32_t group = 0; group < rowCount; group++) {
             if (!all && !isDeleted(group)) continue;
             ASSERT_EQ(rows.insert(txn, {group, id, std::string(900, 'r')}), tbOk);
         }
     }
-    static void deleteAndFill(tmTxnDesc* txn)
+    static void deleteAndFill(TmTxnDesc* txn)
     {
         for (std::uint32_t group = 0; group < rowCount; group++) {
             if (!isDeleted(group)) continue;
             ASSERT_EQ(rows.remove(txn, {group, 0}), tbOk);
         }
-        tmTxn other(HERE);
+        TmTxn other(HERE);
         insertEach(other, 1, false);
         ASSERT_EQ(other.end(), tmOk);
     }
@@ -200,9 +200,9 @@ struct ReducedDatabase : testing::Test {
         ASSERT_EQ(dbReduce(4), dbCannotReduce);
     }
     // Returns an open transaction. The database keeps no pages for its rollback.
-    static tmTxn& reduceTooFar()
+    static TmTxn& reduceTooFar()
     {
-        tmTxn& txn = *new tmTxn(HERE);
+        TmTxn& txn = *new TmTxn(HERE);
         deleteAndFill(txn);
         dbReturnReserved(*dbParticipate(txn));
         reduce();
@@ -210,7 +210,7 @@ struct ReducedDatabase : testing::Test {
     }
     static void expectAllRows()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint32_t found[2] = {};
         int rc;
         for (const Row& row : rows.scan(txn, rc)) found[row.id]++;
@@ -225,7 +225,7 @@ struct ReducedDatabase : testing::Test {
 TEST_F(ReducedDatabase, KeepsWhatARollbackNeeds)
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         deleteAndFill(txn);
         reduce();
     }
@@ -237,7 +237,7 @@ TEST_F(ReducedDatabase, KeepsWhatAStartNeeds)
 {
     testing::internal::CaptureStderr();
     runAndKill(engine, [] {
-        tmTxn& txn = *new tmTxn(HERE);
+        TmTxn& txn = *new TmTxn(HERE);
         deleteAndFill(txn);
         reduce();
         logForce(logGetHeadLsn() - 1);
@@ -257,7 +257,7 @@ TEST_F(ReducedDatabase, TellsHowMuchIsNeededWhenItsVolumesAreFull)
 {
     testing::internal::CaptureStderr();
     killAfter(engine, [] {
-        tmTxn& txn = reduceTooFar();
+        TmTxn& txn = reduceTooFar();
         for (const char* const volume : {"/db1", "/db2", "/db3"}) {
             ProcessNumber process;
             ASSERT_EQ(lvmDelVol(folderCurrent() + volume, process), lvmOk);

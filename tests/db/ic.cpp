@@ -23,18 +23,18 @@ constexpr const char* rows = "Test.Rows";
 
 void createRows()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(tbCreate(txn, rows, {2, 1, 0}), tbOk);
     ASSERT_EQ(txn.end(), tmOk);
 }
 
-void insertRows(tmTxnDesc* txn, std::uint32_t from, std::uint32_t to)
+void insertRows(TmTxnDesc* txn, std::uint32_t from, std::uint32_t to)
 {
-    tbHandle* table;
+    TbHandle* table;
     ASSERT_EQ(tbShare(txn, rows, table), tbOk);
     const std::string text(300, 'x');
     for (; from < to; from++) {
-        const tbColValue row[] = {from, text};
+        const TbColValue row[] = {from, text};
         ASSERT_EQ(tbInsert(*table, row), tbOk);
     }
 }
@@ -42,10 +42,10 @@ void insertRows(tmTxnDesc* txn, std::uint32_t from, std::uint32_t to)
 std::set<std::uint64_t> keysOf(const char* name)
 {
     std::set<std::uint64_t> keys;
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     if (tbOpen(txn, name, table) != tbOk || tbSearchBounds(*table, {}) != tbOk) return keys;
-    for (tbRow row; tbFetchNext(*table, row) == tbOk;) keys.insert(row[0].number());
+    for (TbRow row; tbFetchNext(*table, row) == tbOk;) keys.insert(row[0].number());
     return keys;
 }
 } // namespace
@@ -56,7 +56,7 @@ TEST(DatabaseRestart, PagesThatWereNeverWrittenAreNoFault)
     testing::internal::CaptureStderr();
     runAndKill(engine, [] {
         createRows();
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         insertRows(txn, 0, 2000);
         if (txn.end() != tmOk) _exit(1);
     });
@@ -66,7 +66,7 @@ TEST(DatabaseRestart, PagesThatWereNeverWrittenAreNoFault)
 }
 
 // Changes a byte of the log page that `lsn` belongs to. A second call changes it back.
-static void spoilLog(const std::string& volume, logLsn lsn)
+static void spoilLog(const std::string& volume, LogLsn lsn)
 {
     File file;
     ASSERT_EQ(file.open(volume, fileRead | fileWrite), 0);
@@ -89,11 +89,11 @@ TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
     createRows();
     const std::string log = engine.folder / "log0", place = engine.folder / "place";
     killAfter(engine, [&] {
-        tmTxn open(HERE);
+        TmTxn open(HERE);
         insertRows(open, 0, 1);
-        const logLsn first = dbParticipate(open)->lastLsn;
+        const LogLsn first = dbParticipate(open)->lastLsn;
         for (std::uint32_t row = 1; logSegmentOf(logGetHeadLsn()) < logSegmentOf(first) + 4; row += 500) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             insertRows(txn, row, row + 500);
             if (txn.end() != tmOk) _exit(1);
         }
@@ -119,16 +119,16 @@ TEST(DatabaseRestart, ADamagedLogIsToldAndNothingIsLostByTheAttempt)
 // The first space map covers all pages of these tests.
 static std::set<int> markedPages()
 {
-    const bufPage map = bufLatchPage(0, BufMode::shared);
+    const BufPage map = bufLatchPage(0, BufMode::shared);
     std::set<int> marked;
     for (int page = 0; page < static_cast<int>(dbSmpPages); page++)
         if (DbSmp(map.data()).isChanged(page)) marked.insert(page);
     return marked;
 }
 
-static void resetMarks(dbTxnDesc& txn) // as a backup does in IcBackup::chooseGroup()
+static void resetMarks(DbTxnDesc& txn) // as a backup does in IcBackup::chooseGroup()
 {
-    bufPage map = bufLatchPage(0, BufMode::exclusive);
+    BufPage map = bufLatchPage(0, BufMode::exclusive);
     std::vector<std::byte> body(384);
     std::copy_n(map.data() + 200, 128, body.begin());
     DbLogRecord record;
@@ -141,8 +141,8 @@ static void resetMarks(dbTxnDesc& txn) // as a backup does in IcBackup::chooseGr
 // Resets the marks, and notes a backup in the header page. Pages are marked only after a first backup.
 static void backUp()
 {
-    tmTxn txn(HERE);
-    dbTxnDesc& participant = *dbParticipate(txn);
+    TmTxn txn(HERE);
+    DbTxnDesc& participant = *dbParticipate(txn);
     resetMarks(participant);
     IcHeader header = icReadHeader();
     header.icbuLsn = logGetHeadLsn();
@@ -157,7 +157,7 @@ TEST(DatabaseBackupMarks, AfterABackupEachPageIsMarkedWithItsFirstChange)
     createRows();
     backUp();
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         insertRows(txn, 0, 1000);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -165,7 +165,7 @@ TEST(DatabaseBackupMarks, AfterABackupEachPageIsMarkedWithItsFirstChange)
     EXPECT_GT(before.size(), 50u);
     EXPECT_EQ(DBV->changedPages, before.size());
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         resetMarks(*dbParticipate(txn));
         EXPECT_TRUE(markedPages().empty());
     }
@@ -173,7 +173,7 @@ TEST(DatabaseBackupMarks, AfterABackupEachPageIsMarkedWithItsFirstChange)
     backUp();
     EXPECT_EQ(DBV->changedPages, 0u);
     runAndKill(engine, [] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         insertRows(txn, 5000, 5001);
         const std::uint32_t first = dbParticipate(txn)->logRecs;
         insertRows(txn, 5001, 5002);
@@ -189,7 +189,7 @@ TEST(DatabaseBackupMarks, AfterABackupEachPageIsMarkedWithItsFirstChange)
 
 // ---- The header page -----------------------------------------------------------------------------------------------
 
-static void changeHeader(tmTxnDesc* txn, std::uint32_t series)
+static void changeHeader(TmTxnDesc* txn, std::uint32_t series)
 {
     IcHeader header = icReadHeader();
     header.series = header.snapshotSeries = series;
@@ -213,21 +213,21 @@ TEST(DatabaseBackupHeader, SomeFieldsFollowTheTransactionAndOthersStay)
 {
     TestEngine engine;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         changeHeader(txn, 1);
         ASSERT_EQ(txn.end(), tmOk);
     }
     expectHeader(1, 1);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         changeHeader(txn, 2);
     }
     expectHeader(1, 2);
     runAndKill(engine, [] {
-        tmTxn committed(HERE);
+        TmTxn committed(HERE);
         changeHeader(committed, 3);
         if (committed.end() != tmOk) _exit(1);
-        tmTxn open(HERE);
+        TmTxn open(HERE);
         changeHeader(open, 4);
         logForce(logGetHeadLsn() - 1);
     });
@@ -238,11 +238,11 @@ TEST(DatabaseBackupHeader, SomeFieldsFollowTheTransactionAndOthersStay)
 
 static void noteBackup()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     IcHeader header = icReadHeader();
     header.fullRequired = false;
     header.dumpTailLsn = header.volHistLsn = logGetHeadLsn();
-    dbTxnDesc& participant = *dbParticipate(txn);
+    DbTxnDesc& participant = *dbParticipate(txn);
     for (const IcField field : {IcField::fullRequired, IcField::dumpTailLsn, IcField::volHistLsn})
         ASSERT_EQ(icUpdateHeader(participant, field, header), icOk);
     ASSERT_EQ(txn.end(), tmOk);
@@ -273,7 +273,7 @@ TEST(DatabaseLogMode, AChangeThatWasInterruptedIsSettledByTheStart)
     dbEndMaintenance();
 
     noteBackup();
-    const logLsn tail = icReadHeader().dumpTailLsn;
+    const LogLsn tail = icReadHeader().dumpTailLsn;
     changeModeAndDieAt(engine, "db.commit.beforeForce", LogMode::normal);
     EXPECT_EQ(icGetLogMode(), LogMode::rollForward);
     EXPECT_TRUE(icRollForwardBackupExists());
@@ -295,14 +295,14 @@ static constexpr const char* oldHistory = "Sequential.Volume.History";
 
 static void insertOldHistory(int count, std::uint16_t firstType)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(tbCreate(txn, oldHistory, {9, 2, 0}), tbOk);
-    tbHandle* table;
+    TbHandle* table;
     ASSERT_EQ(tbOpen(txn, oldHistory, table), tbOk);
     const Date date{100, 1, 2, 3, 4, 5};
     for (int i = 0; i < count; i++) {
         const std::string name = "VOL" + std::to_string(100 + i);
-        const tbColValue row[] = {date, name, i ? std::uint16_t{2} : firstType, std::uint32_t{0}, "TAPES"};
+        const TbColValue row[] = {date, name, i ? std::uint16_t{2} : firstType, std::uint32_t{0}, "TAPES"};
         ASSERT_EQ(tbInsert(*table, row), tbOk);
     }
     ASSERT_EQ(txn.end(), tmOk);
@@ -315,8 +315,8 @@ TEST(VolumeHistory, TheOlderTableIsCarriedOverWhole)
     icStart();
     EXPECT_EQ(icGetLastBackupDate(), noDate);
     {
-        tmTxn txn(HERE);
-        tbHandle* old;
+        TmTxn txn(HERE);
+        TbHandle* old;
         EXPECT_EQ(tbOpen(txn, oldHistory, old), tbNoTable);
         std::set<std::string> names;
         int rc;
@@ -342,8 +342,8 @@ TEST(VolumeHistory, TheOlderTableIsCarriedOverWhole)
     insertOldHistory(3, 3);
     icStart();
     EXPECT_EQ(icGetLastBackupDate(), timeToDate(1'000'000'001));
-    tmTxn txn(HERE);
-    tbHandle* old;
+    TmTxn txn(HERE);
+    TbHandle* old;
     EXPECT_EQ(tbOpen(txn, oldHistory, old), tbOk) << "an unknown type is not thrown away";
 }
 
@@ -354,10 +354,10 @@ using Pages = std::map<PageAddr, std::vector<std::byte>>;
 static Pages readPages() // all pages in use
 {
     Pages pages;
-    const bufPage map = bufLatchPage(0, BufMode::shared);
+    const BufPage map = bufLatchPage(0, BufMode::shared);
     for (PageAddr address = 0; address < dbSmpPages; address++) {
         if (!DbSmp(map.data()).isAllocated(static_cast<int>(address))) continue;
-        const bufPage page = address ? bufLatchPage(address, BufMode::shared) : bufPage();
+        const BufPage page = address ? bufLatchPage(address, BufMode::shared) : BufPage();
         const std::byte* const bytes = address ? page.data() : map.data();
         pages[address].assign(bytes, bytes + dbLoggedTo);
     }
@@ -367,18 +367,18 @@ static Pages readPages() // all pages in use
 static void putBack(const Pages& pages)
 {
     for (const auto& [address, bytes] : pages) {
-        bufPage page = bufLatchPage(address, BufMode::exclusive);
+        BufPage page = bufLatchPage(address, BufMode::exclusive);
         std::copy(bytes.begin(), bytes.end(), page.data());
         page.changed(page.lsn());
     }
 }
 
 // Returns the transaction's undo records, the newest first.
-static std::vector<LogRecord> undoRecords(tmTxnDesc* txn)
+static std::vector<LogRecord> undoRecords(TmTxnDesc* txn)
 {
     std::vector<LogRecord> records;
     std::vector<std::byte> converted;
-    for (logLsn lsn = dbParticipate(txn)->lastLsn; lsn != 0;) {
+    for (LogLsn lsn = dbParticipate(txn)->lastLsn; lsn != 0;) {
         DbLogRecord record;
         LogRecord& logged = records.emplace_back();
         if (logReadRecord(lsn, logged) != 0 || !record.parse(logged, converted)) break;
@@ -392,15 +392,15 @@ TEST(Restore, ThePagesOfABackupAreBroughtForwardAndOpenTransactionsTakenBack)
     TestEngine engine;
     createRows();
     const Pages backup = readPages();
-    const logLsn from = logGetHeadLsn();
-    logLsn end;
+    const LogLsn from = logGetHeadLsn();
+    LogLsn end;
     Pages wanted;
     std::vector<LogRecord> undo;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         insertRows(txn, 0, 2000);
         ASSERT_EQ(txn.end(), tmOk);
-        tmTxn open(HERE);
+        TmTxn open(HERE);
         insertRows(open, 3000, 3030);
         end = logGetHeadLsn();
         wanted = readPages();

@@ -46,16 +46,16 @@ std::string textOf(std::uint64_t key) { return std::string(20 + key * 7919 % 400
 
 int store(std::uint32_t writer, std::uint32_t from, bool commits)
 {
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     EXPECT_EQ(tbShare(txn, tableName, table), tbOk);
     for (std::uint32_t key = from; key < from + 30; key++) {
         const std::string text = textOf(key);
-        const tbColValue row[] = {writer, key, text};
+        const TbColValue row[] = {writer, key, text};
         EXPECT_EQ(tbInsert(*table, row), tbOk);
     }
     for (std::uint32_t key = from; key < from + 30; key += 3) {
-        const tbColValue row[] = {writer, key};
+        const TbColValue row[] = {writer, key};
         EXPECT_EQ(tbDelete(*table, row), tbOk);
     }
     return commits ? txn.end() : tmOk;
@@ -107,12 +107,12 @@ IcRc backUp(IcBackupType type, Stored& stream)
 // Expects at least the rows of the committed keys, and only whole transactions.
 void expectRows(const Counts& committed)
 {
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     ASSERT_EQ(tbOpen(txn, tableName, table), tbOk);
     ASSERT_EQ(tbSearchBounds(*table, {}), tbOk);
     std::array<std::set<std::uint64_t>, writers> found;
-    for (tbRow row; tbFetchNext(*table, row) == tbOk;) {
+    for (TbRow row; tbFetchNext(*table, row) == tbOk;) {
         const std::uint64_t key = row[1].number();
         EXPECT_EQ(row[2].text(), textOf(key));
         found[row[0].number()].insert(key);
@@ -130,7 +130,7 @@ void expectRows(const Counts& committed)
 
 void createTable()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(tbCreate(txn, tableName, {3, 2, 0}), tbOk);
     ASSERT_EQ(txn.end(), tmOk);
 }

@@ -25,7 +25,7 @@ struct Leaves : testing::Test {
 
     Leaves()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         create(txn, rows);
         insert(txn, rows, 1, few);
         EXPECT_EQ(txn.end(), tmOk);
@@ -33,16 +33,16 @@ struct Leaves : testing::Test {
     }
     ~Leaves() override { pointsForget(); }
 
-    static void create(tmTxnDesc* txn, const Table<Row>& table)
+    static void create(TmTxnDesc* txn, const Table<Row>& table)
     {
         EXPECT_EQ(tbCreate(txn, table.name, table.counts), tbOk);
     }
-    static void insert(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t group, std::uint32_t count)
+    static void insert(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t group, std::uint32_t count)
     {
         for (std::uint32_t id = 0; id < count; id++)
             ASSERT_EQ(table.insert(txn, {group, id, std::string(100, 'x')}), tbOk);
     }
-    static std::uint32_t scan(tmTxnDesc* txn)
+    static std::uint32_t scan(TmTxnDesc* txn)
     {
         std::uint32_t found = 0;
         int rc;
@@ -52,21 +52,21 @@ struct Leaves : testing::Test {
     }
     static std::uint32_t taken() { return dbGetUsage().pagesInUse; }
     // A transaction that is still open when the process ends.
-    static tmTxn& openTxn() { return *new tmTxn(HERE); }
+    static TmTxn& openTxn() { return *new TmTxn(HERE); }
     static void forceLog() { logForce(logGetHeadLsn() - 1); }
 
     // Deletes all rows while the log has no room for freeing their pages.
     static void removeAll()
     {
         for (unsigned pass = 1; pass <= few; pass++) pointFail("db.log.spare", 1, pass);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t id = 0; id < few; id++) ASSERT_EQ(rows.remove(txn, {1, id}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
         EXPECT_EQ(taken(), before);
     }
     static void changeSomething()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(rows.insert(txn, {0, 0, ""}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -76,7 +76,7 @@ struct Leaves : testing::Test {
 TEST_F(Leaves, OfUnfinishedTransactionsAreFreeAfterTheStart)
 {
     runAndKill(engine, [] {
-        tmTxn& txn = openTxn();
+        TmTxn& txn = openTxn();
         insert(txn, rows, 2, many);
         create(txn, others);
         insert(txn, others, 1, many);
@@ -84,7 +84,7 @@ TEST_F(Leaves, OfUnfinishedTransactionsAreFreeAfterTheStart)
     });
     EXPECT_EQ(taken(), before);
     EXPECT_EQ(dbVerify(nullptr), 0);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(scan(txn), few);
 }
 
@@ -105,7 +105,7 @@ TEST_F(Leaves, LeftEmptyByAHaltAreFreedByTheNextScan)
     engine.start();
     EXPECT_GT(taken(), before / 2);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(scan(txn), 0u);
     }
     changeSomething();
@@ -117,12 +117,12 @@ TEST_F(Leaves, GoWithTheirTableAndComeBackWithIt)
 {
     removeAll();
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(tbDrop(txn, rows.name), tbOk);
     }
     EXPECT_EQ(taken(), before);
     EXPECT_EQ(dbVerify(nullptr), 0);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(tbDrop(txn, rows.name), tbOk);
     ASSERT_EQ(txn.end(), tmOk);
     EXPECT_LT(taken(), before / 2);
@@ -132,7 +132,7 @@ TEST_F(Leaves, GoWithTheirTableAndComeBackWithIt)
 TEST_F(Leaves, OfATableWhoseCreationIsUndoneAreFreedWithoutMerging)
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         create(txn, others);
         insert(txn, others, 1, many);
         for (unsigned pass = 1; pass <= many; pass++) pointFail("db.log.spare", 1, pass);

@@ -48,11 +48,11 @@ struct LostPages : testing::Test {
     LostPages()
     {
         for (const char* const name : {rows, others}) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(tbCreate(txn, name, {2, 1, 0}), tbOk);
             EXPECT_EQ(txn.end(), tmOk);
         }
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint64_t key = 0; key < 2 * rowCount; key += 2) EXPECT_EQ(insert(txn, key), tbOk);
         EXPECT_EQ(insert(txn, 7, others), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -63,35 +63,35 @@ struct LostPages : testing::Test {
     {
         LvmNewCopy added;
         ASSERT_EQ(lvmAddCopy(lvDb, engine.makeVolume("mirror", 13), engine.folder / "db0", false, added), lvmOk);
-        for (procInfo info; procNextInfo(0, info);) pkDelayThread(1);
+        for (ProcInfo info; procNextInfo(0, info);) pkDelayThread(1);
         ASSERT_EQ(stateOfMirror(), LvmCopyState::synced);
     }
     static LvmCopyState stateOfMirror() { return lvmQueryVolumes(lvDb)[0].copies.at(1).state; }
 
     // ---- Rows
     static std::string textOf(std::uint64_t key) { return std::to_string(key) + std::string(100, 'x'); }
-    static TbRc insert(tmTxnDesc* txn, std::uint64_t key, const char* name = rows)
+    static TbRc insert(TmTxnDesc* txn, std::uint64_t key, const char* name = rows)
     {
-        tbHandle* table;
+        TbHandle* table;
         if (const TbRc rc = tbShare(txn, name, table)) return rc;
         const std::string text = textOf(key);
-        const tbColValue row[] = {key, text};
+        const TbColValue row[] = {key, text};
         return tbInsert(*table, row);
     }
-    static TbRc remove(tmTxnDesc* txn, std::uint64_t key)
+    static TbRc remove(TmTxnDesc* txn, std::uint64_t key)
     {
-        tbHandle* table;
+        TbHandle* table;
         if (const TbRc rc = tbShare(txn, rows, table)) return rc;
-        const tbColValue column[] = {key};
+        const TbColValue column[] = {key};
         return tbDelete(*table, column);
     }
     static TbRc fetch(std::uint64_t key, const char* name = rows)
     {
-        tmTxn txn(HERE);
-        tbHandle* table;
+        TmTxn txn(HERE);
+        TbHandle* table;
         if (const TbRc rc = tbShare(txn, name, table)) return rc;
-        const tbColValue column[] = {key};
-        tbRow row;
+        const TbColValue column[] = {key};
+        TbRow row;
         const TbRc rc = tbFetch(*table, column, row);
         if (rc == tbOk) {
             EXPECT_EQ(row[1].text(), textOf(key));
@@ -101,11 +101,11 @@ struct LostPages : testing::Test {
     static TbRc scan(std::set<std::uint64_t>& keys)
     {
         keys.clear();
-        tmTxn txn(HERE);
-        tbHandle* table;
+        TmTxn txn(HERE);
+        TbHandle* table;
         if (const TbRc rc = tbOpen(txn, rows, table)) return rc;
         EXPECT_EQ(tbSearchBounds(*table, {}), tbOk);
-        tbRow row;
+        TbRow row;
         TbRc rc;
         while ((rc = tbFetchNext(*table, row)) == tbOk) {
             EXPECT_EQ(row[1].text(), textOf(row[0].number()));
@@ -124,12 +124,12 @@ struct LostPages : testing::Test {
     // ---- Pages
     static PageAddr leafOf(std::uint64_t key)
     {
-        const std::shared_ptr<dbObjDesc> table = dbFindObject(rows);
+        const std::shared_ptr<DbObjDesc> table = dbFindObject(rows);
         Bytes encoded(20);
-        const tbColValue column[] = {key};
+        const TbColValue column[] = {key};
         encoded.resize(static_cast<std::size_t>(tbEncodeCols(column, encoded)));
         TbPosition position;
-        TbRow row;
+        TbEncodedRow row;
         EXPECT_EQ(tbTreeSeek(*table, encoded, 1, TbSeek::atOrAfter, row, &position), treeOk);
         return position.leaf;
     }
@@ -214,7 +214,7 @@ TEST_F(LostPages, ACopyThatDisappearsIsBroughtBackInStep)
         fault.fail(path);
         const std::string messages = told([&] {
             expectAllRows();
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(insert(txn, key), tbOk);
             EXPECT_EQ(txn.end(), tmOk);
             emptyPool();
@@ -225,13 +225,13 @@ TEST_F(LostPages, ACopyThatDisappearsIsBroughtBackInStep)
         if (stateOfMirror() == LvmCopyState::offline) {
             ProcessNumber process;
             EXPECT_EQ(lvmVaryOn(path, process), lvmOk);
-            for (procInfo info; procNextInfo(0, info);) pkDelayThread(1);
+            for (ProcInfo info; procNextInfo(0, info);) pkDelayThread(1);
         }
         EXPECT_EQ(stateOfMirror(), LvmCopyState::synced);
         emptyPool();
         const PageAddr leaf = leafOf(key);
         EXPECT_EQ(read("mirror", leaf), read("db0", leaf));
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(remove(txn, key), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -255,7 +255,7 @@ TEST_F(LostPages, OnlyWhatNeedsTheLostPageFails)
         EXPECT_EQ(scan(keys), tbNotAvailable);
         EXPECT_GT(keys.size(), 400u);
         EXPECT_LT(keys.size(), rowCount / 2 + 1);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(insert(txn, 1001), tbNotAvailable);
         EXPECT_EQ(remove(txn, 1000), tbNotAvailable);
         EXPECT_EQ(insert(txn, 1), tbOk);
@@ -306,13 +306,13 @@ TEST_F(LostPages, BitsOfALostPageAreNotTouched)
     static constexpr const char* name = "Test.Vector";
     static constexpr std::uint32_t bitsOfPage = 32'128;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(bvCreate(txn, name, 2 * bitsOfPage), bvOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     const auto isSet = [](std::uint32_t bit) {
-        tmTxn txn(HERE);
-        bvHandle* vector;
+        TmTxn txn(HERE);
+        BvHandle* vector;
         bool set = false;
         EXPECT_EQ(bvOpen(txn, name, vector), bvOk);
         EXPECT_EQ(bvTestBits(*vector, {bit, 1}, set), bvOk);
@@ -322,21 +322,21 @@ TEST_F(LostPages, BitsOfALostPageAreNotTouched)
     EXPECT_FALSE(isSet(5));
     PageAddr second;
     {
-        const bufPage page = bufLatchPage(home, BufMode::shared);
+        const BufPage page = bufLatchPage(home, BufMode::shared);
         second = le32(page.data() + 40);
     }
     emptyPool();
     const Bytes good = damage("db0", second);
     (void)told([&] {
-        tmTxn txn(HERE);
-        bvHandle* vector;
+        TmTxn txn(HERE);
+        BvHandle* vector;
         ASSERT_EQ(bvOpen(txn, name, vector), bvOk);
         EXPECT_EQ(bvSetBits(*vector, {bitsOfPage - 9, 20}), bvInvalid);
         EXPECT_EQ(txn.end(), tmAborted) << "half of the bits had been set";
         EXPECT_FALSE(isSet(bitsOfPage - 9));
         engine.halt();
         engine.start();
-        tmTxn later(HERE);
+        TmTxn later(HERE);
         EXPECT_EQ(bvOpen(later, name, vector), bvInvalid);
     });
     write("db0", second, good);
@@ -373,7 +373,7 @@ TEST_F(LostPages, ALostSpaceMapIsReplacedAndMadeAnewByAnAudit)
                 engine.halt();
                 engine.start();
             }
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             for (std::uint64_t key = 1; key < 2 * rowCount; key += 2) ASSERT_EQ(insert(txn, key), tbOk);
             txn.abort();
         });
@@ -442,7 +442,7 @@ TEST_F(LostPages, NoBackupLeavesOneOut)
 TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         IcHeader header{};
         header.series = 7;
         header.number = 2;
@@ -483,7 +483,7 @@ TEST_F(LostPages, TheHeaderOfBackupsIsMadeAnew)
 
 TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
 {
-    tmTxnDesc* txn;
+    TmTxnDesc* txn;
     ASSERT_EQ(tmBegin(HERE, txn), tmOk);
     ASSERT_EQ(tmLock(HERE, txn, 1, 1, "rows", LockMode::exclusive), lockGranted);
     for (const std::uint64_t key : {1, 1001, 1999}) ASSERT_EQ(insert(txn, key), tbOk);
@@ -495,7 +495,7 @@ TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
               1)
         << messages;
     {
-        tmTxn other(HERE);
+        TmTxn other(HERE);
         EXPECT_EQ(tmLock(HERE, other, 1, 1, "rows", LockMode::shared, false), lockConflict);
         EXPECT_EQ(insert(other, 8, others), tbOk);
         EXPECT_EQ(other.end(), tmOk);
@@ -517,7 +517,7 @@ TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
 
 TEST_F(LostPages, ASavePointThatNeedsALostPageLeavesOnlyTheAbort)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     PageAddr leaf;
     Bytes good;
     {
@@ -542,7 +542,7 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
     emptyPool();
     const Bytes old = read("db0", changed);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(remove(txn, 1000), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -551,7 +551,7 @@ TEST_F(LostPages, ARestartNeedsOnlyWhatTheLogCannotTell)
     std::set<std::uint64_t> wanted;
     filesKeepUnsynced(engine.folder / "journal");
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(insert(txn, 1001), tbOk);
         for (std::uint64_t key = 100; key < 300; key += 2) ASSERT_EQ(remove(txn, key), tbOk);
         for (std::uint64_t key = 3000; key < 3300; key++) ASSERT_EQ(insert(txn, key), tbOk);
@@ -594,7 +594,7 @@ TEST_F(LostPages, NothingIsHalfDoneWhateverIsLost)
                 const PageAddr page = 3 + random() % 100;
                 if (!lost.contains(page)) lost[page] = damage("db0", page);
             }
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             for (int i = 0; i < 300; i++) {
                 const std::uint64_t key = random() % 3000;
                 const bool isThere = model.contains(key);

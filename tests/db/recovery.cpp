@@ -25,7 +25,7 @@ struct DatabaseRecovery : testing::Test {
 
     DatabaseRecovery()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const TableBase* const table : {&rows, &others})
             EXPECT_EQ(tbCreate(txn, table->name, table->counts), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -33,19 +33,19 @@ struct DatabaseRecovery : testing::Test {
     ~DatabaseRecovery() override { pointsForget(); }
 
     // Inserts a row. Two rows fill a leaf, and few leaves fill a node. Row 0 is small.
-    static int insert(tmTxnDesc* txn, std::uint32_t number, const Table<Row>& table = rows)
+    static int insert(TmTxnDesc* txn, std::uint32_t number, const Table<Row>& table = rows)
     {
         return table.insert(txn, {number, std::string(number ? 900 : 0, 'n'), std::string(number ? 900 : 0, 't')});
     }
     static void insertCommitted(std::uint32_t from, std::uint32_t to, const Table<Row>& table = rows)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t number = from; number < to; number++) ASSERT_EQ(insert(txn, number, table), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     static void expectRows(std::uint32_t from, std::uint32_t to)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const Row& row : rows.scan(txn, rc)) EXPECT_EQ(row.number, from++);
         EXPECT_EQ(rc, tbOk);
@@ -60,7 +60,7 @@ struct DatabaseRecovery : testing::Test {
         pointHold(point);
         ThreadIndex thread;
         if (pkCreateThread(
-                "insert", [=] { return insert(*new tmTxn(HERE), number); }, &thread) != 0)
+                "insert", [=] { return insert(*new TmTxn(HERE), number); }, &thread) != 0)
             _exit(1);
         if (!pointAwait(point)) _exit(2);
     }
@@ -107,7 +107,7 @@ TEST_F(DatabaseRecovery, DoesNotMistakeNewPagesForThoseThatWereGivenBack)
 {
     runAndKill(engine, [] {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             ASSERT_EQ(bvCreate(txn, "Test.Bits", 60'000'000), bvOk); // needs more pages than a map has
             bufFullFlush();
             dbCheckpointAndWait();

@@ -22,13 +22,13 @@ protected:
     void SetUp() override
     {
         pointRelease(ended); // from here on the ends of growths are counted
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(tbCreate(txn, "Test.Rows", {2, 1, 0}), tbOk);
-        tbHandle* table;
+        TbHandle* table;
         ASSERT_EQ(tbOpen(txn, "Test.Rows", table), tbOk);
         const std::string text(1500, 'x');
         for (std::uint32_t i = 0; i < 200; i++) {
-            const tbColValue row[] = {i, text};
+            const TbColValue row[] = {i, text};
             ASSERT_EQ(tbInsert(*table, row), tbOk);
         }
         ASSERT_EQ(txn.end(), tmOk);

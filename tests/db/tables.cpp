@@ -40,12 +40,12 @@ const Table<Filespace> filespaces{"Test.Filespaces",
 
 void create(const TableBase& table)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(tbCreate(txn, table.name, table.counts), tbOk);
     ASSERT_EQ(txn.end(), tmOk);
 }
 
-std::vector<std::uint32_t> idsOf(tmTxnDesc* txn, std::uint32_t node)
+std::vector<std::uint32_t> idsOf(TmTxnDesc* txn, std::uint32_t node)
 {
     std::vector<std::uint32_t> ids;
     int rc;
@@ -71,7 +71,7 @@ TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
 {
     const Filespace first{7, 1, "/home", Kind::archive, localDate(), 5'000'000'000};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(filespaces.insert(txn, first), tbOk);
         for (std::uint32_t id = 2; id <= 300; id++) ASSERT_EQ(filespaces.insert(txn, {7, id, "x"}), tbOk);
         ASSERT_EQ(filespaces.insert(txn, {8, 1, "other"}), tbOk);
@@ -79,7 +79,7 @@ TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
     }
     restart();
 
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     Filespace found{7, 1};
     ASSERT_EQ(filespaces.fetch(txn, found), tbOk);
     EXPECT_EQ(found, first);
@@ -99,7 +99,7 @@ TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
     EXPECT_EQ(filespaces.fetch(txn, changed), tbNotFound);
     txn.abort();
 
-    tmTxn after(HERE);
+    TmTxn after(HERE);
     found = {7, 2};
     ASSERT_EQ(filespaces.fetch(after, found), tbOk);
     EXPECT_EQ(found.name, "x");
@@ -107,7 +107,7 @@ TEST_P(Rows, TypedRowsComeBackAsTheyWentIn)
 
 TEST_P(Rows, CanBeDeletedWhileTheirTableIsScanned)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t id = 0; id < 2000; id++)
         ASSERT_EQ(filespaces.insert(txn, {id % 5, id, std::string(id % 100, 'n')}), tbOk);
     int rc;
@@ -131,11 +131,11 @@ TEST_P(Rows, CanBeDeletedWhileTheirTableIsScanned)
 TEST(OlderTables, GetTheColumnsThatHaveComeSince)
 {
     const TestEngine engine;
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     ASSERT_EQ(tbCreate(txn, filespaces.name, {3, 2, 1}), tbOk);
     ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
-    ASSERT_EQ(tbInsert(*table, std::vector<tbColValue>{7u, 1u, "old"}), tbOk);
+    ASSERT_EQ(tbInsert(*table, std::vector<TbColValue>{7u, 1u, "old"}), tbOk);
     ASSERT_EQ(tbCreateDeclared(txn), tbOk);
     ASSERT_EQ(filespaces.insert(txn, {.node = 7, .id = 2, .name = "new", .bytes = 9}), tbOk);
     int rc;
@@ -146,8 +146,8 @@ TEST(OlderTables, GetTheColumnsThatHaveComeSince)
 
 TEST_P(Refusals, HaveTheirCodes)
 {
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     EXPECT_EQ(tbOpen(txn, "No.Such.Table", table), tbNoTable);
     EXPECT_EQ(tbOpen(txn, std::string(30, 'x'), table), tbNameTooLong);
     EXPECT_EQ(filespaces.insert(txn, {1, 1, std::string(1990, 'x')}), tbRowTooLong);
@@ -171,20 +171,20 @@ TEST_P(Refusals, HaveTheirCodes)
 
 TEST_P(Rows, AreFoundByPartsOfTheirKeysAndBetweenBounds)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t id = 10; id <= 50; id += 10) ASSERT_EQ(filespaces.insert(txn, {1, id, "x"}), tbOk);
     ASSERT_EQ(filespaces.insert(txn, {3, 1, "y"}), tbOk);
-    tbHandle* table;
+    TbHandle* table;
     ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
     EXPECT_EQ(table->counts().columns, 7);
-    tbRow row;
-    const tbColValue key[] = {std::uint32_t{1}, std::uint32_t{25}}, other[] = {std::uint32_t{2}},
+    TbRow row;
+    const TbColValue key[] = {std::uint32_t{1}, std::uint32_t{25}}, other[] = {std::uint32_t{2}},
                      last[] = {std::uint32_t{1}, std::uint32_t{40}};
-    ASSERT_EQ(table->fetch(tbHandle::Match::floor, key, row), tbOk);
+    ASSERT_EQ(table->fetch(TbHandle::Match::floor, key, row), tbOk);
     EXPECT_EQ(row[1].number(), 20u);
-    ASSERT_EQ(table->fetch(tbHandle::Match::ceiling, key, row), tbOk);
+    ASSERT_EQ(table->fetch(TbHandle::Match::ceiling, key, row), tbOk);
     EXPECT_EQ(row[1].number(), 30u);
-    ASSERT_EQ(table->fetch(tbHandle::Match::ceiling, other, row), tbOk);
+    ASSERT_EQ(table->fetch(TbHandle::Match::ceiling, other, row), tbOk);
     EXPECT_EQ(row[2].text(), "y");
     EXPECT_EQ(tbAbbrev(*table, other, row), tbNotFound);
 
@@ -206,12 +206,12 @@ TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
     constexpr std::uint32_t low = 20, high = 180, most = 200;
     std::mt19937 random(1);
     std::set<std::uint32_t> model;
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
-    const tbColValue first[] = {std::uint32_t{1}, low}, last[] = {std::uint32_t{1}, high};
+    const TbColValue first[] = {std::uint32_t{1}, low}, last[] = {std::uint32_t{1}, high};
     ASSERT_EQ(tbSearchBounds(*table, {.low = first, .high = last}), tbOk);
-    tbRow row;
+    TbRow row;
     std::uint32_t place = low - 1; // the last id that the scan gave, or one outside the bounds
     bool forward = true;
     for (int step = 0; step < 4000; step++) {
@@ -235,13 +235,13 @@ TEST_P(Rows, AreScannedBothWaysWhileTheyComeAndGo)
 TEST_P(Rows, WithinTheLimitsOfAScanAreAllFound)
 {
     constexpr std::uint32_t count = 1200;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t id = 0; id < count; id++)
         ASSERT_EQ(filespaces.insert(txn, {id % 3, id, std::string(id % 100, 'n'), {}, {}, id * 7 % 1000}), tbOk);
-    tbHandle* table;
+    TbHandle* table;
     ASSERT_EQ(tbOpen(txn, filespaces.name, table), tbOk);
     const std::string name(42, 'n');
-    const std::pair<tbLimits, std::size_t> cases[] = {
+    const std::pair<TbLimits, std::size_t> cases[] = {
         {{1, 500u, 503u}, 4}, {{2, name, name}, 12}, {{6, std::uint64_t{990}}, 11}, {{6, {}, std::uint64_t{8}}, 13}};
     for (const auto& [limits, expected] : cases)
         for (const bool backwards : {false, true}) {
@@ -249,10 +249,10 @@ TEST_P(Rows, WithinTheLimitsOfAScanAreAllFound)
             tbSetScanLimits(*table, {&limits, 1});
             std::set<std::uint64_t> wanted;
             std::size_t others = 0;
-            tbRow row;
+            TbRow row;
             while (!(backwards ? tbFetchPrev(*table, row) : tbFetchNext(*table, row))) {
-                const tbColValue& value = row[static_cast<std::size_t>(limits.column)];
-                const bool isWanted = value.type() == tbColType::text
+                const TbColValue& value = row[static_cast<std::size_t>(limits.column)];
+                const bool isWanted = value.type() == TbColType::text
                                           ? value.text() == name
                                           : value.number() >= limits.low.number() &&
                                                 (limits.high.isNull() || value.number() <= limits.high.number());
@@ -274,7 +274,7 @@ TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
     const TestEngine engine;
     create(filespaces);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t id = 0; id < count; id += 3) ASSERT_EQ(filespaces.insert(txn, {1, id, "stays"}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -285,7 +285,7 @@ TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
         const auto change = [&, number] {
             std::mt19937 random(number);
             while (!isDone) {
-                tmTxn txn(HERE);
+                TmTxn txn(HERE);
                 for (int i = 0; i < 100; i++) {
                     const auto id = static_cast<std::uint32_t>(random() % (count / 3) * 3 + number + 1);
                     const Filespace row{1, id, std::string(random() % 300, 'x')};
@@ -298,7 +298,7 @@ TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
         ASSERT_EQ(pkCreateThread("change", change, &threads[number]), 0);
     }
     for (int pass = 0; pass < 100; pass++) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::uint32_t next = 0;
         for (const Filespace& row : filespaces.scan(txn, rc)) {
@@ -322,7 +322,7 @@ TEST(Tables, RowsThatAscendAtSeveralPlacesOfAGroupFillTheLeaves)
     TestEngine engine({1, 1, 33, 33});
     create(filespaces);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t i = 0; i < 1000; i++)
             for (std::uint32_t client = 0; client < 8; client++)
                 ASSERT_EQ(filespaces.insert(txn, {1, client * 10'000 + i, std::string(80, 'f')}), tbOk);
@@ -338,10 +338,10 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
 {
     TestEngine engine;
     create(filespaces);
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     EXPECT_EQ(tbCreate(txn, filespaces.name, filespaces.counts), tbTableExists);
-    for (const tbHandle::Counts& bad : {tbHandle::Counts{0, 0, 0}, {51, 1, 0}, {3, 4, 0}, {3, 2, 2}})
+    for (const TbHandle::Counts& bad : {TbHandle::Counts{0, 0, 0}, {51, 1, 0}, {3, 4, 0}, {3, 2, 2}})
         EXPECT_EQ(tbCreate(txn, "Bad", bad), tbBadColumns);
     ASSERT_EQ(filespaces.insert(txn, {1, 1, "a"}), tbOk);
     EXPECT_EQ(tbDrop(txn, filespaces.name), tbNotEmpty);
@@ -350,7 +350,7 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
     EXPECT_EQ(tbDrop(txn, filespaces.name), tbNoTable);
     txn.abort();
 
-    tmTxn after(HERE);
+    TmTxn after(HERE);
     EXPECT_EQ(tbOpen(after, filespaces.name, table), tbOk);
     after.abort();
     EXPECT_EQ(dbVerify(nullptr), 0);
@@ -363,11 +363,11 @@ TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
     create(filespaces);
     const std::string name(1000, 'f');
     std::uint32_t last = 0;
-    const auto insertNext = [&](tmTxnDesc* txn, const std::string& text) {
+    const auto insertNext = [&](TmTxnDesc* txn, const std::string& text) {
         ASSERT_EQ(filespaces.insert(txn, {1, last++, text}), tbOk);
     };
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         insertNext(txn, name);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -376,7 +376,7 @@ TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
     ThreadIndex reader;
     const auto read = [&] {
         while (!isOver) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             Filespace row{1, 0};
             misses += filespaces.fetch(txn, row) != tbOk;
             reads++;
@@ -385,7 +385,7 @@ TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
     };
     ASSERT_EQ(pkCreateThread("read", read, &reader), 0);
     while (last < 500 || reads < 500) {
-        tmTxn txn(HERE), other(HERE);
+        TmTxn txn(HERE), other(HERE);
         ASSERT_EQ(filespaces.update(txn, {1, 0, "short"}, &Filespace::name), tbOk);
         insertNext(other, std::string(90, 'g'));
         ASSERT_EQ(other.end(), tmOk);
@@ -393,7 +393,7 @@ TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
     isOver = true;
     pkJoinThread(reader);
     EXPECT_EQ(misses, 0) << "of " << reads;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     Filespace row{1, 0};
     ASSERT_EQ(filespaces.fetch(txn, row), tbOk);
     EXPECT_EQ(row.name, name);
@@ -406,7 +406,7 @@ TEST(Tables, ARowThatWasDeletedBeforeASavePointStaysDeleted)
 {
     TestEngine engine;
     create(filespaces);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(filespaces.insert(txn, {1, 1, "first"}), tbOk);
     ASSERT_EQ(filespaces.remove(txn, {1, 1}), tbOk);
     {
@@ -422,20 +422,20 @@ TEST(Tables, ATemporaryTableIsSorted)
     TestEngine engine;
     const std::uint64_t before = dbGetUsage().usedTempPages;
     {
-        std::unique_ptr<tbHandle> table, clone;
+        std::unique_ptr<TbHandle> table, clone;
         ASSERT_EQ(tbCreateTempTable({3, 2, 0}, table), tbOk);
         std::mt19937 random(1);
         std::map<std::pair<std::uint32_t, std::string>, std::uint32_t> model;
         for (int i = 0; i < 20'000; i++) {
             const std::uint32_t number = random() % 300;
             const std::string text = std::to_string(random() % 1000);
-            const tbColValue row[] = {number, text, static_cast<std::uint32_t>(i)};
+            const TbColValue row[] = {number, text, static_cast<std::uint32_t>(i)};
             const bool isNew = model.emplace(std::pair(number, text), i).second;
             ASSERT_EQ(tbInsert(*table, row), isNew ? tbOk : tbExists);
         }
         ASSERT_EQ(tbOpenTempClone(*table, clone), tbOk);
         ASSERT_EQ(tbSearchBounds(*clone, {}), tbOk);
-        tbRow row;
+        TbRow row;
         for (const auto& [key, value] : model) {
             ASSERT_EQ(tbFetchNext(*clone, row), tbOk);
             ASSERT_EQ(row[0].number(), key.first);
@@ -450,7 +450,7 @@ TEST(Tables, ATemporaryTableIsSorted)
 
 // ---- Full -----------------------------------------------------------------------------------------------------------
 
-static int fill(tmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+static int fill(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     for (;; id++)
         if (const int rc = filespaces.insert(txn, {node, id, std::string(900, 'f')})) return rc;
@@ -463,7 +463,7 @@ TEST(Full, ADatabaseThatIsFullRefusesRowsUntilItIsExtended)
     std::uint32_t id = 0;
     int rc = tbOk;
     while (rc == tbOk) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = 0; i < 100 && rc == tbOk; i++, id++) rc = filespaces.insert(txn, {1, id, std::string(900, 'f')});
         if (rc == tbOk) {
             ASSERT_EQ(txn.end(), tmOk);
@@ -471,13 +471,13 @@ TEST(Full, ADatabaseThatIsFullRefusesRowsUntilItIsExtended)
     }
     EXPECT_EQ(rc, tbNoDbSpace);
     {
-        tmTxn reader(HERE);
+        TmTxn reader(HERE);
         EXPECT_GE(idsOf(reader, 1).size(), id - 101);
     }
     EXPECT_EQ(dbExtend(4), dbNoVolumeSpace);
     ASSERT_EQ(lvmAddVol(lvDb, engine.makeVolume("more", 13)), lvmOk);
     ASSERT_EQ(dbExtend(12), dbOk);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(filespaces.insert(txn, {2, 1, std::string(900, 'f')}), tbOk);
     EXPECT_EQ(txn.end(), tmOk);
     EXPECT_EQ(dbVerify(nullptr), 0);
@@ -489,19 +489,19 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     create(filespaces);
     std::uint32_t id = 0;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(filespaces.insert(txn, {2, 0, "vital"}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     {
-        tmTxn txn(HERE); // one transaction cannot be larger than the log
+        TmTxn txn(HERE); // one transaction cannot be larger than the log
         EXPECT_EQ(fill(txn, 1, id), tbNoLogSpace);
-        tmTxn reader(HERE);
+        TmTxn reader(HERE);
         EXPECT_EQ(idsOf(reader, 1).size(), id);
         int changes = 0; // vital changes succeed for a while, but leave room for checkpoints and rollbacks
         for (int failed = tbOk; failed == tbOk && changes < 5000; changes++) {
             const DbVitalWork vital;
-            tmTxn small(HERE);
+            TmTxn small(HERE);
             failed = filespaces.update(small, {2, 0, std::string(900, changes % 2 ? 'a' : 'b')}, &Filespace::name);
             if (!failed) failed = small.end();
         }
@@ -512,7 +512,7 @@ TEST(Full, ALogThatIsFullRefusesRowsUntilItIsExtended)
     ASSERT_EQ(lvmAddVol(lvLog, engine.makeVolume("more", 65)), lvmOk);
     ASSERT_EQ(logExtend(64, process, nullptr), logSizeOk);
     while (process && procIsActive(process)) pkDelayThread(5);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t i = 0; i < id + 1000; i++)
         ASSERT_EQ(filespaces.insert(txn, {1, i, std::string(900, 'f')}), tbOk);
     EXPECT_EQ(txn.end(), tmOk);
@@ -525,13 +525,13 @@ TEST(Full, WhoeverHoldsTheLogIsEndedWhenItMustBeEmptied)
     TestEngine engine({1, 1, 129, 65}); // so large that no checkpoint runs automatically
     create(filespaces);
     const auto writeMegabytes = [](std::uint32_t node) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint32_t id = 0; id < 3000; id++)
             ASSERT_EQ(filespaces.insert(txn, {node, id, std::string(900, 'f')}), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     };
     writeMegabytes(1);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(filespaces.insert(txn, {2, 1, "x"}), tbOk);
     writeMegabytes(3);
     EXPECT_FALSE(dbCancelLogPinning());
@@ -551,7 +551,7 @@ TEST_P(Rows, OfEightThreadsChangeAtOnceAndStayApart)
             std::mt19937 random(node);
             std::map<std::uint32_t, std::uint64_t> mine;
             for (int round = 0; round < rounds; round++) {
-                tmTxn txn(HERE);
+                TmTxn txn(HERE);
                 auto changed = mine;
                 for (int i = 0; i < 40; i++) {
                     const std::uint32_t id = random() % 2000;
@@ -570,7 +570,7 @@ TEST_P(Rows, OfEightThreadsChangeAtOnceAndStayApart)
                 failures += txn.end() != tmOk;
                 mine = std::move(changed);
             }
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             std::map<std::uint32_t, std::uint64_t> found;
             int rc;
             for (const Filespace& row : filespaces.scan(txn, rc, node)) found[row.id] = row.bytes;

@@ -9,7 +9,7 @@
 using namespace std::string_view_literals;
 
 using Bytes = std::vector<std::byte>;
-using Row = std::vector<tbColValue>;
+using Row = std::vector<TbColValue>;
 
 static Bytes encode(const Row& row)
 {
@@ -37,7 +37,7 @@ static std::uint16_t u16(int value) { return static_cast<std::uint16_t>(value); 
 static std::uint32_t u32(int value) { return static_cast<std::uint32_t>(value); }
 static constexpr std::uint64_t operator""_u64(unsigned long long value) { return value; }
 
-static void expectSame(const tbColValue& a, const tbColValue& b)
+static void expectSame(const TbColValue& a, const TbColValue& b)
 {
     EXPECT_EQ(a.type(), b.type());
     EXPECT_EQ(a.number(), b.number());
@@ -51,7 +51,7 @@ TEST(ColumnValues, TheBytesAreFixed)
     const std::string text126(126, 'a'), text127(127, 'a'), text1951(1951, 'a');
     const auto hexOf = [](const std::string& text) { return hexDump(std::as_bytes(std::span(text)), dumpHex); };
     const Date date{126, 3, 25, 23, 5, 9};
-    const std::tuple<tbColValue, std::string, std::string> cases[] = {
+    const std::tuple<TbColValue, std::string, std::string> cases[] = {
         {nullptr, "00", "00"},
         {std::uint8_t{0}, "01", "0100"},
         {std::uint8_t{200}, "11C8", "01C8"},
@@ -75,11 +75,11 @@ TEST(ColumnValues, TheBytesAreFixed)
         EXPECT_EQ(hex(encode({value})), stored);
         EXPECT_EQ(sent({value}), onWire);
     }
-    EXPECT_EQ(hex(encode({tbColValue::real(1)})), "0701000000000000F03F");
-    EXPECT_EQ(hex(encode({tbColValue::decimal("\x12\x5D"sv)})), "2F021250");
-    EXPECT_EQ(hex(encode({tbColValue::decimal("\1\2\3\4\5\6\7\x8C"sv)})), "0702080102030405060780");
-    EXPECT_EQ(tbColValue(date).date(), date);
-    EXPECT_EQ(tbColValue("no date").date(), noDate);
+    EXPECT_EQ(hex(encode({TbColValue::real(1)})), "0701000000000000F03F");
+    EXPECT_EQ(hex(encode({TbColValue::decimal("\x12\x5D"sv)})), "2F021250");
+    EXPECT_EQ(hex(encode({TbColValue::decimal("\1\2\3\4\5\6\7\x8C"sv)})), "0702080102030405060780");
+    EXPECT_EQ(TbColValue(date).date(), date);
+    EXPECT_EQ(TbColValue("no date").date(), noDate);
 }
 
 // Values of each type, in ascending order.
@@ -95,11 +95,11 @@ static const std::vector<Row>& samples()
          0x0100000000000001_u64, 0xFFFFFFFFFFFFFFFF_u64},
         {nullptr, "", "a", "aaa", "aab", "b", "bbbbbbbb", "bbbbbbbba", "bbbbbbbbab", "bbbbbbbbb", "c\x7F", "c\x80",
          longText, longerText, otherText, "\xFF"},
-        {nullptr, tbColValue::real(-std::numeric_limits<double>::infinity()), tbColValue::real(-2.5),
-         tbColValue::real(0), tbColValue::real(1e-9), tbColValue::real(3), tbColValue::real(NAN)},
-        {nullptr, tbColValue::decimal("\x01\x00\x5D"sv), tbColValue::decimal("\x5D"sv), tbColValue::decimal("\x3D"sv),
-         tbColValue::decimal("\x0C"sv), tbColValue::decimal("\0\0\0\0\0\0\0\x2C"sv), tbColValue::decimal("\x3C"sv),
-         tbColValue::decimal("\x01\x0C"sv)}};
+        {nullptr, TbColValue::real(-std::numeric_limits<double>::infinity()), TbColValue::real(-2.5),
+         TbColValue::real(0), TbColValue::real(1e-9), TbColValue::real(3), TbColValue::real(NAN)},
+        {nullptr, TbColValue::decimal("\x01\x00\x5D"sv), TbColValue::decimal("\x5D"sv), TbColValue::decimal("\x3D"sv),
+         TbColValue::decimal("\x0C"sv), TbColValue::decimal("\0\0\0\0\0\0\0\x2C"sv), TbColValue::decimal("\x3C"sv),
+         TbColValue::decimal("\x01\x0C"sv)}};
     return result;
 }
 
@@ -135,7 +135,7 @@ TEST(ColumnValues, RandomRowsComeBackAndKeepTheirOrder)
         char texts[tbMaxTextBytes];
         Row decoded(columns + 1, "old");
         std::size_t textBytes = 0;
-        for (const tbColValue& value : a) textBytes += value.text().size();
+        for (const TbColValue& value : a) textBytes += value.text().size();
         ASSERT_EQ(tbDecodeCols(left, decoded, texts), textBytes);
         EXPECT_TRUE(decoded.back().isNull());
         for (std::size_t column = 0; column < columns; column++)
@@ -145,7 +145,7 @@ TEST(ColumnValues, RandomRowsComeBackAndKeepTheirOrder)
         ASSERT_GE(tbDecodeCols(left, decoded, texts, wanted), 0);
         for (std::size_t column = 0; column < columns; column++)
             if (!std::isnan(a[column].real()))
-                expectSame(decoded[column], wanted >> column & 1 ? a[column] : tbColValue());
+                expectSame(decoded[column], wanted >> column & 1 ? a[column] : TbColValue());
         EXPECT_EQ(tbCheckEncodedRow(left), columns);
         EXPECT_EQ(tbEncodedLen(left, static_cast<int>(columns)), left.size());
     }
@@ -166,10 +166,10 @@ TEST(ColumnValues, RowsComeBackFromTheNetwork)
     EXPECT_EQ(tbNetDecodeCols(bytes, std::span(decoded).first(6), texts), -1);
     const Bytes markers{std::byte{5}, std::byte{6}};
     ASSERT_EQ(tbNetDecodeCols(markers, std::span(decoded).first(2), texts), 0);
-    EXPECT_EQ(decoded[0].type(), tbColType::high);
-    EXPECT_EQ(decoded[1].type(), tbColType::low);
-    EXPECT_EQ(sent({tbColValue::highMarker()}), "refused");
-    EXPECT_THROW(sent({tbColValue::real(1)}), LogicError);
+    EXPECT_EQ(decoded[0].type(), TbColType::high);
+    EXPECT_EQ(decoded[1].type(), TbColType::low);
+    EXPECT_EQ(sent({TbColValue::highMarker()}), "refused");
+    EXPECT_THROW(sent({TbColValue::real(1)}), LogicError);
 }
 
 TEST(ColumnValues, MarkersBoundTheOpenColumns)
@@ -179,7 +179,7 @@ TEST(ColumnValues, MarkersBoundTheOpenColumns)
     high.resize(high.size() + 2);
     low.resize(low.size() + 2);
     ASSERT_EQ(tbSetHighKey(std::span(high).last(2), 2), 2);
-    std::fill_n(low.end() - 2, 2, static_cast<std::byte>(tbColType::low));
+    std::fill_n(low.end() - 2, 2, static_cast<std::byte>(TbColType::low));
     EXPECT_EQ(tbSetHighKey(high, 0), 0);
     EXPECT_EQ(tbSetHighKey(std::span(high).last(1), 2), -1);
     EXPECT_EQ(tbCompareKeys(high, key, 3), 1);
@@ -197,7 +197,7 @@ TEST(ColumnValues, NothingIsWrittenWithoutRoom)
     const std::string text(130, 'a');
     const Row row{nullptr, std::uint8_t{1},     u16(2),
                   u32(3),  0x400000000_u64,     "text",
-                  text,    tbColValue::real(1), tbColValue::decimal("\x1C"sv)};
+                  text,    TbColValue::real(1), TbColValue::decimal("\x1C"sv)};
     const std::size_t length = encode(row).size();
     for (std::size_t size = 0; size < length; size++) {
         Bytes out(size);
@@ -209,7 +209,7 @@ TEST(ColumnValues, NothingIsWrittenWithoutRoom)
         EXPECT_EQ(tbNetEncodeCols(sendable, out), -1);
     }
     Bytes out(70000);
-    EXPECT_EQ(tbEncodeCols(Row{"", tbColValue::decimal(""sv)}, out), -1);
+    EXPECT_EQ(tbEncodeCols(Row{"", TbColValue::decimal(""sv)}, out), -1);
     const std::string tooLong(32768, 'a');
     EXPECT_EQ(tbEncodeCols(Row{tooLong}, out), -1);
 }
@@ -259,7 +259,7 @@ TEST(ColumnValues, AnyBytesGiveAnAnswer)
 TEST(ColumnValues, KeysAreShownToPeople)
 {
     const Bytes key = encode({std::uint8_t{7}, u16(-2), u32(42), 0x100000002_u64, nullptr, "", "a\1",
-                              tbColValue::real(-1.5), tbColValue::decimal("\x12\x5D"sv)});
+                              TbColValue::real(-1.5), TbColValue::decimal("\x12\x5D"sv)});
     EXPECT_EQ(tbFormatKey(key, dumpCharacters), "(07)(FEFF)(2A000000)(0100000002000000)(Null)(<empty string>)(a.)"
                                                 "(-1.5000E+00)(125D)");
     const Bytes bound{std::byte{5}, std::byte{6}, std::byte{0x82}, std::byte{'a'}};

@@ -16,7 +16,7 @@ struct Row {
 };
 using Bytes = std::vector<std::byte>;
 
-Bytes encoded(std::initializer_list<tbColValue> columns)
+Bytes encoded(std::initializer_list<TbColValue> columns)
 {
     Bytes bytes(tbMaxRecord);
     bytes.resize(static_cast<std::size_t>(tbEncodeCols(std::span(columns.begin(), columns.size()), bytes)));

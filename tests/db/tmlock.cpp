@@ -31,12 +31,12 @@ struct Locks : StoreTest {
 };
 INSTANTIATE_TEST_SUITE_P(Stores, Locks, testing::Values(Store::local, Store::agent), storeName);
 
-static LockRc lockNow(tmTxnDesc* txn, const std::string& key, LockMode mode)
+static LockRc lockNow(TmTxnDesc* txn, const std::string& key, LockMode mode)
 {
     return tmLock(HERE, txn, 1, 0, key, mode, false);
 }
 
-static bool isWaiting(const tmTxnDesc* txn)
+static bool isWaiting(const TmTxnDesc* txn)
 {
     const Locked lock(tmMutex);
     return !txn->waits.empty();
@@ -62,7 +62,7 @@ public:
         return result;
     }
 
-    tmTxn txn{HERE};
+    TmTxn txn{HERE};
 
 private:
     std::atomic<int> result = -1;
@@ -82,11 +82,11 @@ TEST_P(Locks, ModesOfTwoTransactionsAndOfOneThatHasLockedTwice)
 {
     for (int first = 1; first < modeCount; first++) {
         for (int second = 1; second < modeCount; second++) {
-            tmTxn holder(HERE);
+            TmTxn holder(HERE);
             EXPECT_EQ(lockNow(holder, "key", LockMode(first)), lockGranted);
             EXPECT_EQ(lockNow(holder, "key", LockMode(second)), lockGranted);
             for (int asked = 1; asked < modeCount; asked++) {
-                tmTxn other(HERE);
+                TmTxn other(HERE);
                 const bool isGranted = fits(asked, first) && fits(asked, second);
                 EXPECT_EQ(lockNow(other, "key", LockMode(asked)), isGranted ? lockGranted : lockConflict)
                     << asked << " beside " << first << " and " << second;
@@ -97,7 +97,7 @@ TEST_P(Locks, ModesOfTwoTransactionsAndOfOneThatHasLockedTwice)
 
 TEST_P(Locks, AreHeldAsOftenAsTheyWereTakenAndByTheirWholeNames)
 {
-    tmTxn holder(HERE), other(HERE);
+    TmTxn holder(HERE), other(HERE);
     const std::string longKey(100, 'k');
     EXPECT_EQ(lockNow(holder, longKey, x), lockGranted);
     EXPECT_EQ(lockNow(holder, longKey, s), lockGranted);
@@ -116,7 +116,7 @@ TEST_P(Locks, AreHeldAsOftenAsTheyWereTakenAndByTheirWholeNames)
 
 TEST_F(TmLock, IsServedInTheOrderOfTheRequests)
 {
-    tmTxn holder(HERE), late(HERE);
+    TmTxn holder(HERE), late(HERE);
     Asker writer, reader;
     EXPECT_EQ(lockNow(holder, "key", is), lockGranted);
     writer.ask("key", x);
@@ -131,7 +131,7 @@ TEST_F(TmLock, IsServedInTheOrderOfTheRequests)
 
 TEST_F(TmLock, WhoHoldsItGoesBeforeWhoDoesNot)
 {
-    tmTxn holder(HERE);
+    TmTxn holder(HERE);
     Asker newcomer, upgrader;
     EXPECT_EQ(lockNow(holder, "key", s), lockGranted);
     EXPECT_EQ(lockNow(upgrader.txn, "key", s), lockGranted);
@@ -148,7 +148,7 @@ TEST_F(TmLock, WhoHoldsItGoesBeforeWhoDoesNot)
 
 TEST_F(TmLock, WaitsEndFromOutside)
 {
-    tmTxn holder(HERE);
+    TmTxn holder(HERE);
     Asker aborted, behind, halted;
     EXPECT_EQ(lockNow(holder, "key", s), lockGranted);
     aborted.ask("key", x);
@@ -168,7 +168,7 @@ TEST_F(TmLock, WhoWaitsLongHearsWhoHoldsIt)
     static std::atomic<std::uint32_t> told;
     tmOnLongWait(1, [](const ThreadContext& owner) { told = owner.session; });
     pkSetThreadSession(7);
-    tmTxn holder(HERE);
+    TmTxn holder(HERE);
     pkSetThreadSession(0);
     Asker waiter;
     EXPECT_EQ(lockNow(holder, "key", x), lockGranted);
@@ -181,7 +181,7 @@ TEST_F(TmLock, WhoWaitsLongHearsWhoHoldsIt)
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-static std::string shown(void (*show)(outStreamDesc*))
+static std::string shown(void (*show)(OutStreamDesc*))
 {
     const OutStream out = outOpenStream("", catchNothing, StreamType::command);
     show(out.get());
@@ -194,12 +194,12 @@ static std::string shown(void (*show)(outStreamDesc*))
 
 static std::string shownDeadlocks()
 {
-    return shown([](outStreamDesc* out) { tmShowDeadlocks(out, false); });
+    return shown([](OutStreamDesc* out) { tmShowDeadlocks(out, false); });
 }
 
 TEST_F(TmLock, DisplaysTellWhoHoldsAndWhoWaits)
 {
-    tmTxn holder(HERE);
+    TmTxn holder(HERE);
     Asker waiter;
     const std::string binary("\0\x01z", 3), held = tmFormatTsn(tmGetTsn(holder)),
                                             waits = tmFormatTsn(tmGetTsn(waiter.txn));
@@ -258,7 +258,7 @@ TEST_F(TmLock, TwoWhoWantMoreOfTheSameLock)
 // A cycle can close through a transaction that waits further ahead in the queue.
 TEST_F(TmLock, CycleThroughTheQueue)
 {
-    tmTxn holder(HERE);
+    TmTxn holder(HERE);
     Asker older, younger;
     EXPECT_EQ(lockNow(holder, "first", s), lockGranted);
     EXPECT_EQ(lockNow(younger.txn, "second", x), lockGranted);
@@ -275,11 +275,11 @@ TEST_F(TmLock, CycleThroughTheQueue)
 // An outer transaction waits for the work of its inner one.
 TEST_F(TmLock, WhoWorksWithinATransactionDoesNotWaitForIt)
 {
-    tmTxn outer(HERE);
+    TmTxn outer(HERE);
     EXPECT_EQ(lockNow(outer, "first", x), lockGranted);
     const auto beginWithin = [number = tmGetTsn(outer)] {
-        const tmWithin within(number), deeper(Tsn{});
-        return std::make_unique<tmTxn>(HERE);
+        const TmWithin within(number), deeper(Tsn{});
+        return std::make_unique<TmTxn>(HERE);
     };
     const auto inner = beginWithin();
     EXPECT_EQ(tmLock(HERE, *inner, 1, 0, "first", s), lockDeadlock);
@@ -308,7 +308,7 @@ struct TmDetector : TmLock {
 
 TEST_F(TmDetector, FindsACycleThatNobodySawClosing)
 {
-    tmTxn older(HERE), younger(HERE);
+    TmTxn older(HERE), younger(HERE);
     EXPECT_EQ(lockNow(older, "a", x), lockGranted);
     EXPECT_EQ(lockNow(younger, "b", s), lockGranted);
     EXPECT_EQ(shownDeadlocks(), "No deadlocks found.");
@@ -367,7 +367,7 @@ public:
     int faults = 0;
 
 private:
-    pkMutex mutex{"&model"};
+    PkMutex mutex{"&model"};
     int counts[threads][keys][modeCount] = {};
 };
 
@@ -382,7 +382,7 @@ TEST_P(Locks, ManyThreadsLockAtRandom)
     const auto work = [&](int thread) {
         std::minstd_rand random(seed + thread);
         for (int i = 0; i < rounds; i++) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             for (int locks = 0; locks < 5; locks++) {
                 const int key = random() % Model::keys, mode = 1 + random() % (modeCount - 1);
                 const LockRc rc = tmLock(HERE, txn, 1, 0, std::to_string(key), LockMode(mode), random() % 4 != 0);

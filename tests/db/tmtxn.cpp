@@ -13,18 +13,18 @@ namespace
 {
 std::string calls; // calls to participants and to the server
 
-class Participant : public tmParticipant
+class Participant : public TmParticipant
 {
 public:
     Participant(std::string name, char vote) : name(std::move(name)), vote(vote) { living++; }
     ~Participant() override { living--; }
-    TmVote prepare(tmTxnDesc*) override
+    TmVote prepare(TmTxnDesc*) override
     {
         calls += "?" + name + " ";
         if (vote == '!') throw std::runtime_error("cannot prepare");
         return vote == 'C' ? TmVote::commit : vote == 'A' ? TmVote::abort : TmVote::readOnly;
     }
-    void end(tmTxnDesc* txn, bool aborts) override
+    void end(TmTxnDesc* txn, bool aborts) override
     {
         calls += (aborts ? "-" : "+") + name + " ";
         if (!holdsLocks) return;
@@ -39,27 +39,27 @@ private:
 };
 } // namespace
 
-static tmTxnDesc* begin()
+static TmTxnDesc* begin()
 {
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
     EXPECT_EQ(tmBegin(HERE, txn), tmOk);
     return txn;
 }
 
 // Begins a transaction with participants for database, inventory and storage. Each letter is a vote; "." adds no
 // participant.
-static tmTxnDesc* beginWith(const std::string& votes)
+static TmTxnDesc* beginWith(const std::string& votes)
 {
     static constexpr struct {
         TmPart part;
         const char* name;
     } parts[] = {{tmPartDb, "DB"}, {tmPartIm, "IM"}, {tmPartSs, "SS"}};
     calls.clear();
-    tmTxnDesc* const txn = begin();
+    TmTxnDesc* const txn = begin();
     for (std::size_t i = 0; i < votes.size(); i++) {
         if (votes[i] == '.') continue;
         auto participant = std::make_unique<Participant>(parts[i].name, votes[i]);
-        const tmParticipant* const anchor = participant.get();
+        const TmParticipant* const anchor = participant.get();
         EXPECT_EQ(tmAddParticipant(parts[i].part, txn, std::move(participant)), tmOk);
         EXPECT_EQ(tmGetAnchor(parts[i].part, txn), anchor);
     }
@@ -98,7 +98,7 @@ TEST_P(Txns, HaveOutcomesByTheParticipantsVotes)
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(std::string(c.votes) + (c.isCondemned ? " condemned" : ""));
-        tmTxnDesc* const txn = beginWith(c.votes);
+        TmTxnDesc* const txn = beginWith(c.votes);
         const Tsn tsn = tmGetTsn(txn);
         if (c.isCondemned) tmCondemn(txn);
         EXPECT_EQ(tmEnd(txn), c.rc);
@@ -114,13 +114,13 @@ TEST_P(Txns, PrepareParticipantsThatJoinWhileOthersPrepare)
 {
     struct Inviting : Participant {
         using Participant::Participant;
-        TmVote prepare(tmTxnDesc* txn) override
+        TmVote prepare(TmTxnDesc* txn) override
         {
             EXPECT_EQ(tmAddParticipant(tmPartIm, txn, std::make_unique<Participant>("IM", 'C')), tmOk);
             return Participant::prepare(txn);
         }
     };
-    tmTxnDesc* const txn = beginWith("C");
+    TmTxnDesc* const txn = beginWith("C");
     EXPECT_EQ(tmAddParticipant(tmPartSs, txn, std::make_unique<Inviting>("SS", 'C')), tmOk);
     EXPECT_EQ(tmEnd(txn), tmOk);
     EXPECT_EQ(calls, "?SS ?IM ?DB +DB +IM +SS ");
@@ -129,7 +129,7 @@ TEST_P(Txns, PrepareParticipantsThatJoinWhileOthersPrepare)
 TEST_P(Txns, AbortWhenTheirScopeIsLeft)
 {
     const auto work = [](bool fails) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         calls.clear();
         EXPECT_EQ(tmAddParticipant(tmPartIm, txn, std::make_unique<Participant>("IM", 'C')), tmOk);
         if (fails) throw std::runtime_error("in between");
@@ -144,15 +144,15 @@ TEST_P(Txns, AbortWhenTheirScopeIsLeft)
 
 // ---- Transactions of a server --------------------------------------------------------------------------------------
 
-struct TmTxn : testing::Test {
+struct Transactions : testing::Test {
     static void SetUpTestSuite() { engine = std::make_unique<TestEngine>(); }
     static void TearDownTestSuite() { engine.reset(); }
     static inline std::unique_ptr<TestEngine> engine;
 };
 
-TEST_F(TmTxn, RefusesWhatDoesNotFitItsState)
+TEST_F(Transactions, RefusesWhatDoesNotFitItsState)
 {
-    tmTxnDesc* txn = beginWith("C");
+    TmTxnDesc* txn = beginWith("C");
     EXPECT_EQ(tmAddParticipant(tmPartDb, txn, std::make_unique<Participant>("second", 'C')), tmProtocol);
     tmAbort(txn);
     EXPECT_EQ(calls, "-DB ");
@@ -166,8 +166,8 @@ TEST_F(TmTxn, RefusesWhatDoesNotFitItsState)
     tmAbort(txn);
 }
 
-struct EndsAgain : tmParticipant {
-    TmVote prepare(tmTxnDesc* txn) override
+struct EndsAgain : TmParticipant {
+    TmVote prepare(TmTxnDesc* txn) override
     {
         result = tmEnd(txn);
         tmAbort(txn);
@@ -176,9 +176,9 @@ struct EndsAgain : tmParticipant {
     static inline TmRc result = tmOk;
 };
 
-TEST_F(TmTxn, OnlyTheFirstEndCounts)
+TEST_F(Transactions, OnlyTheFirstEndCounts)
 {
-    tmTxnDesc* const txn = begin();
+    TmTxnDesc* const txn = begin();
     ASSERT_EQ(tmAddParticipant(tmPartIm, txn, std::make_unique<EndsAgain>()), tmOk);
     EXPECT_EQ(tmEnd(txn), tmOk);
     EXPECT_EQ(EndsAgain::result, tmProtocol);
@@ -191,7 +191,7 @@ static std::uint64_t coveredNumber() // numbers after a restart are higher than 
     return std::uint64_t{le32(&record[8])} << 32 | le32(&record[12]);
 }
 
-TEST_F(TmTxn, NumbersNeverRepeat)
+TEST_F(Transactions, NumbersNeverRepeat)
 {
     constexpr int threads = 8, each = 1000;
     std::set<Tsn> all;
@@ -202,7 +202,7 @@ TEST_F(TmTxn, NumbersNeverRepeat)
         for (int t = 0; t < threads; t++) {
             const auto work = [&mine = got[t], &isCovered] {
                 for (int i = 0; i < each; i++) {
-                    const tmTxn txn(HERE);
+                    const TmTxn txn(HERE);
                     mine.push_back(tmGetTsn(txn));
                     if (i % 100 == 0 && coveredNumber() < mine.back().number) isCovered = false;
                 }
@@ -231,7 +231,7 @@ TEST(TmTsn, Texts)
 
 // ---- Transactions of a storage agent -------------------------------------------------------------------------------
 
-struct TmAgent : testing::Test, tmRemote {
+struct TmAgent : testing::Test, TmRemote {
     TmAgent() { tmInit(this); }
     ~TmAgent() override { tmEndService(); }
 
@@ -240,22 +240,22 @@ struct TmAgent : testing::Test, tmRemote {
         index = 500;
         return answers;
     }
-    bool flush(tmTxnDesc* txn) override
+    bool flush(TmTxnDesc* txn) override
     {
         calls += "flush" + std::to_string(tmGetTmIndex(txn)) + " ";
         return flushes;
     }
-    bool end(tmTxnDesc*, bool commits) override
+    bool end(TmTxnDesc*, bool commits) override
     {
         calls += commits ? "commit " : "abort ";
         return answers;
     }
-    LockRc lock(tmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view, LockMode, bool) override
+    LockRc lock(TmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view, LockMode, bool) override
     {
         calls += "lock ";
         return lockGranted;
     }
-    void unlock(tmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view) override { calls += "unlock "; }
+    void unlock(TmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view) override { calls += "unlock "; }
 
     bool answers = true, flushes = true;
 };
@@ -277,12 +277,12 @@ TEST_F(TmAgent, EndsTheServersTransactionWithItsOwn)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.calls);
         answers = true;
-        tmTxnDesc* const txn = beginWith(c.votes);
+        TmTxnDesc* const txn = beginWith(c.votes);
         EXPECT_EQ(tmGetTmIndex(txn), 500u);
         answers = c.answers;
         flushes = c.flushes;
         EXPECT_EQ(tmEnd(txn), c.rc);
         EXPECT_EQ(calls, c.calls);
     }
-    EXPECT_FALSE(tmTxn(HERE)); // while the server does not answer
+    EXPECT_FALSE(TmTxn(HERE)); // while the server does not answer
 }

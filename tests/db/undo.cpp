@@ -24,22 +24,22 @@ struct Undo : testing::Test {
 
     Undo()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = 0; i < 2; i++) EXPECT_EQ(tbCreate(txn, names[i], {3, 2, i}), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
 
     // Changes rows at random. Each of two owners has every second key.
-    void change(tmTxnDesc* txn, std::uint32_t owner, int changes)
+    void change(TmTxnDesc* txn, std::uint32_t owner, int changes)
     {
-        tbHandle* tables[2];
+        TbHandle* tables[2];
         for (int i = 0; i < 2; i++) ASSERT_EQ(tbOpen(txn, names[i], tables[i]), tbOk);
         for (int i = 0; i < changes; i++) {
             const auto number = static_cast<std::uint32_t>(random() % 2),
                        part = static_cast<std::uint32_t>(random() % parts),
                        key = static_cast<std::uint32_t>(random() % keys * 2 + owner);
             const std::string text(random() % 150, static_cast<char>('a' + random() % 26));
-            const tbColValue row[] = {part, key, text};
+            const TbColValue row[] = {part, key, text};
             Rows& there = rows[number];
             const bool exists = there.contains({part, key});
             if (exists && random() % 2) {
@@ -54,7 +54,7 @@ struct Undo : testing::Test {
     [[noreturn]] void changeAndEnd(int changes)
     {
         engine.start();
-        tmTxn first(HERE), second(HERE);
+        TmTxn first(HERE), second(HERE);
         for (int i = 0; i < 10; i++) {
             change(first, 0, changes / 20);
             change(second, 1, changes / 20);
@@ -66,12 +66,12 @@ struct Undo : testing::Test {
     void expectRows()
     {
         for (int i = 0; i < 2; i++) {
-            tmTxn txn(HERE);
-            tbHandle* table;
+            TmTxn txn(HERE);
+            TbHandle* table;
             ASSERT_EQ(tbOpen(txn, names[i], table), tbOk);
             ASSERT_EQ(tbSearchBounds(*table, {}), tbOk);
             Rows found;
-            for (tbRow row; tbFetchNext(*table, row) == tbOk;)
+            for (TbRow row; tbFetchNext(*table, row) == tbOk;)
                 found[{row[0].number(), row[1].number()}] = row[2].text();
             EXPECT_EQ(found, rows[i]);
         }
@@ -87,7 +87,7 @@ struct Undo : testing::Test {
 TEST_F(Undo, GoesOnWhereverItIsCutOff)
 {
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint32_t owner : {0, 1}) change(txn, owner, 2000);
         ASSERT_EQ(txn.end(), tmOk);
     }

@@ -20,7 +20,7 @@ struct DrivePaths : StorageTest {
     {
         run("DEFINE LIBRARY HAND");
         run("DEFINE DRIVE HAND D1 SERIAL=VD1");
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         NaPath path;
         path.device = library.drive(0);
         EXPECT_EQ(naDefinePath(txn, "JOE", {"HAND", "D1"}, {}, path), naOk);
@@ -89,15 +89,15 @@ TEST_F(DrivePaths, AReplacedDriveKeepsItsPath)
 TEST_F(DrivePaths, ComeFromTheMappingsOfAnOlderServer)
 {
     server.add(ServerDefinition{.name = "AGENT"});
-    tbHandle* old;
+    TbHandle* old;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(tbCreate(txn, "MMS.Drives.Mapped", {13, 3, 0}), tbOk);
         ASSERT_EQ(tbOpen(txn, "MMS.Drives.Mapped", old), tbOk);
         const char* const mappings[][2] = {
             {"AGENT", "D1"}, {"AGENT", "GONE"}, {"GONE", "D1"}, {"SERVER1", "D1"}}; // SERVER1 has a path to D1 already
         for (const auto& [source, drive] : mappings) {
-            const tbColValue row[] = {source, "HAND", drive, {}, {}, {}, 0U, {}, "/dev/there"};
+            const TbColValue row[] = {source, "HAND", drive, {}, {}, {}, 0U, {}, "/dev/there"};
             EXPECT_EQ(tbInsert(*old, row), tbOk);
         }
         EXPECT_EQ(txn.end(), tmOk);
@@ -107,8 +107,8 @@ TEST_F(DrivePaths, ComeFromTheMappingsOfAnOlderServer)
     EXPECT_EQ(valueOf("SELECT COUNT(*) FROM PATHS"), "2");
     EXPECT_EQ(valueOf("SELECT DEVICE FROM PATHS WHERE SOURCE_NAME='AGENT'"), "/dev/there");
     EXPECT_EQ(path(), library.drive(0));
-    tmTxn txn(HERE);
-    tbRow row;
+    TmTxn txn(HERE);
+    TbRow row;
     ASSERT_EQ(tbOpen(txn, "MMS.Drives.Mapped", old), tbOk);
     EXPECT_EQ(tbSearchBounds(*old, {}), tbOk);
     EXPECT_EQ(tbFetchNext(*old, row), tbNotFound);

@@ -121,7 +121,7 @@ TEST_F(Externals, TakeBackAVolumeThatComesAfterACancel)
     library.add("slot0", "VOL001L5");
     ASSERT_EQ(mkfifo(scratch.c_str(), 0600), 0);
     run("BACKUP STGPOOL BACKUPPOOL COPIES");
-    procInfo process;
+    ProcInfo process;
     ASSERT_TRUE(procNextInfo(1, process));
     {
         std::ofstream choice(scratch); // for which the manager waits

@@ -34,7 +34,7 @@ TEST_F(Libraries, GiveADriveToOneUserAtATime)
     EXPECT_EQ(rc, mmsOk);
 
     { // an uncommitted deletion does not take the drive away
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         second.release();
         ASSERT_EQ(mmsDeleteDrive(txn, "FILES", "FILES1"), mmsOk);
         EXPECT_EQ(mmsCountAvailableDrives("FILES", DeviceType::file), 1u);
@@ -73,14 +73,14 @@ static constexpr MmsPaths somePaths{
     .findFrom = [](const std::string&, const std::string& library, const std::string& drive,
                    std::string& device) { return findDevice(library, drive, device); },
     .exists =
-        [](tmTxnDesc*, const std::string&, const std::string& drive, bool& exists) {
+        [](TmTxnDesc*, const std::string&, const std::string& drive, bool& exists) {
             exists = devices.contains(drive);
             return mmsOk;
         },
     .takeOffline = [](const std::string&, const std::string&) {},
-    .removeAll = [](tmTxnDesc*, const std::string&, const std::string&) { return mmsOk; },
+    .removeAll = [](TmTxnDesc*, const std::string&, const std::string&) { return mmsOk; },
     .define =
-        [](tmTxnDesc*, const MmsOldPath& path) {
+        [](TmTxnDesc*, const MmsOldPath& path) {
             devices[path.drive] = path.device;
             return mmsOk;
         }};
@@ -91,7 +91,7 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
     run("DEFINE DRIVE DESK LEFT");
     run("DEFINE DRIVE DESK RIGHT");
     {
-        tmTxn txn(HERE); // rows as older servers have written them
+        TmTxn txn(HERE); // rows as older servers have written them
         Drive old{"DESK", "LEFT"};
         EXPECT_EQ(drives.fetch(txn, old), tbOk);
         old.oldDevice = "/dev/left";
@@ -124,7 +124,7 @@ TEST_F(Libraries, AreAudited)
     halt();
     server.workInDatabase([] {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(drives.insert(txn, {.library = "GONE", .name = "ONE"}), tbOk);
             EXPECT_EQ(libVolumes.insert(txn, {.library = "GONE", .name = "VOL1"}), tbOk);
             EXPECT_EQ(libraries.insert(txn, {.name = "ODD", .type = static_cast<LibraryType>(50)}), tbOk);
@@ -137,7 +137,7 @@ TEST_F(Libraries, AreAudited)
         EXPECT_EQ(fixes.corrections, 3);
         EXPECT_EQ(pvrAudit(again), 0);
         EXPECT_EQ(again.faults, 0);
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         Library odd{"ODD"};
         Drive kept{"FILES", "FILES1"};
         EXPECT_EQ(libraries.fetch(txn, odd), tbOk);

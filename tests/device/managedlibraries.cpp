@@ -83,7 +83,7 @@ TEST_F(ManagedLibraries, KeepAVolumeThatFindsNoWayOut)
     runUntil("CHECKOUT LIBVOLUME ATL VOL001", MMS_CHECKOUT_COMPLETED);
     run("CHECKOUT LIBVOLUME ATL VOL002"); // the port is full
     EXPECT_TRUE(isIn("VOL002", 0xFF11));
-    procInfo checkout;
+    ProcInfo checkout;
     ASSERT_TRUE(procNextInfo(1, checkout));
     run("CANCEL PROCESS " + std::to_string(checkout.number));
     EXPECT_TRUE(server.says(MMS_CHECKOUT_CANCELLED));

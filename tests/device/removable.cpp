@@ -131,7 +131,7 @@ TEST_F(RemovableMedia, AreReadAfterDisksAndFiles)
     run("DISMOUNT VOLUME cart1");
     const std::uint64_t file = std::stoull(valueOf("SELECT OBJECT_ID FROM BACKUPS"));
     std::vector<BfCandidate> found;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(bfFindCandidates(txn, {{file, file, 0, 0}}, found), bfOk);
     std::string pools;
     for (const BfCandidate& one : found) pools += ssPoolName(txn, one.copy.cluster.pool) + " ";
@@ -209,7 +209,7 @@ TEST_F(RemovableMedia, AreNotAwaitedLongerThanSomebodyWantsThem)
     EXPECT_TRUE(endsProcess());
 
     ask();
-    procInfo process;
+    ProcInfo process;
     ASSERT_TRUE(procNextInfo(1, process));
     run("CANCEL PROCESS " + std::to_string(process.number));
     EXPECT_TRUE(endsProcess());

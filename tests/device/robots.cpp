@@ -434,7 +434,7 @@ TEST_F(Robots, CleanTheirDrives)
         run("UPDATE DRIVE ROBOT " + name + " CLEANFREQUENCY=1");
         Drive drive{"ROBOT", name};
         drive.kilobytesLow = (1 << 20) - 1;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(drives.update(txn, drive, &Drive::kilobytesLow), 0);
         ASSERT_EQ(txn.end(), tmOk);
     }

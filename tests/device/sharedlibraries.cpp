@@ -39,7 +39,7 @@ struct SharedLibrary : StorageTest {
     static BfRc store(std::uint64_t id, std::uint64_t size, const std::function<void()>& atEnd = {})
     {
         BfSession session(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint64_t left = size;
         const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
             received = std::min<std::uint64_t>(buffer.size(), left);
@@ -100,7 +100,7 @@ TEST_F(SharedLibrary, GivesNothingBackThatCanBeNewerThanItsDatabase)
     definePool();
     for (const std::string one : {"3", "0", "2"})
         EXPECT_EQ(manager.run("update libvolume robot vol00" + one + " status=private owner=branch").rc, RC_OK);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_TRUE(!keepNewerVolumes(txn) && !txn.end());
     runUntil("audit library robot", MMS_AUDIT_COMPLETED);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL002=BRANCH VOL003=BRANCH ");

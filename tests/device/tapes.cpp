@@ -275,7 +275,7 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
 
 TEST_F(Tapes, CanBeEncrypted)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_TRUE(!keepNewerVolumes(txn) && !txn.end()); // as after a restore of the database
     putIn("A");
     run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=ON");
@@ -309,7 +309,7 @@ TEST_F(Tapes, CanBeEncrypted)
     VolHistRow newer; // the ids of volumes that a restored database does not know
     newer.volume = icNewerVolumes;
     newer.number = UINT32_MAX;
-    tmTxn again(HERE);
+    TmTxn again(HERE);
     EXPECT_TRUE(!icInsertVolHist(again, newer) && !again.end());
     backUp(1000);
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));

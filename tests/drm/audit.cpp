@@ -9,7 +9,7 @@ class RecoveryAuditTest : public Administration
 protected:
     RecoveryAuditTest()
     {
-        change([](tmTxnDesc* txn) {
+        change([](TmTxnDesc* txn) {
             Machine mail{.name = "MAIL", .id = 12};
             int rc = machines.insert(txn, mail);
             if (!rc) rc = machineNames.insert(txn, {"MAIL", 12});
@@ -21,8 +21,8 @@ protected:
     }
     template <typename Work> void change(Work work)
     {
-        tmTxn txn(HERE);
-        ASSERT_EQ(work(static_cast<tmTxnDesc*>(txn)), 0);
+        TmTxn txn(HERE);
+        ASSERT_EQ(work(static_cast<TmTxnDesc*>(txn)), 0);
         ASSERT_EQ(txn.end(), 0);
     }
     static int audit(bool fix) // the number of faults left; -1: the audit failed
@@ -34,46 +34,46 @@ protected:
 
 TEST_F(RecoveryAuditTest, FindsCorrectsAndThenFindsNothing)
 {
-    using Damage = std::function<int(tmTxnDesc*)>;
+    using Damage = std::function<int(TmTxnDesc*)>;
     struct {
         const char* name;
         int faults;
         Damage damage;
     } const cases[] = {
-        {"nothing", 0, [](tmTxnDesc*) { return 0; }},
+        {"nothing", 0, [](TmTxnDesc*) { return 0; }},
         {"a machine that cannot be found by its name", 1,
-         [](tmTxnDesc* txn) { return machineNames.remove(txn, {"MAIL"}); }},
+         [](TmTxnDesc* txn) { return machineNames.remove(txn, {"MAIL"}); }},
         {"a name that leads to another machine", 1,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return machineNames.replace(txn, {"MAIL", 7});
          }},
         {"a name without a machine", 1,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return machineNames.insert(txn, {"GHOST", 5});
          }},
         {"values that no command takes", 2,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              Machine odd{.priority = 0, .building = std::string(17, 'B'), .name = "ODD", .id = 2};
              const int rc = machines.insert(txn, odd);
              return rc ? rc : machineNames.insert(txn, {"ODD", 2});
          }},
         {"texts of no machine", 2,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              const int rc = machineCharacteristics.insert(txn, {99, 1, "x"});
              return rc ? rc : machineInstructions.insert(txn, {99, 1, "x"});
          }},
         {"ties to what does not exist", 3,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              int rc = machineNodes.insert(txn, {12, 9999});
              if (!rc) rc = machineMedia.insert(txn, {12, 99});
              return rc ? rc : machineMedia.insert(txn, {99, 3});
          }},
         {"ids that would be given again", 1,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return drmAttributes.replace(txn, {drmNextMachine, 1, std::uint64_t{3}});
          }},
         {"a setting that nobody knows", 1,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return drmAttributes.insert(txn, {"DRM.COLOUR", 1, std::string("red")});
          }},
     };
@@ -85,7 +85,7 @@ TEST_F(RecoveryAuditTest, FindsCorrectsAndThenFindsNothing)
         EXPECT_EQ(audit(true), 0);
         EXPECT_EQ(audit(false), 0);
     }
-    change([](tmTxnDesc* txn) {
+    change([](TmTxnDesc* txn) {
         Machine mail;
         const int rc = drmFindMachine(txn, "MAIL", mail);
         EXPECT_EQ(mail.id, 12u) << "a sound machine stays as it is";

@@ -119,7 +119,7 @@ TEST_F(Exports, AHaltSuspendsExportsToServers)
         session.state = state;
         session.phase = phase;
         session.process = 4;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(exportSessions.insert(txn, session), tbOk);
         EXPECT_EQ(exportFilespaces.insert(txn, {name, "ANN", "/home"}), tbOk);
         EXPECT_EQ(exportObjects.insert(txn, {name, 1, 2, 77}), tbOk);
@@ -128,7 +128,7 @@ TEST_F(Exports, AHaltSuspendsExportsToServers)
     };
     const auto countOf = [](const auto& table) {
         int rc, count = 0;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for ([[maybe_unused]] const auto& row : table.scan(txn, rc)) count++;
         return count;
     };

@@ -139,7 +139,7 @@ TEST(Exchange, AProgramTakesANodeAlong)
         id = store(row, 0);
     }
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         AccessRule rule{.node = ann, .copy = ImCopy::backup, .fs = fs, .high = "/dir", .low = "/a"};
         rule.accessNode = "CARL";
         EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
@@ -167,7 +167,7 @@ TEST(Exchange, AProgramTakesANodeAlong)
     for (VerbBuilder& one : exported.rules) EXPECT_TRUE(program.send(std::move(one)));
     EXPECT_EQ(program.endOf(VerbBuilder(VB_EndTxn)), 0);
     int rc;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     std::vector<std::string> readers;
     for (const AccessRule& rule : accessRules.scan(txn, rc, ben)) readers.push_back(rule.accessNode + rule.low);
     EXPECT_EQ(readers, std::vector<std::string>{"CARL/a"});
@@ -243,7 +243,7 @@ protected:
     {
         int rc;
         std::vector<Date> dates;
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
             if (row.state == ImState::active) dates.push_back(row.inserted);
         return dates;
@@ -302,7 +302,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
     const auto found = [&ann] {
         int rc;
         Versions all;
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
             if (!imHasExpired(row)) all[{row.inserted, row.state}] = fetch(ann, row.id);
         return all;
@@ -451,7 +451,7 @@ TEST_F(ExchangedFiles, AreHiddenUntilWhatTheyDifferFromHasCome)
     };
     const auto mapOf = [](std::uint64_t id) -> std::optional<std::uint32_t> {
         int rc;
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
             if (row.low == "/" + std::to_string(id)) return imGetGroupMap(row);
         return {};

@@ -72,13 +72,13 @@ protected:
         backup.size = lostBytes;
         EXPECT_EQ(imAssignObjId(backup.id), imOk);
         changes.add(backup);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     void join(std::uint64_t member, std::uint64_t leader, ImGroup type) const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imSetGroupMembers(txn, {node, fs, member}, ImObject::file, leader, type), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -88,7 +88,7 @@ protected:
         int rc;
         std::uint32_t id = 0;
         std::map<std::string, std::pair<std::uint32_t, std::size_t>> found;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imGetFsId(txn, node, filespace, id), imOk);
         for (const BackupObject& row : backupObjects.scan(txn, rc, node, id)) {
             std::vector<ImGroupRole> roles;
@@ -110,7 +110,7 @@ TEST_F(ExportedFiles, GroupsStayTogether)
     const std::uint64_t delta = add("/delta", imDeltaMember), base = add("/base", imDeltaLeader);
     join(delta, base, ImGroup::delta);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BackupObject row;
         EXPECT_EQ(imGetBackupRow(txn, base, row), imOk);
         row.deactivated = Date{}; // only the delta still needs the base
@@ -191,7 +191,7 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     add("/good", 0);
     {
         int rc;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint64_t longest = 0;
         std::streamoff at = 0;
         for (const BitfileSegment& segment : diskFileSegments.scan(txn, rc)) {
@@ -232,7 +232,7 @@ TEST_F(ExportedFiles, DamagedVersionsLeaveTheOlderOneActive)
     run("export node ann filespace=/home filedata=all toserver=there exportidentifier=more");
     ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ExportFilespace home{"MORE", "ANN", "/home"};
         EXPECT_EQ(exportFilespaces.fetch(txn, home), tbOk);
         home.nameOnTarget = "/hom1"; // the filespace that already has the file
@@ -391,7 +391,7 @@ TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
     finish("import node ann filedata=all devclass=f mergefilespaces=yes volumenames=a");
     int rc;
     std::vector<Date> kept;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     for (const BackupObject& row : backupObjects.scan(txn, rc, node))
         if (!imHasExpired(row)) kept.push_back(row.inserted);
     EXPECT_EQ(kept, std::vector<Date>({Date{120, 1, 4}}));
@@ -413,7 +413,7 @@ TEST_F(ExportedFiles, NothingIsMissingWithoutAWord)
         ASSERT_TRUE(pointAwait("xi.endBatch"));
         clockJump(day);
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(imDeleteObject(txn, {.id = last}, deleted), imOk);
             EXPECT_EQ(txn.end(), tmOk);
         }
@@ -459,7 +459,7 @@ TEST_F(ExportedFiles, ACrashLeavesNoHalfGroups)
     join(member, leader, ImGroup::peer);
     const std::uint64_t waiting = add("/waiting", imWasGrouped);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(unresolvedLeaders.insert(txn, {"1", leader, ImGroup::peer, 1}), tbOk);
         EXPECT_EQ(unresolvedObjects.insert(txn, {"1", 2, waiting}), tbOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -500,7 +500,7 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
         for (const char* const name : {"/gone", "/changed"})
             changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", name, 1}});
         changes.add(ImGroupAssign{.leader = leader, .members = {same}});
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -533,7 +533,7 @@ TEST_F(ExportedFiles, AnIncompleteExportLeavesAFileItsVersion)
     {
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
         changes.add(ImBackupDeactivate{{node, fs, ImObject::file, "/dir", "/again", 1}});
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -560,7 +560,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
     backup.clientKey = key;
     changes.add(backup);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(changes.apply(txn), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -568,7 +568,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom1").size(), 1u);
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const BackupObject& row : backupObjects.scan(txn, rc, node)) {
         std::string found;
         EXPECT_EQ(imGetObjectEncryptionKey(txn, row.id, found), imOk);
@@ -596,7 +596,7 @@ TEST_F(ExportedFiles, WhoMayReadThemMayDoSoThere)
     AccessRule rule{.node = node, .copy = ImCopy::backup, .high = all, .low = all, .accessNode = "BOB"};
     rule.accessOwner = all;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -604,7 +604,7 @@ TEST_F(ExportedFiles, WhoMayReadThemMayDoSoThere)
     finish("export node ann filedata=all toserver=there");
     std::vector<AccessRule> rules;
     std::uint32_t came = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imGetFsId(txn, node, "/hom1", came), imOk);
     EXPECT_EQ(imGetAuthRules(txn, {node}, rules), imOk);
     ASSERT_EQ(rules.size(), 2u);

@@ -26,7 +26,7 @@ protected:
     }
     static ImRc define(AccessRule& rule)
     {
-        return done([&](tmTxnDesc* txn) { return imAddAuthRule(txn, rule); });
+        return done([&](TmTxnDesc* txn) { return imAddAuthRule(txn, rule); });
     }
     ImAccess access(const std::string& high, std::uint32_t ofFs = 1) const
     {
@@ -34,11 +34,11 @@ protected:
     }
     ImRc check(const ImAccess& access)
     {
-        return done([&](tmTxnDesc* txn) { return imCheckAuthorization(txn, access, granted); });
+        return done([&](TmTxnDesc* txn) { return imCheckAuthorization(txn, access, granted); });
     }
     static std::size_t countLongTexts()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::size_t count = 0;
         for ([[maybe_unused]] const LongText& piece : longTexts.scan(txn, rc)) count++;
@@ -90,14 +90,14 @@ TEST_F(AccessTest, ARightEndsWithItsRule)
     EXPECT_EQ(check(access("/dir")), imOk);
     EXPECT_TRUE(granted);
     const auto remove = [&](std::uint32_t number) {
-        return done([&](tmTxnDesc* txn) { return imDeleteAuthRule(txn, node, "JOE", number); });
+        return done([&](TmTxnDesc* txn) { return imDeleteAuthRule(txn, node, "JOE", number); });
     };
     EXPECT_EQ(remove(given.number + 1), imNotAuthorized);
     EXPECT_EQ(remove(given.number), imOk);
     EXPECT_EQ(check(access("/dir")), imNotAuthorized);
 }
 
-static bool isWaiting(const tmTxnDesc* txn)
+static bool isWaiting(const TmTxnDesc* txn)
 {
     const Locked lock(tmMutex);
     return !txn->waits.empty();
@@ -106,7 +106,7 @@ static bool isWaiting(const tmTxnDesc* txn)
 TEST_F(AccessTest, ARuleThatIsTakenBackHasLetNobodyIn)
 {
     AccessRule undone = rule("/dir");
-    tmTxn definer(HERE), reader(HERE);
+    TmTxn definer(HERE), reader(HERE);
     ASSERT_EQ(imAddAuthRule(definer, undone), imOk);
     EXPECT_EQ(imCheckAuthorization(definer, access("/dir"), granted), imOk); // a transaction sees its own rule
     ImRc answer = imInternal;
@@ -136,11 +136,11 @@ TEST_F(AccessTest, PatternsCanBeLongAndLookLikeReferences)
     EXPECT_EQ(check(access(longName + "/a")), imOk);
     EXPECT_EQ(check(access("$$KVS_LONGOBJ$$:0.1")), imOk);
     std::vector<AccessRule> rules;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetAuthRules(txn, {node}, rules); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetAuthRules(txn, {node}, rules); }), imOk);
     ASSERT_EQ(rules.size(), 3u);
     EXPECT_EQ(rules[0].high, longRule.high);
     for (const AccessRule& each : rules)
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteAuthRule(txn, node, each.owner, each.number); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imDeleteAuthRule(txn, node, each.owner, each.number); }), imOk);
     EXPECT_EQ(countLongTexts(), 0u);
 }
 
@@ -152,11 +152,11 @@ TEST_F(AccessTest, RulesGoWithTheirFilespaceAndTheirNode)
     EXPECT_EQ(define(second), imOk);
     std::vector<AccessRule> rules;
     imHideFs(node, fs);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetAuthRules(txn, {node}, rules); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetAuthRules(txn, {node}, rules); }), imOk);
     EXPECT_EQ(rules.size(), 1u);
     imShowFs(node, fs);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRemoveFs(txn, node, fs); }), imOk);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteNodeId(txn, node); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imRemoveFs(txn, node, fs); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imDeleteNodeId(txn, node); }), imOk);
     EXPECT_EQ(countLongTexts(), 0u);
 }
 
@@ -169,17 +169,17 @@ TEST_F(AccessTest, LongTextsComeBackWhateverTheirLength)
     for (const std::size_t size : {0, 1, 512, 513, 5000}) {
         const std::string text(size, '\xFE');
         std::string reference, found;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imInsertLongObject(txn, owner, text, reference); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imInsertLongObject(txn, owner, text, reference); }), imOk);
         EXPECT_TRUE(references.insert(reference).second && imIsLongObject(reference));
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imFindMatchingLongObject(txn, owner, text, found); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imFindMatchingLongObject(txn, owner, text, found); }), imOk);
         EXPECT_EQ(found, reference);
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imFetchLongObject(txn, owner, found); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imFetchLongObject(txn, owner, found); }), imOk);
         EXPECT_EQ(found, text);
     }
     EXPECT_EQ(countLongTexts(), 1u + 1 + 1 + 2 + 10);
     const auto answer = [&](auto work, const std::string& text) {
         std::string result = text;
-        return done([&](tmTxnDesc* txn) { return work(txn, owner, result); });
+        return done([&](TmTxnDesc* txn) { return work(txn, owner, result); });
     };
     EXPECT_EQ(answer(deleteLongObject, *references.begin()), imOk);
     EXPECT_EQ(answer(imFetchLongObject, *references.begin()), imInternal);
@@ -215,19 +215,19 @@ TEST_F(AccessTest, ImportedFilespacesHaveIdsWithoutReservedBytes)
 
     Filespace imported{node};
     imported.name = "/volumes" + std::string(unicodeTag);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   if (const ImRc rc = imAssignImportFsId(txn, node, imported.id)) return rc;
                   return imImportFs(txn, imported);
               }),
               imOk);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imImportFs(txn, imported); }), imExists);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imImportFs(txn, imported); }), imExists);
     EXPECT_EQ(read(imported.id).renamePrompt, 0);
     EXPECT_EQ(find(imported.name), imported.id);
 
     const std::string longName(2000, 'x');
     const std::uint64_t old = store(BackupObject{node, fs, ImState::inactive, ImObject::file, longName, "/a"});
     std::uint64_t id = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const BackupObject like{node, fs, ImState::active, ImObject::file, longName, "/a"};
     EXPECT_EQ(imFindImportBackup(txn, like, static_cast<std::uint32_t>(old), id), imOk);
     EXPECT_EQ(id, old);
@@ -246,7 +246,7 @@ TEST_F(AccessTest, ASpanOfTimeIsFoundAmongTheObjects)
     }
     const auto range = [&](const Date& begin, const Date& end) {
         ImObjectSpan span;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetObjectRange(txn, begin, end, span); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imSetObjectRange(txn, begin, end, span); }), imOk);
         return std::pair(span.first.id, span.last.id);
     };
     EXPECT_EQ(range(at(5), at(7)), std::pair(ids[2], ids[4]));

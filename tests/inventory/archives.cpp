@@ -39,7 +39,7 @@ protected:
         archive.info = info;
         archive.managementClass = pmDefaultClass;
         EXPECT_EQ(imAssignObjId(archive.id), imOk);
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imInsertArchive(txn, as(), archive); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imInsertArchive(txn, as(), archive); }), imOk);
         return archive.id;
     }
     std::uint64_t insert(const std::string& low = "a") const { return insert(file("/dir/", low)); }
@@ -55,7 +55,7 @@ protected:
     }
     static std::vector<ImFoundArchive> find(const ImReader& reader, const ImArchiveWanted& wanted)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImArchiveQuery query(txn, reader, wanted);
         std::vector<ImFoundArchive> found;
         ImFoundArchive archive;
@@ -77,7 +77,7 @@ TEST_F(ArchiveTest, OnlyItsOwnerChangesAnArchive)
     const ImRequester requesters[] = {
         {.node = node + 1}, {.node = node, .owner = "JO"}, {.node = node, .owner = "JOEY"}};
     for (const ImRequester& other : requesters)
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       EXPECT_EQ(imRenameArchive(txn, other, {id, file("/dir/", "b")}), imWrongOwner);
                       EXPECT_EQ(imUpdateArchive(txn, other, {.id = id, .owner = "EVE"}), imWrongOwner);
                       EXPECT_EQ(imUpdateArchiveRetInit(txn, other, id), imWrongOwner);
@@ -85,7 +85,7 @@ TEST_F(ArchiveTest, OnlyItsOwnerChangesAnArchive)
                   }),
                   imWrongOwner);
     const auto refuses = [&](const ImObjectDesc& to) {
-        return done([&](tmTxnDesc* txn) { return imRenameArchive(txn, as(), {id, to}); });
+        return done([&](TmTxnDesc* txn) { return imRenameArchive(txn, as(), {id, to}); });
     };
     ImObjectDesc to = file("/dir/", "b");
     to.type = ImObject::directory;
@@ -100,17 +100,17 @@ TEST_F(ArchiveTest, ADeletedArchiveIsGoneForItsClient)
 {
     const std::uint64_t id = insert(), held = insert("held");
     const auto remove = [this](std::uint64_t archive) {
-        return done([&](tmTxnDesc* txn) { return imDeleteArchive(txn, as("JOE"), archive); });
+        return done([&](TmTxnDesc* txn) { return imDeleteArchive(txn, as("JOE"), archive); });
     };
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
     EXPECT_EQ(remove(held), imRetained);
     EXPECT_EQ(remove(id), imOk);
     EXPECT_EQ(remove(id), imOk); // as by a client that got no answer
     EXPECT_EQ(find({node}, wanted()).size(), 1u);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), id); }), imNotFound);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchive(txn, as(), {.id = id, .owner = "X"}); }), imNotFound);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), id); }), imNotFound);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imUpdateArchive(txn, as(), {.id = id, .owner = "X"}); }), imNotFound);
 
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImFoundArchive archive;
     EXPECT_EQ(imTestArchiveObject(txn, {node}, id, archive), imNotFound);
     EXPECT_EQ(imTestArchiveObject(txn, {node}, held, archive), imOk);
@@ -130,14 +130,14 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
     EXPECT_EQ(daysBetween(expires(), today), 10);
     keepArchives(pmKeepForever, false);
     EXPECT_TRUE(expires().isForever());
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteArchive(txn, as(), id); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imDeleteArchive(txn, as(), id); }), imOk);
 
     keepArchives(10, true, 30);
     const std::uint64_t waits = insert();
     EXPECT_EQ(count(expiringObjects), 1u);
     EXPECT_TRUE(expires().isForever());
     EXPECT_FALSE(find({node}, wanted()).at(0).hasBegun);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), waits); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imUpdateArchiveRetInit(txn, as(), waits); }), imOk);
     EXPECT_EQ(count(expiringObjects), 2u);
     EXPECT_TRUE(find({node}, wanted()).at(0).hasBegun);
     EXPECT_EQ(daysBetween(expires(), today), 30);
@@ -148,7 +148,7 @@ TEST_F(ArchiveTest, RetentionBeginsWithTheStoringOrWithAnEvent)
     EXPECT_EQ(find({node}, later).size(), 0u);
     set(&ServerSettings::archiveRetentionProtection, true);
     EXPECT_EQ(find({node}, wanted()).size(), 0u); // it has expired
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImFoundArchive archive;
     EXPECT_EQ(imTestArchiveObject(txn, {node}, waits, archive), imOk);
 }
@@ -164,7 +164,7 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
         EXPECT_EQ(imAssignObjId(one.archive.id), imOk);
         ImChanges changes(as());
         changes.add(one);
-        return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
+        return done([&](TmTxnDesc* txn) { return changes.apply(txn); });
     };
     const auto exists = [&](const std::string& high, const Date& date, std::uint32_t of) {
         ArchiveObject like{node, of, ImObject::file, high, "a", 1, 0, date};
@@ -172,7 +172,7 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
         like.managementClass = pmDefaultClass;
         bool is = false;
         const auto isOwn = [](std::uint64_t) { return false; };
-        const ImRc rc = done([&](tmTxnDesc* txn) { return imArchiveObjectExists(txn, like, isOwn, is); });
+        const ImRc rc = done([&](TmTxnDesc* txn) { return imArchiveObjectExists(txn, like, isOwn, is); });
         return rc ? -rc : int{is};
     };
     keepArchives(30, false);
@@ -199,7 +199,7 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
 
 TEST_F(ArchiveTest, OthersFindWhatARuleLetsThemRead)
 {
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {"BOB", "secret"}); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admRegisterNode(txn, {"BOB", "secret"}); }), admOk);
     const std::uint32_t bob = admGetNodeId("BOB").value_or(0);
     insert("a");
     insert("b");
@@ -207,7 +207,7 @@ TEST_F(ArchiveTest, OthersFindWhatARuleLetsThemRead)
     EXPECT_EQ(find({node, "BOB"}, wanted()).size(), 0u);
     AccessRule rule{
         .node = node, .copy = ImCopy::archive, .high = any, .low = "b", .accessNode = "BOB", .accessOwner = any};
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddAuthRule(txn, rule); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imAddAuthRule(txn, rule); }), imOk);
     const auto found = find({bob, "TOM"}, wanted());
     ASSERT_EQ(found.size(), 1u);
     EXPECT_EQ(found[0].low, "b");
@@ -256,7 +256,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
             insert(directory, "JOE", description);
         insert(directory, "TOM", "second");
         const std::uint64_t held = insert(directory);
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imSetArchiveHold(txn, held, true, {}); }), imOk);
         for (int i = 0; i < 300; i++) insert(file("/", std::to_string(i)), "JOE", "second");
     };
     const auto left = [this](ImCleanup action) { // lists "owner description" of directories, then of files
@@ -271,7 +271,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
             else
                 files.insert(text);
             bool isSorted;
-            EXPECT_EQ(done([&](tmTxnDesc* txn) { return imIsArchConverted(txn, node, isSorted); }), imOk);
+            EXPECT_EQ(done([&](TmTxnDesc* txn) { return imIsArchConverted(txn, node, isSorted); }), imOk);
             EXPECT_EQ(isSorted, action == ImCleanup::showStatistics);
         }
         std::string all;
@@ -296,19 +296,19 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
     set.container = 77;
     set.nodes = {
         {.node = node, .id = 77, .filespace = std::string(600, 'x'), .filespaces = {{"/home", fs}, {"/gone", 99}}}};
-    const auto insert = [&set] { return done([&set](tmTxnDesc* txn) { return imInsertObjectSet(txn, set); }); };
+    const auto insert = [&set] { return done([&set](TmTxnDesc* txn) { return imInsertObjectSet(txn, set); }); };
     ASSERT_EQ(insert(), imOk);
     ArchiveObject found;
     std::vector<std::string> names;
     const auto get = [&](std::optional<std::uint8_t> data) {
         return done(
-            [&](tmTxnDesc* txn) { return imGetObjectSetAttrs(txn, node, ImObject::objectSet, "WEEKLY", data, found); });
+            [&](TmTxnDesc* txn) { return imGetObjectSetAttrs(txn, node, ImObject::objectSet, "WEEKLY", data, found); });
     };
     EXPECT_EQ(get(2), imNotFound);
     EXPECT_EQ(get({}), imOk);
     EXPECT_EQ(found.setDays, 50u);
     EXPECT_EQ(found.low.size(), imLongestLowName);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObjectSetFilespaceNames(txn, 77, names); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetObjectSetFilespaceNames(txn, 77, names); }), imOk);
     EXPECT_EQ(names, (std::vector<std::string>{"/gone", "/home"}));
 
     ImArchiveWanted all = wanted("WEEKLY");
@@ -318,7 +318,7 @@ TEST_F(ArchiveTest, ObjectSetsAreKnownByNameAndDescription)
     EXPECT_EQ(find({node + 1}, all).size(), 0u);
     all.description = "all"; // object sets are always sorted by description
     EXPECT_EQ(find({node}, all).size(), 1u);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImDescriptionQuery query(txn, {node}, {.node = node, .text = any, .owner = any, .types = all.types});
     ImFoundDescription description;
     EXPECT_EQ(query.next(description), imOk);
@@ -377,7 +377,7 @@ protected:
         const Known now = model.name();
         const ImRc expected = known.isDeleted ? imNotFound : imOk;
         const unsigned kind = model.random() % 4;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       if (kind == 0) return imRenameArchive(txn, as(), {id, file(now.high, now.low)});
                       if (kind == 1) return imUpdateArchive(txn, as(), {.id = id, .owner = now.owner});
                       if (kind == 2) return imUpdateArchive(txn, as(), {.id = id, .description = now.description});
@@ -416,7 +416,7 @@ protected:
     {
         std::map<std::pair<std::string, std::string>, std::uint32_t> expected, found;
         for (const auto& [id, known] : model.archives) expected[{known.description, known.owner}]++;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node)) {
             found[{each.text, each.owner}] = each.objects.value_or(0);
@@ -432,7 +432,7 @@ protected:
     void removeAll(const Model& model) const
     {
         for (const auto& [id, known] : model.archives)
-            EXPECT_EQ(done([id = id](tmTxnDesc* txn) {
+            EXPECT_EQ(done([id = id](TmTxnDesc* txn) {
                           std::uint32_t deleted;
                           return imDeleteObject(txn, {.id = id}, deleted);
                       }),
@@ -450,7 +450,7 @@ protected:
             if (!known.isDeleted && (reader.empty() || reader == known.owner) &&
                 matchPattern(known.description, question.description) && matchPattern(known.owner, question.owner))
                 expected.insert({known.description, known.owner});
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImDescriptionQuery query(txn, {node, reader},
                                  {.node = node, .text = question.description, .owner = question.owner});
         ImFoundDescription each;
@@ -485,7 +485,7 @@ protected:
     }
     static void mark(auto table, auto row)
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return table->insert(txn, row) ? imInternal : imOk; }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return table->insert(txn, row) ? imInternal : imOk; }), imOk);
     }
 };
 

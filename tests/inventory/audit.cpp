@@ -50,7 +50,7 @@ protected:
 
     ImRc change(ImChange one) const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImChanges changes({.node = node, .policy = pmOpenDomain(node)});
         changes.add(std::move(one));
         const ImRc rc = changes.apply(txn);
@@ -114,7 +114,7 @@ InventoryAudit::InventoryAudit()
     space.name = "/home";
     AccessRule rule{node, "", 0, ImCopy::backup};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         Administrator joe;
         EXPECT_EQ(admLockAdmin(txn, "JOE", joe), admOk);
         EXPECT_EQ(systemAdmins.insert(txn, {joe.id, localDate(), "test"}), 0);
@@ -221,7 +221,7 @@ TEST_F(InventoryAudit, DeletesWhatAnImportHasLeftUnfinished)
     const std::uint64_t left = backUp("/", "imported");
     inDatabase([&](const StoredTables& before) {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             BackupObject row;
             ASSERT_EQ(imGetBackupRow(txn, left, row), imOk);
             row.groupMap = imWasGrouped;
@@ -240,7 +240,7 @@ TEST_F(InventoryAudit, MarksNodesThatStoreDifferences)
 {
     inDatabase([](const StoredTables&) {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             Node ann;
             ASSERT_EQ(admLockNode(txn, "ANN", ann), admOk);
             ann.hasSubfiles = false;
@@ -314,7 +314,7 @@ TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
             .rc;
     };
     const auto readVersion = [](std::uint64_t id) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BackupObject row;
         EXPECT_EQ(imGetBackupRow(txn, id, row), imOk);
         return row;
@@ -324,7 +324,7 @@ TEST_F(InventoryAudit, WrongDatesOfOldVersionsAreThoseOfTheNextOnes)
     for (const int days : {-3, 4}) {
         BackupObject wrong = right;
         wrong.deactivated = addDays(*right.deactivated, days);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(expiringObjects.remove(txn, imExpiringEntry(right)), 0);
         EXPECT_EQ(expiringObjects.insert(txn, imExpiringEntry(wrong)), 0);
         EXPECT_EQ(backupObjects.update(txn, wrong, &BackupObject::deactivated), 0);
@@ -347,7 +347,7 @@ TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
     for (const char* const name : {"joined", "other"}) {
         const int first = name[0] == 'j' ? -40 : -30;
         const std::uint64_t ids[] = {backUp("/", name), backUp("/", name)};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BackupObject old, active;
         ASSERT_EQ(imGetBackupRow(txn, ids[0], old), imOk);
         ASSERT_EQ(imGetBackupRow(txn, ids[1], active), imOk);
@@ -362,7 +362,7 @@ TEST_F(InventoryAudit, DatesStayRightWhenTwoFilesBecomeOne)
     }
     const auto nameOf = [this](const char* low) { return ImObjectDesc{node, fs, ImObject::file, "/", low, 1}; };
     ASSERT_EQ(change(ImBackupMerge{nameOf("other"), nameOf("joined"), true}), imOk);
-    procStatus status;
+    ProcStatus status;
     ImDateCounts counts;
     EXPECT_EQ(imCheckBackupDates(node, false, status, counts), imOk);
     EXPECT_EQ(counts.wrong, 0u);
@@ -378,7 +378,7 @@ TEST_F(InventoryAudit, NamesInEbcdicAreConvertedWithAllThatTellsOfThem)
     const std::uint64_t ids[] = {backUp(high, low), backUp(high, low), backUp(longName, low),
                                  archive(high, low, "text")};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         Node ann;
         ASSERT_EQ(admLockNode(txn, "ANN", ann), admOk);
         ann.platform = "ZPXOS";
@@ -399,14 +399,14 @@ TEST_F(InventoryAudit, NamesInEbcdicAreConvertedWithAllThatTellsOfThem)
     }
     EXPECT_FALSE(nodeDirectory.find("ANN")->isLocked);
     for (const std::uint64_t id : ids) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         StoredObject object;
         ASSERT_EQ(imGetObject(txn, id, object), imOk);
         EXPECT_EQ(imFetchLongName(txn, node, fs, object.high, object.low), imOk);
         EXPECT_EQ(object.high, id == ids[2] ? longHigh : "/old/");
         EXPECT_EQ(object.low, "file");
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<AccessRule> rules;
     EXPECT_EQ(imGetAuthRules(txn, {.node = node, .fs = fs}, rules), imOk);
     ASSERT_EQ(rules.size(), 2u);
@@ -458,7 +458,7 @@ TEST_F(InventoryAudit, HasNothingToSayAfterAnyMixOfChanges)
             archives.push_back(archive(high, low, low));
             break;
         case 9: {
-            tmSteps steps(HERE);
+            TmSteps steps(HERE);
             std::uint32_t deleted;
             const std::uint64_t id = any(2) ? backup : archived;
             if (!imDeleteWithDependents(steps, {.id = id, .ignoresRetention = true}, deleted)) (void)steps.end();

@@ -77,19 +77,19 @@ protected:
     {
         const ImRc answer = wanted.pointInTime.isNone() ? imOk : imLockConflict;
         std::vector<std::uint64_t> found;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImBackupQuery query(txn, {node}, wanted);
         ImRc rc;
         while (!(rc = query.next())) {
             found.push_back(query.row().id);
             if (random() % 3) continue;
             query.pause();
-            tmTxn other(HERE);
+            TmTxn other(HERE);
             EXPECT_EQ(imLockFs(other, node, fs, LockMode::exclusive, false), answer);
         }
         EXPECT_EQ(rc, imEnd);
         EXPECT_TRUE(query.pause());
-        tmTxn other(HERE);
+        TmTxn other(HERE);
         EXPECT_EQ(imLockFs(other, node, fs, LockMode::exclusive, false), imOk);
         std::sort(found.begin(), found.end());
         return found;
@@ -97,7 +97,7 @@ protected:
     std::vector<std::uint64_t> ask(const ImBackupsWanted& wanted, ImReader reader = {})
     {
         if (!reader.node) reader.node = node;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImBackupQuery query(txn, reader, wanted);
         return read(query);
     }
@@ -141,7 +141,7 @@ TEST_F(BackupQueryTest, GoesOnAfterAPauseWithWhatIsThereThen)
 {
     const std::uint64_t first = keep(file("/", "/a")), next = keep(file("/", "/b"));
     keep(file("/", "/c"));
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImBackupQuery query(txn, {node}, here());
     EXPECT_EQ(query.next(), imOk);
     EXPECT_EQ(query.row().id, first);
@@ -150,7 +150,7 @@ TEST_F(BackupQueryTest, GoesOnAfterAPauseWithWhatIsThereThen)
     EXPECT_EQ(query.next(), imOk);
     EXPECT_EQ(query.row().id, next) << "one active version stands for its name";
     query.pause();
-    EXPECT_EQ(done([this](tmTxnDesc* other) { return imRemoveFs(other, node, fs); }), imOk);
+    EXPECT_EQ(done([this](TmTxnDesc* other) { return imRemoveFs(other, node, fs); }), imOk);
     EXPECT_EQ(query.next(), imLockConflict) << "a part is not the whole";
 }
 
@@ -212,7 +212,7 @@ TEST_F(BackupQueryTest, FindsWhatAPlainListSays)
         if (found.empty()) continue;
         const std::size_t place = random() % found.size();
         const BackupObject last = find(found[place]);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImBackupQuery rest(txn, {node}, wanted);
         rest.goOnAt({last.state, last.type, last.high, last.low});
         const std::vector<std::uint64_t> again = read(rest);
@@ -250,7 +250,7 @@ TEST_F(BackupQueryTest, TellsWhatHasChangedBetweenTwoDates)
         for (const std::string& name : before)
             if (wanted.removed && !after.count(name)) expected.insert(name + "0");
 
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImBackupScan scan(txn, {node}, wanted);
         ImRc rc;
         while (!(rc = scan.next()))
@@ -273,7 +273,7 @@ TEST_F(BackupQueryTest, AFolderIsListedAsFastAmongManyAsAlone)
         return bufGetStats().requests - before;
     };
     const std::uint64_t alone = cost();
-    EXPECT_EQ(done([this](tmTxnDesc* txn) {
+    EXPECT_EQ(done([this](TmTxnDesc* txn) {
                   for (std::uint64_t id = 1'000'000; id < 1'010'000; id++) {
                       BackupObject other =
                           file(id % 2 ? "/dia/" : "/dis/", std::to_string(id), ImObject(id % 3 ? 2 : 1));
@@ -291,14 +291,14 @@ TEST_F(BackupQueryTest, AFolderIsListedAsFastAmongManyAsAlone)
 
 TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
 {
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {"BOB", "secret"}); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admRegisterNode(txn, {"BOB", "secret"}); }), admOk);
     const ImReader joe{node, "JOE"}, bob{*admGetNodeId("BOB"), "ANY"}, bobsNode{bob.node};
     BackupObject ofJoe = file("/joe", "/a"), ofJim = file("/jim", "/a"), folder = file("/", "jim", ImObject::directory);
     ofJoe.owner = "JOE";
     ofJim.owner = folder.owner = "JIM";
     for (BackupObject* const each : {&ofJoe, &ofJim, &folder}) each->id = keep(*each);
     const auto see = [&](const ImReader& reader) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::vector<ImRc> answers; // must agree with the query
         for (const BackupObject& each : {folder, ofJim, ofJoe}) answers.push_back(imRtrv(txn, reader, each.id));
         const auto found = ask(here(), reader);
@@ -313,7 +313,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
     };
     using Ids = std::vector<std::uint64_t>;
     const auto scan = [&](const ImReader& reader) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImBackupScan changes(txn, reader, {node, fs, ImBackupTypes::files, at(0), at(1)});
         return changes.next();
     };
@@ -330,7 +330,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
     const auto allow = [&](const std::string& owner, const std::string& high) {
         rule.owner = owner;
         rule.high = encodePattern(high);
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddAuthRule(txn, rule); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imAddAuthRule(txn, rule); }), imOk);
     };
     allow("JIM", "/j*");
     EXPECT_EQ(see(bob), Ids{ofJim.id});
@@ -345,7 +345,7 @@ TEST_F(BackupQueryTest, UsersAndOtherNodesSeeOnlyWhatTheyMay)
     ofJoe.state = ImState::inactive;
     const std::uint64_t deleted = keep(ofJoe);
     EXPECT_EQ(see({node}).size(), 3u);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imRtrv(txn, {node}, deleted), imNotFound);
     EXPECT_EQ(imRtrv(txn, {node}, 999), imNotFound);
 }
@@ -404,7 +404,7 @@ TEST_F(BackupQueryTest, PolicyTellsWhenAVersionExpires)
         old.id = keep(old);
         const auto expires = [&] {
             Date date;
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(imGetBackupExpiration(txn, old, date), imOk);
             return date;
         };
@@ -424,7 +424,7 @@ class BackupGroupTest : public BackupQueryTest
 protected:
     void join(std::uint64_t leader, ImGroup type, std::uint64_t member, ImObject memberType = ImObject::file) const
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       const bool failed = groupMembers.insert(txn, {node, fs, leader, type, member, memberType}) ||
                                           groupLeaders.insert(txn, {node, fs, member, type, leader});
                       return failed ? imInternal : imOk;
@@ -434,7 +434,7 @@ protected:
     std::vector<std::uint64_t> members(ImMembersWanted wanted) const
     {
         wanted.node = node;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImGroupMemberQuery query(txn, {node}, wanted);
         std::vector<std::uint64_t> found;
         ImRc rc;
@@ -462,7 +462,7 @@ TEST_F(BackupGroupTest, MembersAreFoundByTheirLeaders)
     EXPECT_EQ(members({}), (Ids{first, second}));
     EXPECT_EQ(members({.fs = fs, .state = ImState::inactive}), Ids{});
     const std::uint64_t place = std::uint64_t{node} << 32 | fs;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { // the first group is being deleted
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { // the first group is being deleted
                   return groupMembers.insert(txn, {0, 0, place, ImGroup{}, first}) ? imInternal : imOk;
               }),
               imOk);
@@ -486,7 +486,7 @@ TEST_F(BackupGroupTest, ABackupTellsItsGroups)
     join(777, ImGroup::peer, delta.id);
     const auto groupsOf = [](const BackupObject& object) {
         ImBackupGroups groups;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imGetBackupGroups(txn, object, groups), imOk);
         return groups;
     };

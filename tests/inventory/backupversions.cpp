@@ -69,7 +69,7 @@ protected:
     {
         ImChanges changes(requester(date));
         for (ImChange& one : all) changes.add(std::move(one));
-        return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
+        return done([&](TmTxnDesc* txn) { return changes.apply(txn); });
     }
     std::uint64_t store(const Name& name, Date date, std::uint32_t managementClass = 20,
                         ImObject type = ImObject::file) const
@@ -79,7 +79,7 @@ protected:
         return insert.id;
     }
 
-    static ExpiringObject entryOf(tmTxnDesc* txn, const BackupObject& row)
+    static ExpiringObject entryOf(TmTxnDesc* txn, const BackupObject& row)
     {
         ExpiringObject entry = imExpiringEntry(row);
         EXPECT_EQ(expiringObjects.fetch(txn, entry), 0) << row.id;
@@ -88,7 +88,7 @@ protected:
     static BackupObject rowOf(std::uint64_t id)
     {
         BackupObject row;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, id, row); }), imOk) << id;
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetBackupRow(txn, id, row); }), imOk) << id;
         return row;
     }
 
@@ -96,7 +96,7 @@ protected:
     Files read() const
     {
         Files files;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::size_t inactive = 0;
         for (const BackupObject& row : backupObjects.scan(txn, rc, node, fs)) {
@@ -147,7 +147,7 @@ TEST_F(BackupVersionsTest, ANewVersionTakesThePlaceOfTheActiveOne)
     const BackupObject old = rowOf(first);
     EXPECT_EQ(old.deactivated, later);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(entryOf(txn, old).hasActive, 1);
     }
     const std::uint64_t east = store(name, addSeconds(noon, 30)), third = store(name, latest); // east: other time zone
@@ -174,7 +174,7 @@ TEST_F(BackupVersionsTest, OfTwoThatAreStoredAtTheSameTimeTheOneWhoseDataCameLat
     ImChanges slow({.node = node, .policy = policy, .date = addSeconds(noon, 9), .begun = noon});
     slow.add(insertOf(name, 20));
     const std::uint64_t newer = store(name, addSeconds(noon, 5), 22);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return slow.apply(txn); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return slow.apply(txn); }), imOk);
     expectAllKept(name, newer);
 
     ImChanges group({.node = node, .policy = policy, .date = addSeconds(noon, 9), .begun = noon});
@@ -182,7 +182,7 @@ TEST_F(BackupVersionsTest, OfTwoThatAreStoredAtTheSameTimeTheOneWhoseDataCameLat
     leader.group.type = ImGroup::peer;
     group.add(std::move(leader));
     store(name, addSeconds(noon, 5));
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return group.apply(txn); }), imStoreConflict) << "its members would go";
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return group.apply(txn); }), imStoreConflict) << "its members would go";
 }
 
 TEST_F(BackupVersionsTest, DeletionsMakeTheLatestVersionActiveAgain)
@@ -193,7 +193,7 @@ TEST_F(BackupVersionsTest, DeletionsMakeTheLatestVersionActiveAgain)
     const auto remove = [&](std::uint64_t id, const ImRequester& who) {
         ImChanges changes(who);
         changes.add(ImBackupDelete{id});
-        return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
+        return done([&](TmTxnDesc* txn) { return changes.apply(txn); });
     };
     EXPECT_EQ(remove(active, {node + 1}), imWrongOwner);
     EXPECT_EQ(remove(active, {node, "JOE"}), imWrongOwner);
@@ -205,7 +205,7 @@ TEST_F(BackupVersionsTest, DeletionsMakeTheLatestVersionActiveAgain)
     EXPECT_EQ(remove(9999, requester(noon)), imNotFound);
     const Files files = read();
     for (const Version& version : files.at(name)) EXPECT_EQ(version.state, Kept::marked);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const std::uint64_t id : {older, oldest}) EXPECT_FALSE(entryOf(txn, rowOf(id)).hasActive);
 }
 
@@ -282,14 +282,14 @@ TEST_F(BackupVersionsTest, AVersionHasWhatItsClientSent)
 
     BackupObject row;
     StoredObject stored;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, insert.id, row, &stored); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetBackupRow(txn, insert.id, row, &stored); }), imOk);
     EXPECT_EQ(row.info + row.owner + std::string(row.externalToken.text()), "moreJOEtoken");
     EXPECT_EQ(row.externalId, "");
     EXPECT_EQ(row.attributeSize, 0u);
     EXPECT_EQ(stored.size, 77u);
     EXPECT_EQ(stored.clientKey, row.clientKey);
     std::string key;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObjectEncryptionKey(txn, insert.id, key); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetObjectEncryptionKey(txn, insert.id, key); }), imOk);
     EXPECT_EQ(key, insert.clientKey);
     EXPECT_EQ(Inventory::read(fs).encrypted, 1);
     EXPECT_FALSE(Inventory::read(other).encrypted);
@@ -339,7 +339,7 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
         const BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
                                 0,    date};
         const auto isOwn = [](std::uint64_t) { return false; };
-        const auto look = [&](tmTxnDesc* txn) { return findImportDuplicate(txn, like, {}, isOwn, duplicate); };
+        const auto look = [&](TmTxnDesc* txn) { return findImportDuplicate(txn, like, {}, isOwn, duplicate); };
         EXPECT_EQ(done(look), imOk);
         return std::pair(duplicate.exists, duplicate.isActive);
     };
@@ -356,7 +356,7 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
             const bool isActive = version.inserted == dateOf(3) && name.second == "/active";
             EXPECT_EQ(row.deactivated, isActive ? std::nullopt : std::optional(addDays(row.inserted, 1)))
                 << name.first << name.second << " " << version.id;
-            const tmTxn txn(HERE);
+            const TmTxn txn(HERE);
             EXPECT_FALSE(name.second == "/gone" && entryOf(txn, row).hasActive == 1);
         }
     }
@@ -398,7 +398,7 @@ TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
     EXPECT_EQ(change(noon, {own}), imOk);
     ImChanges deletion({.node = node, .owner = own.owner, .policy = policy, .date = noon});
     deletion.add(ImBackupDelete{own.id});
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return deletion.apply(txn); }), imOk) << "nothing of others goes with it";
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return deletion.apply(txn); }), imOk) << "nothing of others goes with it";
 }
 
 TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
@@ -664,7 +664,7 @@ TEST_F(BackupVersionsTest, AnyChangesLeaveWhatAPlainModelHas)
 
     VersionsModel model(*policy);
     const auto compareDates = [&](Date then) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const auto& [name, all] : model.files)
             for (const Version& version : all) {
                 if (version.state != Kept::inactive) continue;
@@ -735,7 +735,7 @@ TEST_F(BackupVersionsTest, AnyChangesLeaveWhatAPlainModelHas)
     pmSetSource(nullptr);
     for (const auto& [name, versions] : model.files)
         for (const Version& version : versions)
-            EXPECT_EQ(done([&](tmTxnDesc* txn) {
+            EXPECT_EQ(done([&](TmTxnDesc* txn) {
                           std::uint32_t deleted;
                           return imDeleteObject(txn, {version.id}, deleted);
                       }),

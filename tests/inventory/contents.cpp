@@ -42,7 +42,7 @@ TEST_F(ContentsTest, ShowTheBackupsOfAFilespace)
     marked.deactivated = noDate;
     const std::uint64_t gone = store(marked), withLongName = store(backup(longName, 1));
     const std::uint64_t group = store(backup("/group", 1));
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   BackupObject row;
                   EXPECT_EQ(imGetBackupRow(txn, active, row), imOk);
                   EXPECT_EQ(imSetGroupMap(txn, row, imPeerMember), imOk);
@@ -50,7 +50,7 @@ TEST_F(ContentsTest, ShowTheBackupsOfAFilespace)
               }),
               imOk);
     const auto prime = [&](const std::string& name) {
-        return done([&](tmTxnDesc* txn) { return imPrimeBackupTemp(txn, tables, node, name, 9); });
+        return done([&](TmTxnDesc* txn) { return imPrimeBackupTemp(txn, tables, node, name, 9); });
     };
     EXPECT_EQ(prime("/none"), imOk);
     EXPECT_EQ(shown().size(), 0u);
@@ -109,7 +109,7 @@ TEST_F(ContentsTest, GoWithWhatTheyDescribe)
         contents.group.leader = leader;
         contents.managementClass = pmDefaultClass;
         EXPECT_EQ(imAssignObjId(contents.id), imOk);
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       return imInsertBackupToc(txn, {.node = node, .date = at(minute)}, contents, 77);
                   }),
                   imOk);
@@ -117,12 +117,12 @@ TEST_F(ContentsTest, GoWithWhatTheyDescribe)
     };
     const auto isThere = [](std::uint64_t id) {
         BackupObject row;
-        return done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, id, row); }) == imOk;
+        return done([&](TmTxnDesc* txn) { return imGetBackupRow(txn, id, row); }) == imOk;
     };
     const std::uint64_t old = insert(fs, image, 2), contents = insert(fs, image, 3);
     const std::uint64_t ofSet = insert(imObjectSetFs, set, 3);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint64_t entries = 0, found = 0;
         BackupObject row;
         EXPECT_EQ(imGetTocObjectInfo(txn, contents, entries), imOk);
@@ -133,11 +133,11 @@ TEST_F(ContentsTest, GoWithWhatTheyDescribe)
     }
     EXPECT_EQ(count(expiringObjects), 0u);
     std::uint32_t deleted = 0;
-    tmSteps steps(HERE);
+    TmSteps steps(HERE);
     EXPECT_EQ(imDeleteWithDependents(steps, {.id = image}, deleted), imOk);
     EXPECT_EQ(steps.end(), tmOk);
     EXPECT_FALSE(isThere(old) || isThere(contents));
     EXPECT_TRUE(isThere(ofSet));
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteObject(txn, {.id = set, .isForced = true}, deleted); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imDeleteObject(txn, {.id = set, .isForced = true}, deleted); }), imOk);
     EXPECT_FALSE(isThere(ofSet));
 }

@@ -28,7 +28,7 @@ protected:
     }
     static ImRc remove(const ImDeletion& deletion)
     {
-        return done([&](tmTxnDesc* txn) {
+        return done([&](TmTxnDesc* txn) {
             std::uint32_t deleted = 7;
             const ImRc rc = imDeleteObject(txn, deletion, deleted);
             EXPECT_EQ(deleted, rc ? 0u : 1u);
@@ -42,7 +42,7 @@ protected:
     }
     static bool hasActive(std::uint64_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const ExpiringObject& row : expiringObjects.scan(txn, rc))
             if (row.id == id) return row.hasActive.value_or(0);
@@ -78,7 +78,7 @@ TEST_F(DeletionTest, OlderVersionsOfADeletedFileLoseTheMarkOfTheActiveOne)
 {
     const std::uint64_t older = store(backup(ImState::inactive)), active = store(backup(ImState::active));
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BackupObject row;
         ASSERT_EQ(imGetBackupRow(txn, active, row), imOk);
         ASSERT_EQ(imDeactivate(txn, row, localDate(), false), imOk);
@@ -91,7 +91,7 @@ TEST_F(DeletionTest, AForcedDeletionTakesWhatIsLeft)
 {
     const std::uint64_t lost = store(backup(ImState::inactive)), expired = store(backup(ImState::inactive));
     const std::uint64_t file = store(archive());
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   BackupObject row;
                   ArchiveObject lostArchive = archive();
                   lostArchive.id = file;
@@ -129,10 +129,10 @@ TEST_F(DeletionTest, AFilespaceLosesItsObjectsInBatches)
     for (int i = 0; i < 64; i++) store(archive());
     const std::uint64_t held = store(archive());
     const auto hold = [&](bool isHeld) {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, held, isHeld, {}); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imSetArchiveHold(txn, held, isHeld, {}); }), imOk);
     };
     const SpaceManagedObject migrated{node, fs, ImState::active, "external", 9999};
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   EXPECT_EQ(spaceManagedObjects.insert(txn, migrated), 0);
                   EXPECT_EQ(externalIds.insert(txn, {"external", node, fs}), 0);
                   EXPECT_EQ(storedObjects.insert(txn, {migrated.id, ImCopy::spaceManaged, node, fs, ImObject::file,
@@ -142,7 +142,7 @@ TEST_F(DeletionTest, AFilespaceLosesItsObjectsInBatches)
               }),
               imOk);
     hold(true);
-    procStatus status;
+    ProcStatus status;
     ImFsDeletion deletion{node, "ANN", "/home", {fs}};
     EXPECT_EQ(imDeleteFsObjects(deletion, fs, status), imRetained);
     EXPECT_EQ(status.items, 195u);
@@ -176,14 +176,14 @@ TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
     const std::pair<ImFsDeletion, unsigned> cases[] = {{ofOwner, 4}, {files, 6}, {images, 2}, {archives, 1}, {all, 9}};
     for (const auto& [deletion, expected] : cases) {
         fill();
-        procStatus status, rest;
+        ProcStatus status, rest;
         EXPECT_EQ(imDeleteFsObjects(deletion, fs, status), imOk);
         EXPECT_EQ(status.items, expected);
         EXPECT_EQ(imDeleteFsObjects(all, fs, rest), imOk);
         EXPECT_EQ(rest.items, 9 - expected);
     }
     for (int i = 0; i < 300; i++) store(backup(ImState::inactive));
-    procStatus status;
+    ProcStatus status;
     ImFsDeletion half = all;
     half.percent = 50;
     EXPECT_EQ(imDeleteFsObjects(half, fs, status), imOk);
@@ -206,7 +206,7 @@ TEST_F(DeletionTest, AFullDatabaseGetsRoomAgain)
     BackupObject row = backup(ImState::active);
     row.info = std::string(1500, 'i');
     const auto insert = [&](std::uint64_t many) {
-        return done([&](tmTxnDesc* txn) {
+        return done([&](TmTxnDesc* txn) {
             for (const std::uint64_t last = id + many; id < last;) {
                 row.id = ++id;
                 row.low = std::to_string(id);
@@ -223,7 +223,7 @@ TEST_F(DeletionTest, AFullDatabaseGetsRoomAgain)
         while (!rc) rc = insert(many);
         ASSERT_EQ(rc, imNoDbSpace);
     }
-    procStatus status;
+    ProcStatus status;
     EXPECT_EQ(imDeleteFsObjects({node, "ANN", "/home", {fs}}, fs, status), imOk);
     EXPECT_EQ(count(backupObjects), 0u);
 }
@@ -234,9 +234,9 @@ TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
     store(backup(ImState::inactive));
     const std::size_t rows = countRows();
     ImRc rc = imOk;
-    const auto cancelled = std::make_shared<procStatus>();
-    const auto work = [&](procStatus& status) {
-        procInfo info;
+    const auto cancelled = std::make_shared<ProcStatus>();
+    const auto work = [&](ProcStatus& status) {
+        ProcInfo info;
         EXPECT_TRUE(procNextInfo(1, info));
         EXPECT_EQ(procCancelProcess(info.number), procOk);
         rc = imDeleteFsObjects(deletion, fs, status);
@@ -244,13 +244,13 @@ TEST_F(DeletionTest, ABatchThatDoesNotEndIsTakenBack)
     };
     ProcessNumber number = 0;
     EXPECT_EQ(procBeginProcess("DELETION", cancelled, work, &number), procOk);
-    procInfo info;
+    ProcInfo info;
     EXPECT_TRUE(untilTrue([&] { return !procNextInfo(number, info); }));
     EXPECT_EQ(rc, imCancelled);
     EXPECT_EQ(countRows(), rows);
 
     store(backup(ImState::inactive), 100); // the object's data is missing
-    procStatus status;
+    ProcStatus status;
     EXPECT_EQ(imDeleteFsObjects(deletion, fs, status), imInternal);
     EXPECT_EQ(status.items, 0u);
     EXPECT_EQ(countRows(), rows + 3);
@@ -262,7 +262,7 @@ TEST_F(DeletionTest, AHoldKeepsAnArchive)
 {
     const std::uint64_t id = store(archive());
     const auto hold = [&](bool isHeld, const ImOwner& owner = {}) {
-        return done([&](tmTxnDesc* txn) { return imSetArchiveHold(txn, id, isHeld, owner); });
+        return done([&](TmTxnDesc* txn) { return imSetArchiveHold(txn, id, isHeld, owner); });
     };
     EXPECT_EQ(hold(false), imOk);
     EXPECT_EQ(hold(true, {node + 1}), imWrongOwner);
@@ -291,13 +291,13 @@ TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
     EXPECT_EQ(remove({old}), imOk);
     std::uint16_t days = 0;
     const std::uint64_t ids[] = {old, young};
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetRemainingArchiveRetention(txn, ids, days); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetRemainingArchiveRetention(txn, ids, days); }), imOk);
     EXPECT_EQ(days, 1);
     EXPECT_EQ(remove({.id = young, .ignoresRetention = true}), imOk);
 
     keepArchives(0, true, 10);
     const auto begin = [&](std::uint64_t id) {
-        return done([&](tmTxnDesc* txn) { return imInitArchiveRetention(txn, id, {node}); });
+        return done([&](TmTxnDesc* txn) { return imInitArchiveRetention(txn, id, {node}); });
     };
     const std::uint64_t waits = storeOld(12, false), early = storeOld(9, false);
     EXPECT_EQ(remove({waits}), imRetained);
@@ -309,7 +309,7 @@ TEST_F(DeletionTest, ProtectedArchivesAreKeptForTheirDays)
     EXPECT_EQ(remove({waits}), imRetained); // for a day after the event
     keepArchives(0, true, 10);
     EXPECT_EQ(remove({early}), imRetained);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   ArchiveObject row;
                   ExpiringObject entry;
                   EXPECT_EQ(imGetArchiveRow(txn, waits, row), imOk);
@@ -333,7 +333,7 @@ TEST_F(DeletionTest, MessagesNameObjectsAndTheirVersions)
                         longNamed = store(backup(ImState::active, std::string(2000, 'x')));
     const std::uint64_t file = store(archive());
     const auto resolve = [](std::uint64_t id) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImObjectInfo info;
         EXPECT_EQ(imResolveObjectInfo(txn, id, info), imOk);
         return info;
@@ -349,7 +349,7 @@ TEST_F(DeletionTest, MessagesNameObjectsAndTheirVersions)
     const std::string shown = resolve(longNamed).object;
     EXPECT_TRUE(shown.starts_with("[KVSOBJ:") && shown.ends_with("x/file") && shown.size() <= 1536) << shown;
 
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImVersionCounts counts;
     EXPECT_EQ(imCountVersionsById(txn, file, counts), imNotFound);
     EXPECT_EQ(imCountVersionsById(txn, oldest, counts), imOk);

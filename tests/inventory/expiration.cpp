@@ -50,7 +50,7 @@ protected:
         EXPECT_EQ(ssInit(), 0);
         EXPECT_EQ(bfInitVars(), 0);
         VolumeRequest volume{engine.makeVolume("pool", 33), "BACKUPPOOL", "ADMIN"};
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }), admOk);
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) { return ssDefineVolume(txn, volume) ? admInternal : admOk; }), admOk);
         testing::internal::CaptureStderr(); // hides the messages of a whole year
     }
     ~ExpirationTest() override
@@ -69,7 +69,7 @@ protected:
 
     static void define(std::uint32_t id, const CopyGroup& backup, const CopyGroup& archive)
     {
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                       const std::string name = "CLASS" + std::to_string(id);
                       int rc = managementClasses.insert(txn, {"STANDARD", pmActiveSet, name, id});
                       for (CopyGroup group : {backup, archive}) {
@@ -102,7 +102,7 @@ protected:
     }
     static std::optional<std::string> position() // where an interrupted run has stopped
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ExpirationRestart row;
         const int rc = expirationRestarts.fetch(txn, row);
         EXPECT_TRUE(rc == tbOk || rc == tbNotFound);
@@ -137,7 +137,7 @@ protected:
     {
         ImChanges changes({node, "", pmOpenDomain(node)});
         changes.add(std::move(change));
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return changes.apply(txn); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return changes.apply(txn); }), imOk);
     }
     void gone(const std::string& name) const
     {
@@ -150,11 +150,11 @@ protected:
     static bool exists(std::uint64_t id)
     {
         StoredObject object;
-        return done([&](tmTxnDesc* txn) { return imGetObject(txn, id, object); }) == imOk;
+        return done([&](TmTxnDesc* txn) { return imGetObject(txn, id, object); }) == imOk;
     }
     static int usedPct()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SpaceStatus status;
         StoragePool pool{"BACKUPPOOL"};
         EXPECT_EQ(ssFindPool(txn, pool), ssOk);
@@ -277,7 +277,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
     YearModel model;
     const auto changeArchive = [&](Version& one) {
         const ImRequester who{.node = node, .policy = pmOpenDomain(node), .date = localDate()};
-        const auto apply = [&](tmTxnDesc* txn) {
+        const auto apply = [&](TmTxnDesc* txn) {
             if (random() % 3 == 0) return imSetArchiveHold(txn, one.id, one.isHeld = !one.isHeld, {});
             if (one.isHeld || (one.since && one.since->isNone())) return imOk;
             one.since = random() % 2 && !one.since ? localDate() : noDate;
@@ -287,7 +287,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
     };
     const auto expectAll = [&] {
         Versions found, wanted = model.archives;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const BackupObject& row : backupObjects.scan(txn, rc))
             found[row.id] = {row.id, row.inserted, row.deactivated, row.managementClass, row.state == ImState::active};
@@ -331,7 +331,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
             Version& one = model.archives[id] = {id, now, {}, classId};
             if (!classes.at(classId).least) one.since = now;
         }
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return changes.apply(txn); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return changes.apply(txn); }), imOk);
         storeData(ids, bytesOfEach);
         if (!model.archives.empty())
             changeArchive(
@@ -347,7 +347,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
     EXPECT_GT(count(diskFileSegments), 0u);
     for (auto& [name, all] : model.files)
         if (model.remove(name, localDate())) gone(name);
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   int rc;
                   for (CopyGroup group : copyGroups.scan(txn, rc, "STANDARD", pmActiveSet)) {
                       group.extraDays = group.onlyDays = group.archiveDays = 1;
@@ -360,7 +360,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
               }),
               admOk);
     for (const auto& archive : model.archives)
-        EXPECT_EQ(done([&, id = archive.first](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&, id = archive.first](TmTxnDesc* txn) {
                       const ImRc rc = imSetArchiveHold(txn, id, false, {});
                       return rc ? rc : imInitArchiveRetention(txn, id, {});
                   }),
@@ -386,7 +386,7 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     const std::uint64_t base = backup("/base", 100, 0), other = backup("/other", 100, 0);
     gone("/base");
     gone("/other");
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   return imTableRc(HERE, groupMembers.insert(txn, {node, fs, base, ImGroup::delta, 999}),
                                    DIAG_TB_INSERT, groupMembers);
               }),
@@ -395,7 +395,7 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
                         empty = archive("/a", "/c", 100, ImObject::directory);
     pass(3 * day);
     const std::uint64_t file = archive("/a/b", "/file", 100), lost = archive("/a/c-", "/file", 101);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   EXPECT_EQ(managementClasses.remove(txn, {"STANDARD", pmActiveSet, "CLASS101"}), 0);
                   return admOk;
               }),
@@ -423,7 +423,7 @@ TEST_F(ExpirationTest, ALargeGroupGoesInOneRun)
     const std::uint64_t leader = backup("/group", 100, 0), other = backup("/other", 100, 0);
     gone("/group");
     EXPECT_EQ(
-        done([&](tmTxnDesc* txn) {
+        done([&](TmTxnDesc* txn) {
             ImRc rc = imOk;
             for (std::uint64_t member = 0; !rc && member < 2500; member++)
                 rc = imSetGroupMembers(txn, {node, fs, 1'000'000 + member}, ImObject::file, leader, ImGroup::peer);
@@ -498,7 +498,7 @@ TEST_F(ExpirationTest, AGroupThatItsClientGivesUpGivesBackTheOneBefore)
     change(ImBackupDelete{leader});
     const auto found = [this] {
         std::set<std::uint64_t> ids;
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         int rc;
         for (const BackupObject& row : backupObjects.scan(txn, rc, node, fs, ImState::active)) ids.insert(row.id);
         return ids;
@@ -512,7 +512,7 @@ TEST_F(ExpirationTest, AGroupThatItsClientGivesUpGivesBackTheOneBefore)
     add("/d", large);
     add("/a", large);
     std::uint32_t deleted = 0, room = 1;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   return imDeleteDependents(txn, {node, fs, large}, false, deleted, room);
               }),
               imOk);
@@ -530,9 +530,9 @@ TEST_F(ExpirationTest, AVersionThatARestoreCanNeedIsNotOneTooMany)
     restore.stamp = restore.pointInTime = localDate();
     const std::uint64_t oldest = backup("/a", 100, 0);
     backup("/a", 100, 0);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return restoreSessions.insert(txn, restore) ? imInternal : imOk; }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return restoreSessions.insert(txn, restore) ? imInternal : imOk; }), imOk);
     backup("/a", 100, 0);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return restoreSessions.remove(txn, restore) ? imInternal : imOk; }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return restoreSessions.remove(txn, restore) ? imInternal : imOk; }), imOk);
     expire();
     EXPECT_TRUE(exists(oldest));
     backup("/a", 100, 0);
@@ -569,7 +569,7 @@ TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)
     const auto first = store("first"), second = store("second");
     pass(3 * day);
     const auto third = store("third");
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   EXPECT_EQ(imSetArchiveHold(txn, second.back(), true, {}), imOk);
                   return admOk;
               }),
@@ -584,7 +584,7 @@ TEST_F(ExpirationTest, EachArchiveOfATreeKeepsItsOwnDirectories)
 
 TEST_F(ExpirationTest, OtherServersSayWhatTheyNoLongerNeed)
 {
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   return admRegisterNode(txn, {.name = "SERVER2", .password = "secret", .type = NodeType::server});
               }),
               admOk);
@@ -593,7 +593,7 @@ TEST_F(ExpirationTest, OtherServersSayWhatTheyNoLongerNeed)
     volumes.type = imServerFsType;
     volumes.info = std::string("\x01\x00\x00\x00\x05", 5); // days of grace
     volumes.localPolicy = 1;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddFs(txn, volumes); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imAddFs(txn, volumes); }), imOk);
     const Date now = localDate();
     const auto keep = [&](const std::string& name, int markedDaysAgo) {
         std::string info(45, '\0');
@@ -625,7 +625,7 @@ TEST_F(ExpirationTest, OldDatabaseBackupsOnOtherServersGoButForTheNewest)
         entry.sequence = 1;
         entry.volume = volume;
         entry.deviceClass = on;
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) { return icInsertVolHist(txn, entry) ? admInternal : admOk; }), admOk);
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) { return icInsertVolHist(txn, entry) ? admInternal : admOk; }), admOk);
     };
     add("old", VolHistType::backupFull, 1, 90, "FAR");
     add("old+", VolHistType::backupIncr, 1, 80, "FAR");
@@ -636,7 +636,7 @@ TEST_F(ExpirationTest, OldDatabaseBackupsOnOtherServersGoButForTheNewest)
     add("picture", VolHistType::dbSnapshot, 1, 90, "FAR");
     const auto left = [] {
         std::set<std::string> names;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) names.insert(entry.volume);
         return names;
@@ -657,7 +657,7 @@ TEST_F(ExpirationTest, ARunThatWasCancelledGoesOnThere)
     const std::uint64_t done = mark(second), left = mark(third);
     EXPECT_EQ(imCancelExpiration(), ImExpirationRc::notRunning);
     {
-        tmTxn reader(HERE), other(HERE);
+        TmTxn reader(HERE), other(HERE);
         EXPECT_EQ(imLockFs(reader, node, third, LockMode::shared), imOk);
         EXPECT_EQ(begin(), procOk);
         EXPECT_EQ(begin(), procFailed);
@@ -683,7 +683,7 @@ TEST_F(ExpirationTest, AFilespaceThatIsDoneBeforeOthersDoesNotMakeTheNextRunForg
     const std::uint32_t second = add("/second"), third = add("/third");
     const std::uint64_t left = mark(second), done = mark(third);
     {
-        tmTxn reader(HERE);
+        TmTxn reader(HERE);
         EXPECT_EQ(imLockFs(reader, node, second, LockMode::shared), imOk);
         EXPECT_EQ(begin(), procOk);
         EXPECT_TRUE(untilTrue([&] { return !exists(done); }));
@@ -703,7 +703,7 @@ TEST_F(ExpirationTest, AClockThatGoesWrongMeanwhileCostsNothing)
     const std::uint64_t young = backup("/young", 100, 0), due = mark(fs), other = mark(add("/second"));
     gone("/young");
     {
-        tmTxn reader(HERE);
+        TmTxn reader(HERE);
         EXPECT_EQ(imLockFs(reader, node, fs, LockMode::shared), imOk);
         EXPECT_EQ(begin(), procOk);
         EXPECT_TRUE(untilTrue([&] { return !exists(other); }));
@@ -719,7 +719,7 @@ TEST_F(ExpirationTest, OneThatCannotBeDeletedKeepsNoOther)
 {
     std::vector<std::uint64_t> ids;
     for (int i = 0; i < 20; i++) ids.push_back(mark(fs));
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { // the data of two objects is lost
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { // the data of two objects is lost
                   for (const std::uint64_t id : {ids[7], ids[13]}) {
                       StoredObject object{id};
                       object.size = 100;

@@ -13,7 +13,7 @@ class ExpirationRepairTest : public Inventory
 protected:
     ExpirationRepairTest()
     {
-        change([&](tmTxnDesc* txn) {
+        change([&](TmTxnDesc* txn) {
             ExpiringObject entry = entryOf(wrongClass);
             EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
             entry.managementClass++;
@@ -47,7 +47,7 @@ protected:
     }
     template <typename Work> static void change(Work work)
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       work(txn);
                       return imOk;
                   }),
@@ -72,7 +72,7 @@ protected:
     {
         ImObjectSet sets{.name = "WEEKLY", .date = today, .nodes = {{.node = node}}};
         EXPECT_EQ(imAssignObjId(sets.nodes[0].id), imOk);
-        EXPECT_EQ(done([&sets](tmTxnDesc* txn) { return imInsertObjectSet(txn, sets); }), imOk);
+        EXPECT_EQ(done([&sets](TmTxnDesc* txn) { return imInsertObjectSet(txn, sets); }), imOk);
         return sets.nodes[0].id;
     }
     ExpiringObject entryOf(std::uint64_t id) const { return {node, fs, ImCopy::backup, 1, pmDefaultClass, today, id}; }
@@ -85,7 +85,7 @@ protected:
     static Entries entries()
     {
         Entries all;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const ExpiringObject& row : expiringObjects.scan(txn, rc))
             all.insert({row.id, row.copy, row.managementClass, row.since, row.hasActive == 1});
@@ -104,13 +104,13 @@ protected:
     static bool exists(std::uint64_t id)
     {
         StoredObject object;
-        return done([&](tmTxnDesc* txn) { return imGetObject(txn, id, object); }) == imOk;
+        return done([&](TmTxnDesc* txn) { return imGetObject(txn, id, object); }) == imOk;
     }
     static void repair(const ImExpirationRepair& wanted)
     {
         ProcessNumber process = 0;
         EXPECT_EQ(imRepairExpiration(wanted, process), procOk);
-        procInfo info;
+        ProcInfo info;
         EXPECT_TRUE(untilTrue([&info] { return !procNextInfo(1, info); }));
     }
 
@@ -137,8 +137,8 @@ TEST_F(ExpirationRepairTest, TheCleanupDeletesOnlyWhatIsLostAnyway)
 
     ImRank rank = ImRank::only; // what expiration goes by when the entry does not tell
     BackupObject image;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetBackupRow(txn, differential, image); }), imOk);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRankOf(txn, image, rank); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetBackupRow(txn, differential, image); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imRankOf(txn, image, rank); }), imOk);
     EXPECT_EQ(rank, ImRank::older);
 }
 
@@ -158,7 +158,7 @@ TEST_F(ExpirationRepairTest, TheRepairCorrectsOnlyWhatItIsAskedFor)
 
 TEST_F(ExpirationRepairTest, AnImportKeepsOlderVersionsOfAnActiveImage)
 {
-    change([](tmTxnDesc* txn) {
+    change([](TmTxnDesc* txn) {
         CopyGroup group{"STANDARD", pmActiveSet, "STANDARD", CopyType::backup};
         EXPECT_EQ(copyGroups.fetch(txn, group), 0);
         group.versionsDeleted = 0;
@@ -173,10 +173,10 @@ TEST_F(ExpirationRepairTest, ArchivesGetTheDateOfTheirEntry)
 {
     const auto retention = [this] {
         ArchiveObject row;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetArchiveRow(txn, archive, row); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetArchiveRow(txn, archive, row); }), imOk);
         return row.retention;
     };
-    change([&](tmTxnDesc* txn) {
+    change([&](TmTxnDesc* txn) {
         EXPECT_EQ(archiveObjects.update(txn, {node, fs, ImObject::file, "/dir", "/archive", 1, archive},
                                         &ArchiveObject::retention),
                   0);

@@ -18,7 +18,7 @@ static std::string allBytes()
 static std::vector<std::string> namesThatFit(std::uint32_t node, const ImPattern& pattern)
 {
     std::vector<std::string> names;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imForEachFs(txn, node, pattern,
                           [&names](const Filespace& fs) {
                               names.push_back(fs.name);
@@ -57,7 +57,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
 
     // Two filespaces exchange their names.
     const auto rename = [this](std::uint32_t id, const std::string& name) {
-        return done([&](tmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
+        return done([&](TmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
     };
     EXPECT_EQ(rename(ids[0], names[1]), imNameTaken);
     EXPECT_EQ(rename(ids[0], names[4]), imUnicodeDiffers);
@@ -79,7 +79,7 @@ TEST_F(FilespaceTest, NamesOfAnyBytesLiveThroughRenamesAndRestarts)
 TEST_F(FilespaceTest, APatternFindsNamesInPieces)
 {
     std::set<std::string> all;
-    ASSERT_EQ(done([&](tmTxnDesc* txn) {
+    ASSERT_EQ(done([&](TmTxnDesc* txn) {
                   for (int i = 0; i < 350; i++) {
                       Filespace fs{node};
                       fs.name = (i % 7 ? "/data/" : "/tmp/") + std::to_string(i);
@@ -104,11 +104,11 @@ TEST_F(FilespaceTest, WhatATransactionTakesBackWasNeverThere)
     Filespace fs{node};
     fs.name = "/home";
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(imAddFs(txn, fs), imOk);
         EXPECT_TRUE(imIsFsDefined(txn, node, fs.id));
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_FALSE(imIsFsDefined(txn, node, fs.id));
     txn.abort();
     EXPECT_EQ(find("/home"), 0u);
@@ -117,18 +117,18 @@ TEST_F(FilespaceTest, WhatATransactionTakesBackWasNeverThere)
     Filespace imported{node, 77};
     imported.name = "/imported";
     {
-        tmTxn undone(HERE);
+        TmTxn undone(HERE);
         ASSERT_EQ(imImportFs(undone, imported), imOk);
         EXPECT_TRUE(imIsFsDefined(undone, node, imported.id));
     }
-    EXPECT_EQ(done([&](tmTxnDesc* later) { return imIsFsDefined(later, node, imported.id) ? imOk : imNoFs; }), imNoFs);
+    EXPECT_EQ(done([&](TmTxnDesc* later) { return imIsFsDefined(later, node, imported.id) ? imOk : imNoFs; }), imNoFs);
 }
 
 TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
 {
     const std::uint32_t id = add("/home"), other = add("/other");
     const auto isDefined = [this](std::uint32_t asked) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         return imIsFsDefined(txn, node, asked);
     };
     EXPECT_TRUE(isDefined(id));
@@ -139,10 +139,10 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
     EXPECT_TRUE(isDefined(other));
     EXPECT_EQ(find("/home"), 0u);
     Filespace again{.node = node, .name = "/home"};
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddFs(txn, again); }), imLockConflict);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imAddFs(txn, again); }), imLockConflict);
     EXPECT_EQ(namesThatFit(node, {}), std::vector<std::string>{"/other"});
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imUpdateFsBackupStart(txn, node, id); }), imNoFs);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRemoveFs(txn, node, id); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imUpdateFsBackupStart(txn, node, id); }), imNoFs);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imRemoveFs(txn, node, id); }), imOk);
     imShowFs(node, id);
     EXPECT_FALSE(isDefined(id));
     EXPECT_NE(add("/home"), id);
@@ -151,14 +151,14 @@ TEST_F(FilespaceTest, NobodyFindsAFilespaceThatIsBeingDeleted)
 TEST_F(FilespaceTest, ABackupDuringWhichObjectsWereDeletedIsNotComplete)
 {
     const std::uint32_t id = add("/home");
-    const auto update = [&](ImRc (*change)(tmTxnDesc*, std::uint32_t, std::uint32_t)) {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return change(txn, node, id); }), imOk);
+    const auto update = [&](ImRc (*change)(TmTxnDesc*, std::uint32_t, std::uint32_t)) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return change(txn, node, id); }), imOk);
     };
     update(imUpdateFsBackupStart);
     update(imUpdateFsBackupComplete);
     EXPECT_TRUE(read(id).backupEnd);
 
-    ASSERT_EQ(done([&](tmTxnDesc* txn) {
+    ASSERT_EQ(done([&](TmTxnDesc* txn) {
                   Filespace fs{node, id};
                   fs.backupStart = addSeconds(localDate(), -60);
                   EXPECT_EQ(filespaces.update(txn, fs, &Filespace::backupStart, &Filespace::backupEnd), 0);
@@ -183,7 +183,7 @@ TEST_F(FilespaceTest, ObjectsOfAnotherServerAreKeptAsItSays)
 {
     const std::uint32_t id = add("/volumes");
     const auto policyOf = [&](const std::string& type, const std::string& info) {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       Filespace fs{node, id};
                       fs.type = type;
                       fs.info = info;
@@ -193,7 +193,7 @@ TEST_F(FilespaceTest, ObjectsOfAnotherServerAreKeptAsItSays)
                       return rc ? imInternal : imOk;
                   }),
                   imOk);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImFsPolicy policy;
         const ImRc rc = imIsLocalPolicyUsed(txn, node, id, policy);
         return rc ? -1 : policy.isLocal ? -2 : static_cast<int>(policy.graceDays);
@@ -208,7 +208,7 @@ TEST_F(FilespaceTest, ObjectsOfAnotherServerAreKeptAsItSays)
 TEST_F(FilespaceTest, AVirtualFilespaceAndAFilespaceNeverShareAName)
 {
     const auto define = [this](const std::string& name, const std::string& path) {
-        return done([&](tmTxnDesc* txn) { return imDefineVirtualFSMapping(txn, {node, name, "/vol", path}); });
+        return done([&](TmTxnDesc* txn) { return imDefineVirtualFSMapping(txn, {node, name, "/vol", path}); });
     };
     add("/home");
     EXPECT_EQ(define("/home", "/a"), imNameTaken);
@@ -220,13 +220,13 @@ TEST_F(FilespaceTest, AVirtualFilespaceAndAFilespaceNeverShareAName)
     EXPECT_EQ(define("/other", "/b"), imOk);
 
     const auto update = [this](const ImVfsChange& change) {
-        return done([&](tmTxnDesc* txn) { return imUpdateVirtualFSMapping(txn, node, "/other", change); });
+        return done([&](TmTxnDesc* txn) { return imUpdateVirtualFSMapping(txn, node, "/other", change); });
     };
     EXPECT_EQ(update({{}, "/a"}), imMappingExists);
     EXPECT_EQ(update({{}, std::string("\x00\xFF", 2), ImPath::hexadecimal}), imOk);
     EXPECT_EQ(update({"/vol2"}), imOk);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         VirtualFilespace vfs;
         ASSERT_EQ(getVFSEntry(txn, node, "/other", vfs), imOk);
         EXPECT_EQ(vfs.path, std::string("\x00\xFF", 2));
@@ -237,11 +237,11 @@ TEST_F(FilespaceTest, AVirtualFilespaceAndAFilespaceNeverShareAName)
     // A mapping cannot be deleted while a filespace has its name.
     const std::uint32_t id = add("/other");
     const auto remove = [this](const std::string& name) {
-        return done([&](tmTxnDesc* txn) { return imDeleteVirtualFsMapping(txn, node, name); });
+        return done([&](TmTxnDesc* txn) { return imDeleteVirtualFsMapping(txn, node, name); });
     };
     EXPECT_EQ(remove("/other"), imHasFs);
     const auto rename = [&](const std::string& name) {
-        return done([&](tmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
+        return done([&](TmTxnDesc* txn) { return imUpdateFsName(txn, node, id, name); });
     };
     EXPECT_EQ(rename(std::string(64, 'v')), imNameTaken);
     EXPECT_EQ(rename(std::string(65, 'v')), imNameTooLong);
@@ -255,7 +255,7 @@ TEST_F(FilespaceTest, AVirtualFilespaceAndAFilespaceNeverShareAName)
 TEST_F(FilespaceTest, ANameIsMadeFreeByANumberBehindIt)
 {
     const auto define = [this](const std::string& name) {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       return imDefineVirtualFSMapping(txn, {node, name, "/vol", name});
                   }),
                   imOk);

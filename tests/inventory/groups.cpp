@@ -26,20 +26,20 @@ protected:
 
     ImRc assign(std::uint64_t leader, std::vector<std::uint64_t> members, const std::string& owner = {}) const
     {
-        return done([&](tmTxnDesc* txn) {
+        return done([&](TmTxnDesc* txn) {
             return imAssignGroupMembers(txn, {node, owner}, {.leader = leader, .members = members});
         });
     }
     ImRc remove(std::uint64_t leader, std::vector<std::uint64_t> members) const
     {
         return done(
-            [&](tmTxnDesc* txn) { return imRemoveGroupMembers(txn, {node}, {.leader = leader, .members = members}); });
+            [&](TmTxnDesc* txn) { return imRemoveGroupMembers(txn, {node}, {.leader = leader, .members = members}); });
     }
     // Enters a relation as when a client stores a delta or the attributes of an object.
     void relate(std::uint64_t member, std::uint64_t leader, ImGroup type) const
     {
         const std::uint32_t role = type == ImGroup::delta ? imDeltaMember : imAttributeMember;
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       BackupObject row;
                       EXPECT_EQ(imGetBackupRow(txn, member, row), imOk);
                       row.groupId = leader;
@@ -52,14 +52,14 @@ protected:
     }
     static ImRc removeObject(std::uint64_t id, std::uint32_t& deleted)
     {
-        tmSteps steps(HERE);
+        TmSteps steps(HERE);
         const ImRc rc = imDeleteWithDependents(steps, {.id = id}, deleted);
         return rc || steps.end() == tmOk ? rc : imAborted;
     }
 
     static std::optional<BackupObject> find(std::uint64_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BackupObject row;
         return imGetBackupRow(txn, id, row) ? std::nullopt : std::optional(row);
     }
@@ -70,7 +70,7 @@ protected:
     }
     static std::set<std::uint64_t> expiring()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::set<std::uint64_t> ids;
         for (const ExpiringObject& row : expiringObjects.scan(txn, rc)) ids.insert(row.id);
@@ -136,7 +136,7 @@ TEST_F(GroupsTest, GroupsThatContainEachOtherCanBeDeleted)
     const std::uint64_t a = leader(), b = leader(), member = backup(ImState::active);
     EXPECT_EQ(assign(a, {b}), imOk);
     EXPECT_EQ(assign(b, {member}), imOk);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imSetGroupMembers(txn, object(a), ImObject::file, b, ImGroup::peer); }),
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imSetGroupMembers(txn, object(a), ImObject::file, b, ImGroup::peer); }),
               imOk);
     std::uint32_t deleted;
     EXPECT_EQ(removeObject(a, deleted), imOk);
@@ -189,10 +189,10 @@ TEST_F(GroupsTest, WhatIsLeftOfAGroupIsNoGroup)
     EXPECT_EQ(assign(group, members), imOk);
     EXPECT_EQ(assign(inner, ofInner), imOk);
     std::uint32_t deleted = 0, rest = 0, room = 10;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteDependents(txn, object(group), false, deleted, room); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imDeleteDependents(txn, object(group), false, deleted, room); }), imOk);
     EXPECT_TRUE(deleted > 0 && deleted <= 10 && room == 0);
     for (const std::uint64_t id : {group, inner}) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ImGroupMemberQuery(txn, {node}, {node, fs, id}).next(), imEnd);
         EXPECT_TRUE(imHasExpired(*find(id)));
         EXPECT_EQ(assign(id, {late}), imNotFound);
@@ -211,7 +211,7 @@ TEST_F(GroupsTest, ABaseWithoutDeltasIsAFileLikeOthers)
     EXPECT_EQ(assign(group, {base}), imOk);
     EXPECT_EQ(mapOf(base), imDeltaLeader | imPeerMember);
     bool hasData;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
     EXPECT_EQ(mapOf(base), imPeerMember); // the peer group still keeps the base
     EXPECT_EQ(expiring(), Ids());
 }
@@ -222,7 +222,7 @@ TEST_F(GroupsTest, AnObjectSetKeepsWhatOthersAreBasedOn)
     const std::uint64_t container = store(archive), member = store(archive), based = store(archive);
     const std::uint64_t attributes = store(archive), saved = backup(ImState::active);
     const auto join = [&](std::uint64_t id, std::uint64_t leader, ImGroup type, ImCopy copy) {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&](TmTxnDesc* txn) {
                       EXPECT_EQ(mixedGroupMembers.insert(
                                     txn, {node, fs, leader, type, id, ImObject::file, ImCopy::archive, copy}),
                                 0);
@@ -239,10 +239,10 @@ TEST_F(GroupsTest, AnObjectSetKeepsWhatOthersAreBasedOn)
     join(UINT64_MAX << 32 | fs, container, ImGroup::setAndFilespace, ImCopy::any);
     std::uint32_t deleted = 0;
     EXPECT_EQ(
-        done([&](tmTxnDesc* txn) { return imDeleteObjectGroupDependents(txn, object(container), false, deleted); }),
+        done([&](TmTxnDesc* txn) { return imDeleteObjectGroupDependents(txn, object(container), false, deleted); }),
         imOk);
     EXPECT_EQ(deleted, 3u);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ArchiveObject row;
     EXPECT_EQ(imGetArchiveRow(txn, based, row), imOk);
     EXPECT_EQ(imGetArchiveRow(txn, attributes, row), imNotFound);
@@ -263,14 +263,14 @@ TEST_F(GroupsTest, WhatAnImportHasLeftHoldsUpItsOwnFilespaceOnly)
         EXPECT_EQ(import.end(true), !first);
         return first;
     };
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   return unresolvedLeaders.insert(txn, {"1", left, ImGroup::peer, 1}) ? imInternal : imOk;
               }),
               imOk);
     {
-        tmTxn busy(HERE);
+        TmTxn busy(HERE);
         const ImFsLocked locked(busy, node, fs, LockMode::exclusive);
-        const tmWithin within(tmGetTsn(busy));
+        const TmWithin within(tmGetTsn(busy));
         EXPECT_EQ(fill(fs), imAborted);
         EXPECT_TRUE(imIsBeingFilled(node, fs));
         EXPECT_FALSE(imIsBeingFilled(node, other));
@@ -289,7 +289,7 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
         return store(row);
     };
     const auto baseFor = [&](const std::optional<std::string>& token) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint64_t base = 7;
         const ImRc rc = imGetBaseObjectid(txn, {node, fs, ImObject::any, "/dir", "/file", 1}, token, base);
         EXPECT_EQ(rc, base ? imOk : imNoBase);
@@ -302,25 +302,25 @@ TEST_F(GroupsTest, ADeltaFindsItsBase)
     EXPECT_EQ(baseFor("two"), old);
     EXPECT_EQ(baseFor("one"), 0u); // a newer base has replaced it
     EXPECT_EQ(baseFor({}), old);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return markObjectExpired(txn, old); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return markObjectExpired(txn, old); }), imOk);
     EXPECT_EQ(baseFor("two"), old); // kept for its deltas
     std::uint64_t base, found;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imResolveDeltaBase(txn, delta, base, found), imOk);
         EXPECT_EQ(std::pair(base, found), std::pair(old, delta));
         EXPECT_EQ(imRtrv(txn, {node}, old), imOk);
         EXPECT_EQ(imRtrv(txn, {node + 1}, old), imNotFound);
     }
     bool hasData;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imDeleteBackupObject(txn, delta, {}, hasData); }), imOk);
     EXPECT_EQ(baseFor("one"), oldest); // an expired backup without deltas is no base
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imRtrv(txn, {node}, old); }), imNotFound);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imRtrv(txn, {node}, old); }), imNotFound);
 
     const std::uint64_t image = withToken(ImState::active, "image", ImObject::imageBase);
     std::string token;
     const ImObjectDesc name{node, fs, ImObject::any, "/dir", "/file", 1};
-    tmTxn later(HERE);
+    TmTxn later(HERE);
     EXPECT_EQ(imGetImageBaseObjectId(later, name, base = 0, token), imOk);
     EXPECT_EQ(std::pair(base, token), std::pair(image, std::string("image")));
     EXPECT_EQ(imGetImageBaseObjectId(later, name, base = oldest, token), imNoBase);
@@ -331,7 +331,7 @@ TEST_F(GroupsTest, AttributesAreFoundFromBothSides)
 {
     const std::uint64_t main = backup(ImState::active), toc = backup(ImState::active, 0, "/toc");
     relate(toc, main, ImGroup::attribute);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const std::uint64_t id : {main, toc}) {
         ImAttributePair pair;
         EXPECT_EQ(imGetObjAttrPair(txn, object(id), ImObject::file, pair), imOk);
@@ -364,7 +364,7 @@ TEST_F(GroupsTest, TheRepairRestoresWhatCanBeRestored)
     EXPECT_EQ(assign(group, {old}), imOk);
     EXPECT_EQ(assign(lost, orphans), imOk);
     EXPECT_EQ(assign(group, {orphans[0]}), imOk);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) {
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
                   BackupObject row;
                   EXPECT_EQ(imGetBackupRow(txn, lost, row), imOk);
                   EXPECT_EQ(backupObjects.remove(txn, row), 0);
@@ -384,7 +384,7 @@ TEST_F(GroupsTest, TheRepairRestoresWhatCanBeRestored)
     EXPECT_EQ(expiring(), Ids{base});
     EXPECT_TRUE(find(orphans[0]));
     EXPECT_FALSE(find(orphans[1]) || find(orphans[149]));
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     GroupCleanup place;
     EXPECT_EQ(groupCleanups.fetch(txn, place), tbNotFound);
 }

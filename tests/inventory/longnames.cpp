@@ -12,30 +12,30 @@ class LongNameTest : public Inventory
 protected:
     Names insert(Names names) const
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imInsertLongName(txn, node, fs, names.first, names.second); }),
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imInsertLongName(txn, node, fs, names.first, names.second); }),
                   imOk);
         return names;
     }
     Names resolve(Names names, ImRc answer = imOk) const
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imResolveLongName(txn, node, fs, names.first, names.second); }),
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imResolveLongName(txn, node, fs, names.first, names.second); }),
                   answer);
         return names;
     }
     Names fetch(Names names) const
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return imFetchLongName(txn, node, fs, names.first, names.second); }),
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imFetchLongName(txn, node, fs, names.first, names.second); }),
                   imOk);
         return names;
     }
     ImRc remove(const Names& names) const
     {
-        return done([&](tmTxnDesc* txn) { return imDeleteLongName(txn, node, fs, names.first, names.second); });
+        return done([&](TmTxnDesc* txn) { return imDeleteLongName(txn, node, fs, names.first, names.second); });
     }
     std::size_t countParts() const
     {
         std::size_t count = 0;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const NamePart& part : nameParts.scan(txn, rc, node, fs)) {
             NamePartById byId{node, fs, part.id};
@@ -135,7 +135,7 @@ TEST_F(LongNameTest, NamesOfOlderReleasesKeepTheirObjects)
                  {first + 11, first + 10, d, 0},
                  {first + 12, first + 11, e, 0},
                  {first + 13, first + 12, "f", 1}};
-    ASSERT_EQ(done([&](tmTxnDesc* txn) {
+    ASSERT_EQ(done([&](TmTxnDesc* txn) {
                   int rc = longNamesInPieces.remove(txn, {});
                   for (const auto& part : parts) {
                       if (!rc) rc = nameParts.insert(txn, {node, fs, part.parent, part.text, part.id, part.uses});
@@ -186,14 +186,14 @@ protected:
                 static_cast<std::uint32_t>(random() % 2),
                 id};
     }
-    tbBounds boundsOf(const std::array<tbColValue, 8>& low, const std::array<tbColValue, 8>& high)
+    TbBounds boundsOf(const std::array<TbColValue, 8>& low, const std::array<TbColValue, 8>& high)
     {
-        const auto columns = [this](const std::array<tbColValue, 8>& key) {
-            return tbColumns(key).first(2 + random() % 7);
+        const auto columns = [this](const std::array<TbColValue, 8>& key) {
+            return TbColumns(key).first(2 + random() % 7);
         };
         return {columns(low), columns(high), random() % 2 == 0, random() % 2 == 0};
     }
-    static std::array<tbColValue, 8> keyOf(const BackupObject& row)
+    static std::array<TbColValue, 8> keyOf(const BackupObject& row)
     {
         return {row.node, row.fs,  std::uint8_t(row.state), std::uint8_t(row.type),
                 row.high, row.low, row.copyGroup,           row.id};
@@ -207,10 +207,10 @@ protected:
 TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
 {
     SCOPED_TRACE(seed);
-    std::unique_ptr<tbHandle> model;
+    std::unique_ptr<TbHandle> model;
     ASSERT_EQ(backupObjects.createTemporary(model), tbOk);
     std::vector<BackupObject> rows;
-    ASSERT_EQ(done([&](tmTxnDesc* txn) {
+    ASSERT_EQ(done([&](TmTxnDesc* txn) {
                   for (std::uint64_t id = 1; id <= 150; id++) {
                       BackupObject row = anyRow(id);
                       if (!imIsLongName(row.high)) continue;
@@ -227,7 +227,7 @@ TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
               }),
               imOk);
 
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (int attempt = 0; attempt < 60; attempt++) {
         BackupObject low = rows[random() % rows.size()], high = rows[random() % rows.size()];
         if (imCompareBkNameKeys(low, high) > 0) std::swap(low, high);

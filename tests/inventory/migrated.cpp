@@ -10,7 +10,7 @@ class MigratedFiles : public Inventory
 protected:
     MigratedFiles()
     {
-        EXPECT_EQ(commit([](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([](TmTxnDesc* txn) {
                       ManagementClass one{"STANDARD", pmActiveSet, "STANDARD"};
                       EXPECT_EQ(managementClasses.fetch(txn, one), 0);
                       one.technique = SpaceTechnique::automatic;
@@ -31,15 +31,15 @@ protected:
         file.name = "/home/" + externalId;
         file.info = "info";
         EXPECT_EQ(imAssignObjId(file.id), imOk);
-        return done([&](tmTxnDesc* txn) { return imInsertSpaceMg(txn, requester(), file); });
+        return done([&](TmTxnDesc* txn) { return imInsertSpaceMg(txn, requester(), file); });
     }
     ImRc update(const ImSpaceMgUpdate& change) const
     {
-        return done([&](tmTxnDesc* txn) { return imUpdateSpaceMg(txn, requester(), change); });
+        return done([&](TmTxnDesc* txn) { return imUpdateSpaceMg(txn, requester(), change); });
     }
     static ImRc find(std::uint32_t node, const std::string& externalId, SpaceManagedObject& file)
     {
-        return done([&](tmTxnDesc* txn) { return imRtrvSpaceMg(txn, node, externalId, file); });
+        return done([&](TmTxnDesc* txn) { return imRtrvSpaceMg(txn, node, externalId, file); });
     }
 
     const std::uint32_t fs = add("/home");
@@ -74,7 +74,7 @@ TEST_F(MigratedFiles, AreKnownByTheirExternalIds)
     }
     EXPECT_EQ(update({.file = key(withAnyByte), .name = "/home/new"}), imOk);
     StoredObject object;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imGetObject(txn, file.id, object); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imGetObject(txn, file.id, object); }), imOk);
     EXPECT_EQ(object.low, "/home/new");
 
     set(&ServerSettings::archiveRetentionProtection, true);
@@ -91,7 +91,7 @@ TEST_F(MigratedFiles, AreImportedOnce)
         EXPECT_EQ(imAssignObjId(one.file.id), imOk);
         ImChanges changes(requester());
         changes.add(one);
-        return done([&](tmTxnDesc* txn) { return changes.apply(txn); });
+        return done([&](TmTxnDesc* txn) { return changes.apply(txn); });
     };
     const std::uint32_t other = add("/other");
     set(&ServerSettings::archiveRetentionProtection, true);
@@ -107,7 +107,7 @@ TEST_F(MigratedFiles, AreImportedOnce)
 TEST_F(MigratedFiles, AreListedWholeWhileOthersStoreMore)
 {
     for (int i = 0; i < 150; i++) EXPECT_EQ(insert(std::to_string(1000 + i)), imOk);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImSpaceMgQuery query(txn, node, fs), inactive(txn, node, fs, ImState::inactive);
     std::vector<std::string> found;
     SpaceManagedObject file;
@@ -125,7 +125,7 @@ TEST_F(MigratedFiles, AreListedWholeWhileOthersStoreMore)
 
 TEST_F(MigratedFiles, GoWithAllTheirRows)
 {
-    EXPECT_EQ(done([this](tmTxnDesc* txn) {
+    EXPECT_EQ(done([this](TmTxnDesc* txn) {
                   EXPECT_EQ(spaceManagedObjects.insert(txn, {node, fs, ImState::active, "a", 7}), 0);
                   EXPECT_EQ(externalIds.insert(txn, {"a", node, fs}), 0);
                   EXPECT_EQ(storedObjects.insert(txn, {7, ImCopy::spaceManaged, node, fs, ImObject::file, "a"}), 0);
@@ -133,12 +133,12 @@ TEST_F(MigratedFiles, GoWithAllTheirRows)
               }),
               imOk);
     const auto remove = [this](const ImSpaceMgKey& file) {
-        return done([&](tmTxnDesc* txn) { return imDeleteSpaceMg(txn, requester(), file); });
+        return done([&](TmTxnDesc* txn) { return imDeleteSpaceMg(txn, requester(), file); });
     };
     EXPECT_EQ(remove({node + 1, fs, "a"}), imWrongOwner);
     EXPECT_EQ(remove(key("a")), imOk);
     EXPECT_EQ(remove(key("a")), imNotFound);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     StoredObject object{7};
     ExternalId external{"a"};
     EXPECT_EQ(storedObjects.fetch(txn, object), tbNotFound);

@@ -123,13 +123,13 @@ protected:
         ImChanges changes({node, "", pmOpenDomain(node)});
         changes.add(std::move(backup));
         changes.add(std::move(archive));
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return changes.apply(txn); }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return changes.apply(txn); }), imOk);
     }
 
     using Found = std::map<std::uint64_t, std::string>; // the client's information, by id
     Found findBackups(const std::string& high, const std::string& low) const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImBackupQuery query(txn, {node}, {.node = node, .fs = fs, .high = high, .low = low});
         Found found;
         ImRc rc;
@@ -139,7 +139,7 @@ protected:
     }
     Found findArchives(const std::string& high, const std::string& low) const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ImArchiveQuery query(txn, {node},
                              {.node = node, .fs = fs, .high = high, .low = low, .owner = any, .description = any});
         Found found;

@@ -10,7 +10,7 @@ class ObjectTest : public Inventory
 protected:
     static void put(const StoredObject& object)
     {
-        EXPECT_EQ(done([&object](tmTxnDesc* txn) {
+        EXPECT_EQ(done([&object](TmTxnDesc* txn) {
                       int rc = storedObjects.insert(txn, object);
                       if (!rc && object.copy == ImCopy::backup)
                           rc = backupObjects.insert(txn, {object.node, object.fs, ImState::inactive, object.type,
@@ -26,7 +26,7 @@ TEST_F(ObjectTest, AnObjectIsFoundByItsIdWhateverItIs)
     const std::uint64_t id = 0x1'0000'0007;
     put({id, ImCopy::backup, node, 1, ImObject::file, "/home/", "a"});
     put({id + 1, ImCopy::archive, node, 1, ImObject::file, "/home/", "a"});
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BackupObject backup;
     ArchiveObject archive;
     EXPECT_EQ(imGetBackupRow(txn, id, backup), imOk);
@@ -70,7 +70,7 @@ TEST_F(ObjectTest, NamesOfAnyBytesFindTheirObjectAgain)
     std::vector<std::uint64_t> ids;
     for (const auto& [high, low] : names) ids.push_back(store({node, fs, ImState::active, ImObject::file, high, low}));
     restart();
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::size_t i = 0; i < names.size(); i++) {
         BackupObject byName{node, fs, ImState::active, ImObject::file, names[i].high, names[i].low}, byId;
         EXPECT_EQ(imResolveLongName(txn, node, fs, byName.high, byName.low), imOk);
@@ -87,7 +87,7 @@ TEST_F(ObjectTest, AttributesOfAClientNeverReachBeyondWhatItSent)
 {
     put({1, ImCopy::backup, node, 1, ImObject::image, "/", "a"});
     const auto attributesOf = [this](const std::string& info) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BackupObject row{node, 1, ImState::inactive, ImObject::image, "/", "a", 0, 1};
         row.info = info;
         EXPECT_EQ(backupObjects.update(txn, row, &BackupObject::info), 0);
@@ -108,15 +108,15 @@ TEST_F(ObjectTest, AnArchiveWaitsForItsRetentionUntilAllAreVerified)
     archive.inserted = localDate();
     archive.managementClass = 15;
     ExpiringObject row;
-    const auto find = [&] { return done([&](tmTxnDesc* txn) { return imGetArchExpObjRow(txn, archive, row); }); };
+    const auto find = [&] { return done([&](TmTxnDesc* txn) { return imGetArchExpObjRow(txn, archive, row); }); };
     const auto change = [](auto work) {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
     };
     const Date other = addDays(archive.inserted, -1);
-    change([&](tmTxnDesc* txn) { return expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}); });
+    change([&](TmTxnDesc* txn) { return expiringObjects.insert(txn, {node, 1, ImCopy::archive, 1, 15, other, 7}); });
     restart();
     EXPECT_EQ(find(), imNotFound); // not searched: retentionVerified says that no archive lacks its date
-    change([](tmTxnDesc* txn) { return retentionVerified.remove(txn, {}); });
+    change([](TmTxnDesc* txn) { return retentionVerified.remove(txn, {}); });
     restart();
     EXPECT_EQ(find(), imOk);
     EXPECT_EQ(row.since, other);
@@ -146,7 +146,7 @@ TEST_F(ObjectTest, UpdatesLockAFilespaceOnceAndTheNodeForItsConvertedArchives)
     const std::uint32_t home = add("/home"), data = add("/data");
     constexpr LockMode access = LockMode::exclusiveIntentExclusive;
     const auto isFree = [this](std::uint32_t fs, LockMode mode) {
-        tmTxn other(HERE);
+        TmTxn other(HERE);
         const std::string key = std::to_string(node);
         const auto lock = [&](std::uint32_t type, const std::string& name, LockMode asked) {
             return tmLock(HERE, other, type, 0, name, asked, false) == lockGranted;
@@ -155,7 +155,7 @@ TEST_F(ObjectTest, UpdatesLockAFilespaceOnceAndTheNodeForItsConvertedArchives)
     };
     ImTxn* part;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imPrepareUpdate(txn, part, ImCopy::backup, node, 99, 0, access), imNoFs);
         EXPECT_EQ(imPrepareUpdate(txn, part, ImCopy::backup, node, home, 0, access), imOk);
         EXPECT_FALSE(isFree(home, access));
@@ -165,12 +165,12 @@ TEST_F(ObjectTest, UpdatesLockAFilespaceOnceAndTheNodeForItsConvertedArchives)
         EXPECT_FALSE(isFree(data, access));
         EXPECT_EQ(imPrepareUpdate(txn, part, ImCopy::backup, 0, 0, 0, access), imInternal);
     }
-    ASSERT_EQ(done([this](tmTxnDesc* txn) {
+    ASSERT_EQ(done([this](TmTxnDesc* txn) {
                   return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node}), DIAG_TB_INSERT,
                                    archiveDescriptions);
               }),
               imOk);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imPrepareUpdate(txn, part, ImCopy::archive, node, home, 0, access), imOk);
     EXPECT_FALSE(isFree(0, access));
     EXPECT_TRUE(isFree(home, access));
@@ -183,30 +183,30 @@ TEST_F(ObjectTest, UpdatesLockAFilespaceOnceAndTheNodeForItsConvertedArchives)
 
 TEST_F(ObjectTest, ANodeStaysAsLongAsItHasData)
 {
-    const auto remove = [this] { return done([&](tmTxnDesc* txn) { return imDeleteNodeId(txn, node); }); };
+    const auto remove = [this] { return done([&](TmTxnDesc* txn) { return imDeleteNodeId(txn, node); }); };
     bool isStored = true;
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imIsAnyDataStored(txn, isStored); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imIsAnyDataStored(txn, isStored); }), imOk);
     EXPECT_FALSE(isStored);
 
     const std::uint32_t id = add("/home");
     EXPECT_EQ(remove(), imHasFilespaces);
     const ArchiveObject set{node, imObjectSetFs, ImObject::objectSetDifference, "SET", "", 0, 5};
     const auto change = [](auto work) {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
     };
-    change([&](tmTxnDesc* txn) { return archiveObjects.insert(txn, set); });
+    change([&](TmTxnDesc* txn) { return archiveObjects.insert(txn, set); });
     EXPECT_EQ(remove(), imHasSets);
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imIsAnyDataStored(txn, isStored); }), imOk);
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imIsAnyDataStored(txn, isStored); }), imOk);
     EXPECT_TRUE(isStored);
 
-    change([&](tmTxnDesc* txn) { return archiveObjects.remove(txn, set); });
-    change([&](tmTxnDesc* txn) { return imRemoveFs(txn, node, id); });
+    change([&](TmTxnDesc* txn) { return archiveObjects.remove(txn, set); });
+    change([&](TmTxnDesc* txn) { return imRemoveFs(txn, node, id); });
     for (std::uint32_t number = 1; number < 4; number++)
-        change([&](tmTxnDesc* txn) { return accessRules.insert(txn, {node, "JOE", number}); });
-    EXPECT_EQ(done([&](tmTxnDesc* txn) { return imAddNodeIdAssignment(txn, node); }), imNodeExists);
+        change([&](TmTxnDesc* txn) { return accessRules.insert(txn, {node, "JOE", number}); });
+    EXPECT_EQ(done([&](TmTxnDesc* txn) { return imAddNodeIdAssignment(txn, node); }), imNodeExists);
     EXPECT_EQ(remove(), imOk);
     EXPECT_EQ(remove(), imNoNode);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     AccessRule rule;
     EXPECT_EQ(accessRules.first(txn, rule, node), tbNotFound);
 }

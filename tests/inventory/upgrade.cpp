@@ -20,12 +20,12 @@ protected:
     }
     static void change(auto work)
     {
-        EXPECT_EQ(done([&](tmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return work(txn) ? imInternal : imOk; }), imOk);
     }
-    static void put(const char* name, const std::vector<std::vector<tbColValue>>& rows)
+    static void put(const char* name, const std::vector<std::vector<TbColValue>>& rows)
     {
-        change([&](tmTxnDesc* txn) {
-            tbHandle* table = nullptr;
+        change([&](TmTxnDesc* txn) {
+            TbHandle* table = nullptr;
             const int count = static_cast<int>(rows[0].size());
             EXPECT_EQ(tbCreate(txn, name, {count, count, 0}), tbOk);
             EXPECT_EQ(tbOpen(txn, name, table), tbOk);
@@ -35,20 +35,20 @@ protected:
     }
     static bool exists(const char* table)
     {
-        tmTxn txn(HERE);
-        tbHandle* handle;
+        TmTxn txn(HERE);
+        TbHandle* handle;
         return tbOpen(txn, table, handle) == tbOk;
     }
     static bool exists(std::uint64_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         StoredObject object;
         return imGetObject(txn, id, object) == imOk;
     }
     Members members(ImGroup type) const
     {
         Members byLeader, byMember;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const GroupMember& row : groupMembers.scan(txn, rc, node, fs))
             if (row.type == type) byLeader.emplace(row.leader, row.member);
@@ -68,7 +68,7 @@ TEST_F(UpgradeTest, MembersFollowTheirLeader)
     const std::uint64_t ending = backup(imPeerLeader), shared = backup(), gone = 1'000'000;
     std::vector<std::uint64_t> ids;
     for (int i = 0; i < 4; i++) ids.push_back(backup());
-    std::vector<std::vector<tbColValue>> rows = {
+    std::vector<std::vector<TbColValue>> rows = {
         {delta, delta},   {peer, ids[0]},   {peer, shared}, {single, ids[1]}, {ending, std::uint64_t{0}},
         {ending, ids[2]}, {ending, shared}, {gone, ids[3]}};
     Members expected;
@@ -93,18 +93,18 @@ TEST_F(UpgradeTest, AGroupIsGivenUpOnlyWhenItsLeaderIsReallyGone)
 {
     const std::uint64_t leader = 10, member = 11;
     const auto tableOfBackups = [](bool exists) {
-        change([exists](tmTxnDesc* txn) {
+        change([exists](TmTxnDesc* txn) {
             return exists ? tbCreate(txn, backupObjects.name, backupObjects.counts) : tbDrop(txn, backupObjects.name);
         });
     };
     put("Group.Members", {{leader, member}});
-    change([&](tmTxnDesc* txn) {
+    change([&](TmTxnDesc* txn) {
         return storedObjects.insert(txn, {leader, ImCopy::backup, node, fs, ImObject::file, "/dir", "/a"});
     });
     tableOfBackups(false);
     EXPECT_EQ(imUpgrade(), imInternal);
     tableOfBackups(true);
-    change([&](tmTxnDesc* txn) {
+    change([&](TmTxnDesc* txn) {
         BackupObject row{node, fs, ImState::active, ImObject::file, "/dir", "/a", 0, leader};
         row.groupMap = imDeltaLeader;
         return backupObjects.insert(txn, row);
@@ -134,7 +134,7 @@ TEST_F(UpgradeTest, FilespacesAreFoundByTheirNames)
 {
     for (int i = 0; i < 300; i++) add("/fs" + std::to_string(i));
     const std::uint32_t twin = add("/twin");
-    change([&](tmTxnDesc* txn) {
+    change([&](TmTxnDesc* txn) {
         Filespace fs{node, twin};
         fs.name = "/fs7"; // two filespaces with one name
         int rc = filespaces.update(txn, fs, &Filespace::name);
@@ -148,7 +148,7 @@ TEST_F(UpgradeTest, FilespacesAreFoundByTheirNames)
     EXPECT_EQ(find("/home"), fs);
     EXPECT_EQ(read(find("/fs299")).name, "/fs299");
     const std::uint32_t first = find("/fs7");
-    change([&](tmTxnDesc* txn) { return imUpdateFsName(txn, node, twin, "/twin"); });
+    change([&](TmTxnDesc* txn) { return imUpdateFsName(txn, node, twin, "/twin"); });
     EXPECT_EQ(find("/fs7"), first);
     EXPECT_EQ(find("/twin"), twin);
 }
@@ -156,13 +156,13 @@ TEST_F(UpgradeTest, FilespacesAreFoundByTheirNames)
 TEST_F(UpgradeTest, ObjectSetsAreKeptForEverAsBefore)
 {
     const auto days = [this](const char* name) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ArchiveObject set;
         EXPECT_EQ(archiveObjects.first(txn, set, node, imObjectSetFs, ImObject::objectSet, std::string(name)), 0);
         return set.setDays;
     };
     const auto convert = [this](std::optional<std::uint16_t> before) {
-        change([&](tmTxnDesc* txn) {
+        change([&](TmTxnDesc* txn) {
             for (const auto& [name, kept] : {std::pair("LONG", 10000u), {"SHORT", 9999u}}) {
                 ArchiveObject set{node, imObjectSetFs, ImObject::objectSet, name};
                 set.setDays = kept;

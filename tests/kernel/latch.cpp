@@ -26,7 +26,7 @@ protected:
         return index;
     }
 
-    pkMutex mutex{"&mutex"};
+    PkMutex mutex{"&mutex"};
     Latch latch;
     std::string order;
     std::atomic<int> started = 0;

@@ -15,7 +15,7 @@ struct PkFiles : testing::Test {
     }
     ~PkFiles() override { filesForgetFaults(); }
     const TestFolder folder;
-    pkFile file;
+    PkFile file;
 };
 
 TEST_F(PkFiles, giveBackTheLinesThatWereWritten)

@@ -32,7 +32,7 @@ TEST_F(ThreadTest, AnErrorEndsOnlyTheWorkOfItsThread)
     EXPECT_EQ(runAndJoin([]() -> int { throw std::bad_alloc(); }), -1);
     EXPECT_EQ(runAndJoin([]() -> int { throw std::runtime_error("broken"); }), -1);
     EXPECT_EQ(runAndJoin([]() -> int { throw 7; }), -1);
-    pkMutex mutex("&mutex");
+    PkMutex mutex("&mutex");
     EXPECT_EQ(runAndJoin([&] {
                   const Locked lock(mutex), again(mutex);
                   return 1;

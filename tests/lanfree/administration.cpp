@@ -22,7 +22,7 @@ protected:
         definePathFrom("AGENT1");
         set(&ServerSettings::serverPassword, std::string("THEIRS"));
         for (const char* name : {"JOE", "BOB"}) server.add(AdminRegistration{.name = name, .password = "secret"});
-        EXPECT_EQ(commit([](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([](TmTxnDesc* txn) {
                       return admAnswerOfTable(systemAdmins.insert(txn, {adminDirectory.find("JOE")->id}));
                   }),
                   admOk);
@@ -63,11 +63,11 @@ TEST_F(AgentAdministration, ShowsAndChangesWhatTheServerHas)
     EXPECT_EQ(reply.rows[0][0], "AGENT1");
     EXPECT_EQ(run("JOE", "show alltxninfo").rc, RC_OK);
     EXPECT_TRUE(run("JOE", "show dbscan objects").says(DBCLIENT_CMD_NOTSUPP));
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admAnswerOfTable(libraries.insert(txn, {.name = "ROBOT"})); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admAnswerOfTable(libraries.insert(txn, {.name = "ROBOT"})); }), admOk);
     EXPECT_EQ(run("JOE", "query library").rows.size(), 1u);
 
     EXPECT_EQ(run("JOE", "query eventrules nodename=ann").rc, RC_NOTFOUND);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   return admElAddRule(txn, EventSource::node, {{}, 0, "FILE", "ALL", 255, "ANN"});
               }),
               admOk);
@@ -98,7 +98,7 @@ TEST_F(AgentAdministration, WaitsForAPath)
 {
     const auto annGetsIn = [this] { return TestClient(agent.connect()).enter({.name = "ANN"}, "anns"); };
     EXPECT_TRUE(annGetsIn());
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   return naDeleteAllPaths(txn, {"SHARED", "DRIVE"}) ? admInternal : admOk;
               }),
               admOk);

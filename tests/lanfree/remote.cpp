@@ -34,7 +34,7 @@ const Table<Part> parts{"Test.Parts", 1, {&Part::id, &Part::text}};
 
 static bool hasPart(std::uint32_t id)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     Part part{id};
     return parts.fetch(txn, part) == tbOk;
 }
@@ -42,7 +42,7 @@ static bool hasPart(std::uint32_t id)
 TEST(Remote, AChangeThatFailsLaterUndoesItsTransactionAndNoOther)
 {
     const TestAgent agent;
-    tmTxn good(HERE), bad(HERE), worse(HERE);
+    TmTxn good(HERE), bad(HERE), worse(HERE);
     EXPECT_EQ(parts.insert(good, {1, "good"}), tbOk);
     EXPECT_EQ(parts.insert(bad, {2, "first"}), tbOk);
     EXPECT_EQ(parts.insert(bad, {2, "second"}), tbOk); // the failure is not known yet
@@ -61,7 +61,7 @@ TEST(Remote, ManyChangesTravelInSeveralBatches)
 {
     const TestAgent agent;
     constexpr std::uint32_t count = 3000; // more than a verb can hold
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t id = 0; id < count; id++) ASSERT_EQ(parts.insert(txn, {id, std::string(500, 'x')}), tbOk);
     int rc;
     std::uint32_t found = 0;
@@ -76,16 +76,16 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
 {
     TestAgent agent;
     testing::internal::CaptureStderr();
-    tmTxn before(HERE), idle(HERE);
+    TmTxn before(HERE), idle(HERE);
     EXPECT_EQ(parts.insert(before, {1, "lost"}), tbOk);
     agent.haltServer();
     EXPECT_NE(before.end(), tmOk);
-    EXPECT_FALSE(tmTxn(HERE));
+    EXPECT_FALSE(TmTxn(HERE));
     agent.startServer();
     EXPECT_NE(parts.insert(idle, {2, "late"}), tbOk);
     EXPECT_NE(idle.end(), tmOk);
     EXPECT_FALSE(hasPart(1));
-    tmTxn after(HERE);
+    TmTxn after(HERE);
     EXPECT_EQ(parts.insert(after, {3, "new"}), tbOk);
     EXPECT_EQ(after.end(), tmOk);
     EXPECT_TRUE(hasPart(3));
@@ -102,7 +102,7 @@ static pid_t startAgentWithWork(const TestFolder& folder, int port, int ready)
     std::uint16_t number = 0;
     EXPECT_EQ(read(port, &number, sizeof number), static_cast<ssize_t>(sizeof number));
     TestAgent::connect(std::to_string(number), folder);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     Part part{1, "lost"};
     const bool hasWork = parts.insert(txn, part) == tbOk && parts.fetch(txn, part) == tbOk &&
                          tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive) == lockGranted;
@@ -123,7 +123,7 @@ TEST(Remote, AnAgentThatIsKilledLeavesNothing)
     bool hasWork = false;
     ASSERT_TRUE(read(up[0], &hasWork, 1) == 1 && hasWork);
 
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_NE(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive, false), lockGranted);
     ASSERT_EQ(kill(agent, SIGKILL), 0);
     EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted);
@@ -137,7 +137,7 @@ TEST(Remote, AnAgentThatIsKilledLeavesNothing)
 TEST(Remote, TransactionsOutliveTheSessionsThatNobodyUses)
 {
     TestAgent agent;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(parts.insert(txn, {1, "kept"}), tbOk);
     agent.cancelSessionsAtServer();
     Part part{1};
@@ -160,10 +160,10 @@ TEST(Remote, TransactionsOutliveTheSessionsThatNobodyUses)
 TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
 {
     const TestAgent agent;
-    tmTxn holder(HERE), other(HERE);
+    TmTxn holder(HERE), other(HERE);
     EXPECT_EQ(tmLock(HERE, holder, 1, 0, "lock", LockMode::exclusive), lockGranted);
     static std::atomic<std::uint32_t> number;
-    static tmTxnDesc* waiter;
+    static TmTxnDesc* waiter;
     number = 0;
     waiter = other;
     const auto work = [] {
@@ -186,7 +186,7 @@ TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
 TEST(Remote, AHaltDoesNotWaitForWhatTheServerMayNeverAnswer)
 {
     const TestAgent agent;
-    tmTxn holder(HERE), waiter(HERE);
+    TmTxn holder(HERE), waiter(HERE);
     EXPECT_EQ(tmLock(HERE, holder, 1, 0, "lock", LockMode::exclusive), lockGranted);
     smLimitTbSessWaits();
     EXPECT_EQ(tmLock(HERE, waiter, 1, 0, "lock", LockMode::exclusive), lockServerFailed);
@@ -219,7 +219,7 @@ TEST(Remote, ObjectIdsComeFromTheServerOneAfterTheOther)
     EXPECT_EQ(smAssignId(IdKind::volume, id), 0); // volumes have ids of their own
     agent.haltServer();
     agent.startServer();
-    const tmTxn txn(HERE); // notices that the old sessions are broken
+    const TmTxn txn(HERE); // notices that the old sessions are broken
     for (int rest = 0; rest < 32; rest++) ASSERT_EQ(smAssignId(IdKind::object, id), 0);
     EXPECT_GT(id, first + 1000); // ids in the server's memory are lost
 }
@@ -229,7 +229,7 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
     TestAgent agent;
     Node node{"ANN"};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(nodes.fetch(txn, node), tbOk);
     }
     const PolicyPointer policy = pmOpenDomain(node.id);
@@ -241,7 +241,7 @@ TEST(Remote, NodesHaveThePolicyOfTheServer)
     EXPECT_EQ(pmOpenDomain(node.id), policy); // not sent again
     PolicyDomain domain{"STANDARD"};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(policyDomains.fetch(txn, domain), tbOk);
         domain.backupGraceDays = 77;
         ASSERT_EQ(policyDomains.update(txn, domain, &PolicyDomain::backupGraceDays), tbOk);
@@ -264,7 +264,7 @@ TEST(Remote, TheServerNotesWhoseSessionIsCancelled)
     EXPECT_EQ(smExecuteCommand({serverConsole, command, 200, [](std::string_view) {}}), RC_OK);
     endSession(*sess);
     smMonitorStop();
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     Node node{"ANN"};
     ASSERT_EQ(nodes.fetch(txn, node), tbOk);
     EXPECT_EQ(node.cancelledOwner, "joe");

@@ -15,7 +15,7 @@ struct LogMount : LogTest {
         stop();
         ASSERT_EQ(start(), 0);
     }
-    static std::vector<LogRecord> readAll(logLsn from)
+    static std::vector<LogRecord> readAll(LogLsn from)
     {
         std::vector<LogRecord> records;
         LogScan scan(from, logGetHeadLsn());
@@ -50,7 +50,7 @@ struct Writers {
     static constexpr unsigned count = 8;
     struct One {
         std::atomic<std::uint64_t> confirmed; // all records up to this one are on the volume
-        std::atomic<logLsn> lsn;              // the LSN of that record
+        std::atomic<LogLsn> lsn;              // the LSN of that record
         std::uint64_t found;                  // the last record after the restart
     };
     std::array<One, count> all;
@@ -69,7 +69,7 @@ static std::vector<std::byte> bodyOf(unsigned writer, std::uint64_t number)
 static void write(unsigned writer, Writers::One& told)
 {
     for (std::uint64_t number = told.found + 1;; number++) {
-        const logLsn lsn = logWriteRecord(logDb, bodyOf(writer, number));
+        const LogLsn lsn = logWriteRecord(logDb, bodyOf(writer, number));
         if (number % 37) continue;
         logForce(lsn);
         told.lsn = lsn;
@@ -79,7 +79,7 @@ static void write(unsigned writer, Writers::One& told)
 
 [[noreturn]] static void writeUntilKilled(Writers& writers, std::uint64_t bytes)
 {
-    const logLsn end = logGetHeadLsn() + bytes;
+    const LogLsn end = logGetHeadLsn() + bytes;
     std::vector<std::thread> threads;
     for (unsigned i = 0; i < Writers::count; i++) threads.emplace_back([&, i] { write(i, writers.all[i]); });
     while (logGetHeadLsn() < end) {
@@ -110,7 +110,7 @@ TEST_F(LogMount, ConfirmedRecordsOutliveThePower)
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
-    logLsn from = 0x101010;
+    LogLsn from = 0x101010;
     for (unsigned round = 0; round < 40; round++) {
         const std::uint64_t bytes = random() % (round % 2 ? 3'000'000 : 30'000);
         const pid_t child = fork();
@@ -126,7 +126,7 @@ TEST_F(LogMount, ConfirmedRecordsOutliveThePower)
 
         ASSERT_EQ(start(), 0) << round;
         ASSERT_NO_FATAL_FAILURE(expectPromised(writers, readAll(from))) << round;
-        for (const Writers::One& writer : writers.all) from = std::max<logLsn>(from, writer.lsn);
+        for (const Writers::One& writer : writers.all) from = std::max<LogLsn>(from, writer.lsn);
         logTruncate(from);
         stop();
     }
@@ -137,12 +137,12 @@ TEST_F(LogMount, StartsWithoutWorkChangeNothing)
 {
     format(4);
     ASSERT_EQ(start(), 0);
-    const logLsn first = logGetHeadLsn();
+    const LogLsn first = logGetHeadLsn();
     restart();
     EXPECT_EQ(logGetHeadLsn(), first);
-    const logLsn record = logWriteRecord(logDb, logTestBody(10, 1));
+    const LogLsn record = logWriteRecord(logDb, logTestBody(10, 1));
     restart();
-    const logLsn head = logGetHeadLsn();
+    const LogLsn head = logGetHeadLsn();
     EXPECT_EQ(head, logPageLsn(record) + 0x1010) << "a page of an earlier start is never appended to";
     restart();
     EXPECT_EQ(logGetHeadLsn(), head);
@@ -155,7 +155,7 @@ TEST_F(LogMount, AHalfWrittenPageLosesNothingConfirmed)
     format(4);
     ASSERT_EQ(start(), 0);
     while (logGetHeadLsn() < 0x200010) logWriteRecord(logDb, logTestBody(3992, 0)); // up to the first page of a segment
-    const logLsn first = logGetHeadLsn();
+    const LogLsn first = logGetHeadLsn();
     for (std::uint64_t i = 0; i < 5; i++) logWriteRecord(logDb, logTestBody(211, i));
     logForce(logGetHeadLsn());
     const std::string older = volume();
@@ -188,7 +188,7 @@ TEST_F(LogMount, APageIsWholeBetweenTwoWritesOfTheSame)
 {
     format(4);
     ASSERT_EQ(start(), 0);
-    const logLsn first = logGetHeadLsn();
+    const LogLsn first = logGetHeadLsn();
     for (std::uint64_t i = 0; i < 5; i++) logWriteRecord(logDb, logTestBody(211, i));
     stop();
     const std::string older = volume();
@@ -221,7 +221,7 @@ TEST_F(LogMount, PagesThatCameAloneNeverReturn)
     write(1);
     setVolume(mixed(empty, volume(), third, 255));
     ASSERT_EQ(start(), 0);
-    const logLsn first = logGetHeadLsn();
+    const LogLsn first = logGetHeadLsn();
     EXPECT_EQ(first, 0x101010u);
     stop();
     const std::string before = volume();
@@ -241,7 +241,7 @@ TEST_F(LogMount, DamageIsNotTheEnd)
 {
     format(8);
     ASSERT_EQ(start(), 0);
-    const logLsn first = logGetHeadLsn();
+    const LogLsn first = logGetHeadLsn();
     while (logGetHeadLsn() < first + (290 << 12)) logWriteRecord(logDb, logTestBody(2000, 0));
     while (logGetHeadLsn() < first + (300 << 12)) logForce(logWriteRecord(logDb, logTestBody(2000, 0)));
     stop();
@@ -275,12 +275,12 @@ TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
     format(4);
     const auto fill = [] {
         for (int i = 0; i < 300; i++) {
-            const logLsn lsn = logWriteRecord(logDb, logTestBody(30'000, 1));
+            const LogLsn lsn = logWriteRecord(logDb, logTestBody(30'000, 1));
             logForce(lsn);
             logTruncate(lsn);
         }
     };
-    const auto replace = [](logLsn behind) {
+    const auto replace = [](LogLsn behind) {
         ASSERT_EQ(lvmInit(LvmMode::format, LvmMode::format, LvmMode::normal), lvmOk);
         ASSERT_EQ(logFormat(behind), 0);
         lvmEnd();
@@ -288,7 +288,7 @@ TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
     ASSERT_EQ(start(), 0);
     for (const bool isDamaged : {false, true}) {
         fill();
-        const logLsn oldHead = logGetHeadLsn();
+        const LogLsn oldHead = logGetHeadLsn();
         stop();
         std::string before = volume();
         if (isDamaged) before.replace(placeOf(logSegmentPages), lvmPageSize, lvmPageSize, 'x');
@@ -298,7 +298,7 @@ TEST_F(LogMount, ANewLogBeginsBehindTheOneThatWasThere)
         EXPECT_EQ(after.substr(placeOf(5)) == before.substr(placeOf(5)), !isDamaged); // a damaged log is cleared
         ASSERT_EQ(start(), 0);
         EXPECT_GT(logGetHeadLsn(), isDamaged ? 1 << 20 : oldHead);
-        const logLsn first = logWriteRecord(logDb, logTestBody(100, 2));
+        const LogLsn first = logWriteRecord(logDb, logTestBody(100, 2));
         logForce(first);
         restart();
         EXPECT_EQ(readAll(first).size(), 1u);

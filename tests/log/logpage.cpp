@@ -4,7 +4,7 @@
 struct PageBytes {
     alignas(8) std::byte bytes[lvmPageSize];
 };
-static constexpr logLsn base = 0x345000;
+static constexpr LogLsn base = 0x345000;
 
 // Appends a record. False: the page has too little room.
 static bool add(LogPage& page, std::size_t size, std::uint64_t number)
@@ -109,7 +109,7 @@ TEST(LogLsn, TextsInEachForm)
 {
     struct Case {
         LsnFormat format;
-        logLsn lsn;
+        LogLsn lsn;
         const char* text;
     };
     for (const Case& c :
@@ -117,7 +117,7 @@ TEST(LogLsn, TextsInEachForm)
           Case{LsnFormat::dotted, 0x345678, "3.69.1656"}, Case{LsnFormat::decimal, 0x345678, "3430008"}}) {
         logSetLsnFormat(c.format);
         EXPECT_EQ(logLsnToString(c.lsn), c.text);
-        logLsn parsed = 0;
+        LogLsn parsed = 0;
         EXPECT_EQ(logParseLsn(nullptr, c.text, parsed), 0);
         EXPECT_EQ(parsed, c.lsn);
     }
@@ -130,7 +130,7 @@ TEST(LogLsn, TextsInEachForm)
                                                                                      {LsnFormat::decimal, "1.2"},
                                                                                      {LsnFormat::decimal, ""}}) {
         logSetLsnFormat(format);
-        logLsn parsed = 5;
+        LogLsn parsed = 5;
         EXPECT_EQ(logParseLsn(nullptr, text, parsed), -1) << text;
         EXPECT_EQ(parsed, 5u);
     }

@@ -4,18 +4,18 @@
 #include "log/logrecords.h"
 
 struct LogRead : LogRecords {
-    static bool isReadable(logLsn lsn)
+    static bool isReadable(LogLsn lsn)
     {
         LogRecord record;
         return logReadRecord(lsn, record) == 0;
     }
-    static logLsn firstFrom(logLsn lsn)
+    static LogLsn firstFrom(LogLsn lsn)
     {
         LogScan scan(lsn, logGetHeadLsn());
         LogRecord record;
         return scan.next(record) ? record.lsn : 0;
     }
-    void damage(const std::string& volume, logLsn lsn) const
+    void damage(const std::string& volume, LogLsn lsn) const
     {
         File file;
         ASSERT_EQ(file.open(folder / volume, fileRead | fileWrite), 0);
@@ -68,7 +68,7 @@ TEST_F(LogRead, scansBeginAndEndAnywhere)
 TEST_F(LogRead, scansReachTheLastByte)
 {
     begin(4);
-    const logLsn lsn = logWriteRecord(logTm, logTestBody(logPageRoom - LogRecordHeader::size + 1, 1));
+    const LogLsn lsn = logWriteRecord(logTm, logTestBody(logPageRoom - LogRecordHeader::size + 1, 1));
     ASSERT_EQ(logGetHeadLsn(), logPageLsn(lsn) + lvmPageSize + logPageHeader + 1);
     EXPECT_EQ(firstFrom(lsn), lsn);
 }
@@ -81,7 +81,7 @@ TEST_F(LogRead, dropsWhatAPowerFailureCutOff)
     ASSERT_EQ(start(), 0);
     write(10);
     logForce(lsns.back());
-    const logLsn cut = logWriteRecord(logTm, logTestBody(logMaxRecord, 1));
+    const LogLsn cut = logWriteRecord(logTm, logTestBody(logMaxRecord, 1));
     const auto isBegun = [=] {
         const Locked lock(LOGV->mutex);
         return LOGV->writtenLsn > cut;
@@ -140,7 +140,7 @@ TEST_F(LogRead, isShownToServicePeople)
     begin(4);
     write(100);
     logOnShow(logDb, [](const LogRecord& record) { return "a change of " + std::to_string(record.body.size()); });
-    const auto shown = [](void (*show)(outStreamDesc*, std::string_view), logLsn lsn) {
+    const auto shown = [](void (*show)(OutStreamDesc*, std::string_view), LogLsn lsn) {
         testing::internal::CaptureStdout();
         show(nullptr, logLsnToString(lsn));
         return testing::internal::GetCapturedStdout();

@@ -21,8 +21,8 @@ struct LogRecords : LogTest {
         const std::string path = makeVolume(name, LVMV->volumes[lvLog]->allocatedPartitions * 4 + 1);
         const Locked lock(LVMV->mutex);
         const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
-        lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvLog]->partitions[0].copySet)];
-        lvmDisk* disk = nullptr;
+        LvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvLog]->partitions[0].copySet)];
+        LvmDisk* disk = nullptr;
         ASSERT_EQ(lvmAddDisk(path, disk), lvmOk);
         disk->copyIndex = set.copyIndex;
         disk->volume = lvLog;
@@ -67,5 +67,5 @@ struct LogRecords : LogTest {
         ASSERT_TRUE(record.lsn == lsns[number] && record.body == body(number)) << number;
     }
 
-    std::vector<logLsn> lsns; // by the record's number
+    std::vector<LogLsn> lsns; // by the record's number
 };

@@ -9,7 +9,7 @@
 struct LogSize : LogRecords {
     static void await(ProcessNumber process)
     {
-        for (procInfo info; procNextInfo(process, info) && info.number == process;) std::this_thread::yield();
+        for (ProcInfo info; procNextInfo(process, info) && info.number == process;) std::this_thread::yield();
     }
     static void reduce(std::uint32_t megabytes)
     {
@@ -122,7 +122,7 @@ TEST_F(LogSize, transactionsAreSlowedDownAsItFills)
     delay = pinning = cancelled = 0;
     begin(16);
     logSetUsers(
-        {[](logLsn) { return pinning > 0 && ++cancelled; }, nullptr, [](int milliseconds) { delay = milliseconds; }});
+        {[](LogLsn) { return pinning > 0 && ++cancelled; }, nullptr, [](int milliseconds) { delay = milliseconds; }});
     const auto fillTo = [&](std::uint64_t percent) {
         EXPECT_TRUE(logReserve(0, 0));
         const LogSpace space = logQuerySpace();

@@ -6,7 +6,7 @@
 
 using Body = std::vector<std::byte>;
 
-static Body readBody(logLsn lsn)
+static Body readBody(LogLsn lsn)
 {
     LogRecord record;
     EXPECT_EQ(logReadRecord(lsn, record), 0);
@@ -18,11 +18,11 @@ TEST_F(LogTest, RecordsLieOneBehindTheOther)
 {
     format(4);
     ASSERT_EQ(start(), 0);
-    logLsn expected = logGetHeadLsn();
+    LogLsn expected = logGetHeadLsn();
     EXPECT_EQ(expected, 0x101010u) << "behind the page that formatting wrote";
     // A page has room for 4008 bytes.
     const std::vector<std::size_t> sizes{3992, 3977, 3976, 0, 3992 - 16, 0, 4010, 65535, 1, 0};
-    std::vector<logLsn> lsns;
+    std::vector<LogLsn> lsns;
     for (const std::size_t size : sizes) {
         const Body body = logTestBody(size, size);
         const std::span<const std::byte> all = body;
@@ -46,14 +46,14 @@ TEST_F(LogTest, ForcedRecordsAreStable)
 {
     format(4);
     ASSERT_EQ(start(), 0);
-    const logLsn first = logWriteRecord(logDb, logTestBody(100, 1));
+    const LogLsn first = logWriteRecord(logDb, logTestBody(100, 1));
     logForce(first);
-    const logLsn second = logWriteRecord(logDb, logTestBody(100, 2));
+    const LogLsn second = logWriteRecord(logDb, logTestBody(100, 2));
     EXPECT_EQ(LOGV->stableLsn, second);
     const std::uint64_t forces = LOGV->forces;
     logForce(first);
     EXPECT_EQ(LOGV->forces, forces) << "nothing was to be done";
-    logForce(~logLsn{0}); // up to the last record
+    logForce(~LogLsn{0}); // up to the last record
     EXPECT_EQ(LOGV->stableLsn, logGetHeadLsn());
 }
 
@@ -68,7 +68,7 @@ TEST_F(LogTest, OneWriteServesAllThatWait)
     std::atomic<int> appended{0};
     for (std::uint64_t i = 1; i <= 20; i++)
         threads.emplace_back([&, i] {
-            const logLsn lsn = logWriteRecord(logDb, logTestBody(10, i)); // while the first record is written
+            const LogLsn lsn = logWriteRecord(logDb, logTestBody(10, i)); // while the first record is written
             appended++;
             logForce(lsn);
         });
@@ -88,10 +88,10 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
     ringPages = 1;
     ASSERT_EQ(start(), 0);
     std::atomic<int> ended{0}, faults{0};
-    std::atomic<logLsn> read{logGetHeadLsn()};
-    std::array<std::atomic<logLsn>, writers> needed; // the first LSN that each writer still needs
+    std::atomic<LogLsn> read{logGetHeadLsn()};
+    std::array<std::atomic<LogLsn>, writers> needed; // the first LSN that each writer still needs
     for (auto& from : needed) from = read.load();
-    const logLsn end = read + (megabytes << 20);
+    const LogLsn end = read + (megabytes << 20);
     std::vector<std::thread> threads;
     for (unsigned t = 0; t < writers; t++)
         threads.emplace_back([&, t] {
@@ -100,7 +100,7 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
                 random = random * 1664525 + 1013904223;
                 const std::size_t size = random >> 28 ? random % 400 : random % 65536;
                 needed[t] = logGetHeadLsn();
-                const logLsn lsn = logWriteRecord(logDb, logTestBody(size, i));
+                const LogLsn lsn = logWriteRecord(logDb, logTestBody(size, i));
                 if (random >> 24 & 1) logForce(lsn);
                 LogRecord record;
                 if (logReadRecord(lsn, record) != 0 || record.body != logTestBody(size, i)) faults++;
@@ -110,10 +110,10 @@ TEST_F(LogTest, RingAndSegmentsAreUsedAgain)
             ended++;
         });
     for (; ended < writers; threadSleep(1)) {
-        const logLsn stable = LOGV->stableLsn;
+        const LogLsn stable = LOGV->stableLsn;
         LogRecord record;
         if (stable < logGetHeadLsn() && logReadRecord(stable, record) != 0) faults++;
-        const logLsn unneeded = std::min<logLsn>(stable - (1 << 20), *std::min_element(needed.begin(), needed.end()));
+        const LogLsn unneeded = std::min<LogLsn>(stable - (1 << 20), *std::min_element(needed.begin(), needed.end()));
         if (unneeded < read + (1 << 20)) continue;
         read = unneeded;
         logTruncate(read);

@@ -70,7 +70,7 @@ struct LvmConfig : testing::Test {
     }
     static void awaitProcesses()
     {
-        for (procInfo info; procNextInfo(0, info);) pkDelayThread(1);
+        for (ProcInfo info; procNextInfo(0, info);) pkDelayThread(1);
     }
 
     LvmRc addCopy(const std::string& name, std::uint64_t megabytes = 13, const std::string& copied = "a")
@@ -351,7 +351,7 @@ TEST_F(LvmConfig, ACopyThatCannotBeFilledIsOffline)
     EXPECT_EQ(remove("b"), lvmSyncRuns);
     const ProcessNumber copying = added.process;
     EXPECT_EQ(addCopy("c"), lvmSyncRuns);
-    procInfo info;
+    ProcInfo info;
     ASSERT_TRUE(procNextInfo(copying, info));
     EXPECT_EQ(info.text, "Volume " + folder / "b: 0 of 12 megabytes copied.");
     EXPECT_EQ(procCancelProcess(copying), procOk);

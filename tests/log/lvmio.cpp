@@ -34,9 +34,9 @@ struct LvmIo : testing::Test {
     void addSet(const std::string& names)
     {
         const Locked lock(LVMV->mutex);
-        lvmCopySet* set = nullptr;
+        LvmCopySet* set = nullptr;
         for (const char name : names) {
-            lvmDisk* const disk = addDisk(folder / std::string(1, name));
+            LvmDisk* const disk = addDisk(folder / std::string(1, name));
             ASSERT_NE(disk, nullptr);
             if (!set) {
                 set = &lvmAddCopySet(*disk);
@@ -47,16 +47,16 @@ struct LvmIo : testing::Test {
             if (set->disks[0] != disk->diskIndex)
                 *std::find(set->disks.begin(), set->disks.end(), -1) = disk->diskIndex;
         }
-        lvmLogicalVolume& log = *LVMV->volumes[lvLog];
-        for (lvmLPEntry& entry : log.partitions) entry.allocated = true;
+        LvmLogicalVolume& log = *LVMV->volumes[lvLog];
+        for (LvmLPEntry& entry : log.partitions) entry.allocated = true;
         log.allocatedPartitions = static_cast<std::uint32_t>(log.partitions.size());
     }
-    static lvmDisk* addDisk(const std::string& path)
+    static LvmDisk* addDisk(const std::string& path)
     {
         File file;
         EXPECT_EQ(file.open(path, fileWrite | fileCreate), 0);
         EXPECT_EQ(file.resize((partitions * 4 + 1) << 20), 0);
-        lvmDisk* disk = nullptr;
+        LvmDisk* disk = nullptr;
         EXPECT_EQ(lvmAddDisk(path, disk), lvmOk);
         if (disk) disk->state = LvmCopyState::synced;
         return disk;
@@ -137,7 +137,7 @@ TEST_F(LvmIo, EveryCopyHoldsWhatWasWritten)
     for (const LvmWriteMode writeMode : {LvmWriteMode::parallel, LvmWriteMode::sequential}) {
         lvmSetWriteMode(lvLog, writeMode);
         version++;
-        std::vector<lvmPage> pages;
+        std::vector<LvmPage> pages;
         for (const std::uint32_t page : numbers) {
             std::byte* const bytes = buffer(page).get();
             for (std::size_t at = 0; at < lvmTrailerAt; at += 8) putLe64(bytes + at, version + at * page);
@@ -164,7 +164,7 @@ TEST_F(LvmIo, ReadModesChooseTheCopy)
     ASSERT_EQ(write(1, 1), lvmOk);
     const auto readsOf = [&](LvmReadMode mode) {
         lvmSetReadMode(lvLog, mode);
-        lvmDisk &a = *LVMV->disks[0], &b = *LVMV->disks[1];
+        LvmDisk &a = *LVMV->disks[0], &b = *LVMV->disks[1];
         const std::uint32_t before[] = {a.pagesRead, b.pagesRead};
         for (int i = 0; i < 4; i++) read(1);
         return std::pair(a.pagesRead - before[0], b.pagesRead - before[1]);
@@ -270,7 +270,7 @@ TEST_F(LvmIo, ABatchIsPutTogetherFromAllCopies)
 {
     addSet("abc");
     lvmSetReadMode(lvLog, LvmReadMode::normal);
-    std::vector<lvmPage> pages;
+    std::vector<LvmPage> pages;
     for (std::uint32_t page = 0; page < 30; page++) {
         ASSERT_EQ(write(page, page + 1), lvmOk);
         for (std::uint32_t copy = 0; copy < 3; copy++)
@@ -279,7 +279,7 @@ TEST_F(LvmIo, ABatchIsPutTogetherFromAllCopies)
         pages.push_back({page, buffer(page).get()});
     }
     (void)told([&] { EXPECT_EQ(lvmBatchRead(lvLog, pages), lvmOk); });
-    for (const lvmPage& page : pages) EXPECT_EQ(le64(page.buffer), page.page + 1);
+    for (const LvmPage& page : pages) EXPECT_EQ(le64(page.buffer), page.page + 1);
     EXPECT_EQ(fileBytes("a", 1), fileBytes("c", 1));
 }
 
@@ -410,7 +410,7 @@ TEST_F(LvmIo, PagesAreCopiedAsTheyAre)
     changeFile("a", 1, 100, {std::byte{77}});
     const std::vector<std::byte> good = fileBytes("b", 1);
     std::vector<PagePointer> bytes;
-    std::vector<lvmPhysical> pages; // the last four were never written
+    std::vector<LvmPhysical> pages; // the last four were never written
     for (std::uint32_t page = 0; page < 8; page++) {
         bytes.push_back(pkNewPage());
         pages.push_back({page, lvmAreaPages + page, bytes.back().get()});
@@ -476,7 +476,7 @@ TEST_F(LvmIo, VolumesAreMeasured)
                  {(65535 * 4 + 1) * megabyte, lvmOk, 65535},
                  {(65536 * 4 + 1) * megabyte, lvmTooLarge, 0}};
     const Locked lock(LVMV->mutex);
-    lvmDisk* disk = nullptr;
+    LvmDisk* disk = nullptr;
     EXPECT_EQ(lvmAddDisk(folder / "missing", disk), lvmNotAvailable);
     for (const auto& test : cases) {
         File file;
@@ -495,7 +495,7 @@ TEST_F(LvmIo, TheTablesTakeWhatFits)
     for (const std::size_t length : {1u, 50u, 255u, 1000u, 4000u}) {
         LVMV->disks.clear();
         while (LVMV->disks.size() < lvmDiskTableFit()) {
-            LVMV->disks.push_back(std::make_unique<lvmDisk>(std::string(length + LVMV->disks.size() % 2, 'x')));
+            LVMV->disks.push_back(std::make_unique<LvmDisk>(std::string(length + LVMV->disks.size() % 2, 'x')));
             LVMV->disks.back()->diskIndex = static_cast<int>(LVMV->disks.size()) - 1;
         }
         LvmAreaPages pages;

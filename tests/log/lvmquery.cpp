@@ -31,7 +31,7 @@ struct LvmQuery : testing::Test {
     void addMirror(LvmCopyState state) const
     {
         const Locked lock(LVMV->mutex);
-        lvmDisk* disk = nullptr;
+        LvmDisk* disk = nullptr;
         ASSERT_EQ(lvmAddDisk(make("mirror", 5), disk), lvmOk);
         disk->copyIndex = lvmFindDisk(folder / "second")->copyIndex;
         disk->volume = lvDb;
@@ -76,7 +76,7 @@ TEST_F(LvmQuery, VolumesWithTheirCopiesAndSizes)
 TEST_F(LvmQuery, VolumesAreNumberedInTheOrderOfTheirPages)
 {
     addMirror(LvmCopyState::synced);
-    std::vector<lvmLPEntry>& partitions = LVMV->volumes[lvDb]->partitions;
+    std::vector<LvmLPEntry>& partitions = LVMV->volumes[lvDb]->partitions;
     std::rotate(partitions.begin(), partitions.begin() + 2, partitions.end()); // partitions of "first" come last
     const struct {
         Names names;

@@ -70,7 +70,7 @@ struct PageShadow : testing::Test {
 
     LvmRc write(std::uint64_t version)
     {
-        for (const lvmPage& page : batch)
+        for (const LvmPage& page : batch)
             for (std::size_t at = 0; at < lvmTrailerAt; at += 8) putLe64(page.buffer + at, version + at * page.page);
         return lvmBatchWrite(lvDb, batch);
     }
@@ -84,7 +84,7 @@ struct PageShadow : testing::Test {
     {
         std::uint64_t version = 0;
         const PagePointer bytes = pkNewPage();
-        for (const lvmPage& page : batch) {
+        for (const LvmPage& page : batch) {
             LvmRc rc = lvmOk;
             (void)told([&] { rc = lvmReadPage(lvDb, page.page, bytes.get()); });
             if (rc) return 0;
@@ -97,7 +97,7 @@ struct PageShadow : testing::Test {
 
     const TestFolder folder;
     PagePointer buffers[10];
-    std::vector<lvmPage> batch; // two runs of five neighbouring pages
+    std::vector<LvmPage> batch; // two runs of five neighbouring pages
 };
 
 static bool tells(const std::string& messages, const char* number) { return messages.find(number) != messages.npos; }
@@ -230,8 +230,8 @@ static void addMirror(const std::string& name)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
-    lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvDb]->partitions[0].copySet)];
-    lvmDisk* disk = nullptr;
+    LvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[lvDb]->partitions[0].copySet)];
+    LvmDisk* disk = nullptr;
     ASSERT_EQ(lvmAddDisk(name, disk), lvmOk);
     disk->copyIndex = set.copyIndex;
     disk->volume = lvDb;

@@ -92,8 +92,8 @@ static void addCopy(const std::string& name, LvId volume = lvDb)
 {
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
-    lvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[volume]->partitions[0].copySet)];
-    lvmDisk* disk = nullptr;
+    LvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(LVMV->volumes[volume]->partitions[0].copySet)];
+    LvmDisk* disk = nullptr;
     ASSERT_EQ(lvmAddDisk(name, disk), lvmOk);
     disk->copyIndex = set.copyIndex;
     disk->volume = volume;
@@ -122,7 +122,7 @@ TEST_F(LvmStart, findsWhatWasInstalled)
         ASSERT_EQ(start(), lvmOk);
         EXPECT_EQ(LVMV->volumes[lvLog]->allocatedPartitions, 1u + 3);
         EXPECT_EQ(LVMV->volumes[lvDb]->allocatedPartitions, 700u + 2);
-        const lvmLPEntry& last = LVMV->volumes[lvDb]->partitions.at(701);
+        const LvmLPEntry& last = LVMV->volumes[lvDb]->partitions.at(701);
         EXPECT_EQ(last.partition, 1);
         EXPECT_EQ(last.copySet, LVMV->disks[3]->copyIndex);
         EXPECT_EQ(LVMV->disks[3]->name, db[1]);

@@ -40,7 +40,7 @@ struct MigratingPool : PoolFixture, testing::Test {
           stored(*new (mmap(nullptr, sizeof(Stored), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0)) Stored)
     {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(admInstall(txn), admOk);
             EXPECT_EQ(txn.end(), tmOk);
         }
@@ -61,7 +61,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     {
         PoolRequest request{StoragePool{"BACKUPPOOL"}};
         change(request);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -79,7 +79,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         BfSession session(BfWork::client);
         while (!isEnough) {
             std::map<std::uint64_t, std::uint64_t> sizes;
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             for (int i = random() % 8; i >= 0; i--) {
                 const std::uint64_t id = stored.next++, size = 1 + random() % (random() % 4 ? 20'000 : 900'000);
                 if (const BfRc rc = storeBitfile(session, txn, id, size, "BACKUPPOOL", node, random() % 2))
@@ -96,7 +96,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     void storeApart(std::uint64_t count, std::uint64_t size, const char* pool) const // not in aggregates
     {
         BfSession session(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         while (count-- > 0) {
             std::uint64_t left = size;
             const BfSource source = [&left](std::span<std::byte> buffer, std::size_t& received) {
@@ -121,7 +121,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     void destroyOne(std::uint64_t id) const
     {
         const std::uint64_t size = stored.sizes[id].exchange(isGoing);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const BfRc rc = bfDestroy(txn, id, false);
         if (rc == bfLockConflict) return void(stored.sizes[id] = size);
         EXPECT_EQ(rc, bfOk);
@@ -156,7 +156,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     {
         for (std::uint64_t id = first; id < stored.next; id += 20) {
             bool hasChanged = false;
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             if (bfSetDamaged(txn, pool, id, isDamaged, hasChanged) == bfOk) (void)txn.end();
         }
     }
@@ -203,7 +203,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     {
         int rc;
         std::vector<std::string> names;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
             if (volume.pool > 0) names.push_back(volume.name);
         return names[number % names.size()];
@@ -213,7 +213,7 @@ struct MigratingPool : PoolFixture, testing::Test {
         PoolRequest request{StoragePool{"COPYPOOL"}, "FILES", PoolType::copy};
         request.pool.maxScratch = 500;
         request.give(PoolKeyword::maxScratch);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -249,7 +249,7 @@ TEST_F(MigratingPool, TakesSeveralTimesItsSizeAlsoWhenMigrationIsCancelled)
     std::map<ProcessNumber, std::uint64_t> moved;
     for (std::uint64_t sum = 0; sum < 4 * size && !stored.refused && stored.next < mostObjects / 2;) {
         pkDelayThread(10);
-        for (procInfo info; procNextInfo(info.number + 1, info);) {
+        for (ProcInfo info; procNextInfo(info.number + 1, info);) {
             moved[info.number] = info.bytes;
             if (info.bytes > size / 2 && info.number % 2) (void)procCancelProcess(info.number);
         }
@@ -301,7 +301,7 @@ TEST_F(MigratingPool, GivesUpCachedCopiesAlthoughManyOthersAreNeeded)
     int rc;
     std::vector<std::string> lost;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
             if (volume.pool == files) lost.push_back(volume.name);
         for (const std::string& name : lost)
@@ -327,7 +327,7 @@ TEST_F(MigratingPool, GetsCopiesOfWhatComesDuringABackupAlsoWhenAnotherOneWasRef
 {
     const auto storeOne = [](std::uint64_t id) {
         BfSession session(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(storeBitfile(session, txn, id, 1000, "BACKUPPOOL", 1, 0), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     };
@@ -342,7 +342,7 @@ TEST_F(MigratingPool, GetsCopiesOfWhatComesDuringABackupAlsoWhenAnotherOneWasRef
     while (backUp(true) == bfCopying) pkDelayThread(10);
     for (const std::uint64_t id : {1, 2}) {
         bool has = false;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfHasCopy(txn, id, poolOf("COPYPOOL").id, has), bfOk);
         EXPECT_TRUE(has) << id;
     }

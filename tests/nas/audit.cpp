@@ -10,8 +10,8 @@ class PathAuditTest : public Administration
 protected:
     template <typename Work> void change(Work work)
     {
-        tmTxn txn(HERE);
-        ASSERT_EQ(work(static_cast<tmTxnDesc*>(txn)), 0);
+        TmTxn txn(HERE);
+        ASSERT_EQ(work(static_cast<TmTxnDesc*>(txn)), 0);
         ASSERT_EQ(txn.end(), 0);
     }
     static int audit(bool fix)
@@ -21,7 +21,7 @@ protected:
     }
     template <typename Row> static std::size_t count(const Table<Row>& table)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::size_t rows = 0;
         for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
@@ -41,7 +41,7 @@ protected:
 TEST_F(PathAuditTest, WhatLeadsNowhereGoes)
 {
     const char* const self = "$$LOCALSERVER$$";
-    change([&](tmTxnDesc* txn) {
+    change([&](TmTxnDesc* txn) {
         int rc = libraries.insert(txn, {.name = "SHELF"});
         if (!rc) rc = drives.insert(txn, {.library = "SHELF", .name = "ONE"});
         if (!rc) rc = dataMovers.insert(txn, {.name = "FILER", .format = MoverFormat::ndmpDump});
@@ -51,7 +51,7 @@ TEST_F(PathAuditTest, WhatLeadsNowhereGoes)
         return rc;
     });
     EXPECT_EQ(audit(false), 0);
-    change([&](tmTxnDesc* txn) {
+    change([&](TmTxnDesc* txn) {
         int rc = dataMovers.insert(txn, {.name = "NONE", .format = MoverFormat::native});
         if (!rc) rc = dataMovers.insert(txn, {.name = "OTHER", .type = 2});
         if (!rc) rc = naPaths.insert(txn, path("GONE", PathSource::server, "SHELF", PathDestination::library));

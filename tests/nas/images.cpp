@@ -513,7 +513,7 @@ TEST_F(NodeImages, GoOverNoTapeThatIsNewerThanTheDatabase)
     VolHistRow newer;
     newer.volume = icNewerVolumes;
     newer.number = 100;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_TRUE(!icInsertVolHist(txn, newer) && !txn.end());
     storeIn("tapes");
     run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES", RC_NOSTORAGE);

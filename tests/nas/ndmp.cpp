@@ -92,7 +92,7 @@ struct FilerImages : Filers, testing::WithParamInterface<TestFiler::Kind> {
     BfRc store(const NdmpBackup& backup, std::uint64_t& id, NdmpStored& stored)
     {
         BfSession storage(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         id = ++lastId;
         const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "BACKUPPOOL"},
                                        backup, stored);
@@ -282,7 +282,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     History history;
     const auto store = [&history](std::uint64_t id, NdmpStored& stored, std::uint32_t node = 1) {
         BfSession storage(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = node, .group = node, .pool = "IMAGES"},
                                        {.path = "/vol1", .history = &history}, stored);
         return rc ? rc : txn.end() == tmOk ? bfOk : bfAborted;
@@ -335,7 +335,7 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     NdmpStored stored;
     BfSession storage(BfWork::client);
     const auto store = [&](const NdmpBackup& backup) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const std::uint64_t id = 100u + (backup.path.back() - '0');
         const BfRc rc =
             ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "IMAGES"}, backup, stored);
@@ -383,7 +383,7 @@ TEST_P(FilerTapes, ThatAreBadEndNothing)
     BfSession storage(BfWork::client);
     const auto store = [&](std::uint64_t id) {
         NdmpStored stored;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "IMAGES"},
                                        {.path = "/vol1"}, stored);
         return rc ? rc : txn.end() == tmOk ? bfOk : bfAborted;

@@ -21,7 +21,7 @@ protected:
         nfsPorts = {static_cast<std::uint16_t>(server.port + 3), static_cast<std::uint16_t>(server.port + 4)};
         command("define volume backuppool vol1 formatsize=5");
         EXPECT_TRUE(untilTrue([] {
-            procInfo info;
+            ProcInfo info;
             return !procNextInfo(1, info);
         }));
     }
@@ -29,7 +29,7 @@ protected:
 
     static void registerAddressOfAnn()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const NodeAddress here{.node = "ANN", .hostName = "here", .hostAddress = "127.0.0.1"};
         (void)nodeAddresses.remove(txn, here);
         EXPECT_EQ(nodeAddresses.insert(txn, here), tbOk);

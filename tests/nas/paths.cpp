@@ -21,15 +21,15 @@ protected:
     }
     static AdmRc run(const std::string& command)
     {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = "SERVER_CONSOLE";
         cmd.text = command;
         return admCommand(cmd);
     }
     template <typename Work> static int inTxn(Work work)
     {
-        tmTxn txn(HERE);
-        const int rc = work(static_cast<tmTxnDesc*>(txn));
+        TmTxn txn(HERE);
+        const int rc = work(static_cast<TmTxnDesc*>(txn));
         return rc ? rc : txn.end();
     }
     static std::string device()
@@ -53,7 +53,7 @@ TEST_F(DevicePaths, AreKnownAtOnceWhenTheyChange)
     EXPECT_EQ(naUpdateDevicePath(nullptr, drive, {"SOUTH"}, "/usr"), naOk);
     EXPECT_EQ(device(), "/usr");
     {
-        tmTxn txn(HERE); // rolled back
+        TmTxn txn(HERE); // rolled back
         EXPECT_EQ(naUpdateDevicePath(txn, drive, {}, "/var"), naOk);
     }
     EXPECT_EQ(device(), "/usr");
@@ -86,7 +86,7 @@ TEST_F(DevicePaths, OfADataMoverGoWithItsNode)
               RC_OK);
     NaPath path;
     path.device = "nst0";
-    EXPECT_EQ(inTxn([&](tmTxnDesc* txn) {
+    EXPECT_EQ(inTxn([&](TmTxnDesc* txn) {
                   return naDefinePath(txn, "JOE", drive, {"FILER", PathSource::dataMover}, path);
               }),
               naOk);

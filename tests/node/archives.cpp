@@ -39,7 +39,7 @@ protected:
     {
         AccessRule rule{
             .node = ann, .copy = ImCopy::archive, .high = any, .low = low, .accessNode = other, .accessOwner = any};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imAddAuthRule(txn, rule), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -187,7 +187,7 @@ TEST_F(ArchiveRequests, FindBackupSets)
     sets[0].nodes = {{.node = ann, .id = 1001, .filespace = "/home", .filespaces = {{"/home", fs}}}};
     sets[1].nodes = {{.node = ann, .id = 1002, .data = 2}};
     for (const ImObjectSet& set : sets) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imInsertObjectSet(txn, set), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -216,7 +216,7 @@ TEST_F(ArchiveRequests, FindBackupSets)
     EXPECT_EQ(client.texts(vb::ObjectSetInsNorm::setName), "WEEKLY ");
     EXPECT_EQ(client.ask(holding("/other")), nodeNoSet);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imUpdateFsName(txn, ann, fs, "/other"), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -246,7 +246,7 @@ TEST_F(ArchiveRequests, FindDescriptionsOnceTheArchivesAreSorted)
     EXPECT_EQ(ask(client, 2), "0");
     pointHold("proc.begins");
     std::thread operatorOfServer([] {
-        procInfo process;
+        ProcInfo process;
         EXPECT_TRUE(pointAwait("proc.begins") && procNextInfo(1, process));
         EXPECT_EQ(process.name, "CONVERT ARCHIVE");
         EXPECT_EQ(procCancelProcess(process.number), procOk);
@@ -265,7 +265,7 @@ TEST_F(ArchiveRequests, ReachMigratedFilesOnlyAsTheNodeItself)
 {
     const auto block = [](std::string_view text) { return std::as_bytes(std::span(text)); };
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SpaceManagedObject file{ann, fs, ImState::active, "x1", 77, localDate()};
         file.name = "/home/a";
         EXPECT_EQ(spaceManagedObjects.insert(txn, file), 0);
@@ -322,7 +322,7 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
     BfOccupancies found;
     StoragePool pool{"SPACEMGPOOL"};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssFindPool(txn, pool), ssOk);
         EXPECT_EQ(bfQueryOccupancy(txn, ann, {pool.id}, found), bfOk);
     }
@@ -385,7 +385,7 @@ TEST_F(ArchiveRequests, KeepTheirVolumeAsLongAsThemselves)
     EXPECT_EQ(newer.endTxn(), nodeOk);
 
     int rc, days = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
         VolumeStatus status;
         if (!ssGetVolumeStatus(txn, volume, status) && status.sequential)

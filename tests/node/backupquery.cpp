@@ -166,7 +166,7 @@ TEST_F(BackupVerbs, GroupsAreListedByBothVerbs)
     member.groupMap = imPeerMember;
     member.groupId = leader;
     member.id = store(member);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint64_t group = leader; group < leader + 400; group++) { // only the first of these groups exists
         EXPECT_EQ(groupMembers.insert(txn, {node, fs, group, ImGroup::peer, member.id, ImObject::file}), 0);
         EXPECT_EQ(groupLeaders.insert(txn, {node, fs, member.id, ImGroup::peer, group}), 0);

@@ -61,7 +61,7 @@ struct NodeBackupSets : NodeRequests {
     }
     void findSet()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         volumes = {};
         int rc;
         for (const ArchiveObject& row : archiveObjects.scan(txn, rc, idOf("ANN"), imObjectSetFs)) set = row;
@@ -221,7 +221,7 @@ Files retrieve(NodeClient& client, std::uint32_t contents, const std::vector<std
 
 void join(std::uint64_t member, std::uint64_t leader)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const ImGroupMember one{admGetNodeId("ANN").value_or(0), 1, member};
     EXPECT_EQ(imSetGroupMembers(txn, one, ImObject::file, leader, ImGroup::peer), imOk);
     EXPECT_EQ(txn.end(), tmOk);
@@ -252,7 +252,7 @@ TEST_F(NodeBackupSets, KeepEveryByteOfWhatTheServerDeletes)
     EXPECT_EQ(read(found), ssOk);
     EXPECT_TRUE(found == files);
 
-    tmTxn reader(HERE); // the set is still in use
+    TmTxn reader(HERE); // the set is still in use
     ASSERT_EQ(imLockObjSet(reader, set.high, LockMode::shared), imOk);
     EXPECT_EQ(smExecuteCommand({serverConsole, "delete backupset ann *", 200, [](std::string_view) {}}), RC_INUSE);
     EXPECT_TRUE(std::filesystem::exists(volumes.names[0]));
@@ -436,7 +436,7 @@ TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
     EXPECT_EQ(found("/usr"), "/inUsr");
     EXPECT_EQ(found("/house"), "/inHome");
 
-    tmTxn txn(HERE); // sets of older releases do not have the filespaces' ids
+    TmTxn txn(HERE); // sets of older releases do not have the filespaces' ids
     for (const char* const name : {"/home", "/usr", "/var"})
         EXPECT_EQ(objectSetFilespaces.update(txn, {set.id, name}, &ObjectSetFilespace::fs), 0);
     EXPECT_EQ(txn.end(), tmOk);
@@ -507,7 +507,7 @@ TEST_F(NodeBackupSets, DescribeObjectsAsTheirClientsNeedThem)
     delta.inserted = localDate();
     const std::uint64_t difference = store(delta);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(imSetGroupMembers(txn, {delta.node, delta.fs, difference}, delta.type, id, ImGroup::delta), imOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -541,7 +541,7 @@ TEST_F(NodeBackupSets, AreReadFromWhereTheNodesPartBegins)
     command("generate backupset ann,bob weekly devclass=files");
     EXPECT_TRUE(server.says(IM_OBJSET_GEN_COMPLETED_SUCCESS, 2));
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, idOf("BOB"), imObjectSetFs)) set = row;
     ASSERT_EQ(imGetObjectSetVolumes(txn, set, volumes), imOk);
     ASSERT_EQ(volumes.names.size(), 2u);
@@ -783,7 +783,7 @@ TEST_F(NodeBackupSets, HaveWholeGroups)
 TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
 {
     const auto contentsOfSet = [this] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint64_t id = 0;
         return imGetSetContents(txn, set.node, set.id, id) ? 0 : id;
     };
@@ -807,7 +807,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
               RC_SYNTAX); // the set already has a table of contents
 
     command("delete backupset ann *");
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc;
     for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) ADD_FAILURE() << row.low;
 }
@@ -828,7 +828,7 @@ TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
     const std::uint64_t image = add(ImObject::image, "/image", then, imPeerLeader);
     for (const ImObject part : {ImObject::imageBaseData, ImObject::imageBaseExtents}) {
         const std::uint64_t id = add(part, "/image", then, imPeerMember);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(imSetGroupMembers(txn, {any.node, any.fs, id}, part, image, ImGroup::peer), imOk);
         ASSERT_EQ(txn.end(), tmOk);
     }

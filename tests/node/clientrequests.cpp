@@ -17,7 +17,7 @@
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static tmTxnDesc* txnOfAnySession() // ignores the server's own transactions
+static TmTxnDesc* txnOfAnySession() // ignores the server's own transactions
 {
     const Locked lock(tmMutex);
     for (const auto& [tsn, txn] : TMV->txns)
@@ -49,7 +49,7 @@ TEST_F(NodeRequests, FilesLieTogetherUnlessPeopleWantThemAlone)
         for (const char* const name : {"/a", "/b"})
             EXPECT_TRUE(ann.send(newBackup(name, data.size())) && ann.sendObject(data));
         EXPECT_EQ(ann.endTxn(), nodeOk);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc, count = 0;
         for ([[maybe_unused]] const Aggregate& row : aggregates.scan(txn, rc)) count++;
         return count;
@@ -173,7 +173,7 @@ TEST_F(BackupChanges, AreMadeWhenTheTransactionCommits)
     };
     const auto isNow = [id] {
         BackupObject row;
-        EXPECT_EQ(imGetBackupRow(tmTxn(HERE), id, row), imOk);
+        EXPECT_EQ(imGetBackupRow(TmTxn(HERE), id, row), imOk);
         return row.low + " " + row.owner + " " + row.info + (row.state == ImState::active ? "" : " inactive");
     };
     const struct {
@@ -264,7 +264,7 @@ TEST_F(BackupChanges, LetObjectsJoinAGroupAndLeaveIt)
     NodeClient bob = enter({.name = "BOB"});
     const auto leaders = [member] {
         std::vector<std::uint64_t> found;
-        EXPECT_EQ(imGetPeerLeaders(tmTxn(HERE), {idOf("ANN"), 1, member}, found), imOk);
+        EXPECT_EQ(imGetPeerLeaders(TmTxn(HERE), {idOf("ANN"), 1, member}, found), imOk);
         return found;
     };
     EXPECT_EQ(ann.change(group(join, member + 99, {member})), nodeNotFound);
@@ -722,7 +722,7 @@ TEST_F(NodeRequests, SignalsReachOnlyTheNodesOwnArchives)
     for (const auto& one : cases) {
         EXPECT_EQ(one.client.change(one.verb), one.reason) << ++number;
         ArchiveObject archive;
-        EXPECT_EQ(imGetArchiveRow(tmTxn(HERE), id, archive), imOk);
+        EXPECT_EQ(imGetArchiveRow(TmTxn(HERE), id, archive), imOk);
         EXPECT_EQ(archive.hold, one.hold) << number;
     }
 }
@@ -732,7 +732,7 @@ TEST_F(NodeRequests, ClientsFindTheRestoresThatTheyCanTakeUpAgain)
     NodeClient ann = enter({.name = "ANN"}), jane = enter({.name = "ANN", .owner = "jane"});
     EXPECT_EQ(ann.ask(VB_RestoreQry), nodeNotFound);
     const std::uint32_t fs = addHome(idOf("ANN"));
-    EXPECT_EQ(commit([fs](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([fs](TmTxnDesc* txn) {
                   RestoreSession restore;
                   restore.node = restore.sessionNode = idOf("ANN");
                   restore.fs = fs;
@@ -756,7 +756,7 @@ TEST_F(NodeRequests, ClientsFindTheRestoresThatTheyCanTakeUpAgain)
     const std::string_view area(reinterpret_cast<const char*>(answer.bytes().data()) + areaBegins + answer[pathOffset],
                                 13);
     EXPECT_EQ(area, std::string_view("\0\4/dir\0\5/file", 13));
-    EXPECT_EQ(commit([fs](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([fs](TmTxnDesc* txn) {
                   EXPECT_EQ(imRemoveFs(txn, idOf("ANN"), fs), imOk);
                   return admOk;
               }),

@@ -46,7 +46,7 @@ struct NodeCopyPools : NodeRequests {
     {
         int rc;
         std::string all;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const SequentialCluster& row : sequentialClusters.scan(txn, rc))
             all += ssPoolName(txn, row.pool) + " " + std::to_string(row.files) + " ";
         return all;
@@ -55,7 +55,7 @@ struct NodeCopyPools : NodeRequests {
     {
         int rc;
         std::uint64_t sum = 0;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const SequentialVolume& volume : sequentialVolumes.scan(txn, rc))
             if (poolTypeOf(volume.pool) == PoolType::activeData) sum += volume.logicalOccupancy;
         return sum;
@@ -127,7 +127,7 @@ TEST_F(NodeCopyPools, KeepWhatAnActiveGroupNeeds)
     for (const char* const name : {"/group", "/a"}) EXPECT_EQ(backUp({name}), nodeOk);
     {
         int rc;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::map<std::string, BackupObject> stored;
         for (const BackupObject& row : backupObjects.scan(txn, rc)) stored[row.low] = row;
         BackupObject &leader = stored["/group"], &member = stored["/a"];

@@ -84,7 +84,7 @@ TEST_F(NodeFilespaces, AreEnteredOnceAndChangedAsTheFlagsSay)
                              .set(objCount, 99)),
               nodeOk);
     Filespace fs;
-    EXPECT_EQ(imGetFsDefinition(tmTxn(HERE), idOf("ANN"), 1, fs), imOk);
+    EXPECT_EQ(imGetFsDefinition(TmTxn(HERE), idOf("ANN"), 1, fs), imOk);
     EXPECT_EQ(std::tuple(fs.occupancy, fs.longestPath, fs.objectCount), std::tuple(7, 88, 99));
 }
 
@@ -201,7 +201,7 @@ TEST_F(NodeFilespaces, DoNotComeBackWhenTheServerHaltsInTheMiddle)
     command("delete filespace ann *");
     ASSERT_TRUE(pointAwait(begin));
     std::thread halt([this] { server.halt(); });
-    procInfo deletion;
+    ProcInfo deletion;
     EXPECT_TRUE(untilTrue([&] { return procNextInfo(1, deletion) && deletion.isCancelled; }));
     pointRelease(begin);
     halt.join();
@@ -241,7 +241,7 @@ TEST_F(NodeFilespaces, OneUserTakesNothingFromTheOthers)
         return store(row);
     };
     const auto join = [&](std::uint64_t leader, std::vector<std::uint64_t> members) {
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                       return imAssignGroupMembers(txn, {node}, {.leader = leader, .members = members}) ? admInternal
                                                                                                        : admOk;
                   }),
@@ -260,7 +260,7 @@ TEST_F(NodeFilespaces, OneUserTakesNothingFromTheOthers)
     EXPECT_EQ(jane.change(newBackup("/image", 0).set(V::owner, "jane").set(V::objType, image)), nodeOk);
     EXPECT_EQ(jane.change(fsUpdate(1, 0x3E)), nodeOk);
     Filespace fs;
-    EXPECT_EQ(imGetFsDefinition(tmTxn(HERE), node, 1, fs), imOk);
+    EXPECT_EQ(imGetFsDefinition(TmTxn(HERE), node, 1, fs), imOk);
     EXPECT_FALSE(fs.backupStart || fs.backupEnd || fs.imageDate) << "the next backups go by these";
 
     VerbBuilder leaderDeletion(VB_ObjectDel);
@@ -270,7 +270,7 @@ TEST_F(NodeFilespaces, OneUserTakesNothingFromTheOthers)
     EXPECT_TRUE(server.says(IMFS_DEL_COMPLETE, 2));
     EXPECT_EQ(names(ann, "ANN"), "0: /home /usr " + unicodeName + " ");
     EXPECT_EQ(ann.texts(vb::FSQryResp::fsType), "EXT4 EXT4 EXT4 ");
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BackupObject row;
     for (const std::uint64_t id : {leader, shared, joes, mixed}) EXPECT_EQ(imGetBackupRow(txn, id, row), imOk);
     for (const std::uint64_t id : {own, member, alone}) EXPECT_EQ(imGetBackupRow(txn, id, row), imNotFound);

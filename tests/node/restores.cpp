@@ -147,7 +147,7 @@ protected:
     }
     static std::vector<RestoreSession> known()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::vector<RestoreSession> rows;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) rows.push_back(row);
@@ -181,7 +181,7 @@ TEST_F(NodeRestores, TheClientGetsWhatIsThere)
         object.externalId = name;
         store(object);
     }
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   EXPECT_EQ(spaceManagedObjects.insert(txn, {idOf("ANN"), fs, ImState::active, "/moved"}), 0);
                   return admOk;
               }),
@@ -243,7 +243,7 @@ TEST_F(NodeRestores, AFileThatCanBecomeABaseComesBackAsAFile)
         EXPECT_EQ(ann.endTxn(), nodeOk);
     }
     BackupObject row{.node = idOf("ANN"), .fs = fs};
-    EXPECT_EQ(backupObjects.first(tmTxn(HERE), row, row.node, row.fs), tbOk);
+    EXPECT_EQ(backupObjects.first(TmTxn(HERE), row, row.node, row.fs), tbOk);
     std::vector<std::byte> stored;
     BfSession storage(BfWork::client);
     EXPECT_EQ(bfRtrv(storage, row.id, {}, {[&stored](auto piece) {
@@ -282,7 +282,7 @@ TEST_F(NodeRestores, AnInterruptedOneGoesOnWhereItWas)
         first = other.results;
         const DbHold hold; // changes wait, so the lost client's session cannot give back the restore yet
         {
-            const tmTxn busy(HERE);
+            const TmTxn busy(HERE);
             EXPECT_EQ(lockRestoreSession(busy, LockMode::exclusive), imOk);
             other.leave();
             pkDelayThread(3 * tmLookAgainMs);
@@ -369,7 +369,7 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     RestoreSession row = known().at(0);
     row.restartState1 = 1; // all objects are found and listed
     row.restartPhase = 3;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(restoreSessions.update(txn, row, &RestoreSession::restartState1, &RestoreSession::restartPhase), 0);
     int rc;
     std::vector<RestoreObject> left;
@@ -392,7 +392,7 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     EXPECT_EQ(second.goOn(), nodeOk);
     EXPECT_EQ(second.order, "/dir/2 "); // on the other volume
     EXPECT_EQ(first.order, "/dir/3 /dir/1 /dir/5 /dir/0 /dir/4 ");
-    tmTxn reader(HERE);
+    TmTxn reader(HERE);
     EXPECT_EQ(restoreObjects.first(reader, left[0]), tbNotFound);
 }
 

@@ -43,14 +43,14 @@ protected:
     SessionSummary()
     {
         options.activitySummary = true;
-        EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
+        EXPECT_EQ(commit([](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     }
 
     // Each row has the activity, node, examined/affected/failed, bytes, sessions and result.
     static std::vector<std::string> rows()
     {
         std::vector<std::string> found;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         for (const ActivitySummary& row : activitySummaries.scan(txn, rc)) {
             EXPECT_EQ(row.method + " " + row.address, "Tcp/Ip 10.0.0.7:1502");
@@ -163,7 +163,7 @@ TEST_F(SessionSummary, SomeSessionsSpeakForThemselves)
 
 TEST_F(SessionSummary, AccountingHasALineForEach)
 {
-    ASSERT_EQ(commit([](tmTxnDesc* txn) {
+    ASSERT_EQ(commit([](TmTxnDesc* txn) {
                   ServerSettings settings;
                   if (const AdmAnswer answer = admGetSettingsForChange(txn, settings)) return answer;
                   settings.accounting = true;

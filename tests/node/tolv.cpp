@@ -73,7 +73,7 @@ TEST_F(TolvClients, OnlyWhoWorksForAllEndsTheirBackup)
 {
     const auto hasEnded = [] {
         Filespace fs;
-        EXPECT_EQ(imGetFsDefinition(tmTxn(HERE), idOf("OLD"), 3, fs), imOk);
+        EXPECT_EQ(imGetFsDefinition(TmTxn(HERE), idOf("OLD"), 3, fs), imOk);
         return fs.backupEnd.has_value();
     };
     const auto all = enterOld(), eve = enterOld({.owner = "eve"});
@@ -158,7 +158,7 @@ TEST_F(TolvClients, NameTheirFilespacesThemselves)
     EXPECT_EQ(old.answers[0][vb::BackQryResp1::ll], std::string_view("\3\0", 2));
     ASSERT_EQ(old.ask(next.set(objType, 4).set(fsId, bytesOf("corrname"))), nodeOk);
     EXPECT_EQ(tolvGetShortId(old.answers.at(0)[vb::BackQryResp1::objInfo]), 4u); // the next free id
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::uint32_t id = 0;
     EXPECT_EQ(imGetFsId(txn, idOf("OLD"), "/home", id), imOk);
     EXPECT_EQ(id, 3u);

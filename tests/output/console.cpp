@@ -157,7 +157,7 @@ TEST_F(OutputService, EachStreamHearsWhatItCatches)
 TEST_F(OutputService, MessagesComeOutUnderEveryLockAndInOrder)
 {
     {
-        pkMutex mutex("&mutex", LockRank::memory);
+        PkMutex mutex("&mutex", LockRank::memory);
         const Locked lock(mutex);
         outMsgf(START_READY, "one");
         outDiagf({"file.cpp", 7}, "two \\~ %s~", "a~b");

@@ -72,8 +72,8 @@ class SlowWriter : public EventWriter
 {
 public:
     struct Log {
-        pkMutex mutex{"&log.mutex"};
-        pkCondition changed;
+        PkMutex mutex{"&log.mutex"};
+        PkCondition changed;
         std::vector<std::string> texts GUARDED_BY(mutex);
         bool isStuck GUARDED_BY(mutex) = true;
     };

@@ -8,14 +8,14 @@
 
 static constexpr Message<> unknownMessage{65000};
 
-static std::string readBytes(outStreamDesc& stream, std::size_t count)
+static std::string readBytes(OutStreamDesc& stream, std::size_t count)
 {
     std::string bytes(count, '?');
     EXPECT_EQ(outReadStream(stream, std::as_writable_bytes(std::span(bytes))), 0);
     return bytes;
 }
 
-static std::string readText(outStreamDesc& stream)
+static std::string readText(OutStreamDesc& stream)
 {
     StreamRecord record;
     EXPECT_EQ(outReadRecord(stream, record), 0);
@@ -26,8 +26,8 @@ static std::string readText(outStreamDesc& stream)
 struct OpenStream {
     OutStream stream = outOpenStream("AMENG", catchNothing, StreamType::command);
     ~OpenStream() { outCloseStream(stream); }
-    operator outStreamDesc&() { return *stream; }
-    operator outStreamDesc*() { return stream.get(); }
+    operator OutStreamDesc&() { return *stream; }
+    operator OutStreamDesc*() { return stream.get(); }
 };
 
 // Administrative clients decode the records themselves.

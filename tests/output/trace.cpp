@@ -22,7 +22,7 @@ protected:
         trFocusClear();
         outCloseStream(stream);
     }
-    outStreamDesc* out() { return stream.get(); }
+    OutStreamDesc* out() { return stream.get(); }
 
     int begin(unsigned maxMegabytes = 0, TraceForm form = TraceForm::plain)
     {

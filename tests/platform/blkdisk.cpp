@@ -34,7 +34,7 @@ struct BlkDisks : testing::TestWithParam<BlkCache> {
     static constexpr std::uint64_t pages = 50;
     const TestFolder folder;
     const std::string path = folder / "volume";
-    blkDisk disk;
+    BlkDisk disk;
 };
 INSTANTIATE_TEST_SUITE_P(Cache, BlkDisks, testing::Values(BlkCache::use, BlkCache::pass));
 
@@ -45,7 +45,7 @@ TEST_P(BlkDisks, runBatchesOfPagesInAnyOrder)
     std::vector<Page> buffers;
     buffers.reserve(200);
     std::vector<int> model(pages);
-    std::vector<blkDiskElement> batch;
+    std::vector<BlkDiskElement> batch;
     for (int i = 0; i < 200; i++) { // some pages more than once
         const std::uint64_t page = random() % pages;
         model[page] = i + 1;
@@ -61,7 +61,7 @@ TEST_P(BlkDisks, runBatchesOfPagesInAnyOrder)
 TEST_P(BlkDisks, refusePagesThatTheVolumeLacksAndReportEveryFault)
 {
     Page page;
-    const blkDiskElement beyond[] = {{pages - 1, page.bytes}, {pages, page.bytes}};
+    const BlkDiskElement beyond[] = {{pages - 1, page.bytes}, {pages, page.bytes}};
     EXPECT_EQ(blkDiskIo(disk, BlkOperation::write, beyond), EINVAL);
     EXPECT_EQ(blkDiskRead(disk, pages, page.bytes), EINVAL);
     fileFail({.operation = FileOperation::read, .name = path, .error = EIO});
@@ -72,7 +72,7 @@ TEST_P(BlkDisks, refusePagesThatTheVolumeLacksAndReportEveryFault)
     EXPECT_EQ(blkDiskSync(disk), EIO);
     EXPECT_EQ(blkDiskSync(disk), EIO);
 
-    blkDisk other;
+    BlkDisk other;
     ASSERT_EQ(fileReplace(folder / "empty", ""), 0);
     EXPECT_EQ(blkDiskOpen(folder / "empty", GetParam(), other), ENXIO);
     EXPECT_EQ(blkDiskOpen(folder / "none", GetParam(), other), ENOENT);

@@ -31,8 +31,8 @@ protected:
 TEST_F(MutexTest, ThreadsTakeTurns)
 {
     static constexpr int players = 8, rounds = 200;
-    pkMutex mutex("&mutex");
-    pkCondition turnChanged;
+    PkMutex mutex("&mutex");
+    PkCondition turnChanged;
     int turn = 0;
     std::vector<pthread_t> threads(players);
     for (int player = 0; player < players; player++) {
@@ -52,8 +52,8 @@ TEST_F(MutexTest, ThreadsTakeTurns)
 
 TEST_F(MutexTest, TimedWaitEndsAndHoldsTheMutexAgain)
 {
-    pkMutex mutex("&mutex");
-    pkCondition condition;
+    PkMutex mutex("&mutex");
+    PkCondition condition;
     const Locked lock(mutex);
     EXPECT_FALSE(condition.waitFor(mutex, 5));
     EXPECT_TRUE(mutex.heldByMe());
@@ -61,7 +61,7 @@ TEST_F(MutexTest, TimedWaitEndsAndHoldsTheMutexAgain)
 
 TEST_F(MutexTest, DisplayTellsHolderAndWaiters)
 {
-    pkMutex mutex("&shownMutex");
+    PkMutex mutex("&shownMutex");
     const auto shown = [] {
         for (const MutexInfo& info : mutexList())
             if (std::string(info.name) == "&shownMutex") return info;
@@ -81,7 +81,7 @@ TEST_F(MutexTest, DisplayTellsHolderAndWaiters)
 
 TEST_F(MutexTest, TakingAMutexTwiceEndsTheThreadInPlaceOfHangingIt)
 {
-    pkMutex mutex("&mutex");
+    PkMutex mutex("&mutex");
     const Locked lock(mutex);
     EXPECT_FALSE(mutex.tryAcquire());
     EXPECT_EQ(faultOf([&] { const Locked again(mutex); }), "A thread that holds mutex &mutex takes &mutex again.");
@@ -90,9 +90,9 @@ TEST_F(MutexTest, TakingAMutexTwiceEndsTheThreadInPlaceOfHangingIt)
 #ifdef KORB_POINTS
 TEST_F(MutexTest, OnlyMutexesOfHigherRankAreTaken)
 {
-    pkMutex low("&low", LockRank::options), high("&high", LockRank::console), peer("&peer", LockRank::console);
-    pkMutex unranked("&unranked");
-    pkCondition condition;
+    PkMutex low("&low", LockRank::options), high("&high", LockRank::console), peer("&peer", LockRank::console);
+    PkMutex unranked("&unranked");
+    PkCondition condition;
     const Locked first(low);
     const Locked second(high);
     const std::string order = ": against the lock order.";

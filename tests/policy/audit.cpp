@@ -10,8 +10,8 @@ class PolicyAuditTest : public Administration
 protected:
     template <typename Change> void damage(Change change)
     {
-        tmTxn txn(HERE);
-        ASSERT_EQ(change(static_cast<tmTxnDesc*>(txn)), 0);
+        TmTxn txn(HERE);
+        ASSERT_EQ(change(static_cast<TmTxnDesc*>(txn)), 0);
         ASSERT_EQ(txn.end(), 0);
     }
     static int audit(bool fix, bool detail = true) // number of faults left; -1: the audit failed
@@ -21,7 +21,7 @@ protected:
     }
     template <typename Row> static Row read(const Table<Row>& table, Row row)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(table.fetch(txn, row), 0);
         return row;
     }
@@ -30,31 +30,31 @@ protected:
 TEST_F(PolicyAuditTest, FindsCorrectsAndThenFindsNothing)
 {
     const CopyGroup backup{"STANDARD", "STANDARD", "STANDARD"};
-    const auto removeClass = [](tmTxnDesc* txn, const char* set) {
+    const auto removeClass = [](TmTxnDesc* txn, const char* set) {
         return managementClasses.remove(txn, {"STANDARD", set, "STANDARD"});
     };
-    using Damage = std::function<int(tmTxnDesc*)>;
+    using Damage = std::function<int(TmTxnDesc*)>;
     struct {
         const char* name;
         int faults;
         Damage damage;
     } const cases[] = {
-        {"nothing", 0, [](tmTxnDesc*) { return 0; }},
+        {"nothing", 0, [](TmTxnDesc*) { return 0; }},
         {"a domain that counts too many nodes", 1,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return policyDomains.update(txn, {.name = "STANDARD", .nodeCount = 7}, &PolicyDomain::nodeCount);
          }},
         {"a member that is no node, and was not counted", 2,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return domainMembers.insert(txn, {99, "STANDARD"});
          }},
         {"sets and classes without a domain", 2,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return managementClasses.insert(txn, {"LOST", "SET", "STANDARD", 15, "", localDate(), "X"});
          }},
-        {"a class that is gone", 1, [&](tmTxnDesc* txn) { return removeClass(txn, "STANDARD"); }},
+        {"a class that is gone", 1, [&](TmTxnDesc* txn) { return removeClass(txn, "STANDARD"); }},
         {"a copy group of an unknown type", 1,
-         [&](tmTxnDesc* txn) {
+         [&](TmTxnDesc* txn) {
              CopyGroup group = backup;
              int rc = copyGroups.fetch(txn, group);
              if (!rc) rc = copyGroups.remove(txn, group);
@@ -62,17 +62,17 @@ TEST_F(PolicyAuditTest, FindsCorrectsAndThenFindsNothing)
              return rc ? rc : copyGroups.insert(txn, group);
          }},
         {"values out of range", 1,
-         [&](tmTxnDesc* txn) {
+         [&](TmTxnDesc* txn) {
              CopyGroup group = backup;
              group.versionsExisting = 0;
              return copyGroups.update(txn, group, &CopyGroup::versionsExisting);
          }},
         {"ids that would be given again", 1,
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return policyAttributes.update(txn, {.nextClassId = 3}, &PolicyAttributes::nextClassId);
          }},
         {"an activation without a default class", 1,
-         [](tmTxnDesc* txn) { return policyDomains.update(txn, {.name = "STANDARD"}, &PolicyDomain::defaultClass); }},
+         [](TmTxnDesc* txn) { return policyDomains.update(txn, {.name = "STANDARD"}, &PolicyDomain::defaultClass); }},
     };
     for (const auto& [name, faults, change] : cases) {
         SCOPED_TRACE(name);
@@ -86,7 +86,7 @@ TEST_F(PolicyAuditTest, FindsCorrectsAndThenFindsNothing)
 
 TEST_F(PolicyAuditTest, AClassKeepsItsIdWhenTheListOfIdsIsLost)
 {
-    damage([](tmTxnDesc* txn) {
+    damage([](TmTxnDesc* txn) {
         const int rc = classIds.remove(txn, {"STANDARD"});
         return rc ? rc : policyAttributes.remove(txn, {});
     });

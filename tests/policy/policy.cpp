@@ -13,14 +13,14 @@ using PolicyTest = Administration;
 static std::uint32_t nodesOf(const std::string& domain)
 {
     PolicyDomain row{domain};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(policyDomains.fetch(txn, row), 0);
     return row.nodeCount;
 }
 
 static AdmAnswer define(const std::string& domain)
 {
-    return commit([&](tmTxnDesc* txn) {
+    return commit([&](TmTxnDesc* txn) {
         EXPECT_EQ(policyDomains.insert(txn, {domain}), 0);
         return admOk;
     });
@@ -45,7 +45,7 @@ TEST_F(PolicyTest, ANewServerKeepsBackupsAndArchivesByDefault)
     EXPECT_EQ(policy->archiveDays(pmGraceClass)->days, 365);
     EXPECT_FALSE(policy->group(pmGraceClass, CopyType::backup));
     EXPECT_FALSE(policy->backupDays(99));
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(pmGetMcName(txn, 15), "STANDARD");
     EXPECT_EQ(pmGetMcName(txn, 99), "");
 }
@@ -53,7 +53,7 @@ TEST_F(PolicyTest, ANewServerKeepsBackupsAndArchivesByDefault)
 TEST_F(PolicyTest, WhoHasAPolicyKeepsItWhileAnotherIsActivated)
 {
     const PolicyPointer before = pmOpenDomain("STANDARD");
-    const auto change = [](tmTxnDesc* txn) {
+    const auto change = [](TmTxnDesc* txn) {
         PolicyDomain domain;
         PolicySet set{"STANDARD", "STANDARD"};
         CopyGroup group{"STANDARD", "STANDARD", "STANDARD"};
@@ -68,7 +68,7 @@ TEST_F(PolicyTest, WhoHasAPolicyKeepsItWhileAnotherIsActivated)
         return policy->group(pmDefaultClass, CopyType::backup)->versionsExisting;
     };
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(change(txn), admOk);
         EXPECT_EQ(versions(pmOpenDomain("STANDARD")), 2);
     }
@@ -82,23 +82,23 @@ TEST_F(PolicyTest, WhoHasAPolicyKeepsItWhileAnotherIsActivated)
 
 TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
 {
-    const auto move = [](tmTxnDesc* txn, const char* domain) {
+    const auto move = [](TmTxnDesc* txn, const char* domain) {
         Node node;
         if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
         if (const AdmAnswer answer = admPutDomain(txn, node, domain)) return answer;
         return admOk;
     };
     const auto moveTo = [&move](const char* domain) {
-        return commit([&](tmTxnDesc* txn) { return move(txn, domain); });
+        return commit([&](TmTxnDesc* txn) { return move(txn, domain); });
     };
-    ASSERT_EQ(commit([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
+    ASSERT_EQ(commit([](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); }), admOk);
     const std::uint32_t ann = *admGetNodeId("ANN");
     ASSERT_EQ(define("MOON"), admOk);
     EXPECT_EQ(moveTo("MOON"), admNoPolicySet);
     EXPECT_EQ(moveTo("MARS"), admNoDomain);
     EXPECT_EQ(nodesOf("STANDARD"), 1u);
 
-    ASSERT_EQ(commit([](tmTxnDesc* txn) {
+    ASSERT_EQ(commit([](TmTxnDesc* txn) {
                   PolicyDomain domain;
                   if (const AdmAnswer answer = pmLockDomain(txn, "MOON", domain)) return answer;
                   PolicySet set{"MOON", "NEW", "", "STANDARD"};
@@ -108,7 +108,7 @@ TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
               }),
               admOk);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(move(txn, "MOON"), admOk);
     }
     EXPECT_EQ(pmDomainNameForNode(ann), "STANDARD");
@@ -120,8 +120,8 @@ TEST_F(PolicyTest, ADomainKnowsItsNodesThroughAbortsAndRestarts)
         EXPECT_EQ(nodesOf("MOON"), 1u);
         restart();
     }
-    EXPECT_EQ(commit([ann](tmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admOk);
-    EXPECT_EQ(commit([ann](tmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admNoNode);
+    EXPECT_EQ(commit([ann](TmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admOk);
+    EXPECT_EQ(commit([ann](TmTxnDesc* txn) { return pmRemoveNodeDomain(txn, ann); }), admNoNode);
     EXPECT_EQ(nodesOf("MOON"), 0u);
 }
 

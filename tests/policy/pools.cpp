@@ -14,13 +14,13 @@
 
 static void define(const std::string& name, std::int32_t id)
 {
-    tmTxn txn(HERE);
-    tbHandle *pools, *names;
+    TmTxn txn(HERE);
+    TbHandle *pools, *names;
     ASSERT_EQ(tbShare(txn, "SS.Pools", pools), 0);
     ASSERT_EQ(tbShare(txn, "SS.Pool.Ids", names), 0);
     const auto number = static_cast<std::uint32_t>(id);
-    std::array<tbColValue, 33> row{name, number};
-    const std::array<tbColValue, 2> byId{number, name};
+    std::array<TbColValue, 33> row{name, number};
+    const std::array<TbColValue, 2> byId{number, name};
     ASSERT_EQ(tbInsert(*pools, row), 0);
     ASSERT_EQ(tbInsert(*names, byId), 0);
     ASSERT_EQ(txn.end(), 0);
@@ -66,10 +66,10 @@ TEST_F(PolicyPools, FilesGoToPrimaryPoolsOnly)
 
 TEST_F(PolicyPools, OlderClassesDoNotMigrateFiles)
 {
-    tmTxn txn(HERE);
-    tbHandle* classes;
+    TmTxn txn(HERE);
+    TbHandle* classes;
     ASSERT_EQ(tbShare(txn, managementClasses.name, classes), 0);
-    std::array<tbColValue, 15> row{"STANDARD", "STANDARD", "OLD", 16u, "from before"}; // without newer columns
+    std::array<TbColValue, 15> row{"STANDARD", "STANDARD", "OLD", 16u, "from before"}; // without newer columns
     ASSERT_EQ(tbInsert(*classes, row), 0);
     ASSERT_EQ(txn.end(), 0);
     const AdminReply reply = run("select spacemgtechnique, automignonuse, migrequiresbkup, migdestination from "
@@ -91,7 +91,7 @@ TEST_F(PolicyPools, ADomainListsActiveDataPoolsUntilTheyAreDeleted)
     EXPECT_EQ(std::set(nodes.begin(), nodes.end()),
               (std::set{*admGetNodeId("MAIL"), *admGetNodeId("LAPTOP"), *admGetNodeId("ANN")}));
 
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return pmDeleteActiveDataPool(txn, -1000002); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return pmDeleteActiveDataPool(txn, -1000002); }), admOk);
     EXPECT_EQ(shown(), "NEARBY");
     EXPECT_FALSE(pmTestActiveDataPool(-1000002));
     EXPECT_TRUE(pmTestActiveDataPool(-1000001));
@@ -126,12 +126,12 @@ TEST_F(PolicyPools, ProtectedArchivesKeepTheirDomain)
     EXPECT_EQ(run("copy domain standard short").rc, RC_OK);
     set(&ServerSettings::archiveRetentionProtection, true);
     {
-        tmTxn txn(HERE);
-        tbHandle* archives;
+        TmTxn txn(HERE);
+        TbHandle* archives;
         (void)tbCreate(txn, "Archive.Objects", {22, 7, 3}); // unless the inventory has created it
         ASSERT_EQ(tbShare(txn, "Archive.Objects", archives), 0);
         const std::uint8_t file = 1;
-        std::array<tbColValue, 22> row{*admGetNodeId("ANN"), 1u, file, "/", "a", 1u, std::uint64_t{5}};
+        std::array<TbColValue, 22> row{*admGetNodeId("ANN"), 1u, file, "/", "a", 1u, std::uint64_t{5}};
         ASSERT_EQ(tbInsert(*archives, row), 0);
         ASSERT_EQ(txn.end(), 0);
     }

@@ -19,7 +19,7 @@ protected:
         EXPECT_EQ(smFlushVerb(pair.server), 0);
         return smRecvVerb(pair.client);
     }
-    static void change(const std::function<AdmAnswer(tmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
+    static void change(const std::function<AdmAnswer(TmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
 
     SessionPair pair;
     SmServSess peer; // has no connection
@@ -28,7 +28,7 @@ protected:
 static const char* const noSet = "";
 
 // A domain with two classes.
-static AdmAnswer defineMoon(tmTxnDesc* txn)
+static AdmAnswer defineMoon(TmTxnDesc* txn)
 {
     PolicyDomain domain{"MOON", "far away"};
     domain.backupGraceDays = 7;
@@ -53,7 +53,7 @@ static AdmAnswer defineMoon(tmTxnDesc* txn)
 TEST_F(PolicyVerbs, AStorageAgentWorksWithTheRulesOfItsServer)
 {
     change(defineMoon);
-    change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MOON"}); });
+    change([](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MOON"}); });
     VerbBuilder question(VB_PmLoadDomain);
     question.set(vb::PmLoadDomain::txnIndex, 5).set(vb::PmLoadDomain::nodeId, *admGetNodeId("ANN"));
     ASSERT_TRUE(doLoadDomain(pair.server, Verb(question.finish())));
@@ -115,7 +115,7 @@ protected:
         CcFate fate = ccAbsent;
         EXPECT_EQ(pmSendManagedDomain(pair.server, "MOON"), admOk);
         EXPECT_EQ(smSendVerb(pair.server, VerbBuilder(VB_EndAssocObject).finish()), 0);
-        EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                       AdmAnswer answer = pmDeleteManagedDomain(txn, as, reason, fate);
                       for (Verb verb = next(); verb.code() != VB_EndAssocObject; verb = next())
                           if (!answer && !ccStays(fate)) answer = take(txn, verb, as);
@@ -126,7 +126,7 @@ protected:
     }
 
 private:
-    AdmAnswer take(tmTxnDesc* txn, const Verb& verb, const std::string& as)
+    AdmAnswer take(TmTxnDesc* txn, const Verb& verb, const std::string& as)
     {
         const auto renamed = [&as](auto row) {
             row.domain = as;
@@ -150,7 +150,7 @@ private:
 
 template <typename Row> static Row read(const Table<Row>& table, Row row, int expected = 0)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(table.fetch(txn, row), expected);
     return row;
 }
@@ -165,23 +165,23 @@ TEST_F(ManagedPolicy, ADomainArrivesAsADraftAndNodesKeepTheirRules)
     EXPECT_FALSE(pmOpenDomain("MARS"));
     EXPECT_EQ(read(copyGroups, {"MARS", "NIGHT", "DARK", CopyType::archive}).leastDays, 90);
 
-    change([](tmTxnDesc* txn) {
+    change([](TmTxnDesc* txn) {
         PolicyDomain domain;
         PolicySet set{"MARS", "NIGHT"};
         if (const AdmAnswer answer = pmLockDomain(txn, "MARS", domain)) return answer;
         EXPECT_EQ(policySets.fetch(txn, set), 0);
         return pmActivate(txn, domain, set, {"test"});
     });
-    change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MARS"}); });
+    change([](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN", .domain = "MARS"}); });
 
-    change([](tmTxnDesc* txn) { return pmDelete(txn, ManagementClass{"MOON", "NIGHT", "DARK"}); });
+    change([](TmTxnDesc* txn) { return pmDelete(txn, ManagementClass{"MOON", "NIGHT", "DARK"}); });
     EXPECT_EQ(distribute("MARS", CcDeletion::replacesManaged), ccGone);
     EXPECT_EQ(read(policyDomains, {"MARS"}).nodeCount, 1u);
     EXPECT_TRUE(pmOpenDomain("MARS")->findClass("DARK"));
     read(managementClasses, {"MARS", "NIGHT", "DARK"}, tbNotFound); // deleted from the draft
 
     CcFate fate = ccGone;
-    change([&](tmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", CcDeletion::leftProfile, fate); });
+    change([&](TmTxnDesc* txn) { return pmDeleteManagedDomain(txn, "MARS", CcDeletion::leftProfile, fate); });
     EXPECT_EQ(fate, ccInUse);
     EXPECT_TRUE(pmOpenDomain("MARS"));
     EXPECT_EQ(distribute("MARS", CcDeletion::replacesLocal), ccInUse); // a local domain with nodes is not replaced
@@ -198,7 +198,7 @@ TEST_F(ManagedPolicy, OlderServersKeepArchivesForeverRatherThanTooShort)
 TEST_F(ManagedPolicy, NothingReachesTheRulesInForce)
 {
     const auto add = [](const std::string& set) {
-        return commit([&](tmTxnDesc* txn) { return pmAddManagedMgmtClass(txn, {"MOON", set, "NEW"}); });
+        return commit([&](TmTxnDesc* txn) { return pmAddManagedMgmtClass(txn, {"MOON", set, "NEW"}); });
     };
     EXPECT_EQ(add(pmActiveSet), admBadName);
     EXPECT_EQ(add("MISSING"), admNoRow);
@@ -209,7 +209,7 @@ TEST_F(ManagedPolicy, NothingReachesTheRulesInForce)
 
 TEST_F(PolicyVerbs, AClientLearnsThePolicyOfItsNode)
 {
-    change([](tmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); });
+    change([](TmTxnDesc* txn) { return admRegisterNode(txn, {.name = "ANN"}); });
     const auto ask = [this](const std::string& node) {
         VerbBuilder question(VB_PSQry);
         question.set(vb::PSQry::node, node);

@@ -13,7 +13,7 @@ TEST(FormatVolume, makesAFileWithRealSpaceOrNone)
     const TestFolder folder;
     const std::string place = folder / "new", path = place + "/volume";
     {
-        psVolumeFormat volume(path, 3);
+        PsVolumeFormat volume(path, 3);
         ASSERT_EQ(psFormatVolumeSerially(volume), FMT_OK);
         EXPECT_EQ(volume.bytes, 3u << 20);
         EXPECT_EQ(psFormatVolumeSerially(volume), FMT_EXISTS);
@@ -36,18 +36,18 @@ TEST(FormatVolume, makesAFileWithRealSpaceOrNone)
     };
     for (const auto& [expected, fault] : cases) {
         fileFail(fault);
-        psVolumeFormat failing(path, 3);
+        PsVolumeFormat failing(path, 3);
         EXPECT_EQ(psFormatVolumeSerially(failing), expected);
         EXPECT_FALSE(fileExists(path));
         filesForgetFaults();
     }
     filesSetSpace(2 << 20);
-    psVolumeFormat tooLarge(path, 3);
+    PsVolumeFormat tooLarge(path, 3);
     EXPECT_EQ(psFormatVolumeSerially(tooLarge), FMT_NO_SPACE);
     EXPECT_EQ(tooLarge.bytes, 0u) << "which shows at once";
     filesForgetFaults();
     ASSERT_EQ(fileReplace(folder / "plain", ""), 0);
-    psVolumeFormat nowhere(folder / "plain/volume", 3);
+    PsVolumeFormat nowhere(folder / "plain/volume", 3);
     EXPECT_EQ(psFormatVolumeSerially(nowhere), FMT_NO_FOLDER);
 }
 
@@ -55,7 +55,7 @@ TEST(FormatVolume, endsWhenItIsCancelled)
 {
     ASSERT_EQ(outLoadMessages(psMessageFileName()), "");
     const TestFolder folder;
-    psVolumeFormat volume(folder / "volume", 3);
+    PsVolumeFormat volume(folder / "volume", 3);
     EXPECT_NE(volume.text().find(volume.path), std::string::npos);
     volume.cancel();
     EXPECT_EQ(psFormatVolumeSerially(volume), FMT_CANCELLED);

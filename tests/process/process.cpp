@@ -7,7 +7,7 @@
 
 namespace
 {
-struct WaitingStatus : procStatus {
+struct WaitingStatus : ProcStatus {
     std::string text() override { return "waits"; }
     void cancel() override
     {
@@ -20,18 +20,18 @@ struct WaitingStatus : procStatus {
         while (!isCancelled()) changed.wait(mutex);
         return false;
     }
-    pkMutex mutex{"&status->mutex"};
-    pkCondition changed;
+    PkMutex mutex{"&status->mutex"};
+    PkCondition changed;
 };
 
-bool waitsInStatus(procStatus& status) { return static_cast<WaitingStatus&>(status).wait(); }
+bool waitsInStatus(ProcStatus& status) { return static_cast<WaitingStatus&>(status).wait(); }
 
 void waitForEnd(ProcessNumber number)
 {
-    for (procInfo info; procNextInfo(number, info) && info.number == number;) pkDelayThread(1);
+    for (ProcInfo info; procNextInfo(number, info) && info.number == number;) pkDelayThread(1);
 }
 
-std::string outputOf(const std::function<void(outStreamDesc*)>& write)
+std::string outputOf(const std::function<void(OutStreamDesc*)>& write)
 {
     const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
     write(out.get());
@@ -48,7 +48,7 @@ TEST(Processes, AreShownCancelledAndGone)
 {
     ProcessNumber number = 0;
     ASSERT_EQ(procBeginProcess("MIGRATION", std::make_shared<WaitingStatus>(), waitsInStatus, &number), procOk);
-    procInfo info;
+    ProcInfo info;
     ASSERT_TRUE(procNextInfo(number, info));
     EXPECT_EQ(info.text, "waits");
     EXPECT_TRUE(procIsRunning("MIGRATION"));
@@ -61,27 +61,27 @@ TEST(Processes, AreShownCancelledAndGone)
 
 TEST(Processes, TellTheirCountsAndTheirFailures)
 {
-    const auto status = std::make_shared<procStatus>();
+    const auto status = std::make_shared<ProcStatus>();
     status->countsItems = true;
-    const auto output = [&](const procWork& work, ProcRc rc = procOk) {
-        return outputOf([&](outStreamDesc* out) {
-            const auto heard = [&](procStatus& own) { return procListener() == out && work(own); };
+    const auto output = [&](const ProcWork& work, ProcRc rc = procOk) {
+        return outputOf([&](OutStreamDesc* out) {
+            const auto heard = [&](ProcStatus& own) { return procListener() == out && work(own); };
             EXPECT_EQ(procBeginProcess("TEST", status, heard, nullptr, out), rc);
             EXPECT_EQ(procListener(), nullptr);
         });
     };
-    EXPECT_NE(output([](procStatus& counted) {
+    EXPECT_NE(output([](ProcStatus& counted) {
                   counted.items = 1234;
                   return true;
               }).find("handled 1234 items"),
               std::string::npos);
-    EXPECT_NE(output([](procStatus&) { return false; }, procFailed).find("failure"), std::string::npos);
+    EXPECT_NE(output([](ProcStatus&) { return false; }, procFailed).find("failure"), std::string::npos);
 }
 
 TEST(Processes, AreFoundByTheirThread)
 {
-    const std::string shown = outputOf([](outStreamDesc* out) {
-        const auto work = [out](procStatus&) {
+    const std::string shown = outputOf([](OutStreamDesc* out) {
+        const auto work = [out](ProcStatus&) {
             procShowProcesses(out, pkGetThreadIndex());
             return true;
         };
@@ -98,18 +98,18 @@ TEST(Processes, TheHaltEndsThemAll)
     for (int i = 0; i < 5; i++)
         ASSERT_EQ(procBeginProcess("TEST", std::make_shared<WaitingStatus>(), waitsInStatus), procOk);
     EXPECT_TRUE(procHalt(10'000));
-    procInfo info;
+    ProcInfo info;
     EXPECT_FALSE(procNextInfo(0, info));
 }
 
 TEST(Processes, TheHaltKnowsOfOneThatDoesNotEnd)
 {
     std::atomic<bool> mayEnd{false};
-    const auto work = [&](procStatus& status) {
+    const auto work = [&](ProcStatus& status) {
         while (!mayEnd) pkDelayThread(1);
         return !status.isCancelled();
     };
-    ASSERT_EQ(procBeginProcess("STUBBORN", std::make_shared<procStatus>(), work), procOk);
+    ASSERT_EQ(procBeginProcess("STUBBORN", std::make_shared<ProcStatus>(), work), procOk);
     EXPECT_FALSE(procHalt(10));
     mayEnd = true;
     EXPECT_TRUE(procHalt(10'000));

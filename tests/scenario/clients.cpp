@@ -104,7 +104,7 @@ std::span<const std::byte> contentOf(std::uint32_t number, std::uint64_t size)
 // ---- Versions to delete --------------------------------------------------------------------------------------------
 
 // A client only marks versions as deleted; an administrator removes them.
-pkMutex wasteMutex("waste");
+PkMutex wasteMutex("waste");
 std::vector<std::uint64_t> waste GUARDED_BY(wasteMutex); // ids
 
 // ---- Objects of other sessions -------------------------------------------------------------------------------------
@@ -115,7 +115,7 @@ struct Seen {
     std::uint64_t id = 0, size = 0;
     std::uint32_t version = 0;
 };
-pkMutex seenMutex("seen");
+PkMutex seenMutex("seen");
 std::vector<Seen> seen GUARDED_BY(seenMutex) = std::vector<Seen>(256);
 
 AdminReply command(const std::string& text);

@@ -128,8 +128,8 @@ public:
 
 private:
     void transaction();
-    bool lockSomething(tmTxnDesc* txn);
-    bool change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes); // false: no room
+    bool lockSomething(TmTxnDesc* txn);
+    bool change(TbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes); // false: no room
 
     const std::uint32_t thread;
     std::mt19937 random;
@@ -137,14 +137,14 @@ private:
     File journal;
 };
 
-bool Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes)
+bool Worker::change(TbHandle& table, std::uint32_t number, Rows& state, std::vector<Change>& changes)
 {
     const bool appends = random() % 2 == 0 && !state.empty();
     const std::uint32_t key = appends ? (state.rbegin()->first.second + 1) % keysOfThread : random() % keysOfThread;
     const std::uint64_t value = random() % 1'000'000 + 1;
     const std::string text = textOf(value);
-    const tbColValue row[] = {thread, key, value, text};
-    const auto keyColumns = tbColumns(row).first(2);
+    const TbColValue row[] = {thread, key, value, text};
+    const auto keyColumns = TbColumns(row).first(2);
     const bool exists = state.contains({number, key}), leaves = exists && random() % 3 == 0;
     if (leaves) {
         must(tbDelete(table, keyColumns), "delete");
@@ -160,7 +160,7 @@ bool Worker::change(tbHandle& table, std::uint32_t number, Rows& state, std::vec
 }
 
 // All threads take some of the same locks in random order.
-bool Worker::lockSomething(tmTxnDesc* txn)
+bool Worker::lockSomething(TmTxnDesc* txn)
 {
     for (unsigned i = random() % 3; i > 0; i--) {
         const std::string name(1, static_cast<char>('a' + random() % 12));
@@ -172,9 +172,9 @@ bool Worker::lockSomething(tmTxnDesc* txn)
 
 void Worker::transaction()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) fail("begin", 0);
-    tbHandle* tables[tableCount];
+    TbHandle* tables[tableCount];
     for (int i = 0; i < tableCount; i++) must(tbOpen(txn, tableNames[i], tables[i]), "open");
     Rows state = rows;
     std::vector<Change> changes;
@@ -208,21 +208,21 @@ void fill()
 {
     std::uint32_t rows = 0;
     for (bool isFull = false; !isFull;) {
-        tmTxn txn(HERE);
-        tbHandle* table;
+        TmTxn txn(HERE);
+        TbHandle* table;
         must(tbOpen(txn, ballastName, table), "open");
         for (int i = 0; i < 100 && !isFull; i++) {
-            const tbColValue row[] = {2 * rows, ballastText};
+            const TbColValue row[] = {2 * rows, ballastText};
             isFull = !fits(tbInsert(*table, row), "ballast");
             rows += !isFull;
         }
         must(txn.end(), "commit");
     }
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     must(tbOpen(txn, ballastName, table), "open");
     for (std::uint32_t row = 0; row < firstRow(rows); row++) {
-        const tbColValue key = 2 * row;
+        const TbColValue key = 2 * row;
         must(tbDelete(*table, {&key, 1}), "less ballast");
     }
     must(txn.end(), "commit");
@@ -242,15 +242,15 @@ std::uint32_t ballastRows() // 0: the database need not be full
 int deleteBallast(std::uint32_t rows, unsigned seed)
 {
     for (std::mt19937 random(seed);;) {
-        tmTxn txn(HERE);
-        tbHandle* table;
+        TmTxn txn(HERE);
+        TbHandle* table;
         must(tbOpen(txn, ballastName, table), "open");
         std::optional<DbSavePoint> savePoint;
         if (random() % 2) savePoint.emplace(*dbParticipate(txn));
         const auto step = static_cast<std::uint32_t>(random() % 10 + 1);
         for (std::uint32_t row = firstRow(rows) + random() % (rows / 2), i = 0; i < 8000 && row < rows;
              row += step, i++) {
-            const tbColValue key = 2 * row;
+            const TbColValue key = 2 * row;
             must(tbDelete(*table, {&key, 1}), "less ballast");
         }
     }
@@ -259,14 +259,14 @@ int deleteBallast(std::uint32_t rows, unsigned seed)
 int fillGaps(std::uint32_t rows, unsigned seed)
 {
     for (std::mt19937 random(seed);;) {
-        tmTxn txn(HERE);
-        tbHandle* table;
+        TmTxn txn(HERE);
+        TbHandle* table;
         must(tbOpen(txn, ballastName, table), "open");
         for (int i = 0; i < 20; i++) {
-            const tbColValue row[] = {static_cast<std::uint32_t>(random() % rows * 2 + 1), ballastText};
+            const TbColValue row[] = {static_cast<std::uint32_t>(random() % rows * 2 + 1), ballastText};
             const TbRc rc = tbInsert(*table, row);
             if (rc == tbExists)
-                must(tbDelete(*table, tbColumns(row).first(1)), "gap");
+                must(tbDelete(*table, TbColumns(row).first(1)), "gap");
             else
                 (void)fits(rc, "gap");
         }
@@ -276,12 +276,12 @@ int fillGaps(std::uint32_t rows, unsigned seed)
 
 void checkBallast()
 {
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     must(tbOpen(txn, ballastName, table), "open");
     must(tbSearchBounds(*table, {}), "bounds");
     std::uint32_t found = 0;
-    for (tbRow row; tbFetchNext(*table, row) == tbOk;)
+    for (TbRow row; tbFetchNext(*table, row) == tbOk;)
         found += row[0].number() % 2 == 0 && row[1].text() == ballastText;
     const std::uint32_t expected = ballastRows() - firstRow(ballastRows());
     if (found != expected) fail("ballast is missing", static_cast<int>(expected - found));
@@ -309,12 +309,12 @@ int work(unsigned seed)
 std::vector<Rows> readTables()
 {
     std::vector<Rows> found(threads);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t number = 0; number < tableCount; number++) {
-        tbHandle* table;
+        TbHandle* table;
         must(tbOpen(txn, tableNames[number], table), "open");
         must(tbSearchBounds(*table, {}), "bounds");
-        tbRow row;
+        TbRow row;
         int rc;
         while ((rc = tbFetchNext(*table, row)) == tbOk) {
             if (row[3].text() != textOf(row[2].number()))
@@ -385,7 +385,7 @@ int create(const Layout& layout)
     must(formatEngine(names[0], names[1]), "format");
     must(startEngine(), "start");
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = 0; i < tableCount; i++) must(tbCreate(txn, tableNames[i], {4, 2, i}), "create");
         must(tbCreate(txn, ballastName, {2, 1, 0}), "create");
         must(txn.end(), "commit");

@@ -7,7 +7,7 @@
 
 namespace
 {
-using Damage = std::function<int(tmTxnDesc*)>;
+using Damage = std::function<int(TmTxnDesc*)>;
 struct Case {
     const char* name;
     int faults;
@@ -19,7 +19,7 @@ class ScheduleAuditTest : public Administration
 protected:
     static void change(const Damage& work)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(work(txn), 0);
         ASSERT_EQ(txn.end(), 0);
     }
@@ -49,7 +49,7 @@ static DaySet setOf(std::size_t bytes, std::initializer_list<unsigned> bits)
     return set;
 }
 
-static int insertSets(tmTxnDesc* txn, Schedule schedule)
+static int insertSets(TmTxnDesc* txn, Schedule schedule)
 {
     schedule.period = 0;
     schedule.periodUnits = TimeUnit::bySets;
@@ -77,15 +77,15 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
 {
     const Date now = localDate();
     const Schedule good{.domain = csServerDomain, .name = "GOOD", .start = now, .changed = now, .changedBy = "ANN"};
-    const Case cases[] = {{"nothing", 0, [&](tmTxnDesc* txn) { return schedules.insert(txn, good); }},
+    const Case cases[] = {{"nothing", 0, [&](TmTxnDesc* txn) { return schedules.insert(txn, good); }},
                           {"a schedule without its domain, which a node has", 1,
-                           [&](tmTxnDesc* txn) {
+                           [&](TmTxnDesc* txn) {
                                Schedule lost = good;
                                lost.domain = "GONE";
                                return schedules.insert(txn, lost);
                            }},
                           {"values that no command takes", 1,
-                           [&](tmTxnDesc* txn) {
+                           [&](TmTxnDesc* txn) {
                                Schedule odd = good;
                                odd.name = "ODD";
                                odd.priority = 11;
@@ -94,12 +94,12 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
                                return schedules.insert(txn, odd);
                            }},
                           {"associations of nothing, and of a node with the server's command", 2,
-                           [&](tmTxnDesc* txn) {
+                           [&](TmTxnDesc* txn) {
                                const int rc = associations.insert(txn, {"GONE", "LOST", 1, now, "ANN"});
                                return rc ? rc : associations.insert(txn, {csServerDomain, "GOOD", 5, now, "ANN"});
                            }},
                           {"a window and a period of seconds", 0,
-                           [&](tmTxnDesc* txn) {
+                           [&](TmTxnDesc* txn) {
                                Schedule often = good;
                                often.name = "OFTEN";
                                often.duration = 20;
@@ -108,20 +108,20 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
                                return schedules.insert(txn, often);
                            }},
                           {"a window that is longer than its period", 1,
-                           [&](tmTxnDesc* txn) {
+                           [&](TmTxnDesc* txn) {
                                Schedule longer = good;
                                longer.name = "LONGER";
                                longer.duration = 25;
                                return schedules.insert(txn, longer);
                            }},
-                          {"sets that do not fit", 3, [&](tmTxnDesc* txn) { return insertSets(txn, good); }},
+                          {"sets that do not fit", 3, [&](TmTxnDesc* txn) { return insertSets(txn, good); }},
                           {"an address of no node, and an event, which is no damage", 1,
-                           [&](tmTxnDesc* txn) {
+                           [&](TmTxnDesc* txn) {
                                const int rc = scheduleEvents.insert(
                                    txn, {.node = 99, .domain = "D", .schedule = "S", .start = now});
                                return rc ? rc : promptAddresses.insert(txn, {99});
                            }},
-                          {"a setting out of its range", 1, [](tmTxnDesc* txn) {
+                          {"a setting out of its range", 1, [](TmTxnDesc* txn) {
                                SchedulerSettings row;
                                row.queryHours = 0;
                                return schedulerSettings.replace(txn, row);
@@ -132,18 +132,18 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
 TEST_F(ScheduleAuditTest, FindsAndCorrectsProfiles)
 {
     const Case cases[] = {{"a profile of a server that manages none, and has no settings", 2,
-                           [](tmTxnDesc* txn) { return profiles.insert(txn, {}); }},
+                           [](TmTxnDesc* txn) { return profiles.insert(txn, {}); }},
                           {"a profile with an object that does not exist", 1,
-                           [](tmTxnDesc* txn) {
+                           [](TmTxnDesc* txn) {
                                int rc = ccWriteSettings(txn, [](CcSettings& row) { row.isManager = 1; });
                                if (!rc) rc = profiles.insert(txn, {.name = "P", .version = 3});
                                return rc ? rc : ccAddObject(txn, {ccLocalServer, "P", CcType::script, "GONE", 2});
                            }},
                           {"an object that only one of the two tables has", 1,
-                           [](tmTxnDesc* txn) {
+                           [](TmTxnDesc* txn) {
                                return objectProfiles.insert(txn, {ccLocalServer, "X", CcType::script, "P"});
                            }},
-                          {"a subscription that is newer than its profile", 1, [](tmTxnDesc* txn) {
+                          {"a subscription that is newer than its profile", 1, [](TmTxnDesc* txn) {
                                const int rc = profiles.insert(txn, {.manager = "BOSS", .name = "P", .version = 3});
                                return rc ? rc : subscriptions.insert(txn, {"BOSS", ccLocalServer, "P", 4});
                            }}};

@@ -24,7 +24,7 @@ protected:
 
     static std::string statusOf(const std::string& schedule) // of the last event
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         int rc;
         std::string status = "none";
         for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc))

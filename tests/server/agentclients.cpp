@@ -216,7 +216,7 @@ struct AgentClients : NodeRequests {
     {
         int rc;
         std::vector<SequentialVolume> all;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) all.push_back(row);
         return all;
     }

@@ -15,7 +15,7 @@ namespace
 void runOnConsole(std::initializer_list<std::string> commands)
 {
     for (const std::string& command : commands) {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = serverConsole;
         cmd.text = command;
         EXPECT_EQ(admCommand(cmd), RC_OK) << command;

@@ -28,28 +28,28 @@ protected:
 
     static AdmRc console(const char* command)
     {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = serverConsole;
         cmd.text = command;
         return admCommand(cmd);
     }
-    static AdmRc tellFlags(admCmdDesc& cmd)
+    static AdmRc tellFlags(AdmCmdDesc& cmd)
     {
         outPrintf(cmd.out, "%s%d%d~", cmd.administrator.c_str(), cmd.impliedCommit, cmd.confirms);
         return RC_OK;
     }
-    static AdmRc writeLines(admCmdDesc& cmd)
+    static AdmRc writeLines(AdmCmdDesc& cmd)
     {
         const int count = cmd.tokens.size() > 2 ? std::stoi(cmd.tokens[2].text) : INT_MAX;
         for (int i = 0; i < count && !outStreamIsCancelled(*cmd.out); i++) outPrintf(cmd.out, "Line %d~", i);
         return RC_NOTFOUND;
     }
-    static AdmRc writeText(admCmdDesc& cmd)
+    static AdmRc writeText(AdmCmdDesc& cmd)
     {
         if (cmd.tokens.size() > 2) outPrintf(cmd.out, "%s~", cmd.tokens[2].text.c_str());
         return RC_OK;
     }
-    static AdmRc writeTable(admCmdDesc& cmd)
+    static AdmRc writeTable(AdmCmdDesc& cmd)
     {
         static constexpr Column columns[] = {{"Name", 10}, {"Values", 10}};
         {

@@ -84,7 +84,7 @@ public:
     static VerbBuilder insertion(std::uint64_t txn, std::uint32_t handle, std::uint32_t id)
     {
         std::byte row[64];
-        const tbColValue columns[] = {id, "text"};
+        const TbColValue columns[] = {id, "text"};
         const int size = tbNetEncodeCols(columns, row);
         return operation(txn, TableOp::insert, handle).set(vb::TbOp::row, std::span(row).first(size));
     }
@@ -130,7 +130,7 @@ protected:
     }
     static bool hasRow(std::uint32_t id)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         Item item{id};
         return items.fetch(txn, item) == tbOk;
     }
@@ -266,7 +266,7 @@ TEST_F(DatabaseSessions, MakeTheChangesOfTheAgentsClients)
     };
     const auto states = [&] {
         std::string all;
-        tmTxn reader(HERE);
+        TmTxn reader(HERE);
         int rc;
         for (const BackupObject& row : backupObjects.scan(reader, rc, node))
             all += row.low + (row.state == ImState::active ? "+" : "-");
@@ -332,14 +332,14 @@ TEST_F(DatabaseSessions, ChangeWhatTheServerKeepsInMemoryButNobodysRights)
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(NodeRegistration{.name = "ANN"});
     Agent agent(server);
-    const auto encoded = [](std::span<const tbColValue> columns) {
+    const auto encoded = [](std::span<const TbColValue> columns) {
         std::vector<std::byte> row(256);
         row.resize(static_cast<std::size_t>(tbNetEncodeCols(columns, row)));
         return row;
     };
     const auto set = [&](std::uint64_t txn, std::string Node::*field) {
         const auto column = static_cast<std::uint16_t>(nodes.columnOf(field));
-        std::vector<tbColValue> row(column + 1u);
+        std::vector<TbColValue> row(column + 1u);
         row.front() = "ANN";
         row.back() = "Agent";
         return agent.run(Agent::operation(txn, TableOp::update, agent.open(txn, nodes.name))
@@ -348,7 +348,7 @@ TEST_F(DatabaseSessions, ChangeWhatTheServerKeepsInMemoryButNobodysRights)
                              .set(vb::TbOp::row, encoded(row)));
     };
     std::uint64_t txn = agent.begin();
-    const tbColValue joe("JOE");
+    const TbColValue joe("JOE");
     EXPECT_EQ(agent.run(Agent::operation(txn, TableOp::remove, agent.open(txn, administrators.name))
                             .set(vb::TbOp::row, encoded({&joe, 1}))),
               tbNotAvailable);
@@ -375,12 +375,12 @@ TEST_F(DatabaseSessions, TellOfOtherServersOnlyThePasswordsOfLibraryManagers)
     const std::uint64_t txn = agent.begin();
     const auto passwordOf = [&](std::string_view name) {
         std::byte key[64];
-        const tbColValue column(name);
+        const TbColValue column(name);
         const int size = tbNetEncodeCols({&column, 1}, key);
         agent.send(Agent::operation(txn, TableOp::fetch, agent.open(txn, serverConnects.name))
                        .set(vb::TbOp::row, std::span(key).first(static_cast<std::size_t>(size))));
         const Verb answer = agent.receive();
-        tbColValue columns[28];
+        TbColValue columns[28];
         char texts[longestSentRow];
         EXPECT_GT(tbNetDecodeCols(answer[vb::TbOp::row], columns, texts), 0) << name;
         return std::string(columns[4].text());
@@ -446,7 +446,7 @@ TEST_F(DatabaseSessions, EndAWaitForALockAndNotItsTransaction)
 {
     Agent agent(server);
     const std::uint64_t txn = agent.begin();
-    tmTxn holder(HERE);
+    TmTxn holder(HERE);
     EXPECT_EQ(tmLock(HERE, holder, 1, 0, "", LockMode::exclusive), lockGranted);
     agent.askForLock(txn);
     EXPECT_TRUE(untilTrue([&] {

@@ -100,7 +100,7 @@ private:
     }
 
     Socket listening, connection;
-    pkMutex mutex{"&subagent->mutex"};
+    PkMutex mutex{"&subagent->mutex"};
     std::vector<Received> received GUARDED_BY(mutex);
     std::atomic<bool> isEnding{false};
     std::thread thread;
@@ -108,7 +108,7 @@ private:
 
 int run(const std::string& command)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.administrator = serverConsole;
     cmd.text = command;
     return admCommand(cmd);

@@ -24,7 +24,7 @@ protected:
     }
     static AdmRc console(const std::string& text)
     {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = serverConsole;
         cmd.text = text;
         return admCommand(cmd);
@@ -136,7 +136,7 @@ TEST_F(Administrators, AreSentAwayWhenTheirIdleTransactionKeepsTheLogFromBeingEm
     Admin idle(server), other(server);
     EXPECT_EQ(idle.change("update node ann contact=me").rc, RC_OK);
     EXPECT_EQ(other.change("select * from nodes").rc, RC_OK);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint32_t id = 0; id < 3000; id++) ASSERT_EQ(items.insert(txn, {id, std::string(900, 'x')}), tbOk);
     EXPECT_EQ(txn.end(), tmOk);
     EXPECT_TRUE(untilTrue([] { return dbCancelLogPinning(); })); // as the log does when it fills up
@@ -147,7 +147,7 @@ TEST_F(Administrators, AreSentAwayWhenTheirIdleTransactionKeepsTheLogFromBeingEm
 
 // ---- Failing -------------------------------------------------------------------------------------------------------
 
-static AdmRc failWithMutex(admCmdDesc&)
+static AdmRc failWithMutex(AdmCmdDesc&)
 {
     const Locked lock(tmMutex);
     KORB_CHECK(!TMV, "TEST002");

@@ -40,7 +40,7 @@ TEST_F(Cluster, getsItsAnswers)
     const std::pair<const char*, const char*> answers[] = {
         {"115\n", "117\n"}, {"119", "121\n"}, {"123\n", "125\n"}, {"124\n", "111\n"}, {"x", "111\n"}};
     for (const auto& [request, answer] : answers) EXPECT_EQ(ask(request), answer) << request;
-    const tmTxn lasting(HERE); // stays the oldest transaction
+    const TmTxn lasting(HERE); // stays the oldest transaction
     for (int i = 0; i < 3; i++) EXPECT_EQ(ask("123\n"), "125\n");
     EXPECT_NE(psCheckClusterStart("base", true), 0); // the name is in use
     psCommHalt();

@@ -85,7 +85,7 @@ TEST(Guessing, WhoGuessesWaitsAndNobodyElseDoes)
 
 TEST_F(Administration, ANodesLastAddressIsKnownAgainAfterARestart)
 {
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   return admAnswerOfTable(nodeAddresses.insert(txn, {.node = "BACK", .hostAddress = "10.0.0.6"}));
               }),
               admOk);

@@ -26,14 +26,14 @@ static Bytes dataOf(std::size_t size)
     return data;
 }
 
-static bool sendPiece(smConnection& connection, std::span<const std::byte> data)
+static bool sendPiece(SmConnection& connection, std::span<const std::byte> data)
 {
     std::byte size[4];
     putBe32(size, static_cast<std::uint32_t>(data.size()));
     return connection.send(size) && connection.send(data) && connection.flush();
 }
 
-static bool receivePiece(smConnection& connection, Bytes& data)
+static bool receivePiece(SmConnection& connection, Bytes& data)
 {
     std::byte size[4];
     if (!connection.receive(size)) return false;
@@ -42,8 +42,8 @@ static bool receivePiece(smConnection& connection, Bytes& data)
 }
 
 // The server's sessions.
-static pkMutex mutex{"&testSessions"};
-static pkCondition changed;
+static PkMutex mutex{"&testSessions"};
+static PkCondition changed;
 static std::vector<Connection> running GUARDED_BY(mutex);
 static Bytes lastPiece GUARDED_BY(mutex);
 

@@ -2,7 +2,7 @@
 
 #include "output/stream.h"
 
-static std::string shown(const std::function<void(outStreamDesc*)>& show)
+static std::string shown(const std::function<void(OutStreamDesc*)>& show)
 {
     const OutStream stream = outOpenStream("AMENG", catchNothing, StreamType::command);
     show(stream.get());

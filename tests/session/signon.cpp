@@ -84,14 +84,14 @@ TEST_F(SignOns, StrangersLearnNothingAndTakeNobodysPlace)
     const TestSignOn bea{.name = "BEA"};
     TestSignOn owner = asAdmin("BEA");
     owner.functions = without(canAes);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   const AdmAnswer answer = admRegisterNode(txn, {.name = "BEA", .password = "beas"});
                   return answer ? answer : admRegisterAdmin(txn, {.name = "BEA", .password = "beas"});
               }),
               admOk);
     EXPECT_TRUE(TestPeer().enter(bea, "beas"));
     EXPECT_FALSE(tells(owner, "beas", desKeySize, 0));
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admSetAdminPassword(txn, "BEA", "own"); }), admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admSetAdminPassword(txn, "BEA", "own"); }), admOk);
     EXPECT_TRUE(tells(owner, "own", desKeySize, 0));
 
     TestSignOn newcomer = asServer(SessionKind::serverRegistration, "ANYBODY");
@@ -116,7 +116,7 @@ TEST_F(SignOns, WhatHasChangedSinceItsBeginEndsASignOn)
     };
     const TestSignOn ann{.name = "ANN"}, joe = asAdmin("JOE"), bob = asAdmin("BOB");
     const auto asAnn = begin(ann), asJoe = begin(joe), asBob = begin(bob);
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   bool isNodeFree = false, isAdminFree = false;
                   EXPECT_TRUE(!admReserveNode(txn, "ANN", isNodeFree) && !admReserveAdmin(txn, "JOE", isAdminFree));
                   EXPECT_TRUE(isNodeFree && isAdminFree); // nobody has proved a password yet
@@ -234,7 +234,7 @@ TEST_F(SignOns, OlderClientsComeInAsLongAsTheyCanReadTheNodesNames)
     EXPECT_EQ(enter(oldest), signOnTooOld);
 
     ASSERT_EQ(imInit(), 0);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     Filespace fs{.node = *admGetNodeId("ANN"), .name = "/home", .nameCode = imUnicodeFs};
     EXPECT_EQ(imAddFs(txn, fs), imOk);
     EXPECT_EQ(txn.end(), tmOk);

@@ -10,7 +10,7 @@
 
 TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
 {
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   return admRegisterAdmin(txn, {.name = "ANN", .password = "other", .ownedNode = "ANN"});
               }),
               admOk);
@@ -66,7 +66,7 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         EXPECT_EQ(told().find("0447") != std::string::npos, isGuess);
     }
 
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   const AdmAnswer answer = admRegisterNode(txn, {.name = "BEA", .password = "beas"});
                   return answer ? answer
                                 : admRegisterAdmin(txn, {.name = "BEA", .password = "beas", .ownedNode = "BEA"});
@@ -143,7 +143,7 @@ TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
 {
     enum : std::uint8_t { commitIt = 1, undoIt = 2 };
     // Each session changes only its own password.
-    EXPECT_EQ(commit([](tmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "ANN", .password = "secret"}); }),
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admRegisterAdmin(txn, {.name = "ANN", .password = "secret"}); }),
               admOk);
     TestSignOn node{.name = "ANN"}, admin = asAdmin("ANN");
     for (const bool aes : {false, true}) {
@@ -191,7 +191,7 @@ TEST_F(SignOns, ExpiredPasswordsOpenNothingButTheirChange)
     node.kind = SessionKind::node;
     EXPECT_EQ(tryPassword(node, "next"), AuthVerdict::accepted);
 
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   Administrator joe{.name = "JOE"};
                   EXPECT_EQ(administrators.fetch(txn, joe), tbOk);
                   joe.passwordDate = addDays(localDate(), -91);
@@ -262,7 +262,7 @@ static void defineMyself(const std::string& password)
                                   .password = password,
                                   .nodeName = "VAULT",
                                   .nodePassword = "v"};
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admDefineServer(txn, myself); }), admOk);
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) { return admDefineServer(txn, myself); }), admOk);
 }
 
 TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
@@ -302,7 +302,7 @@ TEST_F(SignOns, ServersProveToEachOtherWhoTheyAre)
 TEST_F(SignOns, APartnerWhoDoesNotKnowThePasswordCannotTestAny)
 {
     set(&ServerSettings::serverPassword, std::string("OWN"));
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   return admDefineServer(txn,
                                          {.name = "OLD", .highAddress = "there", .lowAddress = "1", .password = "old"});
               }),
@@ -328,7 +328,7 @@ TEST_F(SignOns, APartnerWhoDoesNotKnowThePasswordCannotTestAny)
 TEST_F(SignOns, StorageAgentsShowTheKeyThatWasAgreedOn)
 {
     set(&ServerSettings::serverPassword, std::string("OWN"));
-    EXPECT_EQ(commit([](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   return admDefineServer(
                       txn, {.name = "AGENT", .highAddress = "there", .lowAddress = "1", .password = "a", .key = "KEY"});
               }),

@@ -27,7 +27,7 @@ protected:
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::serverNode,
                                        SessionKind::libraryClient, SessionKind::agentProxy})
             smSessionRoutines[kind] = serve;
-        EXPECT_EQ(commit([](tmTxnDesc* txn) {
+        EXPECT_EQ(commit([](TmTxnDesc* txn) {
                       AdmAnswer answer = admRegisterNode(txn, {.name = "ANN", .password = "secret"});
                       if (!answer) answer = admRegisterNode(txn, {.name = "EVE"});
                       if (!answer)
@@ -62,12 +62,12 @@ private:
     {
         EXPECT_EQ(sess.state, SessState::run);
         EXPECT_TRUE(signOn.password.empty() && signOn.node.password.empty());
-        static pkMutex mutex{"&served"};
+        static PkMutex mutex{"&served"};
         {
             const Locked locked(mutex);
             served.push_back(sess.id + " " + std::to_string(static_cast<int>(signOn.keyState)));
         }
-        const auto takeKey = [&sess](tmTxnDesc* txn, const Verb& verb) {
+        const auto takeKey = [&sess](TmTxnDesc* txn, const Verb& verb) {
             return static_cast<std::uint8_t>(admUpdateNodeKey(txn, sess.id, verb[vb::ServerUpdKey::key]));
         };
         if (signOn.keyState == KeyState::isNew) {
@@ -79,7 +79,7 @@ private:
 
 inline void change(const std::string& name, auto Node::*field, auto value)
 {
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   Node node{.name = name};
                   EXPECT_EQ(nodes.fetch(txn, node), tbOk);
                   node.*field = value;

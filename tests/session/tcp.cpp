@@ -32,14 +32,14 @@ static Bytes dataOf(std::size_t size)
     return data;
 }
 
-static bool sendPiece(smConnection& connection, std::span<const std::byte> data)
+static bool sendPiece(SmConnection& connection, std::span<const std::byte> data)
 {
     std::byte size[4];
     putBe32(size, static_cast<std::uint32_t>(data.size()));
     return connection.send(size) && connection.send(data);
 }
 
-static bool receivePiece(smConnection& connection, Bytes& data)
+static bool receivePiece(SmConnection& connection, Bytes& data)
 {
     std::byte size[4];
     if (!connection.receive(size)) return false;
@@ -48,9 +48,9 @@ static bool receivePiece(smConnection& connection, Bytes& data)
 }
 
 // The sessions behind a test's ports.
-static pkMutex mutex{"&testSessions"};
-static pkCondition changed;
-static std::vector<std::weak_ptr<smConnection>> running GUARDED_BY(mutex);
+static PkMutex mutex{"&testSessions"};
+static PkCondition changed;
+static std::vector<std::weak_ptr<SmConnection>> running GUARDED_BY(mutex);
 
 static int runEcho(const Connection& connection)
 {
@@ -80,7 +80,7 @@ static void abortSessions()
 {
     const Locked locked(mutex);
     for (; !running.empty(); changed.wait(mutex))
-        for (const std::weak_ptr<smConnection>& each : running)
+        for (const std::weak_ptr<SmConnection>& each : running)
             if (const Connection connection = each.lock()) connection->abort();
 }
 

@@ -13,7 +13,7 @@ SqlTableDesc table(const std::string& name, std::vector<SqlColumnDesc> columns =
                    std::vector<int> key = {})
 {
     SqlTableDesc desc{"T", name, std::move(columns), std::move(key)};
-    desc.open = [](tmTxnDesc*, int&) { return std::make_unique<NoRows>(); };
+    desc.open = [](TmTxnDesc*, int&) { return std::make_unique<NoRows>(); };
     return desc;
 }
 

@@ -30,7 +30,7 @@ struct Content {
     std::uint32_t root = 0;    // root page of Test.Shared
 };
 
-std::string textOf(const tbColValue& column)
+std::string textOf(const TbColValue& column)
 {
     return std::to_string(static_cast<int>(column.type())) + ":" + std::to_string(column.number()) +
            std::string(column.text()) + "|";
@@ -38,11 +38,11 @@ std::string textOf(const tbColValue& column)
 
 void read(const char* name, Content& content)
 {
-    tmTxn txn(HERE);
-    tbHandle* table;
+    TmTxn txn(HERE);
+    TbHandle* table;
     ASSERT_EQ(tbOpen(txn, name, table), tbOk);
     ASSERT_EQ(tbSearchBounds(*table, {}), tbOk);
-    tbRow row;
+    TbRow row;
     TbRc rc;
     while ((rc = tbFetchNext(*table, row)) == tbOk) {
         std::string key = name, all;
@@ -58,8 +58,8 @@ void read(const char* name, Content& content)
 
 void create()
 {
-    tmTxn txn(HERE);
-    bvHandle* vector;
+    TmTxn txn(HERE);
+    BvHandle* vector;
     ASSERT_EQ(tbCreate(txn, "Test.Kinds", {8, 2, 0}), tbOk);
     ASSERT_EQ(tbCreate(txn, "Test.Shared", {3, 2, 1}), tbOk);
     ASSERT_EQ(bvCreate(txn, "Test.Bits", blocks), bvOk);
@@ -72,8 +72,8 @@ void create()
 void insert(std::uint32_t first, std::uint32_t count)
 {
     const std::string text(1955, 't'); // makes some rows as long as a table takes them
-    tmTxn txn(HERE);
-    tbHandle *kinds, *shared;
+    TmTxn txn(HERE);
+    TbHandle *kinds, *shared;
     ASSERT_EQ(tbOpen(txn, "Test.Kinds", kinds), tbOk);
     ASSERT_EQ(tbOpen(txn, "Test.Shared", shared), tbOk);
     for (std::uint32_t i = first; i < first + count; i++) {
@@ -83,8 +83,8 @@ void insert(std::uint32_t first, std::uint32_t count)
         const auto small = static_cast<std::uint8_t>(i);
         const auto middle = static_cast<std::uint16_t>(i);
         const std::string_view part = std::string_view(text).substr(i % 600 ? 1355 + i % 600 : 0);
-        const tbColValue row[] = {number, name, small, middle, std::uint64_t{i} << 33, nullptr, date, part};
-        const tbColValue other[] = {number / 1000, number, name};
+        const TbColValue row[] = {number, name, small, middle, std::uint64_t{i} << 33, nullptr, date, part};
+        const TbColValue other[] = {number / 1000, number, name};
         ASSERT_EQ(tbInsert(*kinds, row), tbOk);
         ASSERT_EQ(tbInsert(*shared, other), tbOk);
     }
@@ -99,12 +99,12 @@ void fill()
 
 void change(std::uint64_t factor = 1) // on many pages
 {
-    tmTxn txn(HERE);
-    tbHandle* kinds;
+    TmTxn txn(HERE);
+    TbHandle* kinds;
     ASSERT_EQ(tbOpen(txn, "Test.Kinds", kinds), tbOk);
     for (std::uint32_t number = 0; number < rowCount; number += 100) {
         const std::string name = "row " + std::to_string(number);
-        const tbColValue key[] = {number, name};
+        const TbColValue key[] = {number, name};
         ASSERT_EQ(tbUpdate(*kinds, key, 4, number * factor), tbOk);
     }
     ASSERT_EQ(txn.end(), tmOk);
@@ -124,8 +124,8 @@ Content readAll()
 
 bool areSet(BvRange range)
 {
-    tmTxn txn(HERE);
-    bvHandle* vector;
+    TmTxn txn(HERE);
+    BvHandle* vector;
     bool allSet = false;
     return bvOpen(txn, "Test.Bits", vector) == bvOk && bvTestBits(*vector, range, allSet) == bvOk && allSet;
 }
@@ -219,12 +219,12 @@ TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
     const auto work = [](StartRequest& request) {
         return workInDatabase(request, [] {
             change(3);
-            tmTxn txn(HERE);
-            tbHandle* kinds;
+            TmTxn txn(HERE);
+            TbHandle* kinds;
             if (tbOpen(txn, "Test.Kinds", kinds)) return 1;
             for (std::uint32_t number = 50; number < rowCount; number += 100) {
                 const std::string name = "row " + std::to_string(number);
-                const tbColValue gone[] = {number, name}, added[] = {number, "new", {}, {}, {}, {}, {}, {}};
+                const TbColValue gone[] = {number, name}, added[] = {number, "new", {}, {}, {}, {}, {}, {}};
                 if (tbDelete(*kinds, gone) || tbInsert(*kinds, added)) return 1;
             }
             bufFullFlush();
@@ -299,13 +299,13 @@ TEST_F(DumpDb, OneTableGoesThroughAFile)
     EXPECT_EQ(start(runDumpDb, {"DUMPDB", "TABLE=Test.Kind", "VOLUMENAMES=none"}), 1);
     EXPECT_TRUE(says("KVQ4008E") && !fileExists(inHome("none"))) << told;
     EXPECT_EQ(inDatabase([] {
-                  tmTxn txn(HERE);
-                  tbHandle* table;
-                  tbRow row;
+                  TmTxn txn(HERE);
+                  TbHandle* table;
+                  TbRow row;
                   EXPECT_EQ(tbOpen(txn, "Test.Kinds", table), tbOk);
                   EXPECT_EQ(tbSearchBounds(*table, {}), tbOk);
                   for (int i = 0; i < 500 && tbFetchNext(*table, row) == tbOk; i++)
-                      EXPECT_EQ(tbDelete(*table, tbColumns(row).first(2)), tbOk);
+                      EXPECT_EQ(tbDelete(*table, TbColumns(row).first(2)), tbOk);
                   EXPECT_EQ(txn.end(), tmOk);
               }),
               0);

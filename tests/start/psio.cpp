@@ -9,7 +9,7 @@ TEST(Psio, readsWhatWasWrittenInWholeBlocks)
     const std::string path = folder / "dump";
     std::string data(100'000, ' ');
     for (std::size_t i = 0; i < data.size(); i++) data[i] = static_cast<char>(i * 7 + i / 256);
-    psioStream stream;
+    PsioStream stream;
     ASSERT_EQ(psioOpenWrite(stream, path), psioOk);
     const auto bytes = std::as_bytes(std::span(data));
     for (std::size_t at = 0, size = 1; at < data.size(); at += size, size = std::min(size * 3, data.size() - at))

@@ -37,7 +37,7 @@ protected:
     static void awaitProcesses()
     {
         EXPECT_TRUE(untilTrue([] {
-            procInfo process;
+            ProcInfo process;
             return !procNextInfo(1, process);
         }));
     }
@@ -50,7 +50,7 @@ protected:
 
 void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) // by default more than a volume holds
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     VolHistRow entry;
     entry.time = time;
     entry.type = VolHistType::stgNew;
@@ -62,7 +62,7 @@ void storeMuch(std::uint32_t time = 1'000'000'000, std::uint32_t rows = 2000) //
 
 bool isInHistory(const std::string& volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     bool isUsed = false;
     return icIsVolumeUsed(txn, volume, isUsed) == tbOk && isUsed;
 }
@@ -214,10 +214,10 @@ TEST_F(RestoreDb, HasNothingOfABackupThatWasCancelled)
     pointHold("ic.backup.pages");
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL");
     ASSERT_TRUE(pointAwait("ic.backup.pages"));
-    procInfo process;
+    ProcInfo process;
     ASSERT_TRUE(procNextInfo(1, process));
     EXPECT_NE(process.text.find("Full database backup"), process.text.npos);
-    admCmdDesc second;
+    AdmCmdDesc second;
     second.administrator = serverConsole;
     second.text = "BACKUP DB DEVCLASS=FILES TYPE=FULL";
     EXPECT_EQ(admCommand(second), RC_INUSE);
@@ -250,7 +250,7 @@ TEST_F(RestoreDb, BringsBackWhatWasBeingDeleted)
     Filespace fs{*admGetNodeId("ANN")};
     fs.name = "/home";
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(imAddFs(txn, fs), imOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -264,7 +264,7 @@ TEST_F(RestoreDb, BringsBackWhatWasBeingDeleted)
     EXPECT_EQ(restore({"TODATE=TODAY"}), 0) << told;
     EXPECT_TRUE(says("KVQ0822W")) << told;
     server.start();
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     EXPECT_EQ(imGetFsId(txn, fs.node, fs.name, fs.id), imOk);
 }
 
@@ -284,7 +284,7 @@ TEST_F(RestoreDb, TakesTheNewestBackupWhateverItsDate)
 
     std::vector<std::string> names;
     ASSERT_EQ(folderList(volumes, names), 0);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     VolHistRow pool;
     pool.time = static_cast<std::uint64_t>(clockSeconds() + 2 * days);
     pool.type = VolHistType::stgNew;
@@ -421,7 +421,7 @@ TEST_F(RestoreDb, RestoresAllPartsOfAVolume)
     EXPECT_EQ(restore({"DBVOL=third"}), 0) << told;
     server.start();
     EXPECT_TRUE(has("ANN"));
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc;
     std::uint32_t rows = 0;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc)) rows += row.type == VolHistType::stgNew;

@@ -45,7 +45,7 @@ void RestoreFromRobot::backUp(const std::string& where)
     run("BACKUP DB TYPE=FULL DEVCLASS=" + where);
     EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
     EXPECT_TRUE(untilTrue([] {
-        procInfo process;
+        ProcInfo process;
         return !procNextInfo(1, process);
     }));
 }

@@ -50,7 +50,7 @@ std::uint32_t idOf(const char* node) { return admGetNodeId(node).value_or(0); }
 
 bool isConversionNeeded()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return imZpxConversionNeeded(txn);
 }
 
@@ -58,7 +58,7 @@ void setConversion(std::uint32_t state)
 {
     ImAttributes attributes;
     attributes.fsConversion = state;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imAttributes.update(txn, attributes, &ImAttributes::fsConversion), 0);
     EXPECT_EQ(txn.end(), tmOk);
 }
@@ -102,15 +102,15 @@ TEST_F(Upgrade, OldNamesOfMainframesMustBeConverted)
     server.add(NodeRegistration{.name = "ANN", .password = "secret"});
     setConversion(0);
     const auto change = [](auto work) {
-        tmTxn txn(HERE);
-        EXPECT_EQ(work(static_cast<tmTxnDesc*>(txn)), 0);
+        TmTxn txn(HERE);
+        EXPECT_EQ(work(static_cast<TmTxnDesc*>(txn)), 0);
         EXPECT_EQ(txn.end(), tmOk);
     };
-    change([](tmTxnDesc* txn) { return filespaces.insert(txn, {.node = idOf("ANN"), .id = 1, .type = "YTB"}); });
+    change([](TmTxnDesc* txn) { return filespaces.insert(txn, {.node = idOf("ANN"), .id = 1, .type = "YTB"}); });
     EXPECT_FALSE(isConversionNeeded());
-    change([](tmTxnDesc* txn) { return nodes.update(txn, Node{.name = "ANN", .platform = "ZPXOS"}, &Node::platform); });
+    change([](TmTxnDesc* txn) { return nodes.update(txn, Node{.name = "ANN", .platform = "ZPXOS"}, &Node::platform); });
     EXPECT_TRUE(isConversionNeeded());
-    change([](tmTxnDesc* txn) {
+    change([](TmTxnDesc* txn) {
         return filespaces.update(txn, {.node = idOf("ANN"), .id = 1, .type = "HFS"}, &Filespace::type);
     });
     EXPECT_FALSE(isConversionNeeded());
@@ -207,9 +207,9 @@ void Extract::take(std::span<std::byte> bytes)
     EXPECT_TRUE(left.empty());
 }
 
-tbRow decode(const Extract& extract, const std::string& table, std::size_t index)
+TbRow decode(const Extract& extract, const std::string& table, std::size_t index)
 {
-    tbRow row;
+    TbRow row;
     row.columns.resize(static_cast<std::size_t>(extract.columns.at(table)));
     row.texts.resize(20'000);
     EXPECT_GE(tbNetDecodeCols(extract.rows.at(table)[index], row.columns, row.texts), 0);
@@ -236,7 +236,7 @@ protected:
         EXPECT_EQ(folderMake(volumes), 0);
         command("DEFINE DEVCLASS FILES DEVTYPE=FILE MAXCAPACITY=1M DIRECTORY=" + volumes);
         const std::uint32_t node = idOf("ANN");
-        commit([=](tmTxnDesc* txn) {
+        commit([=](TmTxnDesc* txn) {
             std::string high(5000, 'h'), low = "/long";
             const Filespace fs{.node = node, .id = 1, .name = "/home", .delimiter = std::uint8_t{'/'}};
             EXPECT_EQ(filespaces.insert(txn, fs), 0);
@@ -245,7 +245,7 @@ protected:
             return admOk;
         });
         for (std::uint64_t id = 100; id < 100 + backups; id += 1000)
-            commit([=](tmTxnDesc* txn) {
+            commit([=](TmTxnDesc* txn) {
                 BackupObject backup{.node = node, .fs = 1, .high = "/dir"};
                 backup.info = std::string(100, 'i');
                 for (backup.id = id; backup.id < id + 1000; backup.id++) {
@@ -258,7 +258,7 @@ protected:
     }
     static void command(const std::string& text)
     {
-        admCmdDesc cmd;
+        AdmCmdDesc cmd;
         cmd.administrator = serverConsole;
         cmd.text = text;
         EXPECT_EQ(admCommand(cmd), RC_OK) << text;
@@ -273,7 +273,7 @@ protected:
         ASSERT_EQ(extract.rows.at("Backup.Objects").size(), backups + 1);
         std::set<std::uint64_t> ids;
         for (std::size_t i = 0; i <= backups; i++) {
-            const tbRow row = decode(extract, "Backup.Objects", i);
+            const TbRow row = decode(extract, "Backup.Objects", i);
             const std::size_t added = row.size() - 5; // delimiter and code of the filespace, group map, long names
             ids.insert(row[7].number());
             EXPECT_EQ(row[added].number(), std::uint64_t{'/'});

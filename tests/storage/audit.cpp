@@ -133,7 +133,7 @@ StorageAudit::StorageAudit()
         single.push_back(add(100));
         storeData({single.back()}, 100);
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::size_t i = 0; i < single.size(); i++) {
         std::uint32_t deleted = 0;
         if (i % 2 || i > 10)
@@ -147,7 +147,7 @@ StorageAudit::StorageAudit()
         storeData(together, size);
         files.insert(files.end(), together.begin(), together.end());
     }
-    tmTxn deletes(HERE);
+    TmTxn deletes(HERE);
     for (const auto file : {files.end() - 3, files.end() - 2}) {
         std::uint32_t deleted = 0;
         EXPECT_EQ(imDeleteObject(deletes, {.id = *file}, deleted), imOk);
@@ -177,7 +177,7 @@ TEST_P(StorageAudit, HasNothingToSayAfterAnyMixOfChanges)
         }
         storeData(together, size);
         files.insert(files.end(), together.begin(), together.end());
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (int i = random() % 4; i > 0 && !files.empty(); i--) {
             std::uint32_t deleted = 0;
             const auto victim = files.begin() + static_cast<std::ptrdiff_t>(random() % files.size());
@@ -362,7 +362,7 @@ TEST_P(StorageAudit, RepairsLeaveWhatIsJustBeingDeleted)
     };
     if (isOnDisk()) (void)joe.run("UPDATE VOLUME one ACCESS=READONLY");
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint64_t file : files) {
             std::uint32_t deleted = 0;
             ASSERT_EQ(imDeleteObject(txn, {.id = file}, deleted), imOk);
@@ -385,50 +385,50 @@ INSTANTIATE_TEST_SUITE_P(Disks, DiskAudit, testing::Values(Strategy::disk));
 TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
 {
     const StoragePool pool{"BACKUPPOOL"};
-    const auto changePool = [&](tmTxnDesc* txn, auto field, auto value) {
+    const auto changePool = [&](TmTxnDesc* txn, auto field, auto value) {
         StoragePool wrong = pool;
         wrong.*field = value;
         return storagePools.update(txn, wrong, field);
     };
-    const auto mapOf = [](tmTxnDesc* txn) {
-        bvHandle* map = nullptr;
+    const auto mapOf = [](TmTxnDesc* txn) {
+        BvHandle* map = nullptr;
         EXPECT_EQ(bvOpen(txn, "DSKV0000000002", map), bvOk);
         return map;
     };
-    using Damage = std::function<int(tmTxnDesc*)>;
+    using Damage = std::function<int(TmTxnDesc*)>;
     const std::pair<const char*, Damage> cases[] = {
-        {"a threshold", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::highMig, std::uint16_t{101}); }},
-        {"a pool that follows itself", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::next, 1); }},
-        {"a pool that does not exist", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::next, 9); }},
-        {"an unknown class", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::classId, 9U); }},
-        {"nobody changed it", [&](tmTxnDesc* txn) { return changePool(txn, &StoragePool::changedBy, ""); }},
+        {"a threshold", [&](TmTxnDesc* txn) { return changePool(txn, &StoragePool::highMig, std::uint16_t{101}); }},
+        {"a pool that follows itself", [&](TmTxnDesc* txn) { return changePool(txn, &StoragePool::next, 1); }},
+        {"a pool that does not exist", [&](TmTxnDesc* txn) { return changePool(txn, &StoragePool::next, 9); }},
+        {"an unknown class", [&](TmTxnDesc* txn) { return changePool(txn, &StoragePool::classId, 9U); }},
+        {"nobody changed it", [&](TmTxnDesc* txn) { return changePool(txn, &StoragePool::changedBy, ""); }},
         {"the way in which a class is used",
-         [](tmTxnDesc* txn) {
+         [](TmTxnDesc* txn) {
              return deviceClasses.update(txn, {.name = "DISK", .strategy = Strategy::sequential},
                                          &DeviceClass::strategy);
          }},
         {"an id that would be given again",
-         [](tmTxnDesc* txn) { return storageGlobals.update(txn, {.nextVolume = 2}, &StorageGlobals::nextVolume); }},
+         [](TmTxnDesc* txn) { return storageGlobals.update(txn, {.nextVolume = 2}, &StorageGlobals::nextVolume); }},
         {"a copy pool's id that is a primary pool's",
-         [](tmTxnDesc* txn) { return storageGlobals.update(txn, {.nextCopyPool = 2}, &StorageGlobals::nextCopyPool); }},
+         [](TmTxnDesc* txn) { return storageGlobals.update(txn, {.nextCopyPool = 2}, &StorageGlobals::nextCopyPool); }},
         {"a free block that holds data",
-         [&](tmTxnDesc* txn) {
+         [&](TmTxnDesc* txn) {
              VolumeContent place;
              const int rc = diskContents.first(txn, place, 2U);
              return rc ? rc : bvResetBits(*mapOf(txn), {place.start, 1});
          }},
         {"a taken block that holds nothing",
-         [&](tmTxnDesc* txn) {
+         [&](TmTxnDesc* txn) {
              int rc = 0;
              std::uint32_t block = 0;
              for (bool isSet = true; isSet && !rc;) rc = bvTestBits(*mapOf(txn), {++block, 1}, isSet);
              return rc ? rc : bvSetBits(*mapOf(txn), {block, 1});
          }},
         {"copies of a volume that is gone",
-         [](tmTxnDesc* txn) {
-             tbHandle* handle = nullptr;
+         [](TmTxnDesc* txn) {
+             TbHandle* handle = nullptr;
              const int rc = tbOpen(txn, "AF.Backup.Optimization", handle);
-             const std::array<tbColValue, 4> row{99U, -1U, 1U, 0U};
+             const std::array<TbColValue, 4> row{99U, -1U, 1U, 0U};
              return rc ? rc : int{tbInsert(*handle, row)};
          }},
     };
@@ -436,7 +436,7 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
     inDatabase([&] {
         for (const auto& [name, damage] : cases) {
             SCOPED_TRACE(name);
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             ASSERT_EQ(damage(txn), 0);
             ASSERT_EQ(txn.end(), tmOk);
             EXPECT_GT(audit(false), 0);
@@ -475,7 +475,7 @@ TEST_P(DiskAudit, LeavesWhatWaitsForItsShredding)
     for (const char* const command : {"SETOPT SHREDDING MANUAL", "UPDATE STGPOOL BACKUPPOOL SHRED=1"})
         EXPECT_EQ(joe.run(command).rc, RC_OK) << command;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const std::uint64_t file : {files.front(), files[files.size() - 2]}) { // the second one is in an aggregate
             std::uint32_t deleted = 0;
             ASSERT_EQ(imDeleteObject(txn, {.id = file}, deleted), imOk);
@@ -519,8 +519,8 @@ TEST_P(DiskAudit, GivesUpWhatWasWrittenOver)
     server.halt();
     inDatabase([] {
         int rc;
-        tmTxn txn(HERE);
-        bvHandle* map = nullptr;
+        TmTxn txn(HERE);
+        BvHandle* map = nullptr;
         ASSERT_EQ(bvOpen(txn, "DSKV0000000002", map), bvOk);
         for (const DiskSegment& segment : diskSegments.scan(txn, rc, 2U)) {
             if (segment.size < 900'000) continue;

@@ -4,9 +4,9 @@
 
 #include <gtest/gtest.h>
 
-static void change(const std::function<SsRc(tmTxnDesc*)>& work, bool lasts = true)
+static void change(const std::function<SsRc(TmTxnDesc*)>& work, bool lasts = true)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const DevClassPointer before = pvrFindDevClass("FILES");
     EXPECT_EQ(work(txn), ssOk);
     EXPECT_EQ(pvrFindDevClass("FILES"), before);
@@ -27,15 +27,15 @@ static ClassChanges limitedTo(std::uint32_t mounts)
 TEST(DeviceClasses, ChangeInMemoryOnceTheirChangeLasts)
 {
     const TestServer server;
-    change([](tmTxnDesc* txn) { return ssDefineClass(txn, "ANN", "FILES", limitedTo(20)); }, false);
-    change([](tmTxnDesc* txn) { return ssDefineClass(txn, "ANN", "FILES", limitedTo(20)); });
+    change([](TmTxnDesc* txn) { return ssDefineClass(txn, "ANN", "FILES", limitedTo(20)); }, false);
+    change([](TmTxnDesc* txn) { return ssDefineClass(txn, "ANN", "FILES", limitedTo(20)); });
     const DevClassPointer taken = pvrFindDevClass("FILES");
     ASSERT_TRUE(taken);
-    change([](tmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); }, false);
-    change([](tmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); });
+    change([](TmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); }, false);
+    change([](TmTxnDesc* txn) { return ssUpdateClass(txn, "ANN", "FILES", limitedTo(7)); });
     EXPECT_EQ(pvrFindDevClass(taken->id)->mountLimit, 7u);
     EXPECT_EQ(taken->mountLimit, 20u);
-    change([](tmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); }, false);
-    change([](tmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); });
+    change([](TmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); }, false);
+    change([](TmTxnDesc* txn) { return ssDeleteClass(txn, "FILES"); });
     EXPECT_FALSE(pvrFindDevClass("FILES"));
 }

@@ -39,7 +39,7 @@ struct EveryKind : StorageTest, testing::WithParamInterface<Kind> {
               "UPDATE COPYGROUP GARDEN STANDARD STANDARD DESTINATION=TAPES", "ACTIVATE POLICYSET GARDEN STANDARD",
               "REGISTER NODE BEN SECRET USERID=NONE DOMAIN=GARDEN"})
             run(command);
-        tmTxn txn(HERE); // the database, too, needs several volumes
+        TmTxn txn(HERE); // the database, too, needs several volumes
         for (std::uint64_t id = 1; id <= 2000; id++)
             EXPECT_EQ(backupObjects.insert(txn, {.node = 99, .id = id, .info = std::string(1400, 'i')}), 0);
         EXPECT_EQ(txn.end(), tmOk);

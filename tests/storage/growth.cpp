@@ -19,13 +19,13 @@ struct PoolGrowth : testing::Test {
     {
         pointRelease(ended); // from now on, passes of this point are counted
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(tbCreateDeclared(txn), tbOk);
             EXPECT_EQ(txn.end(), tmOk);
         }
         EXPECT_EQ(ssInit(), 0);
         VolumeRequest volume{engine.makeVolume("one", 20), pool.name, "ADMIN"};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssFindPool(txn, pool), ssOk);
         EXPECT_EQ(ssDefineVolume(txn, volume), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -37,7 +37,7 @@ struct PoolGrowth : testing::Test {
     }
     SpcPoolTrigger trigger(const std::string& prefix) const { return {50, 20, engine.folder / prefix}; }
 
-    void write(SsStore& output, tmTxnDesc* txn, int megabytes)
+    void write(SsStore& output, TmTxnDesc* txn, int megabytes)
     {
         ASSERT_EQ(output.open(txn, pool.id, {0, nextId++}, 0), ssOk);
         for (std::size_t left = static_cast<std::size_t>(megabytes) << 20; left > 0;) {
@@ -48,7 +48,7 @@ struct PoolGrowth : testing::Test {
     }
     void store(int megabytes)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SsStore output;
         SsStored stored;
         write(output, txn, megabytes);
@@ -59,7 +59,7 @@ struct PoolGrowth : testing::Test {
     {
         int rc;
         std::string names;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
             names += volume.name.substr(volume.name.rfind('/') + 1, 3) + " ";
         return names;
@@ -73,7 +73,7 @@ TEST_F(PoolGrowth, CanBeCancelledAndIsTriedAgainLater)
     spcStgRegisterTrigger("", trigger("new"));
     store(11);
     ASSERT_TRUE(pointAwait(begins));
-    procInfo process;
+    ProcInfo process;
     ASSERT_TRUE(procNextInfo(1, process));
     EXPECT_EQ(procCancelProcess(process.number), procOk);
     pointRelease(begins);
@@ -103,7 +103,7 @@ TEST_F(PoolGrowth, BeginsWhileOneTransactionFillsThePool)
     spcStgRegisterTrigger("", trigger("new"));
     SsStore output;
     SsStored stored;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     write(output, txn, 11);
     EXPECT_TRUE(pointAwait(ended));
     EXPECT_EQ(output.close(stored), ssOk);

@@ -25,7 +25,7 @@ struct StoredObjects : testing::Test {
     StoredObjects()
     {
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(tbCreateDeclared(txn), tbOk);
             EXPECT_EQ(txn.end(), tmOk);
         }
@@ -41,7 +41,7 @@ struct StoredObjects : testing::Test {
         ASSERT_EQ(ssInit(), 0);
     }
 
-    SsRc store(tmTxnDesc* txn, std::uint64_t id, std::uint64_t size, SsStored& stored, std::uint64_t announced) const
+    SsRc store(TmTxnDesc* txn, std::uint64_t id, std::uint64_t size, SsStored& stored, std::uint64_t announced) const
     {
         SsStore output;
         if (const SsRc rc = output.open(txn, pool, {7, id}, announced)) return rc;
@@ -57,7 +57,7 @@ struct StoredObjects : testing::Test {
     }
     SsStored storeAlone(std::uint64_t id, std::uint64_t size) const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SsStored stored;
         EXPECT_EQ(store(txn, id, size, stored, size), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -65,7 +65,7 @@ struct StoredObjects : testing::Test {
     }
     static void removeAlone(const SsStored& stored)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const SsSegment& segment : stored.segments) EXPECT_EQ(ssDealloc(txn, segment), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -74,7 +74,7 @@ struct StoredObjects : testing::Test {
                               SsRc& rc)
     {
         std::uint64_t at = from;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         rc = SsReader(txn, {7, id}, stored).read(from, length, [&](std::span<const std::byte> data) {
             for (const std::byte one : data)
                 if (one != byteAt(id, at++)) return 1;

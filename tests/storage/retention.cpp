@@ -30,7 +30,7 @@ struct WormPool : StoredObjects {
         attributes.directories = std::vector<std::string>{folder};
         EXPECT_EQ(admInit(), 0);
         set(&ServerSettings::archiveRetentionProtection, true);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefineClass(txn, "ADMIN", "FILES", attributes), ssOk);
         PoolRequest request{pool, "FILES"};
         request.pool.maxScratch = 100;
@@ -44,7 +44,7 @@ struct WormPool : StoredObjects {
 
     SsStored storeFor(std::uint16_t days, std::uint64_t id, std::uint64_t size) const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SsStored stored;
         ssKeepArchives(txn, days);
         EXPECT_EQ(store(txn, id, size, stored, size), ssOk);
@@ -53,7 +53,7 @@ struct WormPool : StoredObjects {
     }
     static SequentialVolume rowOf(const SsStored& stored, std::size_t segment = 0)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SequentialVolume row{stored.segments.at(segment).volume};
         EXPECT_EQ(ssFetch(txn, sequentialVolumes, row, ssNoVol), ssOk);
         return row;
@@ -75,7 +75,7 @@ struct WormPool : StoredObjects {
     }
     static SsRc remove(const std::string& volume)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         return ssDeleteVolume(txn, volume);
     }
     std::uint32_t deleteOver() const
@@ -104,7 +104,7 @@ TEST_F(WormPool, KeepsAFullVolumeAsLongAsWhatIsOnIt)
     EXPECT_EQ(daysLeft(full), 130);
     EXPECT_EQ(remove(full.name), ssPoolKeepsVolumes);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssUpdateVolume(txn, "ADMIN", full.name, VolumeAccess::destroyed), ssOk);
     }
     clockJump(130 * daySeconds);
@@ -140,7 +140,7 @@ TEST_F(WormPool, FindsWrongDates)
     SequentialVolume wrong = full;
     wrong.endReclaim = wrong.beginReclaim = std::nullopt;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(sequentialVolumes.replace(txn, wrong), 0);
         ASSERT_EQ(reclaimDeletes.remove(txn, asDeleteOf(full)), 0);
         ASSERT_EQ(txn.end(), tmOk);

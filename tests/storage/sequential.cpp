@@ -34,7 +34,7 @@ struct FilePool : StoredObjects {
         attributes.set(&DeviceClass::mountLimit, ssClassNumber(files.mountLimit));
         attributes.set(&DeviceClass::maxCapacity, ssClassNumber(files.capacity));
         attributes.directories = files.directories;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefineClass(txn, "ADMIN", files.name, attributes), ssOk);
         PoolRequest request{StoragePool{"FILEPOOL"}, files.name};
         request.pool.maxScratch = 100;
@@ -51,27 +51,27 @@ struct FilePool : StoredObjects {
         request.pool.reuseDelayDays = reuseDelayDays;
         request.give(PoolKeyword::maxScratch);
         request.give(PoolKeyword::reuseDelay);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssUpdatePool(txn, "ADMIN", request), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     SsRc define(std::string name, const char* pool = "FILEPOOL") const
     {
         VolumeRequest volume{std::move(name), pool, "ADMIN"};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const SsRc rc = ssDefineVolume(txn, volume);
         EXPECT_EQ(txn.end(), tmOk);
         return rc;
     }
     static SsRc setAccess(const std::string& volume, VolumeAccess access)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const SsRc rc = ssUpdateVolume(txn, "ADMIN", volume, access);
         return rc || txn.end() == tmOk ? rc : ssInternal;
     }
     static VolumeStatus statusOf(const std::string& name)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         PoolVolume volume{name};
         VolumeStatus status;
         EXPECT_EQ(ssFetch(txn, poolVolumes, volume, ssNoVol), ssOk);
@@ -80,7 +80,7 @@ struct FilePool : StoredObjects {
     }
     static std::string volumeOf(const SsStored& stored, std::size_t segment = 0)
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         VolumeName name{stored.segments.at(segment).volume};
         EXPECT_EQ(ssFetch(txn, volumeNames, name, ssNoVol), ssOk);
         return name.name;
@@ -89,7 +89,7 @@ struct FilePool : StoredObjects {
     {
         ClassChanges changes;
         changes.set(&DeviceClass::mountLimit, ssClassNumber(most));
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(ssUpdateClass(txn, "ADMIN", files.name, changes), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -114,7 +114,7 @@ TEST_F(FilePool, GivesBackWhatItGot)
     const std::uint64_t sizes[] = {1, 4000, dataOfFrame - 33, dataOfFrame - 5, dataOfFrame, dataOfFrame + 1, 5'000'000};
     std::vector<SsStored> stored(std::size(sizes));
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::size_t i = 0; i < std::size(sizes); i++)
             ASSERT_EQ(store(txn, i, sizes[i], stored[i], sizes[i]), ssOk) << i;
         ASSERT_EQ(txn.end(), tmOk);
@@ -163,7 +163,7 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
 
     const auto countReuses = [] {
         int rc, count = 0;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (const VolHistRow& row : volumeHistory.scan(txn, rc)) count += row.type == VolHistType::stgReuse;
         return count;
     };
@@ -181,7 +181,7 @@ TEST_F(FilePool, LeavesNoFileOfAVolumeThatWasNotCompleteWhenTheServerEnded)
     const auto giveUp = [&](bool isSure) {
         File file;
         EXPECT_EQ(file.open(unknown, fileWrite | fileCreate), 0);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(asGiveUpSdVolume(txn, files.name, unknown), ssOk);
         EXPECT_TRUE(fileExists(unknown + ".begun"));
         EXPECT_TRUE(!isSure || txn.end() == tmOk);
@@ -234,7 +234,7 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
         restart([&] { filesKeepUnsynced(journal); });
         for (int i = 0; i < 6; i++, next++) {
             const std::uint64_t size = next * 7'654'321 % 900'000 + 1;
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             SsStored stored;
             if (i % 2) {
                 ASSERT_EQ(store(txn, 0, size, stored, size), ssOk);
@@ -250,7 +250,7 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
             ASSERT_EQ(txn.end(), tmOk);
             kept[next] = stored;
         }
-        tmTxn open(HERE);
+        TmTxn open(HERE);
         SsStored lost;
         ASSERT_EQ(store(open, 0, 3'000'000, lost, 3'000'000), ssOk);
         filesCutPower();
@@ -263,7 +263,7 @@ TEST_F(FilePool, KeepsWhatHasCommittedWhenThePowerFails)
 TEST_F(FilePool, NeverGivesAWrongByte)
 {
     const SsStored first = storeAlone(1, 600'000);
-    tmTxn other(HERE); // keeps the first object's volume
+    TmTxn other(HERE); // keeps the first object's volume
     SsStored between;
     ASSERT_EQ(store(other, 3, 10, between, 10), ssOk);
     const SsStored second = storeAlone(2, 600'000);
@@ -301,7 +301,7 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
 {
     setMountLimit(2);
     SsStored first, second, third;
-    tmTxn one(HERE), two(HERE);
+    TmTxn one(HERE), two(HERE);
     ASSERT_EQ(store(one, 1, 500'000, first, 500'000), ssOk);
     ASSERT_EQ(store(two, 2, 500'000, second, 500'000), ssOk);
     EXPECT_NE(first.segments[0].volume, second.segments[0].volume);
@@ -315,7 +315,7 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
 
     setScratch(0); // with the next line, leaves only one volume to write to
     ASSERT_EQ(setAccess(volumeOf(second), VolumeAccess::readOnly), ssOk);
-    tmTxn four(HERE);
+    TmTxn four(HERE);
     SsStored fourth;
     ASSERT_EQ(store(four, 4, 10, fourth, 10), ssOk);
     thread = startWaiting(storeThird);
@@ -333,16 +333,16 @@ TEST_F(FilePool, LetsRestoresGoBeforeProcesses)
     setMountLimit(1);
     const SsStored kept = storeAlone(1, 1000);
     std::atomic<bool> hasStored{false};
-    const auto work = [&](procStatus& status) {
+    const auto work = [&](ProcStatus& status) {
         SsStored lost;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(store(txn, 2, 1000, lost, 1000), ssOk);
         hasStored = true;
         while (!status.isCancelled() && !HasFailure()) pkDelayThread(1);
         return false;
     };
     ProcessNumber process = 0;
-    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work, &process), procOk);
+    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<ProcStatus>(), work, &process), procOk);
     while (!hasStored) pkDelayThread(1);
     expectWhole(1, kept);
     EXPECT_FALSE(procIsActive(process));
@@ -355,11 +355,11 @@ TEST_F(FilePool, BlamesNoVolumeForTheEndOfAProcess)
     ASSERT_EQ(setAccess(volumeOf(kept), VolumeAccess::readOnly), ssOk);
     setMountLimit(2);
     SsStored others, before;
-    tmTxn one(HERE), two(HERE);
+    TmTxn one(HERE), two(HERE);
     ASSERT_EQ(store(one, 2, 1000, others, 1000), ssOk);
-    const auto work = [&](procStatus&) {
+    const auto work = [&](ProcStatus&) {
         before = storeAlone(3, 1000);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SsStored lost;
         SsStore output;
         EXPECT_EQ(output.open(txn, pool, {7, 4}, 1000), ssOk);
@@ -368,11 +368,11 @@ TEST_F(FilePool, BlamesNoVolumeForTheEndOfAProcess)
         return output.close(lost) == ssOk;
     };
     ProcessNumber process = 0;
-    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work, &process), procOk);
+    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<ProcStatus>(), work, &process), procOk);
     while (!mediaIsAwaited({.process = process})) pkDelayThread(1);
     EXPECT_EQ(store(two, 5, 1000, others, 1000), ssOk);
     EXPECT_EQ(procCancelProcess(process), procOk);
-    for (procInfo info; procNextInfo(process, info);) pkDelayThread(1);
+    for (ProcInfo info; procNextInfo(process, info);) pkDelayThread(1);
     EXPECT_EQ(statusOf(volumeOf(before)).access, VolumeAccess::readWrite);
 }
 
@@ -380,16 +380,16 @@ TEST_F(FilePool, LetsStoresWaitForProcesses)
 {
     setMountLimit(1);
     std::atomic<bool> hasStored{false}, mayEnd{false};
-    const auto work = [&](procStatus& status) {
+    const auto work = [&](ProcStatus& status) {
         SsStored stored;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(store(txn, 2, 1000, stored, 1000), ssOk);
         hasStored = true;
         while (!mayEnd) pkDelayThread(1);
         EXPECT_FALSE(status.isCancelled());
         return txn.end() == tmOk;
     };
-    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<procStatus>(), work), procOk);
+    ASSERT_EQ(procBeginProcess("MOVING", std::make_shared<ProcStatus>(), work), procOk);
     while (!hasStored) pkDelayThread(1);
     const ThreadIndex thread = startWaiting([&] { expectWhole(3, storeAlone(3, 1000)); });
     mayEnd = true;
@@ -410,7 +410,7 @@ TEST_F(FilePool, GivesANodeSoManyMountPointsAsItMayHave)
     const Session one = beginSession(), other = beginSession();
     pkSetThreadSession(one->sessNum);
     {
-        tmTxn txn(HERE), late(HERE);
+        TmTxn txn(HERE), late(HERE);
         ASSERT_EQ(store(txn, 1, 1000, kept, 1000), ssOk);
         ASSERT_EQ(store(txn, 2, 1000, refused, 1000), ssOk);
         pkSetThreadSession(other->sessNum);
@@ -427,7 +427,7 @@ TEST_F(FilePool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
 {
     const SsStored kept = storeAlone(1, 300'000);
     const auto refused = [this](std::uint64_t size, std::uint64_t announced) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SsStored stored;
         return store(txn, 2, size, stored, announced);
     };
@@ -450,7 +450,7 @@ TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
     for (std::uint64_t id = 1; id <= 12 && !HasFailure(); id++) {
         SsStored undone;
         {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             ASSERT_EQ(store(txn, 0, 1000, undone, 1000), ssOk);
         }
         pkDelayThread(static_cast<std::uint32_t>(id % 4));
@@ -462,7 +462,7 @@ TEST_F(FilePool, HasRoomRightAfterAStoreThatWasUndone)
 TEST_F(FilePool, EndsAStoreWhoseVolumeIsGoneWhenItGoesOn)
 {
     SsStored stored;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ASSERT_EQ(store(txn, 1, 1000, stored, 1000), ssOk);
     {
         const PvrWait wait({MediaState::outputAccessWait});
@@ -478,7 +478,7 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     setScratch(0);
     SsStored stored;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(store(txn, 1, 10, stored, 10), ssNoSpace);
     }
     const std::string volume = engine.makeVolume("volume", 1), empty = engine.folder / "empty";
@@ -500,7 +500,7 @@ TEST_F(FilePool, HasVolumesThatSomebodyDefines)
     expectWhole(1, stored);
 
     const auto remove = [&] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const SsRc failed = ssDeleteVolume(txn, volume);
         return failed || txn.end() == tmOk ? failed : ssInternal;
     };
@@ -524,11 +524,11 @@ TEST_F(FilePool, TakesOnlyTheBytesOfSmallTransactions)
         for (std::uint64_t i = 0; i < fitting; i++) {
             all.push_back(storeAlone(all.size(), size));
             SsStored undone;
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             EXPECT_EQ(store(txn, 0, size * 2, undone, size * 2), i + 1 < fitting ? ssOk : ssNoSpace);
         }
         SsStored none;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(store(txn, 0, size, none, size), ssNoSpace);
         const std::string volume = volumeOf(all.back());
         for (std::uint64_t i = 1; i < fitting; i++) EXPECT_EQ(volumeOf(all[all.size() - 1 - i]), volume);
@@ -542,7 +542,7 @@ TEST_F(FilePool, TakesOnlyTheBytesOfSmallTransactions)
     const std::string defined = volumeOf(all.front());
     for (std::size_t id = 0; id < fitting; id++) removeAlone(all[id]);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(ssDeleteVolume(txn, defined), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }

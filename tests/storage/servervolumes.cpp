@@ -60,7 +60,7 @@ protected:
     static BfRc store(std::uint64_t id, std::uint64_t size, bool isKept = true)
     {
         BfSession session(BfWork::client);
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::uint64_t at = 0;
         const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
             received = std::min<std::uint64_t>(buffer.size(), size - at);
@@ -87,7 +87,7 @@ protected:
     static void awaitProcesses()
     {
         EXPECT_TRUE(untilTrue([] {
-            procInfo process;
+            ProcInfo process;
             return !procNextInfo(1, process);
         }));
     }
@@ -163,7 +163,7 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
     EXPECT_EQ(countThere(), "1");
     EXPECT_EQ(joe->run("rename filespace alpha KORB.SERVER /other").rc, RC_INVALIDUSE);
     const auto giveUp = [this](std::uint64_t id) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         alpha.forget();
         EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -186,7 +186,7 @@ TEST_F(ServerVolumes, AreDeletedThereLaterIfThisServerHasForgottenThem)
     joe.reset();
     far.stop();
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(bfDestroy(txn, 1, false), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
@@ -286,7 +286,7 @@ TEST_F(ServerVolumes, RenewTheirPasswordOnceWhenTheyBeginTogether)
     run("define server myself nodename=vault password=vaults hladdress=127.0.0.1 lladdress=" +
         std::to_string(alpha.port));
     for (int expiry = 0; expiry < 3; expiry++) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         Node vault{.name = "VAULT"};
         EXPECT_EQ(nodes.fetch(txn, vault), tbOk);
         vault.passwordDate = addDays(localDate(), -100);

@@ -10,7 +10,7 @@ namespace
 struct DiskPool : StoredObjects {
     DiskPool()
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         StoragePool found{"BACKUPPOOL"};
         EXPECT_EQ(ssFindPool(txn, found), ssOk);
         pool = found.id;
@@ -19,14 +19,14 @@ struct DiskPool : StoredObjects {
     std::string define(const char* name, int megabytes)
     {
         VolumeRequest volume{engine.makeVolume(name, megabytes), "BACKUPPOOL", "ADMIN"};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(ssDefineVolume(txn, volume), ssOk);
         EXPECT_EQ(txn.end(), tmOk);
         return volume.name;
     }
     double usedPct() const
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         StoragePool found{"BACKUPPOOL"};
         SpaceStatus status;
         EXPECT_EQ(ssFindPool(txn, found), ssOk);
@@ -45,7 +45,7 @@ TEST_F(DiskPool, GivesBackWhatItGot)
                                    10'000'000};
     std::vector<SsStored> stored(std::size(sizes));
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::size_t i = 0; i < std::size(sizes); i++)
             ASSERT_EQ(store(txn, i, sizes[i], stored[i], std::min<std::uint64_t>(sizes[i], 1'000'000)), ssOk) << i;
         ASSERT_EQ(txn.end(), tmOk);
@@ -77,7 +77,7 @@ TEST_F(DiskPool, GivesBackWhatItGot)
 TEST_F(DiskPool, KeepsOnOneVolumeWhatIsStoredTogether)
 {
     for (const char* const name : {"c", "a", "b"}) define(name, 17);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (std::uint64_t id = 0; id < 6; id++) {
         SsStored stored;
         if (id % 2) {
@@ -123,7 +123,7 @@ TEST_F(DiskPool, KeepsWhatHasCommittedWhenThePowerFails)
     restart([&] { filesKeepUnsynced(journal); });
     SsStored stored[3];
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         for (std::uint64_t id = 0; id < std::size(stored); id++) {
             ASSERT_EQ(store(txn, id, 1'000'000, stored[id], 1'000'000), ssOk);
             if (id == 1) ssBeginForce(txn);
@@ -170,7 +170,7 @@ TEST_F(DiskPool, GetsALostMapOfFreeBlocksAgain)
     EXPECT_EQ(dsRecreateMap(volume, isMissing), ssOk);
     EXPECT_FALSE(isMissing);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(bvDestroy(txn, dsBitVectorName(volume)), bvOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
@@ -187,13 +187,13 @@ TEST_F(DiskPool, RefusesWhatDoesNotFitAndKeepsNothingOfIt)
     const double before = usedPct();
     SsStored stored;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         EXPECT_EQ(store(txn, 1, 5'000'000, stored, 5'000'000), ssNoSpace);
         EXPECT_EQ(store(txn, 1, 100'000, stored, 100'000), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         SsStored other;
         EXPECT_EQ(store(txn, 2, 5'000'000, other, 1000), ssNoSpace); // fails after it has begun
         EXPECT_EQ(txn.end(), tmAborted);

@@ -7,6 +7,6 @@
 inline void definePathFrom(const std::string& server)
 {
     const NaPath row{.source = server, .destination = "SHARED:DRIVE"};
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admAnswerOfTable(naPaths.insert(txn, row)); }), admOk);
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) { return admAnswerOfTable(naPaths.insert(txn, row)); }), admOk);
     naTakePath({"SHARED", "DRIVE"}, {server}, row);
 }

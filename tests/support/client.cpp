@@ -7,7 +7,7 @@
 
 // ---- Connections ---------------------------------------------------------------------------------------------------
 
-class TlsEnd : public smConnection
+class TlsEnd : public SmConnection
 {
 public:
     explicit TlsEnd(Socket connected, const std::string& certificateFile) : socket(std::move(connected))
@@ -68,7 +68,7 @@ static std::vector<std::byte> joined(const SecretKey& first, const SecretKey& se
     return both;
 }
 
-class ServerEnd : public smConnection
+class ServerEnd : public SmConnection
 {
 public:
     ServerEnd(MemoryConnection::Ptr end, const TestMethod& method) : end(std::move(end)), method(method) {}

@@ -8,14 +8,14 @@
 
 template <typename Work> AdmAnswer commit(Work work)
 {
-    tmTxn txn(HERE);
-    if (const AdmAnswer answer = work(static_cast<tmTxnDesc*>(txn))) return answer;
+    TmTxn txn(HERE);
+    if (const AdmAnswer answer = work(static_cast<TmTxnDesc*>(txn))) return answer;
     return admAnswerOfTxn(txn.end());
 }
 
 inline void set(auto field, auto value)
 {
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                   ServerSettings settings;
                   if (const AdmAnswer answer = admGetSettingsForChange(txn, settings)) return answer;
                   settings.*field = value;

@@ -144,8 +144,8 @@ private:
 
     std::vector<std::byte> block;
     std::size_t size = 0;
-    pkMutex mutex{"&mover->mutex"};
-    pkCondition changed;
+    PkMutex mutex{"&mover->mutex"};
+    PkCondition changed;
     State state GUARDED_BY(mutex) = idle;
 };
 
@@ -232,7 +232,7 @@ private:
     TestFiler& filer;
     Socket& socket;
     const int version;
-    pkMutex sending{"&filerSession->sending"};
+    PkMutex sending{"&filerSession->sending"};
     bool isOpen = false, isSignedOn = false, tellsHistory = false;
     std::string challenge;
     std::uint32_t sequence = 0;

@@ -53,7 +53,7 @@ private:
 
     Socket listening;
     std::thread server;
-    pkMutex mutex{"&filer->mutex"};
+    PkMutex mutex{"&filer->mutex"};
     struct Session {
         Socket socket;
         std::thread thread;

@@ -16,7 +16,7 @@
 #include "platform/mutex.h"
 #include "session/methods/comm.h"
 
-class MemoryConnection : public smConnection
+class MemoryConnection : public SmConnection
 {
     struct Pipe {
         std::vector<std::byte> bytes;
@@ -26,8 +26,8 @@ class MemoryConnection : public smConnection
     struct Wire {
         explicit Wire(std::size_t limit) : limit(limit) {}
         const std::size_t limit;
-        pkMutex mutex{"&memoryConnection->mutex"};
-        pkCondition changed;
+        PkMutex mutex{"&memoryConnection->mutex"};
+        PkCondition changed;
         Pipe pipes[2];
         int waiting = 0; // number of ends that wait for the other one
         bool isClosed[2] = {};

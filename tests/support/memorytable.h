@@ -24,7 +24,7 @@ public:
         });
         cells.reserve(count * desc.columns.size());
         for (const Row& row : rows) cells.insert(cells.end(), row.begin(), row.end());
-        desc.open = [this](tmTxnDesc*, int&) { return std::make_unique<Cursor>(*this); };
+        desc.open = [this](TmTxnDesc*, int&) { return std::make_unique<Cursor>(*this); };
     }
 
     MemoryTable(const MemoryTable&) = delete;

@@ -11,7 +11,7 @@
 std::uint32_t addHome(std::uint32_t node)
 {
     Filespace home{.node = node, .name = "/home", .type = "EXT4"};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imAddFs(txn, home), imOk);
     EXPECT_EQ(txn.end(), tmOk);
     return home.id;
@@ -21,7 +21,7 @@ template <typename Row>
 static std::uint64_t store(const Table<Row>& table, Row& object, ImCopy copy, std::uint64_t bytes,
                            const std::optional<Date>& expires)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imAssignObjId(object.id), imOk);
     if (object.inserted.isNone()) object.inserted = localDate();
     EXPECT_EQ(imInsertLongName(txn, object.node, object.fs, object.high, object.low), imOk);
@@ -52,7 +52,7 @@ std::uint64_t store(ArchiveObject object, std::uint64_t bytes)
 
 std::uint64_t store(SpaceManagedObject object, std::uint64_t bytes)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imAssignObjId(object.id), imOk);
     object.inserted = localDate();
     EXPECT_EQ(spaceManagedObjects.insert(txn, object), 0);
@@ -67,7 +67,7 @@ std::uint64_t store(SpaceManagedObject object, std::uint64_t bytes)
 void storeData(const std::vector<std::uint64_t>& ids, std::uint64_t bytes)
 {
     BfSession session(BfWork::client);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const std::uint64_t id : ids) {
         StoredObject object;
         EXPECT_EQ(imGetObject(txn, id, object), imOk);

@@ -257,7 +257,7 @@ void Script::addFilespace(const std::string& node, const std::string& name, bool
         EXPECT_EQ(psConvertStr(name, TextForm::local, TextForm::unicode, fs.name), 0);
         fs.nameCode = imUnicodeFs;
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     EXPECT_EQ(imAddFs(txn, fs), imOk);
     EXPECT_EQ(txn.end(), tmOk);
 }
@@ -276,7 +276,7 @@ void Script::addObjects(const std::vector<std::string>& words)
     std::uint32_t fs = 0;
     const std::uint32_t node = admGetNodeId(words[1]).value_or(0);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         std::string name = words[2];
         const bool isUnicode = imGetFsId(txn, node, name, fs) == imNoFs;
         EXPECT_EQ(isUnicode ? psConvertStr(name, TextForm::local, TextForm::unicode, name) : 0, 0);

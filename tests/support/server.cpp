@@ -98,7 +98,7 @@ void TestServer::addNeighbours()
 
 void TestServer::run(const std::string& command)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.administrator = serverConsole;
     cmd.text = command;
     EXPECT_EQ(admCommand(cmd), RC_OK) << command;
@@ -150,23 +150,23 @@ int TestServer::workInDatabase(const std::function<int()>& work) const
 
 void TestServer::add(const NodeRegistration& node)
 {
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admRegisterNode(txn, node); }), admOk);
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) { return admRegisterNode(txn, node); }), admOk);
 }
 
 void TestServer::add(const AdminRegistration& admin)
 {
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admRegisterAdmin(txn, admin); }), admOk);
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) { return admRegisterAdmin(txn, admin); }), admOk);
 }
 
 void TestServer::add(const ServerDefinition& server)
 {
-    EXPECT_EQ(commit([&](tmTxnDesc* txn) { return admDefineServer(txn, server); }), admOk);
+    EXPECT_EQ(commit([&](TmTxnDesc* txn) { return admDefineServer(txn, server); }), admOk);
 }
 
 void TestServer::addSystemAdmin(const std::string& name, const std::string& password)
 {
     add(AdminRegistration{.name = name, .password = password});
-    EXPECT_EQ(commit([&name](tmTxnDesc* txn) {
+    EXPECT_EQ(commit([&name](TmTxnDesc* txn) {
                   Administrator row;
                   if (const AdmAnswer answer = admLockAdmin(txn, name, row)) return answer;
                   return admAnswerOfTable(systemAdmins.insert(txn, {row.id, localDate(), "test"}));

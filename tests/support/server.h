@@ -75,8 +75,8 @@ private:
     bool isRunning = false;
     OutStream stream;
     std::thread listener;
-    pkMutex mutex{"&testServer->mutex"};
-    pkCondition changed;
+    PkMutex mutex{"&testServer->mutex"};
+    PkCondition changed;
     std::vector<ToldMessage> told GUARDED_BY(mutex);
     unsigned marksWritten GUARDED_BY(mutex) = 0, marksHeard GUARDED_BY(mutex) = 0;
 };

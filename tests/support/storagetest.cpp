@@ -42,7 +42,7 @@ bool StorageTest::endsProcess()
 {
     return untilTrue(
         [] {
-            procInfo process;
+            ProcInfo process;
             return !procNextInfo(1, process);
         },
         60'000);

@@ -38,7 +38,7 @@ protected:
     void create(const TableBase& table) const // an agent's server already has it
     {
         if (agent) return;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ASSERT_EQ(tbCreate(txn, table.name, table.counts), tbOk);
         ASSERT_EQ(txn.end(), tmOk);
     }

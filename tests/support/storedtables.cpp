@@ -5,27 +5,27 @@
 #include "command/admadmin.h"
 #include "db/tm.h"
 
-tbColValue StoredValue::get() const
+TbColValue StoredValue::get() const
 {
     switch (type) {
-    case tbColType::u8:
+    case TbColType::u8:
         return static_cast<std::uint8_t>(number);
-    case tbColType::u16:
+    case TbColType::u16:
         return static_cast<std::uint16_t>(number);
-    case tbColType::u32:
+    case TbColType::u32:
         return static_cast<std::uint32_t>(number);
-    case tbColType::u64:
+    case TbColType::u64:
         return number;
-    case tbColType::text:
+    case TbColType::text:
         return text;
     default:
         return {};
     }
 }
 
-static std::vector<tbColValue> valuesOf(const StoredRow& row, std::size_t count)
+static std::vector<TbColValue> valuesOf(const StoredRow& row, std::size_t count)
 {
-    std::vector<tbColValue> values;
+    std::vector<TbColValue> values;
     for (std::size_t i = 0; i < count; i++) values.push_back(row[i].get());
     return values;
 }
@@ -36,7 +36,7 @@ std::string textOf(const StoredRow& row)
     std::string text;
     for (const StoredValue& value : row) {
         if (value.isDate() || value.text == "JOE" || value.text == serverConsole) continue;
-        text += (value.type == tbColType::text ? value.text : std::to_string(value.number)) + " ";
+        text += (value.type == TbColType::text ? value.text : std::to_string(value.number)) + " ";
     }
     return text;
 }
@@ -56,10 +56,10 @@ std::string differenceOf(const StoredTables& before, const StoredTables& now)
 StoredTables readTables(const std::vector<std::string>& names)
 {
     StoredTables tables;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     for (const std::string& name : names) {
-        tbRow row;
-        tbHandle* table = nullptr;
+        TbRow row;
+        TbHandle* table = nullptr;
         int rc = tbOpen(txn, name, table);
         if (!rc) rc = tbSearchBounds(*table, {});
         while (!rc && !(rc = tbFetchNext(*table, row))) {
@@ -71,9 +71,9 @@ StoredTables readTables(const std::vector<std::string>& names)
     return tables;
 }
 
-static void exchange(tmTxnDesc* txn, const std::string& name, const StoredRows& old, const StoredRows& rows)
+static void exchange(TmTxnDesc* txn, const std::string& name, const StoredRows& old, const StoredRows& rows)
 {
-    tbHandle* table = nullptr;
+    TbHandle* table = nullptr;
     ASSERT_EQ(tbOpen(txn, name, table), tbOk);
     const auto keys = static_cast<std::size_t>(table->counts().keyColumns);
     for (const StoredRow& row : old) ASSERT_EQ(tbDelete(*table, valuesOf(row, keys)), tbOk) << name;
@@ -84,7 +84,7 @@ void restoreTables(const StoredTables& before, const std::vector<std::string>& n
 {
     const StoredTables now = readTables(names);
     static const StoredRows none;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const std::string& name : names) {
         const StoredRows& wrong = now.contains(name) ? now.at(name) : none;
         const StoredRows& right = before.contains(name) ? before.at(name) : none;
@@ -95,22 +95,22 @@ void restoreTables(const StoredTables& before, const std::vector<std::string>& n
 
 void removeRow(const std::string& table, const StoredRow& row)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     exchange(txn, table, {row}, {});
     ASSERT_EQ(txn.end(), tmOk);
 }
 
 void replaceRow(const std::string& table, const StoredRow& row, const StoredRow& by)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     exchange(txn, table, {row}, {by});
     ASSERT_EQ(txn.end(), tmOk);
 }
 
 StoredRow falsify(const std::string& table, StoredRow row, std::size_t column)
 {
-    const tmTxn txn(HERE);
-    tbHandle* handle = nullptr;
+    const TmTxn txn(HERE);
+    TbHandle* handle = nullptr;
     EXPECT_EQ(tbOpen(txn, table, handle), tbOk);
     row[column].number += column < static_cast<std::size_t>(handle->counts().keyColumns) ? 70 : 3;
     return row;

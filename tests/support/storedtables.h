@@ -8,12 +8,12 @@
 #include "db/tb.h"
 
 struct StoredValue {
-    explicit StoredValue(const tbColValue& value) : type(value.type()), number(value.number()), text(value.text()) {}
-    tbColValue get() const;
-    bool isNumber() const { return type <= tbColType::u64 && type != tbColType::null; }
+    explicit StoredValue(const TbColValue& value) : type(value.type()), number(value.number()), text(value.text()) {}
+    TbColValue get() const;
+    bool isNumber() const { return type <= TbColType::u64 && type != TbColType::null; }
     bool isDate() const { return text.size() == 6 && text[1] <= 12; }
     friend bool operator==(const StoredValue&, const StoredValue&) = default;
-    tbColType type;
+    TbColType type;
     std::uint64_t number;
     std::string text;
 };

@@ -248,7 +248,7 @@ TEST_F(Browser, DeletesTheFilespaceOfThePageWhateverItsNameIs)
     signOn("joe", "joes");
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     joe.run("REGISTER NODE ANN secretword USERID=NONE");
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const char* const name : {"/data*", "/data1", "/data,1"}) {
         Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = name};
         EXPECT_EQ(imAddFs(txn, fs), imOk);
@@ -275,12 +275,12 @@ TEST_F(Browser, DefinitionsAreRenewedUntilSomebodyChangesThem)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     const auto titleAfterStart = [] {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         IdClass ofNodes{.name = "NODE", .title = ID_POOLS.number}; // as left by another release of the server
         EXPECT_EQ(idClasses.update(txn, ofNodes, &IdClass::title), 0);
         EXPECT_EQ(txn.end(), tmOk);
         EXPECT_EQ(idInit(), 0);
-        tmTxn after(HERE);
+        TmTxn after(HERE);
         EXPECT_EQ(idClassQuery(after, "NODE", ofNodes), 0);
         return ofNodes.title;
     };
@@ -514,7 +514,7 @@ TEST_F(Browser, ShowsFirstTheFilespaceThatIsLeftOut)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     joe.run("REGISTER NODE ANN secretword USERID=NONE");
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const auto& [name, days] : {std::pair("/new", 0), std::pair("/late", 2), std::pair("/gone", 40)}) {
         Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = name, .backupEnd = addDays(localDate(), -days)};
         EXPECT_EQ(imAddFs(txn, fs), imOk);

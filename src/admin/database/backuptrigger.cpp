@@ -57,7 +57,7 @@ static bool isDue(const BackupTrigger& trigger)
 
 static bool readTrigger(BackupTrigger& trigger)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return txn && backupTriggers.fetch(txn, trigger) == tbOk;
 }
 
@@ -66,7 +66,7 @@ static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
 static std::atomic<std::uint64_t> notBeforeNs;
 static constexpr std::uint64_t pauseNs = 60'000'000'000;
 
-static std::atomic<logLsn> keptFrom; // oldest log record that was kept when the backup started
+static std::atomic<LogLsn> keptFrom; // oldest log record that was kept when the backup started
 
 // Called after a triggered backup.
 static void endBackup()
@@ -119,7 +119,7 @@ void admStartBackupTrigger()
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-static AdmRc readOperands(admCmdDesc& cmd, BackupTrigger& trigger)
+static AdmRc readOperands(AdmCmdDesc& cmd, BackupTrigger& trigger)
 {
     return admOperands(cmd, 0, {},
                        {{"DEVCLASS", aName(trigger.fullClass, ssLongestName), ADM_INV_DEVCLASS_NAME},
@@ -130,7 +130,7 @@ static AdmRc readOperands(admCmdDesc& cmd, BackupTrigger& trigger)
                         {"MINLOGFREEPCT", aNumber(trigger.minLogFreePct, 0, 99)}});
 }
 
-static AdmRc put(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
+static AdmRc put(const AdmCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
 {
     for (const std::string& name : {trigger.fullClass, trigger.incrementalClass}) {
         DevClassPointer devClass;
@@ -143,7 +143,7 @@ static AdmRc put(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigge
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
+static AdmRc changeTrigger(const AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc failed = admReply(cmd, admLock(change, AdmLock::triggers))) return failed;
@@ -153,7 +153,7 @@ static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmC
     return rc;
 }
 
-static AdmRc defineTrigger(admCmdDesc& cmd)
+static AdmRc defineTrigger(AdmCmdDesc& cmd)
 {
     BackupTrigger trigger;
     if (const AdmRc rc = readOperands(cmd, trigger)) return rc;
@@ -164,7 +164,7 @@ static AdmRc defineTrigger(admCmdDesc& cmd)
     });
 }
 
-static AdmRc take(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
+static AdmRc take(const AdmCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
 {
     int rc = backupTriggers.fetch(change, trigger);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
@@ -172,7 +172,7 @@ static AdmRc take(const admCmdDesc& cmd, AdmChange& change, BackupTrigger& trigg
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc updateTrigger(admCmdDesc& cmd)
+static AdmRc updateTrigger(AdmCmdDesc& cmd)
 {
     BackupTrigger trigger;
     if (const AdmRc rc = readOperands(cmd, trigger)) return rc;
@@ -185,7 +185,7 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteTrigger(admCmdDesc& cmd)
+static AdmRc deleteTrigger(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return changeTrigger(cmd, [&](AdmChange& change) {
@@ -206,7 +206,7 @@ static constexpr AdmColumn<BackupTrigger> columns[] = {
     {{HD_LAST_UPDATOR, 30, alignRight, 422}, inLong, [](T t) -> Cell { return t.changedBy; }},
     {{HD_LAST_UPDDATE, 30, alignRight, 423}, inLong, [](T t) -> Cell { return t.changed; }}};
 
-static AdmRc queryTrigger(admCmdDesc& cmd)
+static AdmRc queryTrigger(AdmCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;

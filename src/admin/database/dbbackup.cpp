@@ -23,7 +23,7 @@ static constexpr const char* processName = "DATABASE BACKUP";
 
 namespace
 {
-struct BackupStatus final : procStatus {
+struct BackupStatus final : ProcStatus {
     explicit BackupStatus(IcBackupType type) : type(type) {}
     std::string text() override
     {
@@ -100,7 +100,7 @@ public:
     }
 
 private:
-    static inline pkMutex mutex{"database backup's output"};
+    static inline PkMutex mutex{"database backup's output"};
     static inline const AsSdOutput* current GUARDED_BY(mutex) = nullptr;
     static inline ProcessNumber process GUARDED_BY(mutex) = 0;
 };
@@ -139,9 +139,9 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
 // Writes volume history and device configuration files before the backup is reported as complete.
 static void tellEnd(const BackupStatus& status)
 {
-    outStreamDesc* const out = procListener();
+    OutStreamDesc* const out = procListener();
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || !icWriteHistoryFiles(txn)) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
     }
     if (options.volumeHistoryFiles.get().empty()) outTextLogf(out, IC_VOLHIST_FLUSH_NOFILES);
@@ -187,7 +187,7 @@ std::optional<Message<>> admRunningBackup()
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)())
 {
     const auto status = std::make_shared<BackupStatus>(type);
-    const auto run = [devClass, atEnd](procStatus& own) {
+    const auto run = [devClass, atEnd](ProcStatus& own) {
         auto& mine = static_cast<BackupStatus&>(own);
         mine.backup = std::make_unique<IcBackup>(mine.type, mine.progress);
         const IcRc rc = mine.backup->begin();
@@ -205,7 +205,7 @@ ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass,
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
+AdmRc admFindBackupClass(const AdmCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {
     if (name.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_MISSING, "DEVCLASS");
     if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, ADM_DBBKUP_CLASS_CONFLICT);
@@ -214,7 +214,7 @@ AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClas
     return devClass ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
 }
 
-static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, bool waits, std::shared_ptr<BackupStatus>& status)
+static AdmRc begin(const AdmCmdDesc& cmd, IcBackupType type, bool waits, std::shared_ptr<BackupStatus>& status)
 {
     status = std::make_shared<BackupStatus>(type);
     status->backup = std::make_unique<IcBackup>(status->type, status->progress);
@@ -238,7 +238,7 @@ static AdmRc begin(const admCmdDesc& cmd, IcBackupType type, bool waits, std::sh
     }
 }
 
-static AdmRc backUpDatabase(admCmdDesc& cmd)
+static AdmRc backUpDatabase(AdmCmdDesc& cmd)
 {
     auto type = IcBackupType::incremental;
     AsSdVolumes volumes;
@@ -271,7 +271,7 @@ static AdmRc backUpDatabase(admCmdDesc& cmd)
 
     std::shared_ptr<BackupStatus> status;
     if (const AdmRc rc = begin(cmd, type, waits, status)) return rc;
-    const auto run = [volumes](procStatus& own) { return work(static_cast<BackupStatus&>(own), volumes); };
+    const auto run = [volumes](ProcStatus& own) { return work(static_cast<BackupStatus&>(own), volumes); };
     ProcessNumber process = 0;
     const ProcRc failed = procBeginProcess(processName, status, run, &process, waits ? cmd.out : nullptr);
     if (failed == procFailed) return status->result;
@@ -305,7 +305,7 @@ static constexpr AdmColumn<BackupVolume> columns[] = {
     {{HD_IC_DEVCLASS, 12, alignLeft, 973}, inAll, [](V v) -> Cell { return v.deviceClass; }},
     {{HD_IC_VOLNAME, 30, alignLeft, 974}, inAll, [](V v) -> Cell { return v.name; }}};
 
-AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&))
+AdmRc admDisplayBackupVolumes(AdmCmdDesc& cmd, bool (*findClass)(const std::string&))
 {
     std::string className;
     std::vector<std::string> names;
@@ -338,5 +338,5 @@ AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::stri
 
 static constexpr AdmCommandRow rows[] = {
     {"BACKUP DB", backUpDatabase},
-    {"DISPLAY DBBACKUPVOLUMES", [](admCmdDesc& cmd) { return admDisplayBackupVolumes(cmd); }}};
+    {"DISPLAY DBBACKUPVOLUMES", [](AdmCmdDesc& cmd) { return admDisplayBackupVolumes(cmd); }}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -12,14 +12,14 @@
 #include "platform/mutex.h"
 #include "session/session.h"
 
-static AdmRc takeCheckpoint(admCmdDesc& cmd)
+static AdmRc takeCheckpoint(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     dbRequestCheckpoint();
     return RC_OK;
 }
 
-static AdmRc flush(admCmdDesc& cmd)
+static AdmRc flush(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     bufFullFlush();
@@ -31,7 +31,7 @@ static AdmRc flush(admCmdDesc& cmd)
 
 using Hold = std::unique_ptr<DbHold>;
 
-static pkMutex mutex("holds of the database");
+static PkMutex mutex("holds of the database");
 // The hold of each session; session 0 is the console. Null: another session has ended the hold.
 static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 
@@ -43,7 +43,7 @@ static bool keep(Hold& hold)
     return true;
 }
 
-static AdmRc quiesce(admCmdDesc& cmd)
+static AdmRc quiesce(AdmCmdDesc& cmd)
 {
     static constexpr int tries = 3;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
@@ -87,7 +87,7 @@ static Holding endHoldOf(std::uint32_t session, std::size_t& others)
     return !isThere ? Holding::none : hold ? Holding::ended : Holding::endedByOthers;
 }
 
-static AdmRc restart(admCmdDesc& cmd)
+static AdmRc restart(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     std::size_t others = 0;

@@ -11,7 +11,7 @@
 class AdmProcessOutput final : public IcOutput // writes to volumes until the process is cancelled
 {
 public:
-    AdmProcessOutput(AsSdOutput& stream, const procStatus& status) : stream(stream), status(status) {}
+    AdmProcessOutput(AsSdOutput& stream, const ProcStatus& status) : stream(stream), status(status) {}
     bool write(std::span<const std::byte> data) override
     {
         rc = status.isCancelled() ? ssCancelled : stream.write(data);
@@ -21,13 +21,13 @@ public:
 
 private:
     AsSdOutput& stream;
-    const procStatus& status;
+    const ProcStatus& status;
 };
 
 // Finds a device class for database backups, or reports why it cannot be used.
-[[nodiscard]] AdmRc admFindBackupClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
+[[nodiscard]] AdmRc admFindBackupClass(const AdmCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
 // Runs DISPLAY DBBACKUPVOLUMES. If the server was started only for this, `findClass` defines the named device class.
-AdmRc admDisplayBackupVolumes(admCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
+AdmRc admDisplayBackupVolumes(AdmCmdDesc& cmd, bool (*findClass)(const std::string&) = nullptr);
 std::optional<Message<>> admRunningBackup(); // the type of the running backup; null: none
 // Backs the database up in a background process, which calls `atEnd` at its end. 0: no process could be started.
 ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass, void (*atEnd)());

@@ -17,7 +17,7 @@ static constexpr const char* commandName = "XDUMP DB";
 
 namespace
 {
-struct DumpStatus final : procStatus {
+struct DumpStatus final : ProcStatus {
     std::string text() override
     {
         return outGetMsgText(DL_DUMP_QUERY_STATUS, pages.load(), bitPages.load(), badPages.load(), rows.load(),
@@ -120,7 +120,7 @@ static DumpRc write(const Request& wanted, DumpStatus& status, AsSdOutput& strea
 
 static void noteVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     VolHistRow entry;
     entry.time = static_cast<std::uint32_t>(serverSeconds());
     entry.type = VolHistType::dbDump;
@@ -169,7 +169,7 @@ static bool work(const Request& wanted, DumpStatus& status)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc dumpDatabase(admCmdDesc& cmd)
+static AdmRc dumpDatabase(AdmCmdDesc& cmd)
 {
     Request wanted;
     std::string className;
@@ -187,7 +187,7 @@ static AdmRc dumpDatabase(admCmdDesc& cmd)
     wanted.volumes.ending = ".DMP";
     const auto reserved = std::make_shared<Maintenance>();
     if (!*reserved) return admRefuse(cmd, RC_SYNTAX, ADM_DBOP_IN_PROGRESS);
-    const auto run = [wanted, reserved](procStatus& own) { return work(wanted, static_cast<DumpStatus&>(own)); };
+    const auto run = [wanted, reserved](ProcStatus& own) { return work(wanted, static_cast<DumpStatus&>(own)); };
     ProcessNumber process = 0;
     if (procBeginProcess(commandName, std::make_shared<DumpStatus>(), run, &process) != procOk)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);

@@ -16,17 +16,17 @@ static constexpr const char* estimateKey = "DBREORG_ESTIMATE";
 
 std::optional<ReorgEstimate> admGetReorgEstimate()
 {
-    tmTxn txn(HERE);
-    tbRow row;
+    TmTxn txn(HERE);
+    TbRow row;
     if (!txn || admReadAttribute(txn, estimateKey, row) != tbOk) return std::nullopt;
     return ReorgEstimate{static_cast<std::uint32_t>(row[1].number()), row[2].date()};
 }
 
 static bool keep(const ReorgEstimate& estimate)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return false;
-    const tbColValue row[] = {estimateKey, estimate.megabytes, estimate.made};
+    const TbColValue row[] = {estimateKey, estimate.megabytes, estimate.made};
     return admReplaceAttribute(txn, row) == tbOk && txn.end() == tmOk;
 }
 
@@ -72,7 +72,7 @@ static bool estimate(EstimateStatus& status)
     return isKept;
 }
 
-static AdmRc estimateReorganization(admCmdDesc& cmd)
+static AdmRc estimateReorganization(AdmCmdDesc& cmd)
 {
     bool waits = false;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}})) return rc;
@@ -82,7 +82,7 @@ static AdmRc estimateReorganization(admCmdDesc& cmd)
         outTextf(cmd.out, DBESTREORG_PROC_ALREADY_RUNNING);
         return RC_INUSE;
     }
-    const auto work = [](procStatus& own) { return estimate(static_cast<EstimateStatus&>(own)); };
+    const auto work = [](ProcStatus& own) { return estimate(static_cast<EstimateStatus&>(own)); };
     ProcessNumber process = 0;
     const ProcRc failed = procBeginProcess("ESTIMATE DBREORG", status, work, &process, waits ? cmd.out : nullptr);
     if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;

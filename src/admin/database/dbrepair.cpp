@@ -11,7 +11,7 @@
 #include "messages/command.h"
 #include "output/stream.h"
 
-static AdmRc admit(const admCmdDesc& cmd, const char* caution)
+static AdmRc admit(const AdmCmdDesc& cmd, const char* caution)
 {
     if (!admIsService(cmd)) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
     if (!cmd.confirms) return RC_OK;
@@ -23,7 +23,7 @@ static AdmRc admit(const admCmdDesc& cmd, const char* caution)
 
 static PageWord wordOf(const std::string& bytes) { return std::as_bytes(std::span(bytes)).first<4>(); }
 
-static AdmRc setRawNode(admCmdDesc& cmd)
+static AdmRc setRawNode(AdmCmdDesc& cmd)
 {
     PageAddr page = 0;
     std::string place, expected, wanted;
@@ -58,11 +58,11 @@ struct Place {
     PageAddr page = 0;
     std::uint32_t record = 0;
     std::string table{};
-    tbRow row{};
+    TbRow row{};
 };
 } // namespace
 
-static AdmRc find(const admCmdDesc& cmd, Place& place)
+static AdmRc find(const AdmCmdDesc& cmd, Place& place)
 {
     switch (tbGetRecordInfo(place.page, place.record, place.table, place.row)) {
     case recordFound:
@@ -77,7 +77,7 @@ static AdmRc find(const admCmdDesc& cmd, Place& place)
     return RC_SYNTAX;
 }
 
-static AdmRc tell(const admCmdDesc& cmd, int rc, const std::string& table)
+static AdmRc tell(const AdmCmdDesc& cmd, int rc, const std::string& table)
 {
     if (rc == tbNoTable || rc == tbNotFound) {
         outPrintf(cmd.out, rc == tbNoTable ? "There is no table %s.~" : "Row not found in table %s.~", table.c_str());
@@ -87,17 +87,17 @@ static AdmRc tell(const admCmdDesc& cmd, int rc, const std::string& table)
 }
 
 // Deletes the row, and stores its values in `place.row`.
-static int remove(tmTxnDesc* txn, Place& place, tbHandle*& table)
+static int remove(TmTxnDesc* txn, Place& place, TbHandle*& table)
 {
     if (const int rc = tbOpen(txn, place.table, table)) return rc;
     const auto keyColumns = static_cast<std::size_t>(table->counts().keyColumns);
-    tbRow removed;
-    const int rc = tbDelete(*table, tbColumns(place.row).first(keyColumns), &removed);
+    TbRow removed;
+    const int rc = tbDelete(*table, TbColumns(place.row).first(keyColumns), &removed);
     if (!rc) place.row = std::move(removed);
     return rc;
 }
 
-static AdmRc deleteRecord(admCmdDesc& cmd)
+static AdmRc deleteRecord(AdmCmdDesc& cmd)
 {
     Place place;
     if (const AdmRc rc =
@@ -106,7 +106,7 @@ static AdmRc deleteRecord(admCmdDesc& cmd)
     if (const AdmRc rc = admit(cmd, "TABLE ROW WILL BE DELETED")) return rc;
     if (const AdmRc rc = find(cmd, place)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        tbHandle* table;
+        TbHandle* table;
         if (const int rc = remove(change, place, table)) return tell(cmd, rc, place.table);
         outPrintf(cmd.out, "Record %u in node %u has been deleted.~", place.record, place.page);
         return RC_OK;
@@ -114,30 +114,30 @@ static AdmRc deleteRecord(admCmdDesc& cmd)
 }
 
 // Adds a row of zeros, blanks and nulls, with the column types of the table's first row.
-static int addTo(tmTxnDesc* txn, const std::string& name)
+static int addTo(TmTxnDesc* txn, const std::string& name)
 {
-    tbHandle* table;
-    tbRow row;
+    TbHandle* table;
+    TbRow row;
     int rc = tbOpen(txn, name, table);
     if (!rc) rc = tbSearchBounds(*table, {});
     if (!rc) rc = tbFetchNext(*table, row);
     if (rc) return rc;
-    for (tbColValue& column : row.columns) {
-        if (column.type() == tbColType::text)
+    for (TbColValue& column : row.columns) {
+        if (column.type() == TbColType::text)
             column = " ";
-        else if (column.type() == tbColType::u8)
+        else if (column.type() == TbColType::u8)
             column = std::uint8_t{0};
-        else if (column.type() == tbColType::u16)
+        else if (column.type() == TbColType::u16)
             column = std::uint16_t{0};
-        else if (column.type() == tbColType::u32)
+        else if (column.type() == TbColType::u32)
             column = std::uint32_t{0};
-        else if (column.type() == tbColType::u64)
+        else if (column.type() == TbColType::u64)
             column = std::uint64_t{0};
     }
     return tbInsert(*table, row);
 }
 
-static AdmRc addRecord(admCmdDesc& cmd)
+static AdmRc addRecord(AdmCmdDesc& cmd)
 {
     std::string table;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(table, dbMaxObjectName)})) return rc;
@@ -161,7 +161,7 @@ namespace
 enum class Form { plain, date, hex };
 struct NewValue {
     Form form = Form::plain;
-    std::optional<tbColType> type{};
+    std::optional<TbColType> type{};
     std::string text{};
     std::string bytes{}; // `text` converted for a text field
 };
@@ -203,31 +203,31 @@ static bool readText(NewValue& value)
     date.year = static_cast<std::uint8_t>(year < 1900 ? year : year - 1900);
     date.month = static_cast<std::uint8_t>(month);
     date.day = static_cast<std::uint8_t>(day);
-    value.bytes = tbColValue(date).text();
+    value.bytes = TbColValue(date).text();
     return isValidDate(date);
 }
 
-static bool convert(tbColType type, NewValue& value, tbColValue& field)
+static bool convert(TbColType type, NewValue& value, TbColValue& field)
 {
     std::uint64_t number = 0;
-    if (type == tbColType::null)
+    if (type == TbColType::null)
         field = nullptr;
-    else if (type == tbColType::text) {
+    else if (type == TbColType::text) {
         if (!readText(value)) return false;
         field = value.bytes;
-    } else if (type == tbColType::u64) {
+    } else if (type == TbColType::u64) {
         if (!readHalves(value.text, value.form, number)) return false;
         field = number;
     } else {
         if (!readInteger(value.text, value.form, number)) return false;
-        if (type == tbColType::u8) field = static_cast<std::uint8_t>(number);
-        if (type == tbColType::u16) field = static_cast<std::uint16_t>(number);
-        if (type == tbColType::u32) field = static_cast<std::uint32_t>(number);
+        if (type == TbColType::u8) field = static_cast<std::uint8_t>(number);
+        if (type == TbColType::u16) field = static_cast<std::uint16_t>(number);
+        if (type == TbColType::u32) field = static_cast<std::uint32_t>(number);
     }
     return true;
 }
 
-static std::string shown(const tbColValue& value, Form form)
+static std::string shown(const TbColValue& value, Form form)
 {
     const auto number = [form](std::int64_t part, std::uint64_t mask) {
         char text[24];
@@ -240,16 +240,16 @@ static std::string shown(const tbColValue& value, Form form)
     };
     const std::uint64_t all = value.number();
     switch (value.type()) {
-    case tbColType::u8:
+    case TbColType::u8:
         return number(static_cast<std::int8_t>(all), 0xFF);
-    case tbColType::u16:
+    case TbColType::u16:
         return number(static_cast<std::int16_t>(all), 0xFFFF);
-    case tbColType::u32:
+    case TbColType::u32:
         return number(static_cast<std::int32_t>(all), UINT32_MAX);
-    case tbColType::u64:
+    case TbColType::u64:
         return number(static_cast<std::int32_t>(all >> 32), UINT32_MAX) + "." +
                number(static_cast<std::int32_t>(all), UINT32_MAX);
-    case tbColType::text:
+    case TbColType::text:
         break;
     default:
         return "Null";
@@ -260,16 +260,16 @@ static std::string shown(const tbColValue& value, Form form)
     return std::to_string(date.fullYear()) + "." + std::to_string(date.month) + "." + std::to_string(date.day);
 }
 
-static const char* nameOf(tbColType type, Form form)
+static const char* nameOf(TbColType type, Form form)
 {
     switch (type) {
-    case tbColType::u8:
+    case TbColType::u8:
         return "Int8";
-    case tbColType::u16:
+    case TbColType::u16:
         return "Int16";
-    case tbColType::u32:
+    case TbColType::u32:
         return "Int32";
-    case tbColType::u64:
+    case TbColType::u64:
         return "Int64";
     default:
         return form == Form::date ? "Date" : "String";
@@ -277,38 +277,38 @@ static const char* nameOf(tbColType type, Form form)
 }
 
 // Chooses the field's new type. Null, after a message: the change does not suit the field.
-static std::optional<tbColType> chooseType(const admCmdDesc& cmd, const tbColValue& field, const NewValue& value)
+static std::optional<TbColType> chooseType(const AdmCmdDesc& cmd, const TbColValue& field, const NewValue& value)
 {
-    const bool mayDiffer = field.isNull() || value.type == tbColType::null;
+    const bool mayDiffer = field.isNull() || value.type == TbColType::null;
     if (value.type && !mayDiffer && *value.type != field.type()) {
         outTextf(cmd.out, ADM_INV_ARG_VALUE, cmd.name, "TYPE", nameOf(*value.type, Form::plain));
         outPrintf(cmd.out, "colType = %d, valType = %d~", static_cast<int>(field.type()),
                   static_cast<int>(*value.type));
         return std::nullopt;
     }
-    const tbColType type = value.type.value_or(field.type());
-    if (type == tbColType::null && !value.type) {
+    const TbColType type = value.type.value_or(field.type());
+    if (type == TbColType::null && !value.type) {
         outPrintf(cmd.out, "Unable to set NULL column.~");
         return std::nullopt;
     }
-    if (value.form != Form::date || type == tbColType::text) return type;
+    if (value.form != Form::date || type == TbColType::text) return type;
     outPrintf(cmd.out, "Invalid value for a DATE type update.  The column must be of type string (colType = %d).~",
               static_cast<int>(field.type()));
     return std::nullopt;
 }
 
-static AdmRc setField(const admCmdDesc& cmd, tmTxnDesc* txn, Place& place, std::uint32_t number, NewValue& value)
+static AdmRc setField(const AdmCmdDesc& cmd, TmTxnDesc* txn, Place& place, std::uint32_t number, NewValue& value)
 {
-    tbHandle* table;
+    TbHandle* table;
     if (const int rc = remove(txn, place, table)) return tell(cmd, rc, place.table);
     if (number >= place.row.size()) {
         outPrintf(cmd.out, "Field number %u exceeds maximum (%zu) for table %s.~", number, place.row.size() - 1,
                   place.table.c_str());
         return RC_SYNTAX;
     }
-    tbColValue& field = place.row.columns[number];
-    const tbColValue old = field;
-    const std::optional<tbColType> type = chooseType(cmd, field, value);
+    TbColValue& field = place.row.columns[number];
+    const TbColValue old = field;
+    const std::optional<TbColType> type = chooseType(cmd, field, value);
     if (!type) return RC_SYNTAX;
     if (!convert(*type, value, field)) {
         outPrintf(cmd.out, "Invalid value %s - no changes made.~", value.text.c_str());
@@ -316,7 +316,7 @@ static AdmRc setField(const admCmdDesc& cmd, tmTxnDesc* txn, Place& place, std::
     }
     if (const int rc = tbInsert(*table, place.row)) return tell(cmd, rc, place.table);
     outPrintf(cmd.out, "(Node %u, Record %u, Field %u): ", place.page, place.record, number);
-    if (*type == tbColType::null)
+    if (*type == TbColType::null)
         outPrintf(cmd.out, "changed to NULL.~");
     else if (tbIsHidden(place.table, static_cast<int>(number)))
         outPrintf(cmd.out, "changed.~");
@@ -326,22 +326,22 @@ static AdmRc setField(const admCmdDesc& cmd, tmTxnDesc* txn, Place& place, std::
     return RC_OK;
 }
 
-static AdmRc setRecord(admCmdDesc& cmd)
+static AdmRc setRecord(AdmCmdDesc& cmd)
 {
     Place place;
     std::uint32_t field = 0;
     NewValue value;
     const AdmValue aForm = aWord<Form>(value.form, {{"DATE", 1, Form::date}, {"HEX", 1, Form::hex}});
-    const AdmValue aType = aWord<tbColType>(value.type, {{"NULL", 4, tbColType::null},
-                                                         {"STRING", 3, tbColType::text},
-                                                         {"8", 1, tbColType::u8},
-                                                         {"INT8", 4, tbColType::u8},
-                                                         {"16", 2, tbColType::u16},
-                                                         {"INT16", 5, tbColType::u16},
-                                                         {"32", 2, tbColType::u32},
-                                                         {"INT32", 5, tbColType::u32},
-                                                         {"64", 2, tbColType::u64},
-                                                         {"INT64", 5, tbColType::u64}});
+    const AdmValue aType = aWord<TbColType>(value.type, {{"NULL", 4, TbColType::null},
+                                                         {"STRING", 3, TbColType::text},
+                                                         {"8", 1, TbColType::u8},
+                                                         {"INT8", 4, TbColType::u8},
+                                                         {"16", 2, TbColType::u16},
+                                                         {"INT16", 5, TbColType::u16},
+                                                         {"32", 2, TbColType::u32},
+                                                         {"INT32", 5, TbColType::u32},
+                                                         {"64", 2, TbColType::u64},
+                                                         {"INT64", 5, TbColType::u64}});
     if (const AdmRc rc = admOperands(cmd, 4,
                                      {aNumber(place.page, 0, UINT32_MAX), aNumber(place.record, 0, UINT32_MAX),
                                       aNumber(field, 0, UINT32_MAX), aText(value.text, tbMaxTextBytes), aForm},

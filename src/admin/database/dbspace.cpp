@@ -13,13 +13,13 @@
 
 // ---- EXTEND, REDUCE ------------------------------------------------------------------------------------------------
 
-static AdmRc readSize(admCmdDesc& cmd, std::uint32_t& megabytes, std::initializer_list<AdmKeyword> keywords = {})
+static AdmRc readSize(AdmCmdDesc& cmd, std::uint32_t& megabytes, std::initializer_list<AdmKeyword> keywords = {})
 {
     static constexpr std::uint32_t mostMegabytes = 16'777'216; // more would exceed the largest page number
     return admOperands(cmd, 1, {aNumber(megabytes, 1, mostMegabytes)}, keywords);
 }
 
-static AdmRc extendDatabase(admCmdDesc& cmd)
+static AdmRc extendDatabase(AdmCmdDesc& cmd)
 {
     std::uint32_t megabytes = 0;
     if (const AdmRc rc = readSize(cmd, megabytes)) return rc;
@@ -35,7 +35,7 @@ static AdmRc extendDatabase(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc reduceDatabase(admCmdDesc& cmd)
+static AdmRc reduceDatabase(AdmCmdDesc& cmd)
 {
     std::uint32_t megabytes = 0;
     if (const AdmRc rc = readSize(cmd, megabytes)) return rc;
@@ -51,7 +51,7 @@ static AdmRc reduceDatabase(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc extendLog(admCmdDesc& cmd)
+static AdmRc extendLog(AdmCmdDesc& cmd)
 {
     std::uint32_t megabytes = 0;
     bool waits = false;
@@ -69,7 +69,7 @@ static AdmRc extendLog(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc reduceLog(admCmdDesc& cmd)
+static AdmRc reduceLog(AdmCmdDesc& cmd)
 {
     std::uint32_t megabytes = 0;
     if (const AdmRc rc = readSize(cmd, megabytes)) return rc;
@@ -175,7 +175,7 @@ static constexpr AdmColumn<AdmLogFigures> logColumns[] = {
      [](L l) -> Cell { return timeToDate(l.log.consumptionReset); }},
 };
 
-template <typename Figures, const auto& columns> static AdmRc query(admCmdDesc& cmd)
+template <typename Figures, const auto& columns> static AdmRc query(AdmCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
@@ -185,7 +185,7 @@ template <typename Figures, const auto& columns> static AdmRc query(admCmdDesc& 
 
 // ---- RESET, SET LOGMODE --------------------------------------------------------------------------------------------
 
-template <void (*reset)(), const Message<>& done> static AdmRc resetFigures(admCmdDesc& cmd)
+template <void (*reset)(), const Message<>& done> static AdmRc resetFigures(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     reset();
@@ -193,7 +193,7 @@ template <void (*reset)(), const Message<>& done> static AdmRc resetFigures(admC
     return RC_OK;
 }
 
-static AdmRc setLogMode(admCmdDesc& cmd)
+static AdmRc setLogMode(AdmCmdDesc& cmd)
 {
     LogMode mode{};
     const AdmValue word =

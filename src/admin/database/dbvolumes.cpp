@@ -74,7 +74,7 @@ static constexpr std::size_t longestName = 1024;
 
 // ---- Names and answers ---------------------------------------------------------------------------------------------
 
-static AdmRc resolve(const admCmdDesc& cmd, std::string& name)
+static AdmRc resolve(const AdmCmdDesc& cmd, std::string& name)
 {
     const std::string full = psInInstance(name);
     if (name.empty() || name.back() == ' ' || full.size() > longestName)
@@ -85,7 +85,7 @@ static AdmRc resolve(const admCmdDesc& cmd, std::string& name)
 
 static bool isBusy(LvmRc rc) { return rc > 40 && rc < 47; }
 
-static AdmRc reply(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, std::initializer_list<AdmReply> replies,
+static AdmRc reply(const AdmCmdDesc& cmd, const Kind& kind, LvmRc rc, std::initializer_list<AdmReply> replies,
                    const std::string& volume)
 {
     if (isBusy(rc)) return admRefuse(cmd, RC_NOTAVAILABLE, kind.isBusy);
@@ -95,7 +95,7 @@ static AdmRc reply(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, std::initi
     return admReply(cmd, rc, replies, volume);
 }
 
-static AdmRc refuseNew(const admCmdDesc& cmd, const Kind& kind, LvmRc rc, const NewVolume& volume)
+static AdmRc refuseNew(const AdmCmdDesc& cmd, const Kind& kind, LvmRc rc, const NewVolume& volume)
 {
     if (rc == lvmNotAvailable) admTellMissingFile(cmd, volume.name);
     if (rc == lvmCopyUnsuitable) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_COPY_TOO_SMALL, volume.name, volume.copied);
@@ -123,14 +123,14 @@ static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
     return rc;
 }
 
-static AdmRc addVolume(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+static AdmRc addVolume(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     if (const LvmRc rc = addWhenIdle(kind, volume.name)) return refuseNew(cmd, kind, rc, volume);
     outTextf(cmd.out, kind.isDefined, volume.name);
     return RC_OK;
 }
 
-static AdmRc addCopy(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+static AdmRc addCopy(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     LvmNewCopy copy;
     const LvmRc rc = lvmAddCopy(kind.volume, volume.name, volume.copied, !cmd.confirms, copy);
@@ -145,12 +145,12 @@ static AdmRc addCopy(const admCmdDesc& cmd, const Kind& kind, const NewVolume& v
     return RC_OK;
 }
 
-static AdmRc add(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+static AdmRc add(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     return volume.copied.empty() ? addVolume(cmd, kind, volume) : addCopy(cmd, kind, volume);
 }
 
-static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume, psVolumeFormat& file)
+static AdmRc makeAndAdd(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume, PsVolumeFormat& file)
 {
     AdmRc rc = RC_NOTAVAILABLE;
     const auto take = [&] {
@@ -160,15 +160,15 @@ static AdmRc makeAndAdd(const admCmdDesc& cmd, const Kind& kind, const NewVolume
     return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
 }
 
-static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+static AdmRc startMaking(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
-    const auto file = std::make_shared<psVolumeFormat>(volume.name, volume.megabytes);
+    const auto file = std::make_shared<PsVolumeFormat>(volume.name, volume.megabytes);
     if (!file->name) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
     file->tellNewFolder(cmd.out);
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
-    admCmdDesc worker = cmd;
+    AdmCmdDesc worker = cmd;
     if (!volume.waits) worker.out = nullptr;
-    const auto work = [=, &kind](procStatus&) {
+    const auto work = [=, &kind](ProcStatus&) {
         *result = makeAndAdd(worker, kind, volume, *file);
         return *result == RC_OK;
     };
@@ -182,14 +182,14 @@ static AdmRc startMaking(const admCmdDesc& cmd, const Kind& kind, const NewVolum
 
 static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
 
-static AdmRc checkSize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+static AdmRc checkSize(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     const std::uint32_t added = (volume.megabytes - 1) * pagesPerMB / lvmPartitionPages;
     const bool fits = lvmGetDefinedPages(kind.volume) / lvmPartitionPages + added <= lvmMaxLPEntries(kind.volume);
     return fits ? RC_OK : refuseNew(cmd, kind, lvmPartitionsFull, volume);
 }
 
-static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+static AdmRc checkCopySize(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     const std::uint32_t usable = volume.megabytes - 1; // the first megabyte is reserved
     for (const LvmVolumeInfo& info : lvmQueryVolumes(kind.volume)) {
@@ -203,9 +203,9 @@ static AdmRc checkCopySize(const admCmdDesc& cmd, const Kind& kind, const NewVol
     return RC_OK;
 }
 
-static AdmRc checkFree(const admCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
+static AdmRc checkFree(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const SsRc rc = txn ? ssCheckVolumeFree(txn, volume.name, false) : ssNoMemory;
     if (rc == ssOk) return RC_OK;
     if (rc == ssVolIsDb || rc == ssVolIsLog) return refuseNew(cmd, kind, lvmAlreadyDefined, volume);
@@ -213,7 +213,7 @@ static AdmRc checkFree(const admCmdDesc& cmd, const Kind& kind, const NewVolume&
     return rc == ssVolExists ? admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, volume.name) : ssReply(cmd, rc);
 }
 
-static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume)
+static AdmRc readDefinition(AdmCmdDesc& cmd, const Kind& kind, NewVolume& volume)
 {
     static constexpr std::uint32_t mostMegabytes = 262'144;
     const bool isCopy = cmd.name.ends_with("COPY");
@@ -234,18 +234,18 @@ static AdmRc readDefinition(admCmdDesc& cmd, const Kind& kind, NewVolume& volume
     return volume.megabytes ? checkCopySize(cmd, kind, volume) : RC_OK;
 }
 
-template <const Kind& kind> static AdmRc defineVolume(admCmdDesc& cmd)
+template <const Kind& kind> static AdmRc defineVolume(AdmCmdDesc& cmd)
 {
     NewVolume volume;
     if (const AdmRc rc = readDefinition(cmd, kind, volume)) return rc;
     if (volume.megabytes) return startMaking(cmd, kind, volume);
-    const psVolumeName name(volume.name);
+    const PsVolumeName name(volume.name);
     return name ? add(cmd, kind, volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
 }
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
+template <const Kind& kind> static AdmRc deleteVolume(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
@@ -267,7 +267,7 @@ template <const Kind& kind> static AdmRc deleteVolume(admCmdDesc& cmd)
 // ---- VARY ----------------------------------------------------------------------------------------------------------
 
 // Reads the operands of VARY. `kind` is only set for volumes of the database and the log.
-static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
+static AdmRc readVary(AdmCmdDesc& cmd, std::string& name, bool& waits, const Kind*& kind)
 {
     if (const AdmRc rc =
             admOperands(cmd, 1, {aText(name, SIZE_MAX)}, {{"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}}))
@@ -279,7 +279,7 @@ static AdmRc readVary(admCmdDesc& cmd, std::string& name, bool& waits, const Kin
     return RC_OK;
 }
 
-static AdmRc varyOnline(admCmdDesc& cmd)
+static AdmRc varyOnline(AdmCmdDesc& cmd)
 {
     std::string name;
     bool waits = false;
@@ -299,7 +299,7 @@ static AdmRc varyOnline(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc varyOffline(admCmdDesc& cmd)
+static AdmRc varyOffline(AdmCmdDesc& cmd)
 {
     std::string name;
     bool waits = false; // only for volumes of storage pools
@@ -358,7 +358,7 @@ static constexpr AdmColumn<LvmVolumeInfo> volumeColumns[] = {
      [](Volume v) { return megabytes(v.definedPages - v.allocatedPages); }},
 };
 
-template <const Kind& kind> static AdmRc queryVolumes(admCmdDesc& cmd)
+template <const Kind& kind> static AdmRc queryVolumes(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;

@@ -13,7 +13,7 @@
 
 // ---- Kinds of displays ---------------------------------------------------------------------------------------------
 
-template <auto display> static AdmRc showPage(admCmdDesc& cmd)
+template <auto display> static AdmRc showPage(AdmCmdDesc& cmd)
 {
     PageAddr page = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(page, 0, UINT32_MAX)})) return rc;
@@ -21,7 +21,7 @@ template <auto display> static AdmRc showPage(admCmdDesc& cmd)
     return RC_OK;
 }
 
-template <auto display> static AdmRc showLsn(admCmdDesc& cmd)
+template <auto display> static AdmRc showLsn(AdmCmdDesc& cmd)
 {
     std::string lsn;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(lsn, 40)})) return rc;
@@ -29,15 +29,15 @@ template <auto display> static AdmRc showLsn(admCmdDesc& cmd)
     return RC_OK;
 }
 
-template <LvmTable table> static void volumes(outStreamDesc* out) { lvmShowTable(out, table); }
-template <bool onlyOpen, bool isBrief> static void objects(outStreamDesc* out)
+template <LvmTable table> static void volumes(OutStreamDesc* out) { lvmShowTable(out, table); }
+template <bool onlyOpen, bool isBrief> static void objects(OutStreamDesc* out)
 {
     dbShowObjects(out, onlyOpen, isBrief);
 }
 
 // ---- Displays with operands ----------------------------------------------------------------------------------------
 
-static AdmRc showBufferPool(admCmdDesc& cmd)
+static AdmRc showBufferPool(AdmCmdDesc& cmd)
 {
     bool resets = false;
     if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(resets, {{"RESET", 1, true}})})) return rc;
@@ -46,7 +46,7 @@ static AdmRc showBufferPool(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showDeadlocks(admCmdDesc& cmd)
+static AdmRc showDeadlocks(AdmCmdDesc& cmd)
 {
     bool ends = false;
     if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(ends, {{"KILL", 1, true}})})) return rc;
@@ -54,7 +54,7 @@ static AdmRc showDeadlocks(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showLogPinned(admCmdDesc& cmd)
+static AdmRc showLogPinned(AdmCmdDesc& cmd)
 {
     bool cancels = false;
     if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(cancels, {{"CANCEL", 1, true}})})) return rc;
@@ -62,7 +62,7 @@ static AdmRc showLogPinned(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showPageLsn(admCmdDesc& cmd)
+static AdmRc showPageLsn(AdmCmdDesc& cmd)
 {
     std::optional<PageAddr> page;
     bool quiet = false;
@@ -75,7 +75,7 @@ static AdmRc showPageLsn(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showSpaceBit(admCmdDesc& cmd)
+static AdmRc showSpaceBit(AdmCmdDesc& cmd)
 {
     PageAddr page = 0;
     int bit = 0;
@@ -84,7 +84,7 @@ static AdmRc showSpaceBit(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showBitVector(admCmdDesc& cmd)
+static AdmRc showBitVector(AdmCmdDesc& cmd)
 {
     std::string name;
     PageAddr page = 0;
@@ -93,7 +93,7 @@ static AdmRc showBitVector(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showTreeStats(admCmdDesc& cmd)
+static AdmRc showTreeStats(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, 64)})) return rc;
@@ -101,14 +101,14 @@ static AdmRc showTreeStats(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc checkTable(admCmdDesc& cmd)
+static AdmRc checkTable(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, 64)})) return rc;
     return static_cast<AdmRc>(dbShowTableCheck(cmd.out, name));
 }
 
-static AdmRc checkSpaceMap(admCmdDesc& cmd)
+static AdmRc checkSpaceMap(AdmCmdDesc& cmd)
 {
     std::string name;
     bool dump = false;
@@ -116,7 +116,7 @@ static AdmRc checkSpaceMap(admCmdDesc& cmd)
     return bvVerify(cmd.out, name, dump) == bvOk ? RC_OK : RC_ERROR;
 }
 
-static AdmRc setLsnFormat(admCmdDesc& cmd)
+static AdmRc setLsnFormat(AdmCmdDesc& cmd)
 {
     LsnFormat format{};
     const AdmValue word = aWord<LsnFormat>(
@@ -130,7 +130,7 @@ static AdmRc setLsnFormat(admCmdDesc& cmd)
 
 static const char* nameOf(LvId volume) { return volume == lvDb ? "DB" : "LOG"; }
 
-static AdmRc volumeFault(const admCmdDesc& cmd, LvmRc rc)
+static AdmRc volumeFault(const AdmCmdDesc& cmd, LvmRc rc)
 {
     if (rc == lvmNotFound) {
         outPrintf(cmd.out, "There is no such volume.~");
@@ -140,7 +140,7 @@ static AdmRc volumeFault(const admCmdDesc& cmd, LvmRc rc)
     return RC_NOTAVAILABLE;
 }
 
-static AdmRc showVolumeNumber(admCmdDesc& cmd)
+static AdmRc showVolumeNumber(AdmCmdDesc& cmd)
 {
     std::string name;
     LvId volume{};
@@ -152,12 +152,12 @@ static AdmRc showVolumeNumber(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc readVolumeNumber(admCmdDesc& cmd, LvId& volume, int& number)
+static AdmRc readVolumeNumber(AdmCmdDesc& cmd, LvId& volume, int& number)
 {
     return admOperands(cmd, 2, {aWord<LvId>(volume, {{"DB", 1, lvDb}, {"LOG", 1, lvLog}}), aNumber(number, 1, 9999)});
 }
 
-static AdmRc showVolumeNames(admCmdDesc& cmd)
+static AdmRc showVolumeNames(AdmCmdDesc& cmd)
 {
     LvId volume{};
     int number = 0;
@@ -169,7 +169,7 @@ static AdmRc showVolumeNames(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showPageRange(admCmdDesc& cmd)
+static AdmRc showPageRange(AdmCmdDesc& cmd)
 {
     LvId volume{};
     int number = 0;
@@ -189,8 +189,8 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW BUFVARS", show<bufShowGlobals>},
     {"SHOW BVHDR", showBitVector},
     {"SHOW BVSCAN", checkSpaceMap},
-    {"SHOW DBBACKUPVOLS", show<[](outStreamDesc* out) { icShowVolHistory(out, true); }>},
-    {"SHOW DBPAGEHDR", showPage<[](outStreamDesc* out, PageAddr page) { dbShowPage(out, page, true); }>},
+    {"SHOW DBBACKUPVOLS", show<[](OutStreamDesc* out) { icShowVolHistory(out, true); }>},
+    {"SHOW DBPAGEHDR", showPage<[](OutStreamDesc* out, PageAddr page) { dbShowPage(out, page, true); }>},
     {"SHOW DBPAGELSN", showPageLsn},
     {"SHOW DBSCAN", show<dbShowScan>},
     {"SHOW DBTXNSTATS", show<dbShowTxnStats>},
@@ -228,9 +228,9 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW LVMLP", show<volumes<LvmTable::partitions>>},
     {"SHOW LVMPAGERANGE", showPageRange},
     {"SHOW LVMPR", showPageRange},
-    {"SHOW LVMRESET", show<[](outStreamDesc*) { lvmResetIOStats(); }>},
+    {"SHOW LVMRESET", show<[](OutStreamDesc*) { lvmResetIOStats(); }>},
     {"SHOW LVMVOLS", show<volumes<LvmTable::usage>>},
-    {"SHOW NODEHDR", showPage<[](outStreamDesc* out, PageAddr page) { dbShowPage(out, page, true); }>},
+    {"SHOW NODEHDR", showPage<[](OutStreamDesc* out, PageAddr page) { dbShowPage(out, page, true); }>},
     {"SHOW OBJDIR", show<dbShowObjectDirectory>},
     {"SHOW OBJECTS", show<objects<false, false>>},
     {"SHOW OBJHDR", show<objects<false, true>>},
@@ -238,7 +238,7 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW OPENOBJECTS", show<objects<true, false>>},
     {"SHOW RAWNODE", showPage<dbDumpPage>},
     {"SHOW SMPBIT", showSpaceBit},
-    {"SHOW SMPHDR", showPage<[](outStreamDesc* out, PageAddr page) { dbShowSmp(out, page, true); }>},
+    {"SHOW SMPHDR", showPage<[](OutStreamDesc* out, PageAddr page) { dbShowSmp(out, page, true); }>},
     {"SHOW TBLSCAN", checkTable},
     {"SHOW TMVARS", show<tmShowGlobals>},
     {"SHOW TREESTATS", showTreeStats},

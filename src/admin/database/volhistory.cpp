@@ -74,7 +74,7 @@ static constexpr AdmColumn<VolHistRow> columns[] = {
      [](E e) { return admTextOrNone(isIn(e, withCommand) ? e.command.value_or("") : ""); }},
 };
 
-static AdmRc queryHistory(admCmdDesc& cmd)
+static AdmRc queryHistory(AdmCmdDesc& cmd)
 {
     Types types = allTypes;
     const Date now = localDate();
@@ -89,7 +89,7 @@ static AdmRc queryHistory(admCmdDesc& cmd)
     if (begin >= end) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(begin), dateTimeStr(end));
     if (end == now) end = foreverDate; // includes entries written while the clock was ahead
     AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
@@ -102,11 +102,11 @@ static AdmRc queryHistory(admCmdDesc& cmd)
 
 // ---- BACKUP --------------------------------------------------------------------------------------------------------
 
-static AdmRc backUpHistory(admCmdDesc& cmd)
+static AdmRc backUpHistory(AdmCmdDesc& cmd)
 {
     std::vector<std::string> files;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", aFileList(files), ADM_IC_FILE_ERROR}})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (files.empty()) {
         if (options.volumeHistoryFiles.get().empty()) outTextf(cmd.out, IC_VOLHIST_FLUSH_NOFILES);
@@ -135,7 +135,7 @@ struct Deletion {
 };
 } // namespace
 
-static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
+static AdmRc checkDeletion(const AdmCmdDesc& cmd, const Deletion& wanted)
 {
     const bool isOfOthers = wanted.types != allTypes && (wanted.types & ofOthers) != 0;
     if (const AdmRc rc = admNeed(cmd, {{wanted.types != 0, "TYPE"}, {!wanted.until.isNone(), "TODATE"}})) return rc;
@@ -148,7 +148,7 @@ static AdmRc checkDeletion(const admCmdDesc& cmd, const Deletion& wanted)
     return RC_OK;
 }
 
-static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
+static int deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
 {
     IcNewestBackups newest;
     if (const int rc = icLockVolHist(txn)) return rc; // waits for a backup that is being recorded
@@ -176,7 +176,7 @@ static int deleteEntries(tmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
 // ---- Volumes that belong to other objects --------------------------------------------------------------------------
 
 // Finds the volume's newest entry that `wanted` selects. For a backup set, finds the entries of all its volumes.
-static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHistRow>& found)
+static int findOwned(TmTxnDesc* txn, const Deletion& wanted, std::vector<VolHistRow>& found)
 {
     int rc;
     VolHistRow one;
@@ -195,7 +195,7 @@ static int findOwned(tmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
 }
 
 // Deletes the rows of group members that a lost backup set has left; needs FORCE=YES. Refuses if the set exists.
-static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
+static AdmRc releaseSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;
     int rc;
@@ -223,7 +223,7 @@ static AdmRc releaseSet(const admCmdDesc& cmd, tmTxnDesc* txn, const Deletion& w
     return rc ? admReply(cmd, admAnswerOfTable(rc)) : RC_OK;
 }
 
-static AdmRc deleteOwned(admCmdDesc& cmd, Deletion& wanted)
+static AdmRc deleteOwned(AdmCmdDesc& cmd, Deletion& wanted)
 {
     const DevClassPointer devClass = pvrFindDevClass(wanted.deviceClass);
     const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr;
@@ -249,7 +249,7 @@ static AdmRc deleteOwned(admCmdDesc& cmd, Deletion& wanted)
     });
 }
 
-static AdmRc deleteHistory(admCmdDesc& cmd)
+static AdmRc deleteHistory(AdmCmdDesc& cmd)
 {
     Deletion wanted;
     if (const AdmRc rc = admOperands(cmd, 0, {},
@@ -273,7 +273,7 @@ static AdmRc deleteHistory(admCmdDesc& cmd)
 
 // ---- UPDATE --------------------------------------------------------------------------------------------------------
 
-static int findEntry(tmTxnDesc* txn, const std::string& volume, Types types, VolHistRow& found)
+static int findEntry(TmTxnDesc* txn, const std::string& volume, Types types, VolHistRow& found)
 {
     int rc;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
@@ -284,7 +284,7 @@ static int findEntry(tmTxnDesc* txn, const std::string& volume, Types types, Vol
     return rc ? rc : tbNotFound;
 }
 
-static AdmRc updateHistory(admCmdDesc& cmd)
+static AdmRc updateHistory(AdmCmdDesc& cmd)
 {
     std::string volume, className;
     std::optional<std::string> location;

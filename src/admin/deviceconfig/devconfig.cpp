@@ -19,7 +19,7 @@
 
 // ---- This server ---------------------------------------------------------------------------------------------------
 
-static AdmRc setName(admCmdDesc& cmd)
+static AdmRc setName(AdmCmdDesc& cmd)
 {
     ServerIdentity own = admGetIdentity();
     if (const AdmRc rc = admOperands(cmd, 1, {aName(own.serverName)})) return rc;
@@ -27,7 +27,7 @@ static AdmRc setName(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc setPassword(admCmdDesc& cmd)
+static AdmRc setPassword(AdmCmdDesc& cmd)
 {
     ServerIdentity own = admGetIdentity();
     AdmSecret password;
@@ -38,7 +38,7 @@ static AdmRc setPassword(admCmdDesc& cmd)
     return RC_OK;
 }
 
-template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc setAddress(admCmdDesc& cmd)
+template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc setAddress(AdmCmdDesc& cmd)
 {
     ServerIdentity own = admGetIdentity();
     if (const AdmRc rc = admOperands(cmd, 1, {aText(own.*field, longest)})) return rc;
@@ -49,7 +49,7 @@ template <std::string ServerIdentity::*field, std::size_t longest> static AdmRc 
 // ---- Device classes ------------------------------------------------------------------------------------------------
 
 // Defines the device class in memory only.
-static AdmRc defineClass(admCmdDesc& cmd)
+static AdmRc defineClass(AdmCmdDesc& cmd)
 {
     ClassOperands operands;
     ClassChanges attributes;
@@ -64,7 +64,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc keepKey(admCmdDesc&)
+static AdmRc keepKey(AdmCmdDesc&)
 {
     admKeepPasswordKeys(); // the statement's key was already read with the options
     return RC_OK;
@@ -75,7 +75,7 @@ static AdmRc keepKey(admCmdDesc&)
 struct ConfigStatement {
     const char* object;
     unsigned least; // shortest abbreviation
-    AdmRc (*take)(admCmdDesc&);
+    AdmRc (*take)(AdmCmdDesc&);
 };
 static constexpr auto setHighAddress = setAddress<&ServerIdentity::highAddress, 64>;
 static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32>;
@@ -89,7 +89,7 @@ static constexpr ConfigStatement statements[] = {
     {"STALLADDRESS", 7, setLowAddress},   {"SERVER", 4, admDefineServerFromConfig},
 };
 
-static const ConfigStatement* findStatement(const std::vector<admToken>& tokens)
+static const ConfigStatement* findStatement(const std::vector<AdmToken>& tokens)
 {
     const std::string verb = strUpper(tokens[0].text);
     if (tokens.size() < 2 || (!strAbbrevMatch(verb, "SET", 3) && !strAbbrevMatch(verb, "DEFINE", 3))) return nullptr;
@@ -101,14 +101,14 @@ static const ConfigStatement* findStatement(const std::vector<admToken>& tokens)
 
 bool ssIsDevConfig(std::string_view start)
 {
-    std::vector<admToken> tokens;
+    std::vector<AdmToken> tokens;
     const std::string word(strNextWord(start));
     if (word.starts_with("/*")) return true;
     return admTokenizeCommand(word + " " + std::string(strNextWord(start)), tokens) == TokenRc::ok && !tokens.empty() &&
            findStatement(tokens);
 }
 
-static bool isPassedOver(const ConfigStatement& statement, const admCmdDesc& cmd, const std::string& deviceClass)
+static bool isPassedOver(const ConfigStatement& statement, const AdmCmdDesc& cmd, const std::string& deviceClass)
 {
     if (statement.take != defineClass) return false;
     return cmd.tokens.size() < 3 || strUpper(cmd.tokens[2].text) != deviceClass || pvrFindDevClass(deviceClass);
@@ -125,7 +125,7 @@ static bool isUnneeded(std::string_view text, const std::string& deviceClass)
 
 static bool take(const ScriptCommand& line, const std::string& file, const std::string& deviceClass)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.text = line.text;
     const TokenRc rc = admTokenizeCommand(cmd.text, cmd.tokens);
     if (rc != TokenRc::ok && isUnneeded(cmd.text, deviceClass)) return true;

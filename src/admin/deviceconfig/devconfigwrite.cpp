@@ -28,7 +28,7 @@ std::string ssMakeDevConfig()
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static pkMutex writing{"device configuration files"};
+static PkMutex writing{"device configuration files"};
 
 static bool write(const std::string& path, const std::string& text) REQUIRES(writing)
 {
@@ -102,7 +102,7 @@ void ssKeepKeysInDevConfig()
 
 // ---- BACKUP DEVCONFIG ----------------------------------------------------------------------------------------------
 
-static AdmRc backUpAll(const admCmdDesc& cmd)
+static AdmRc backUpAll(const AdmCmdDesc& cmd)
 {
     switch (ssWriteDevConfig()) {
     case DevConfigRc::written:
@@ -116,7 +116,7 @@ static AdmRc backUpAll(const admCmdDesc& cmd)
     return admRefuse(cmd, RC_ERROR, ADM_DEVCONFIG_FILE_ERROR_ONE);
 }
 
-static AdmRc backUpDevConfig(admCmdDesc& cmd)
+static AdmRc backUpDevConfig(AdmCmdDesc& cmd)
 {
     std::vector<std::string> files;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", aFileList(files)}})) return rc;

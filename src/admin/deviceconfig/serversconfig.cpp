@@ -81,7 +81,7 @@ static AdmAnswer takePassword(const std::string& text, ServerEntry& server, std:
     return admOk;
 }
 
-AdmRc admDefineServerFromConfig(admCmdDesc& cmd)
+AdmRc admDefineServerFromConfig(AdmCmdDesc& cmd)
 {
     const auto server = std::make_shared<ServerEntry>();
     std::string method, password, nodePassword, key;
@@ -134,7 +134,7 @@ int admWriteStorageAgentDef(const StorageServer& definition)
     return ssAddToDevConfig(lines) == DevConfigRc::written ? nameServer(server.name) : int{admInternal};
 }
 
-static AdmRc takeSecret(const admCmdDesc& cmd, const std::string& keyword, std::string& secret)
+static AdmRc takeSecret(const AdmCmdDesc& cmd, const std::string& keyword, std::string& secret)
 {
     const bool isThere = !secret.empty() || pkConsoleGetSecret(keyword + ": ", secret);
     if (!isThere || secret.empty()) {
@@ -145,7 +145,7 @@ static AdmRc takeSecret(const admCmdDesc& cmd, const std::string& keyword, std::
     return admIsObjectName(secret, 64) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, keyword);
 }
 
-static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
+static AdmRc readStorageServer(AdmCmdDesc& cmd, StorageServer& to)
 {
     ServerDefinition& server = to.server;
     if (const AdmRc rc = admOperands(cmd, 0, {},
@@ -172,7 +172,7 @@ static AdmRc readStorageServer(admCmdDesc& cmd, StorageServer& to)
     return rc ? rc : takeSecret(cmd, "SERVERPASSWORD", server.password);
 }
 
-int admSetStorageServerCmd(admCmdDesc& cmd)
+int admSetStorageServerCmd(AdmCmdDesc& cmd)
 {
     StorageServer definition;
     if (readStorageServer(cmd, definition)) return 1;

@@ -11,7 +11,7 @@ std::vector<std::string> admKeyConfigLines(); // the keys of stored passwords
 std::string admServerConfigLines();           // the defined servers and this server
 
 // Reads a DEFINE SERVER line, for processes without a database.
-AdmRc admDefineServerFromConfig(admCmdDesc& cmd);
+AdmRc admDefineServerFromConfig(AdmCmdDesc& cmd);
 
 // What a storage agent's options file and device configuration files tell about the agent and its server.
 struct StorageServer {
@@ -19,4 +19,4 @@ struct StorageServer {
     ServerDefinition server{};
 };
 [[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or an error that has been reported
-int admSetStorageServerCmd(admCmdDesc& cmd); // the start mode SETSTORAGESERVER: 0, or 1 after an error
+int admSetStorageServerCmd(AdmCmdDesc& cmd); // the start mode SETSTORAGESERVER: 0, or 1 after an error

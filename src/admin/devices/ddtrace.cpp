@@ -18,7 +18,7 @@ static std::string driverKind(std::string_view name) // empty: unknown
     return {};
 }
 
-static AdmRc findDevice(const admCmdDesc& cmd, const std::string& library, const std::string& drive,
+static AdmRc findDevice(const AdmCmdDesc& cmd, const std::string& library, const std::string& drive,
                         std::string& device)
 {
     DriveView view;
@@ -34,7 +34,7 @@ static AdmRc findDevice(const admCmdDesc& cmd, const std::string& library, const
 
 enum class DdtAction { start, end, get };
 
-static AdmRc pvrDdt(const admCmdDesc& cmd, DdtAction action, const std::string& target, unsigned flags)
+static AdmRc pvrDdt(const AdmCmdDesc& cmd, DdtAction action, const std::string& target, unsigned flags)
 {
     if (action == DdtAction::start) deviceTraceStart(target, flags);
     if (action == DdtAction::end) deviceTraceEnd(target);
@@ -49,7 +49,7 @@ static AdmRc pvrDdt(const admCmdDesc& cmd, DdtAction action, const std::string& 
     return RC_OK;
 }
 
-static AdmRc traceDrivers(admCmdDesc& cmd, DdtAction action, const std::string& first, const std::string& second,
+static AdmRc traceDrivers(AdmCmdDesc& cmd, DdtAction action, const std::string& first, const std::string& second,
                           unsigned flags)
 {
     const std::string kind = driverKind(first), other = driverKind(second);
@@ -79,7 +79,7 @@ static AdmValue aFlagList(unsigned& flags)
     };
 }
 
-template <DdtAction action> static AdmRc traceCommand(admCmdDesc& cmd)
+template <DdtAction action> static AdmRc traceCommand(AdmCmdDesc& cmd)
 {
     std::string first, second;
     unsigned flags = deviceTraceBase;

@@ -13,4 +13,4 @@ struct DataFormatRow { // the format of a data mover's images, or of a storage p
 const DataFormatRow* admDataFormat(MoverFormat format); // null: unknown
 
 // Reports answers that all commands on paths and data movers have in common.
-[[nodiscard]] AdmRc naReply(const admCmdDesc& cmd, NaRc rc);
+[[nodiscard]] AdmRc naReply(const AdmCmdDesc& cmd, NaRc rc);

@@ -5,7 +5,7 @@
 #include "output/stream.h"
 
 // Opens a session with the file server of a data mover.
-static bool open(const admCmdDesc& cmd, const std::string& name, NdmpSession& session)
+static bool open(const AdmCmdDesc& cmd, const std::string& name, NdmpSession& session)
 {
     MoverPointer mover;
     if (naObtainDmAttr(name, mover)) {
@@ -18,7 +18,7 @@ static bool open(const admCmdDesc& cmd, const std::string& name, NdmpSession& se
     return !rc;
 }
 
-static AdmRc showInfo(admCmdDesc& cmd)
+static AdmRc showInfo(AdmCmdDesc& cmd)
 {
     std::string name;
     NdmpSession session;
@@ -46,7 +46,7 @@ static AdmRc showInfo(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showFileSystems(admCmdDesc& cmd)
+static AdmRc showFileSystems(AdmCmdDesc& cmd)
 {
     std::string name;
     NdmpSession session;
@@ -70,7 +70,7 @@ static AdmRc showFileSystems(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showDevices(admCmdDesc& cmd)
+static AdmRc showDevices(AdmCmdDesc& cmd)
 {
     std::string name;
     NdmpSession session;

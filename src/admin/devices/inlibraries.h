@@ -8,7 +8,7 @@
 
 // Runs either query. `look` turns a row into what is displayed.
 template <typename Shown, typename Row, typename Look>
-AdmRc admQueryInLibraries(admCmdDesc& cmd, const Table<Row>& rows, std::span<const AdmColumn<Shown>> columns, Look look)
+AdmRc admQueryInLibraries(AdmCmdDesc& cmd, const Table<Row>& rows, std::span<const AdmColumn<Shown>> columns, Look look)
 {
     std::string libraryPattern = "*", pattern = "*";
     AdmFormat format = AdmFormat::standard;

@@ -61,7 +61,7 @@ static std::set<std::string> destinationsOf(const PolicyClass& one)
     return pools;
 }
 
-static AdmRc list(admCmdDesc& cmd, const Node& node, const std::string& agent)
+static AdmRc list(AdmCmdDesc& cmd, const Node& node, const std::string& agent)
 {
     constexpr std::uint8_t lanOnly = 1;
     const PolicyPointer policy = pmOpenDomain(node.id);
@@ -80,7 +80,7 @@ static AdmRc list(admCmdDesc& cmd, const Node& node, const std::string& agent)
     });
 }
 
-static AdmRc validate(admCmdDesc& cmd)
+static AdmRc validate(AdmCmdDesc& cmd)
 {
     std::string name, agent;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(name), aName(agent)})) return rc;
@@ -95,7 +95,7 @@ static AdmRc validate(admCmdDesc& cmd)
 
 // ---- SHOW PATHQ ----------------------------------------------------------------------------------------------------
 
-static AdmRc naShowPathQuery(admCmdDesc& cmd)
+static AdmRc naShowPathQuery(AdmCmdDesc& cmd)
 {
     std::string source, destination, manager;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(source), aPattern(destination), aPattern(manager)})) return rc;

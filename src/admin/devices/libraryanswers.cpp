@@ -3,7 +3,7 @@
 #include "messages/command.h"
 #include "messages/device.h"
 
-template <auto message, auto... fields> static void tell(const admCmdDesc& cmd, const MmsObject& object)
+template <auto message, auto... fields> static void tell(const AdmCmdDesc& cmd, const MmsObject& object)
 {
     outTextf(cmd.out, message, cmd.name, object.*fields...);
 }
@@ -13,16 +13,16 @@ namespace
 struct Row {
     MmsRc answer;
     AdmRc rc;
-    void (*tell)(const admCmdDesc&, const MmsObject&); // null: the answer has been reported
+    void (*tell)(const AdmCmdDesc&, const MmsObject&); // null: the answer has been reported
 };
 constexpr auto library = &MmsObject::library, drive = &MmsObject::drive, volume = &MmsObject::volume,
                keyword = &MmsObject::keyword, libraryType = &MmsObject::libraryType;
 
-void tellWrongOwner(const admCmdDesc& cmd, const MmsObject& object)
+void tellWrongOwner(const AdmCmdDesc& cmd, const MmsObject& object)
 {
     outTextf(cmd.out, MMS_WRONG_OWNER_NAME, object.volume, object.owner);
 }
-void tellManagerAway(const admCmdDesc& cmd, const MmsObject&) { outTextf(cmd.out, MMS_LIB_SHARE_OPEN_SESS_FAILED); }
+void tellManagerAway(const AdmCmdDesc& cmd, const MmsObject&) { outTextf(cmd.out, MMS_LIB_SHARE_OPEN_SESS_FAILED); }
 
 constexpr Row rows[] = {
     {mmsTold, RC_SYNTAX, nullptr},
@@ -83,7 +83,7 @@ static std::string typeOfLibrary(const std::string& name)
     return mmsTypeOf(found ? found->type : LibraryType::manual).name;
 }
 
-AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object)
+AdmRc pvrCmdReportRc(const AdmCmdDesc& cmd, MmsRc rc, MmsObject object)
 {
     if (!rc) return RC_OK;
     if (object.libraryType.empty()) object.libraryType = typeOfLibrary(object.library);

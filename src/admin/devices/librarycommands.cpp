@@ -13,7 +13,7 @@ bool admCanOwnVolumes(const std::string& server)
 
 // ---- Libraries -----------------------------------------------------------------------------------------------------
 
-static AdmRc changeLibrary(admCmdDesc& cmd, MmsObject& object, const LibraryChanges& changes,
+static AdmRc changeLibrary(AdmCmdDesc& cmd, MmsObject& object, const LibraryChanges& changes,
                            decltype(mmsDefineLibrary) work, Message<Text> done)
 {
     return admChange(cmd, [&](AdmChange& change) {
@@ -27,7 +27,7 @@ static AdmRc changeLibrary(admCmdDesc& cmd, MmsObject& object, const LibraryChan
     });
 }
 
-static AdmRc defineLibrary(admCmdDesc& cmd)
+static AdmRc defineLibrary(AdmCmdDesc& cmd)
 {
     MmsObject object;
     LibraryChanges changes;
@@ -36,7 +36,7 @@ static AdmRc defineLibrary(admCmdDesc& cmd)
     return changeLibrary(cmd, object, changes, mmsDefineLibrary, MMS_LIB_DEFINED);
 }
 
-static AdmRc updateLibrary(admCmdDesc& cmd)
+static AdmRc updateLibrary(AdmCmdDesc& cmd)
 {
     MmsObject object;
     LibraryChanges changes;
@@ -45,7 +45,7 @@ static AdmRc updateLibrary(admCmdDesc& cmd)
     return changeLibrary(cmd, object, changes, mmsUpdateLibrary, MMS_LIB_UPDATED);
 }
 
-static AdmRc deleteLibrary(admCmdDesc& cmd)
+static AdmRc deleteLibrary(AdmCmdDesc& cmd)
 {
     MmsObject object;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(object.library)})) return rc;
@@ -59,7 +59,7 @@ static AdmRc deleteLibrary(admCmdDesc& cmd)
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-template <auto work, auto done> static AdmRc changeDrive(admCmdDesc& cmd)
+template <auto work, auto done> static AdmRc changeDrive(AdmCmdDesc& cmd)
 {
     MmsObject object;
     DriveChanges changes;
@@ -76,7 +76,7 @@ template <auto work, auto done> static AdmRc changeDrive(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteDrive(admCmdDesc& cmd)
+static AdmRc deleteDrive(AdmCmdDesc& cmd)
 {
     MmsObject object;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(object.library), aPattern(object.drive)})) return rc;
@@ -91,13 +91,13 @@ static AdmRc deleteDrive(admCmdDesc& cmd)
 
 // ---- Alerts of tape drives -----------------------------------------------------------------------------------------
 
-static AdmRc readAlerts(const admCmdDesc& cmd, tmTxnDesc* txn, MmsGlobals& globals)
+static AdmRc readAlerts(const AdmCmdDesc& cmd, TmTxnDesc* txn, MmsGlobals& globals)
 {
     const int rc = mmsGlobals.fetch(txn, globals);
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc queryAlerts(admCmdDesc& cmd)
+static AdmRc queryAlerts(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
@@ -108,7 +108,7 @@ static AdmRc queryAlerts(admCmdDesc& cmd)
     });
 }
 
-static AdmRc setAlerts(admCmdDesc& cmd)
+static AdmRc setAlerts(AdmCmdDesc& cmd)
 {
     std::string word;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(word)})) return rc;

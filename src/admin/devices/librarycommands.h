@@ -11,7 +11,7 @@ struct MmsObject { // the object of a command, for messages
     std::string owner{};       // the server that cannot own the volume
 };
 // Prints the message for a result code of a library operation.
-AdmRc pvrCmdReportRc(const admCmdDesc& cmd, MmsRc rc, MmsObject object);
+AdmRc pvrCmdReportRc(const AdmCmdDesc& cmd, MmsRc rc, MmsObject object);
 
 // The keywords REMOVE and CAP. `knowsUntilFull`: REMOVE can be UNTILEEFULL.
 std::vector<AdmKeyword> admRemovalKeywords(struct MmsCheckout& request, bool knowsUntilFull);
@@ -22,15 +22,15 @@ bool admCanOwnVolumes(const std::string& server);
 // ---- Attributes ----------------------------------------------------------------------------------------------------
 
 // Read the operands of DEFINE and UPDATE. Errors are reported.
-[[nodiscard]] AdmRc mmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes);
-[[nodiscard]] AdmRc mmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive,
+[[nodiscard]] AdmRc mmsParseLibAttrs(AdmCmdDesc& cmd, std::string& library, LibraryChanges& changes);
+[[nodiscard]] AdmRc mmsParseDriveParms(AdmCmdDesc& cmd, std::string& library, std::string& drive,
                                        DriveChanges& changes);
 // Refuses a new library if this server does not offer its type. `type` gets the type's name.
-[[nodiscard]] AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, std::string& type);
+[[nodiscard]] AdmRc admCheckLibraryType(const AdmCmdDesc& cmd, const LibraryChanges& changes, std::string& type);
 
 // ---- Device configuration files ------------------------------------------------------------------------------------
 
 std::string admLibraryConfigLines(); // libraries, drives and volumes
-AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd);
-AdmRc admDefineDriveFromConfig(admCmdDesc& cmd);
+AdmRc admDefineLibraryFromConfig(AdmCmdDesc& cmd);
+AdmRc admDefineDriveFromConfig(AdmCmdDesc& cmd);
 void admTakeLibVolumeLine(std::string_view line); // reads a comment line about a library volume; skips other lines

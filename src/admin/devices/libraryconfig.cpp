@@ -76,7 +76,7 @@ static std::string describeVolumes(const std::string& library, const char* type)
     static constexpr int noCode = 100;
     std::string lines;
     int rc;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return lines;
     for (const LibVolume& row : libVolumes.scan(txn, rc, library)) {
         if (row.libraryData.size() < 2) continue;
@@ -106,7 +106,7 @@ std::string admLibraryConfigLines()
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd)
+AdmRc admDefineLibraryFromConfig(AdmCmdDesc& cmd)
 {
     Library library;
     LibraryChanges changes;
@@ -119,7 +119,7 @@ AdmRc admDefineLibraryFromConfig(admCmdDesc& cmd)
     return RC_OK;
 }
 
-AdmRc admDefineDriveFromConfig(admCmdDesc& cmd)
+AdmRc admDefineDriveFromConfig(AdmCmdDesc& cmd)
 {
     Drive drive;
     DriveChanges changes;

@@ -28,7 +28,7 @@ static MmsRc list(const std::string& library, std::vector<MmsElement>& elements)
     return listElements ? listElements(library, elements) : mmsNotForType;
 }
 
-static AdmRc queryLibraryConfig(admCmdDesc& cmd)
+static AdmRc queryLibraryConfig(AdmCmdDesc& cmd)
 {
     using Kind = MmsElementKind;
     std::string library;

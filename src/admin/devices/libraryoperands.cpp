@@ -166,7 +166,7 @@ static std::vector<AdmKeyword> keywordsOf(std::span<const Attribute<Row>> attrib
     return keywords;
 }
 
-template <typename Row> static AdmRc check(const admCmdDesc& cmd, const std::vector<MmsChange<Row>>& changes)
+template <typename Row> static AdmRc check(const AdmCmdDesc& cmd, const std::vector<MmsChange<Row>>& changes)
 {
     for (auto change = changes.begin(); change != changes.end(); ++change) {
         const auto isSame = [&](const MmsChange<Row>& other) { return other.keyword == change->keyword; };
@@ -177,7 +177,7 @@ template <typename Row> static AdmRc check(const admCmdDesc& cmd, const std::vec
     return RC_OK;
 }
 
-AdmRc mmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& changes)
+AdmRc mmsParseLibAttrs(AdmCmdDesc& cmd, std::string& library, LibraryChanges& changes)
 {
     const auto keywords = keywordsOf<Library>(libraryAttributes, changes);
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(library)}, keywords)) return rc;
@@ -185,7 +185,7 @@ AdmRc mmsParseLibAttrs(admCmdDesc& cmd, std::string& library, LibraryChanges& ch
     return check(cmd, changes);
 }
 
-AdmRc mmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& drive, DriveChanges& changes)
+AdmRc mmsParseDriveParms(AdmCmdDesc& cmd, std::string& library, std::string& drive, DriveChanges& changes)
 {
     const auto keywords = keywordsOf<Drive>(driveAttributes, changes);
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(library), aPattern(drive)}, keywords)) return rc;
@@ -193,7 +193,7 @@ AdmRc mmsParseDriveParms(admCmdDesc& cmd, std::string& library, std::string& dri
     return check(cmd, changes);
 }
 
-AdmRc admCheckLibraryType(const admCmdDesc& cmd, const LibraryChanges& changes, std::string& type)
+AdmRc admCheckLibraryType(const AdmCmdDesc& cmd, const LibraryChanges& changes, std::string& type)
 {
     Library library;
     for (const MmsChange<Library>& change : changes) change.apply(library);

@@ -79,7 +79,7 @@ static constexpr AdmColumn<Library> libraryColumns[] = {
     {{HD_LAST_UPDATOR, 12}, inLong, [](const Library& l) { return admTextOrNone(l.changedBy); }},
     {{HD_LAST_UPDDATE, 10, alignCentre}, inLong, [](const Library& l) -> Cell { return l.changed; }}};
 
-static AdmRc queryLibrary(admCmdDesc& cmd)
+static AdmRc queryLibrary(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
@@ -140,7 +140,7 @@ static constexpr AdmColumn<ShownDrive> driveColumns[] = {
     {{HD_LAST_UPDDATE, 10, alignCentre}, inLong, [](const ShownDrive& d) -> Cell { return d.changed; }},
     {{HD_CLEANFREQ, 9}, inLong, [](const ShownDrive& d) { return admTextOrNone(cleaning(d)); }}};
 
-static AdmRc queryDrive(admCmdDesc& cmd) { return admQueryInLibraries<ShownDrive>(cmd, drives, driveColumns, look); }
+static AdmRc queryDrive(AdmCmdDesc& cmd) { return admQueryInLibraries<ShownDrive>(cmd, drives, driveColumns, look); }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY LIBRARY", queryLibrary}, {"QUERY DRIVE", queryDrive}};
 static const bool areRegistered = (admRegisterCommands(rows), true);

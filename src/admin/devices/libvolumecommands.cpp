@@ -101,7 +101,7 @@ static constexpr AdmColumn<LibVolume> columns[] = {
     {{HD_CLEANINGS_LEFT, 9, alignRight}, inLong, cell<cleaningsLeft>},
     {{HD_KVS_MEDIATYPE, 16}, inLong, cell<mediaType>}};
 
-static AdmRc queryLibVolume(admCmdDesc& cmd)
+static AdmRc queryLibVolume(AdmCmdDesc& cmd)
 {
     return admQueryInLibraries<LibVolume>(cmd, libVolumes, columns, std::identity());
 }
@@ -117,7 +117,7 @@ struct Update {
 };
 } // namespace
 
-static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
+static AdmRc readUpdate(AdmCmdDesc& cmd, Update& to)
 {
     using Status = LibVolumeStatus;
     const AdmValue aStatus = aWord<Status>(
@@ -134,14 +134,14 @@ static AdmRc readUpdate(admCmdDesc& cmd, Update& to)
 }
 
 // Changes a volume's owner. Refused if a database restore has lost the owner, since another server may use the volume.
-static MmsRc changeOwner(tmTxnDesc* txn, const Update& to)
+static MmsRc changeOwner(TmTxnDesc* txn, const Update& to)
 {
     std::string recorded;
     if (const MmsRc rc = mmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
     return recorded == " " ? mmsOwnerRefused : mmsChangeOwner(txn, to.volume, to.owner);
 }
 
-static MmsRc update(tmTxnDesc* txn, const Update& to)
+static MmsRc update(TmTxnDesc* txn, const Update& to)
 {
     if (!admCanOwnVolumes(to.owner)) return mmsBadOwner;
     if (const MmsRc rc = mmsCheckStatus(txn, to.volume, *to.status, {})) return rc;
@@ -175,7 +175,7 @@ static MmsRc update(tmTxnDesc* txn, const Update& to)
     return mmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
 }
 
-static AdmRc updateLibVolume(admCmdDesc& cmd)
+static AdmRc updateLibVolume(AdmCmdDesc& cmd)
 {
     Update to;
     if (const AdmRc rc = readUpdate(cmd, to)) return rc;

@@ -23,7 +23,7 @@ static constexpr std::uint32_t longestWait = 9999;
 
 namespace
 {
-template <typename Request> struct LibraryWork : procStatus {
+template <typename Request> struct LibraryWork : ProcStatus {
     Request request{};
     MmsLibraryUse use{};
     MmsVolReservation reservation{}; // for work on a single volume
@@ -48,13 +48,13 @@ static const MmsTypeRow& typeOf(const std::string& library)
 }
 
 template <typename Request>
-static AdmRc begin(const admCmdDesc& cmd, const WorkPointer<Request>& work, const std::function<bool()>& run,
+static AdmRc begin(const AdmCmdDesc& cmd, const WorkPointer<Request>& work, const std::function<bool()>& run,
                    ProcessNumber& process)
 {
     const std::string& library = work->request.library;
     if (const MmsRc rc = work->use.take(library)) return pvrCmdReportRc(cmd, rc, {.library = library});
     work->request.isUnwanted = [raw = work.get()] { return raw->isCancelled(); };
-    const auto whole = [run, raw = work.get()](procStatus&) {
+    const auto whole = [run, raw = work.get()](ProcStatus&) {
         const bool isDone = run();
         raw->reservation.release();
         admTellDeviceChange(); // updates the device configuration files, which tell where volumes are
@@ -81,7 +81,7 @@ static MmsRc reserveNew(const std::string& library, const std::string& volume, M
     return checkIsAway(library, volume); // the volume may have been inserted before it was reserved
 }
 
-static AdmRc tellStart(const admCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,
+static AdmRc tellStart(const AdmCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,
                        ProcessNumber process)
 {
     if (!rc) outTextf(cmd.out, message, cmd.name, library, static_cast<int>(process));
@@ -129,7 +129,7 @@ struct CheckinOperands {
 };
 } // namespace
 
-static AdmRc checkOperands(const admCmdDesc& cmd, const MmsCheckin& request, const CheckinOperands& given)
+static AdmRc checkOperands(const AdmCmdDesc& cmd, const MmsCheckin& request, const CheckinOperands& given)
 {
     const bool isSearch = given.search != Search::no, namesVolumes = typeOf(request.library).namesVolumes;
     if (namesVolumes && (given.search == Search::ports || given.status == LibVolumeStatus::cleaner || request.swaps ||
@@ -158,7 +158,7 @@ static bool takesDisks(const std::string& library)
     });
 }
 
-static AdmRc readCheckin(admCmdDesc& cmd, MmsCheckin& request)
+static AdmRc readCheckin(AdmCmdDesc& cmd, MmsCheckin& request)
 {
     CheckinOperands given;
     std::vector<AdmKeyword> keywords = {
@@ -236,7 +236,7 @@ static bool runCheckin(LibraryWork<MmsCheckin>& work)
     return !rc && !isCancelled;
 }
 
-static AdmRc checkIn(admCmdDesc& cmd)
+static AdmRc checkIn(AdmCmdDesc& cmd)
 {
     const auto work = std::make_shared<LibraryWork<MmsCheckin>>();
     MmsCheckin& request = work->request;
@@ -316,7 +316,7 @@ std::vector<AdmKeyword> admRemovalKeywords(MmsCheckout& request, bool knowsUntil
     return {{"REMOVE", aRemoval, DRM_INV_PARAMETER_VALUE}, {"CAP", aPort, DRM_INV_PARAMETER_VALUE}};
 }
 
-static AdmRc readCheckout(admCmdDesc& cmd, ManyCheckouts& request, VolumeSelection& selection)
+static AdmRc readCheckout(AdmCmdDesc& cmd, ManyCheckouts& request, VolumeSelection& selection)
 {
     MmsCheckout& each = request.each;
     VolumeOperands volumes;
@@ -349,7 +349,7 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     return request.volumes.empty() ? mmsNothingFits : mmsOk;
 }
 
-static AdmRc checkOut(admCmdDesc& cmd)
+static AdmRc checkOut(AdmCmdDesc& cmd)
 {
     const auto work = std::make_shared<LibraryWork<ManyCheckouts>>();
     ManyCheckouts& request = work->request;
@@ -374,7 +374,7 @@ static AdmRc checkOut(admCmdDesc& cmd)
 
 // ---- LABEL LIBVOLUME -----------------------------------------------------------------------------------------------
 
-static AdmRc readLabel(admCmdDesc& cmd, MmsLabel& request)
+static AdmRc readLabel(AdmCmdDesc& cmd, MmsLabel& request)
 {
     Search search = Search::no;
     std::optional<MmsLabelSource> source;
@@ -434,7 +434,7 @@ static bool runLabel(LibraryWork<MmsLabel>& work)
     return !rc && !work.isCancelled();
 }
 
-static AdmRc label(admCmdDesc& cmd)
+static AdmRc label(AdmCmdDesc& cmd)
 {
     const auto work = std::make_shared<LibraryWork<MmsLabel>>();
     MmsLabel& request = work->request;
@@ -465,7 +465,7 @@ struct AuditMessages {
 };
 } // namespace
 
-static AdmRc beginAudit(const admCmdDesc& cmd, const WorkPointer<MmsAudit>& work, MmsRc (*run)(MmsAudit& request),
+static AdmRc beginAudit(const AdmCmdDesc& cmd, const WorkPointer<MmsAudit>& work, MmsRc (*run)(MmsAudit& request),
                         Message<Text, Text, Int> started, Message<Text> working, AuditMessages messages)
 {
     const std::string library = work->request.library;
@@ -484,7 +484,7 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const WorkPointer<MmsAudit>& work
     return tellStart(cmd, rc, started, library, process);
 }
 
-static AdmRc auditLibrary(admCmdDesc& cmd)
+static AdmRc auditLibrary(AdmCmdDesc& cmd)
 {
     const auto work = std::make_shared<LibraryWork<MmsAudit>>();
     MmsAudit& request = work->request;
@@ -500,7 +500,7 @@ static AdmRc auditLibrary(admCmdDesc& cmd)
                       {MMS_AUDIT_CANCELLED, MMS_AUDIT_FAILED, MMS_AUDIT_COMPLETED});
 }
 
-static AdmRc scanLibrary(admCmdDesc& cmd)
+static AdmRc scanLibrary(AdmCmdDesc& cmd)
 {
     const auto work = std::make_shared<LibraryWork<MmsAudit>>();
     const std::string& library = work->request.library;
@@ -513,7 +513,7 @@ static AdmRc scanLibrary(admCmdDesc& cmd)
 
 // ---- CLEAN DRIVE ---------------------------------------------------------------------------------------------------
 
-static AdmRc cleanDrive(admCmdDesc& cmd)
+static AdmRc cleanDrive(AdmCmdDesc& cmd)
 {
     const auto work = std::make_shared<LibraryWork<MmsRequest>>();
     std::string& library = work->request.library;

@@ -15,7 +15,7 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const std::string& name)
+static AdmRc reply(const AdmCmdDesc& cmd, NaRc rc, const std::string& name)
 {
     struct Row {
         NaRc answer;
@@ -48,7 +48,7 @@ static std::vector<AdmKeyword> commonKeywords(DataMover& mover, AdmSecret& passw
             {"ONLINE", aYesNo(mover.isOnline)}};
 }
 
-static AdmRc checkPassword(const admCmdDesc& cmd, const AdmSecret& password) // without showing it in a message
+static AdmRc checkPassword(const AdmCmdDesc& cmd, const AdmSecret& password) // without showing it in a message
 {
     static constexpr std::size_t longest = 64;
     return password.text.size() <= longest ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_ARG_LEN_INV, "PASSWORD");
@@ -69,7 +69,7 @@ static bool isFormatOf(FilerVendor vendor, MoverFormat format)
 }
 
 // Whether the data mover can be reached. `fits`: its file server supports the data format.
-static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& fits)
+static bool testConnection(const AdmCmdDesc& cmd, const DataMover& mover, bool& fits)
 {
     NdmpSession session;
     FilerInfo info;
@@ -79,7 +79,7 @@ static bool testConnection(const admCmdDesc& cmd, const DataMover& mover, bool& 
     return !rc;
 }
 
-static AdmRc defineMover(admCmdDesc& cmd)
+static AdmRc defineMover(AdmCmdDesc& cmd)
 {
     DataMover mover;
     AdmSecret password;
@@ -108,7 +108,7 @@ static AdmRc defineMover(admCmdDesc& cmd)
     });
 }
 
-static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
+static AdmRc refuseUsed(const AdmCmdDesc& cmd, const std::string& name)
 {
     std::vector<PathPointer> paths;
     if (const NaRc rc = naListPathsFrom({name, PathSource::dataMover}, paths)) return naReply(cmd, rc);
@@ -117,7 +117,7 @@ static AdmRc refuseUsed(const admCmdDesc& cmd, const std::string& name)
 }
 
 // The operands are read several times: to check them, to try the connection, and to change the locked data mover.
-static AdmRc updateMover(admCmdDesc& cmd)
+static AdmRc updateMover(AdmCmdDesc& cmd)
 {
     DataMover mover;
     AdmSecret password;
@@ -146,7 +146,7 @@ static AdmRc updateMover(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteMover(admCmdDesc& cmd)
+static AdmRc deleteMover(AdmCmdDesc& cmd)
 {
     DataMover mover;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(mover.name)})) return rc;
@@ -193,7 +193,7 @@ static constexpr AdmColumn<DataMover> columns[] = {
     {{HD_LAST_UPDDATE, 31, alignCentre, 423}, inLong, [](Mover m) -> Cell { return m.changed; }},
 };
 
-static AdmRc queryMover(admCmdDesc& cmd)
+static AdmRc queryMover(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     bool isTyped = false;
@@ -206,7 +206,7 @@ static AdmRc queryMover(admCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc showMovers(admCmdDesc& cmd)
+static AdmRc showMovers(AdmCmdDesc& cmd)
 {
     std::string name = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(name)})) return rc;

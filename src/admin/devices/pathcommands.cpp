@@ -17,7 +17,7 @@
 #include "nas/ndmp/ndmp.h"
 #include "platform/file.h"
 
-AdmRc naReply(const admCmdDesc& cmd, NaRc rc)
+AdmRc naReply(const AdmCmdDesc& cmd, NaRc rc)
 {
     switch (rc) {
     case naOk:
@@ -84,7 +84,7 @@ static AdmValue aDirectoryList(std::vector<std::string>& to)
     };
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
+static AdmRc readOperands(AdmCmdDesc& cmd, PathOperands& to)
 {
     static constexpr AdmRefusal isTooLong{ADM_ARG_LEN_INV};
     const AdmKeyword keywords[] = {
@@ -109,14 +109,14 @@ static AdmRc readOperands(admCmdDesc& cmd, PathOperands& to)
 
 // ---- Combinations of operands --------------------------------------------------------------------------------------
 
-static AdmRc refuse(const admCmdDesc& cmd, std::initializer_list<AdmGiven> conflicts)
+static AdmRc refuse(const AdmCmdDesc& cmd, std::initializer_list<AdmGiven> conflicts)
 {
     for (const AdmGiven& conflict : conflicts)
         if (conflict.isThere) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, conflict.keyword);
     return RC_OK;
 }
 
-static AdmRc checkNames(const admCmdDesc& cmd, const PathOperands& given)
+static AdmRc checkNames(const AdmCmdDesc& cmd, const PathOperands& given)
 {
     if (const AdmRc rc = admNeed(cmd, {{given.sourceType.has_value(), "SRCTYPE"},
                                        {given.destinationType.has_value(), "DESTTYPE"},
@@ -125,7 +125,7 @@ static AdmRc checkNames(const admCmdDesc& cmd, const PathOperands& given)
     return refuse(cmd, {{!given.isToDrive() && !given.library.empty(), "LIBRARY"}, {!given.node.empty(), "NODE"}});
 }
 
-static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given, bool isNew = false)
+static AdmRc checkAttributes(const AdmCmdDesc& cmd, const PathOperands& given, bool isNew = false)
 {
     if (const AdmRc rc = checkNames(cmd, given)) return rc;
     const bool hasDevice = !given.device.empty(), hasLun = !given.lun.empty(), isForMover = !given.isOfServer();
@@ -142,7 +142,7 @@ static AdmRc checkAttributes(const admCmdDesc& cmd, const PathOperands& given, b
                         {given.device == fileDevice && (isForMover || !given.isToDrive()), "DEVICE"}});
 }
 
-static AdmRc checkNewPath(const admCmdDesc& cmd, const PathOperands& given)
+static AdmRc checkNewPath(const AdmCmdDesc& cmd, const PathOperands& given)
 {
     const bool isReached = !given.device.empty() || !given.externalManager.empty();
     return admNeed(cmd, {{!given.isOfServer() || isReached, "DEVICE"},
@@ -152,14 +152,14 @@ static AdmRc checkNewPath(const admCmdDesc& cmd, const PathOperands& given)
 
 // ---- The destination -----------------------------------------------------------------------------------------------
 
-static AdmRc isMissing(const admCmdDesc& cmd, const std::string& name)
+static AdmRc isMissing(const AdmCmdDesc& cmd, const std::string& name)
 {
     outTextf(cmd.out, ADM_PATH_RESOURCE_NOT_DEFINED, name);
     return RC_NOTFOUND;
 }
 
 // Checks that the destination exists and, for a path from a file server, that file servers can use it.
-static AdmRc findDestination(const admCmdDesc& cmd, const PathOperands& given)
+static AdmRc findDestination(const AdmCmdDesc& cmd, const PathOperands& given)
 {
     const PathTo to = given.to();
     const LibraryPointer library = mmsFindLibDesc(to.library);
@@ -184,7 +184,7 @@ static bool isThere(const MmsDevice& device)
 }
 
 // The path's devices must exist here. For a library with a manager program, the path has the program's address.
-static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
+static AdmRc checkDevices(const AdmCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = mmsFindLibDesc(given.to().library);
     if (!given.isToDrive() && library && mmsTypeOf(library->type).namesVolumes) return RC_OK;
@@ -194,7 +194,7 @@ static AdmRc checkDevices(const admCmdDesc& cmd, const PathOperands& given)
 }
 
 // Asks the path's devices what they are. Call it before rows are locked: a device may not answer for a long time.
-static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
+static AdmRc askDevices(const AdmCmdDesc& cmd, PathOperands& given)
 {
     std::string_view list = given.device;
     if (given.from().name == admGetServerName() && given.isOnline != false)
@@ -219,7 +219,7 @@ static AdmRc askDevices(const admCmdDesc& cmd, PathOperands& given)
 }
 
 // Checks the directories that the command gives for a FILE drive.
-static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, const NaPath& path)
+static AdmRc checkDirectories(const AdmCmdDesc& cmd, const PathOperands& given, const NaPath& path)
 {
     if (given.directories.empty()) return RC_OK;
     if (path.device != fileDevice || given.source == admGetServerName()) return refuse(cmd, {{true, "DIRECTORY"}});
@@ -236,7 +236,7 @@ static AdmRc checkDirectories(const admCmdDesc& cmd, const PathOperands& given, 
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-static AdmRc reply(const admCmdDesc& cmd, NaRc rc, const PathOperands& given)
+static AdmRc reply(const AdmCmdDesc& cmd, NaRc rc, const PathOperands& given)
 {
     struct Row {
         NaRc answer;
@@ -270,7 +270,7 @@ static void apply(const PathOperands& given, NaPath& path)
 }
 
 // Locks all libraries. Call it before paths are locked.
-static AdmRc lockLibraries(const admCmdDesc& cmd, tmTxnDesc* txn)
+static AdmRc lockLibraries(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     return mmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;
 }
@@ -283,7 +283,7 @@ static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOper
 }
 
 // Identifies the drive or library of the path by what its devices have answered.
-static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands& given)
+static AdmRc identify(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PathOperands& given)
 {
     if (given.devices.empty()) return RC_OK;
     const PathTo to = given.to();
@@ -291,7 +291,7 @@ static AdmRc identify(const admCmdDesc& cmd, tmTxnDesc* txn, const PathOperands&
                           {.library = to.library, .drive = to.drive});
 }
 
-static AdmRc definePath(admCmdDesc& cmd)
+static AdmRc definePath(AdmCmdDesc& cmd)
 {
     PathOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
@@ -313,13 +313,13 @@ static AdmRc definePath(admCmdDesc& cmd)
     });
 }
 
-static NaRc lockPath(tmTxnDesc* txn, const PathOperands& given, NaPath& path)
+static NaRc lockPath(TmTxnDesc* txn, const PathOperands& given, NaPath& path)
 {
     const NaRc rc = naLockPath(txn, given.to(), given.from(), path);
     return rc || !naIsPathInUse(path) ? rc : naPathInUse;
 }
 
-static AdmRc updatePath(admCmdDesc& cmd)
+static AdmRc updatePath(AdmCmdDesc& cmd)
 {
     PathOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
@@ -344,7 +344,7 @@ static AdmRc updatePath(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deletePath(admCmdDesc& cmd)
+static AdmRc deletePath(AdmCmdDesc& cmd)
 {
     PathOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
@@ -373,7 +373,7 @@ static void identifyInMemory(const PathOperands& given)
 }
 
 // Defines a path in memory only.
-AdmRc admDefinePathFromConfig(admCmdDesc& cmd)
+AdmRc admDefinePathFromConfig(AdmCmdDesc& cmd)
 {
     PathOperands given;
     NaPath path;

@@ -3,4 +3,4 @@
 
 #include "command/command.h"
 
-AdmRc admDefinePathFromConfig(admCmdDesc& cmd);
+AdmRc admDefinePathFromConfig(AdmCmdDesc& cmd);

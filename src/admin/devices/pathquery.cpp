@@ -71,7 +71,7 @@ struct PathFilter {
 };
 } // namespace
 
-static AdmRc readFilter(admCmdDesc& cmd, PathFilter& to, AdmFormat& format)
+static AdmRc readFilter(AdmCmdDesc& cmd, PathFilter& to, AdmFormat& format)
 {
     using AnySource = std::optional<PathSource>;
     using AnyDestination = std::optional<PathDestination>;
@@ -91,7 +91,7 @@ static AdmRc readFilter(admCmdDesc& cmd, PathFilter& to, AdmFormat& format)
     return isForDrives || to.library.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "LIBRARY");
 }
 
-static AdmRc queryPath(admCmdDesc& cmd)
+static AdmRc queryPath(AdmCmdDesc& cmd)
 {
     PathFilter filter;
     AdmFormat format = AdmFormat::standard;
@@ -111,7 +111,7 @@ static AdmRc queryPath(admCmdDesc& cmd)
 
 // ---- SHOW PATH -----------------------------------------------------------------------------------------------------
 
-static void showPath(outStreamDesc* out, const NaPath& path)
+static void showPath(OutStreamDesc* out, const NaPath& path)
 {
     outPrintf(out, "~Source=%s,  Source type=%d, Destination=%s, Destination type=%d, Handle=%08X, ",
               path.source.c_str(), static_cast<int>(path.sourceType), path.destination.c_str(),
@@ -122,7 +122,7 @@ static void showPath(outStreamDesc* out, const NaPath& path)
               naIsPathInUse(path) ? "YES" : "NO");
 }
 
-static AdmRc showPaths(admCmdDesc& cmd)
+static AdmRc showPaths(AdmCmdDesc& cmd)
 {
     std::string source, destination;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(source), aPattern(destination)})) return rc;

@@ -5,7 +5,7 @@
 #include "kernel/strings.h"
 #include "messages/device.h"
 
-static AdmRc takeNumber(const admCmdDesc& cmd, const std::string& text, int& number)
+static AdmRc takeNumber(const AdmCmdDesc& cmd, const std::string& text, int& number)
 {
     static constexpr std::uint64_t highest = 999;
     std::uint64_t taken = 0;
@@ -14,13 +14,13 @@ static AdmRc takeNumber(const admCmdDesc& cmd, const std::string& text, int& num
     return RC_OK;
 }
 
-static AdmRc isMissing(const admCmdDesc& cmd)
+static AdmRc isMissing(const AdmCmdDesc& cmd)
 {
     return mmsHasOpRequests() ? admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND)
                               : admRefuse(cmd, RC_NOTFOUND, OPER_NO_MOUNT_REQS);
 }
 
-static AdmRc queryRequest(admCmdDesc& cmd)
+static AdmRc queryRequest(AdmCmdDesc& cmd)
 {
     std::string text;
     int number = 0;
@@ -30,7 +30,7 @@ static AdmRc queryRequest(admCmdDesc& cmd)
     return mmsQueryOpRequests(cmd.out, number) ? RC_OK : isMissing(cmd);
 }
 
-static AdmRc reply(admCmdDesc& cmd)
+static AdmRc reply(AdmCmdDesc& cmd)
 {
     static constexpr std::size_t longest = 1024;
     std::string text;
@@ -49,7 +49,7 @@ static AdmRc reply(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc cancelRequest(admCmdDesc& cmd)
+static AdmRc cancelRequest(AdmCmdDesc& cmd)
 {
     std::string text;
     bool isPermanent = false;

@@ -3,7 +3,7 @@
 #include "device/mms/acsls/acslibrary.h"
 #include "output/stream.h"
 
-static void showInventory(outStreamDesc* out, const LibVolume& volume)
+static void showInventory(OutStreamDesc* out, const LibVolume& volume)
 {
     static constexpr const char* words[] = {"SCRATCH", "PRIVATE", "CLEANER"};
     const auto status = static_cast<std::size_t>(volume.status);
@@ -11,7 +11,7 @@ static void showInventory(outStreamDesc* out, const LibVolume& volume)
               status < std::size(words) ? words[status] : "UNKNOWN");
 }
 
-static void showPlace(outStreamDesc* out, const std::string& volume)
+static void showPlace(OutStreamDesc* out, const std::string& volume)
 {
     const char* const name = volume.c_str();
     std::vector<AcsItem> found;
@@ -28,7 +28,7 @@ static void showPlace(outStreamDesc* out, const std::string& volume)
         outPrintf(out, "ACSLS volume %s %s.~", name, at.status == acsIsBusy ? "IN-USE" : "not in library");
 }
 
-static void showLock(outStreamDesc* out, const std::string& volume)
+static void showLock(OutStreamDesc* out, const std::string& volume)
 {
     AcsItem lock{};
     if (!acsQueryVolumeLock(volume, lock)) return outPrintf(out, "ACSLS Query Lock volume failed.~");
@@ -40,7 +40,7 @@ static void showLock(outStreamDesc* out, const std::string& volume)
         outPrintf(out, "ACSLS volume %s has NO LOCK ID.~", volume.c_str());
 }
 
-static AdmRc showAcsVolume(admCmdDesc& cmd)
+static AdmRc showAcsVolume(AdmCmdDesc& cmd)
 {
     LibVolume volume;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(volume.library), aName(volume.name)})) return rc;

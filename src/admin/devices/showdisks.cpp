@@ -7,7 +7,7 @@
 #include "output/stream.h"
 #include "storage/sequential/as.h"
 
-static AdmRc fixLabels(admCmdDesc& cmd)
+static AdmRc fixLabels(AdmCmdDesc& cmd)
 {
     std::string library;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(library)})) return rc;
@@ -15,7 +15,7 @@ static AdmRc fixLabels(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc fixFormats(admCmdDesc& cmd)
+static AdmRc fixFormats(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;

@@ -8,7 +8,7 @@
 #include "kernel/convert.h"
 #include "output/stream.h"
 
-static void showDrive(outStreamDesc* out, const DriveView& view)
+static void showDrive(OutStreamDesc* out, const DriveView& view)
 {
     static constexpr const char* changes[] = {"NO PENDING CHANGES", "PENDING DRIVE UPDATE CHANGES",
                                               "PENDING DRIVE DELETE CHANGES"};
@@ -25,7 +25,7 @@ static void showDrive(outStreamDesc* out, const DriveView& view)
     if (show) show(out, drive);
 }
 
-static void showLibrary(outStreamDesc* out, const Library& library)
+static void showLibrary(OutStreamDesc* out, const Library& library)
 {
     const std::vector<DriveView> all = mmsListDrives(library.name);
     outPrintf(out, "~Library %s (type %s):~", library.name.c_str(), mmsTypeOf(library.type).name);
@@ -39,7 +39,7 @@ static void showLibrary(outStreamDesc* out, const Library& library)
     if (all.empty()) outPrintf(out, "    *NONE*~");
 }
 
-static AdmRc showLibraries(admCmdDesc& cmd)
+static AdmRc showLibraries(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(name)})) return rc;
@@ -55,7 +55,7 @@ static AdmRc showLibraries(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showGlobals(admCmdDesc& cmd)
+static AdmRc showGlobals(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     std::size_t driveCount = 0, inUse = 0;
@@ -69,7 +69,7 @@ static AdmRc showGlobals(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showRequests(admCmdDesc& cmd)
+static AdmRc showRequests(AdmCmdDesc& cmd)
 {
     std::uint32_t number = 0;
     if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 0, 999)})) return rc;
@@ -83,7 +83,7 @@ static AdmRc showRequests(admCmdDesc& cmd)
 
 // ---- Volumes and elements ------------------------------------------------------------------------------------------
 
-static void showVolume(outStreamDesc* out, const LibVolume& row)
+static void showVolume(OutStreamDesc* out, const LibVolume& row)
 {
     static constexpr int none = -1, anyDevice = 998, ordinary = 101;
     const auto number = [](const auto& value, int otherwise) { return value ? static_cast<int>(*value) : otherwise; };
@@ -96,7 +96,7 @@ static void showVolume(outStreamDesc* out, const LibVolume& row)
               strToHex(row.useData, "", ".").c_str());
 }
 
-static AdmRc showInventory(admCmdDesc& cmd)
+static AdmRc showInventory(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(name)})) return rc;
@@ -111,7 +111,7 @@ static AdmRc showInventory(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showSlots(admCmdDesc& cmd)
+static AdmRc showSlots(AdmCmdDesc& cmd)
 {
     static constexpr const char* kinds[] = {"Element", "ImpExp", "Slot", "Drive", "Changer"};
     std::string name;
@@ -131,7 +131,7 @@ static AdmRc showSlots(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc cleanDrive(admCmdDesc& cmd)
+static AdmRc cleanDrive(AdmCmdDesc& cmd)
 {
     std::string library, drive;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(library), aPattern(drive)})) return rc;

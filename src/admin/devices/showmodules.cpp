@@ -2,7 +2,7 @@
 #include "command/operands.h"
 #include "device/centera/spicentera.h"
 
-static AdmRc showModules(admCmdDesc& cmd)
+static AdmRc showModules(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     spiCenteraShow(cmd.out);

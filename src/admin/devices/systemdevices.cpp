@@ -19,7 +19,7 @@ static bool isDrive(Device device) { return device.type == scsiTape; }
 static bool isLibrary(Device device) { return device.type == scsiChanger; }
 static Cell number(unsigned value) { return value; }
 
-static AdmRc show(const admCmdDesc& cmd, std::span<const AdmColumn<ScsiDevice>> columns, AdmFormat format,
+static AdmRc show(const AdmCmdDesc& cmd, std::span<const AdmColumn<ScsiDevice>> columns, AdmFormat format,
                   const std::vector<ScsiDevice>& devices)
 {
     AdmTable<ScsiDevice> table(cmd, columns, format);
@@ -59,7 +59,7 @@ static constexpr AdmColumn<ScsiDevice> systemColumns[] = {
     {{HD_DRIVER_CHANGE_NEEDED, 6, alignLeft, 1032}, inLong, [](Device d) { return admYesNo(d.name.empty()); }},
 };
 
-static AdmRc querySystemDevices(admCmdDesc& cmd)
+static AdmRc querySystemDevices(AdmCmdDesc& cmd)
 {
     enum class Driver { any, native, none, other }; // `other`: not available on this system
     int type = 0;
@@ -112,7 +112,7 @@ static constexpr AdmColumn<ScsiDevice> networkColumns[] = {
     {{HD_SCSI_TARGET, 6, alignRight, 1039}, inLong, [](Device d) { return number(d.target); }},
 };
 
-static AdmRc queryNetwork(admCmdDesc& cmd)
+static AdmRc queryNetwork(AdmCmdDesc& cmd)
 {
     static constexpr int others = 99; // no listed device has this type
     int type = 0;
@@ -131,7 +131,7 @@ static AdmRc queryNetwork(admCmdDesc& cmd)
     return show(cmd, networkColumns, format, devices);
 }
 
-static AdmRc showNetwork(admCmdDesc& cmd)
+static AdmRc showNetwork(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     const std::vector<ScsiDevice> devices = listNetwork();

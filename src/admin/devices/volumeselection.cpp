@@ -55,7 +55,7 @@ std::vector<AdmKeyword> VolumeOperands::keywords()
     return {{"VOLRANGE", aText(range, 2049)}, {"VOLLIST", admVolumeList(list)}};
 }
 
-AdmRc VolumeOperands::read(const admCmdDesc& cmd, const std::string& volume, VolumeSelection& selection)
+AdmRc VolumeOperands::read(const AdmCmdDesc& cmd, const std::string& volume, VolumeSelection& selection)
 {
     if (const AdmRc rc = admReadVolumeList(cmd, list)) return rc;
     if (!list.empty() && (!volume.empty() || !range.empty())) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLLIST");

@@ -23,5 +23,5 @@ struct VolumeOperands {
     std::string range{};
     std::vector<std::string> list{};
     std::vector<AdmKeyword> keywords();
-    [[nodiscard]] AdmRc read(const admCmdDesc& cmd, const std::string& volume, VolumeSelection& selection);
+    [[nodiscard]] AdmRc read(const AdmCmdDesc& cmd, const std::string& volume, VolumeSelection& selection);
 };

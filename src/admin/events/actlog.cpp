@@ -19,8 +19,8 @@
 static OutStream stream;
 static ThreadIndex thread = -1;
 
-static pkMutex mutex("activity log");
-static pkCondition halts;
+static PkMutex mutex("activity log");
+static PkCondition halts;
 static bool isHalting GUARDED_BY(mutex) = false;
 
 namespace

@@ -64,7 +64,7 @@ static AdmValue aSearch(Pattern& to)
     };
 }
 
-static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& question)
+static AdmRc readTimes(const AdmCmdDesc& cmd, const Words& words, Question& question)
 {
     question.begin = question.end = localDate();
     if (words.beginDate && parseDate(*words.beginDate, question.begin))
@@ -82,7 +82,7 @@ static AdmRc readTimes(const admCmdDesc& cmd, const Words& words, Question& ques
                      fmtDateStr(question.end), fmtTimeStr(question.end));
 }
 
-static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& question)
+static AdmRc readNumber(const AdmCmdDesc& cmd, const Words& words, Question& question)
 {
     std::uint64_t number = 0;
     if (!words.number) return RC_OK;
@@ -93,7 +93,7 @@ static AdmRc readNumber(const admCmdDesc& cmd, const Words& words, Question& que
 }
 
 // Refuses an operand such as NODENAME if events of the given ORIGINATOR have no such name.
-static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
+static AdmRc checkOrigin(const AdmCmdDesc& cmd, Question& question)
 {
     if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;
     const struct {
@@ -111,7 +111,7 @@ static AdmRc checkOrigin(const admCmdDesc& cmd, Question& question)
     return RC_OK;
 }
 
-static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
+static AdmRc readQuestion(AdmCmdDesc& cmd, Question& question)
 {
     Words words;
     const auto aWordOf = [](std::optional<std::string>& to) { return aText(to, SIZE_MAX); };
@@ -158,13 +158,13 @@ static constexpr AdmColumn<LogEntry> columns[] = {
     {{HD_MESSAGE, 58}, inAll, [](const LogEntry& entry) -> Cell { return shownText(entry); }},
 };
 
-static AdmRc queryActlog(admCmdDesc& cmd)
+static AdmRc queryActlog(AdmCmdDesc& cmd)
 {
     Question question;
     if (const AdmRc rc = readQuestion(cmd, question)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admServerAway);
-    const tbColValue begin(question.begin), end(question.end);
+    const TbColValue begin(question.begin), end(question.end);
     int rc;
     AdmTable<LogEntry> table(cmd, columns, AdmFormat::standard);
     for (const LogEntry& entry : activityLog.scanBetween(txn, rc, {{&begin, 1}, {&end, 1}}))

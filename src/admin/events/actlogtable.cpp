@@ -79,7 +79,7 @@ void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries
 // ---- Size of the log -----------------------------------------------------------------------------------------------
 
 static constexpr const char* sizeKey = "ACTLOGSIZEKEY"; // among the server's attributes
-static pkMutex sizeMutex("size of the activity log");
+static PkMutex sizeMutex("size of the activity log");
 static ActivityLogSize shownSize GUARDED_BY(sizeMutex);
 
 ActivityLogSize admGetActivityLogSize()
@@ -99,24 +99,24 @@ static std::uint64_t bytesOf(const LogEntry& entry)
     return bytes;
 }
 
-static int readSize(tmTxnDesc* txn, ActivityLogSize& size)
+static int readSize(TmTxnDesc* txn, ActivityLogSize& size)
 {
-    tbRow row;
+    TbRow row;
     const int rc = admReadAttribute(txn, sizeKey, row);
     if (rc == tbOk) size = {row[1].number(), row[2].number()};
     return rc == tbNotFound ? tbOk : rc; // nothing has been logged yet
 }
 
 // Updates the row in place, which works in a full database.
-static int writeSize(tmTxnDesc* txn, const ActivityLogSize& size)
+static int writeSize(TmTxnDesc* txn, const ActivityLogSize& size)
 {
     int rc = admUpdateAttribute(txn, sizeKey, 1, size.entries);
     if (rc == tbOk) rc = admUpdateAttribute(txn, sizeKey, 2, size.bytes);
-    const tbColValue row[] = {sizeKey, size.entries, size.bytes};
+    const TbColValue row[] = {sizeKey, size.entries, size.bytes};
     return rc == tbNotFound ? admInsertAttribute(txn, row) : rc;
 }
 
-static int countAnew(tmTxnDesc* txn, ActivityLogSize& size)
+static int countAnew(TmTxnDesc* txn, ActivityLogSize& size)
 {
     int rc;
     size = {};
@@ -150,7 +150,7 @@ void ActivityLogTable::use(const ActivityLogSize& changed)
 
 int ActivityLogTable::open()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ActivityLogSize stored;
     int rc = txn ? readSize(txn, stored) : int{tbNoMemory};
     if (!rc && !canBeRight(stored)) rc = countAnew(txn, stored);
@@ -173,7 +173,7 @@ static bool leaveRoom(const std::vector<LogEntry>& entries)
     return pages >= dbGetUsage().pagesInUse + needed + neverUsed + std::min<std::uint64_t>(pages / 20, mostKept);
 }
 
-static int insertBehind(tmTxnDesc* txn, Date lastDate, std::uint16_t lastSequence, LogEntry& entry)
+static int insertBehind(TmTxnDesc* txn, Date lastDate, std::uint16_t lastSequence, LogEntry& entry)
 {
     if (entry.date != lastDate || lastSequence == admLastOfSecond)
         return admInsertDated(txn, activityLog, entry, &LogEntry::date);
@@ -184,7 +184,7 @@ static int insertBehind(tmTxnDesc* txn, Date lastDate, std::uint16_t lastSequenc
 int ActivityLogTable::add(std::vector<LogEntry>& entries)
 try {
     if (!leaveRoom(entries)) return tbNoDbSpace;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     ActivityLogSize grown = size;
     Date date = lastDate;
@@ -229,7 +229,7 @@ ActivityLogTable::Limits ActivityLogTable::limitsNow()
 
 // Deletes the first rows of the table that exceed the limit, at most `rowsOfTxn`.
 template <typename Row, typename IsTooMuch>
-static int deleteFirst(tmTxnDesc* txn, const Table<Row>& table, unsigned& count, IsTooMuch isTooMuch)
+static int deleteFirst(TmTxnDesc* txn, const Table<Row>& table, unsigned& count, IsTooMuch isTooMuch)
 {
     int rc;
     unsigned rows = 0;
@@ -244,7 +244,7 @@ static int deleteFirst(tmTxnDesc* txn, const Table<Row>& table, unsigned& count,
 
 int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     ActivityLogSize left = size;
     bool isRight = true;

@@ -24,7 +24,7 @@ template <typename Entry> static bool anyFits(const Directory<Entry>& directory,
     return std::any_of(all.begin(), all.end(), [&](const auto& entry) { return matchPattern(entry->name, pattern); });
 }
 
-static bool isPartner(const admCmdDesc& cmd, EventSource source, const std::string& item)
+static bool isPartner(const AdmCmdDesc& cmd, EventSource source, const std::string& item)
 {
     const bool isPattern = textHasWildcards(item), isNode = source == EventSource::node;
     if (isNode ? anyFits(nodeDirectory, item) : anyFits(serverDirectory, item)) return true;
@@ -46,7 +46,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
 
 // The receivers that the command names. For this server's messages, "ALL" does not include the activity log.
-static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource source, bool enables)
+static Words receiversOf(const AdmCmdDesc& cmd, const Words& items, EventSource source, bool enables)
 {
     Words receivers;
     const bool isAll = std::find(items.begin(), items.end(), "ALL") != items.end();
@@ -67,7 +67,7 @@ static Words receiversOf(const admCmdDesc& cmd, const Words& items, EventSource 
 }
 
 // The listed events that the source can have.
-static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
+static Words eventsOf(const AdmCmdDesc& cmd, const Words& items, EventSource source, const Words& receivers)
 {
     const bool takesApplications = source == EventSource::node && receivers == Words{"VELTRA"};
     Words events;
@@ -83,7 +83,7 @@ static Words eventsOf(const admCmdDesc& cmd, const Words& items, EventSource sou
     return events;
 }
 
-static AdmRc changeEvents(admCmdDesc& cmd, bool enables)
+static AdmRc changeEvents(AdmCmdDesc& cmd, bool enables)
 {
     static constexpr std::uint32_t enable = 255, disable = 0;
     Words receiverItems, eventItems, nodeItems, serverItems, partners;
@@ -116,8 +116,8 @@ static AdmRc changeEvents(admCmdDesc& cmd, bool enables)
     });
 }
 
-static AdmRc enableEvents(admCmdDesc& cmd) { return changeEvents(cmd, true); }
-static AdmRc disableEvents(admCmdDesc& cmd) { return changeEvents(cmd, false); }
+static AdmRc enableEvents(AdmCmdDesc& cmd) { return changeEvents(cmd, true); }
+static AdmRc disableEvents(AdmCmdDesc& cmd) { return changeEvents(cmd, false); }
 
 // ---- QUERY ENABLED -------------------------------------------------------------------------------------------------
 
@@ -137,7 +137,7 @@ static constexpr EnabledTexts enabledTexts[] = {
      EVENTLOG_DISABLED_LIST_NODE.number, EVENTLOG_MOST_ENABLED_NODE.number},
 };
 
-static void showNames(outStreamDesc* out, const EventSet& events)
+static void showNames(OutStreamDesc* out, const EventSet& events)
 {
     constexpr std::size_t inLine = 8;
     Words names;
@@ -164,7 +164,7 @@ static EventSet allOf(EventSource source)
 }
 
 // Shows the enabled or the disabled events, whichever list is shorter.
-static void showEnabled(outStreamDesc* out, const std::string& receiver, EventSource source, const std::string& partner)
+static void showEnabled(OutStreamDesc* out, const std::string& receiver, EventSource source, const std::string& partner)
 {
     const EnabledTexts& texts = enabledTexts[static_cast<int>(source)];
     const auto tell = [&](std::uint16_t message) {
@@ -192,7 +192,7 @@ static void showEnabled(outStreamDesc* out, const std::string& receiver, EventSo
     showNames(out, others);
 }
 
-static AdmRc queryEnabled(admCmdDesc& cmd)
+static AdmRc queryEnabled(AdmCmdDesc& cmd)
 {
     std::string receiver, node, server;
     if (const AdmRc rc =
@@ -217,7 +217,7 @@ static std::string ruleText(const EventRule& rule, EventSource source)
            keywords[static_cast<int>(source)] + (source == EventSource::own ? "" : rule.partner);
 }
 
-static AdmRc queryRules(admCmdDesc& cmd)
+static AdmRc queryRules(AdmCmdDesc& cmd)
 {
     Words receivers;
     std::string node, server;

@@ -11,13 +11,13 @@
 #include "output/output.h"
 
 template <typename... I>
-static void tell(const admCmdDesc& cmd, Message<I...> message, const std::type_identity_t<I>&... inserts)
+static void tell(const AdmCmdDesc& cmd, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     outMsgf(message, inserts...);
     if (cmd.administrator != serverConsole) outTextf(cmd.out, message, inserts...);
 }
 
-static AdmRc readReceivers(admCmdDesc& cmd, std::vector<std::string>& items, bool& isAll)
+static AdmRc readReceivers(AdmCmdDesc& cmd, std::vector<std::string>& items, bool& isAll)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items)})) return rc;
     isAll = items.empty() || std::find(items.begin(), items.end(), "ALL") != items.end();
@@ -35,7 +35,7 @@ static bool hasEnded(int receiver)
     return true;
 }
 
-static bool mayBegin(const admCmdDesc& cmd, int receiver, bool quiet)
+static bool mayBegin(const AdmCmdDesc& cmd, int receiver, bool quiet)
 {
     if (receiver != receiverEventServer) return true;
     if (!admGetSettings().eventServer.empty()) return true;
@@ -43,7 +43,7 @@ static bool mayBegin(const admCmdDesc& cmd, int receiver, bool quiet)
     return false;
 }
 
-static bool beginReceiver(const admCmdDesc& cmd, int receiver, bool quiet)
+static bool beginReceiver(const AdmCmdDesc& cmd, int receiver, bool quiet)
 {
     const bool isActive = admGetActiveReceivers() >> receiver & 1;
     if (receiver < receiverFile || isActive) return true;
@@ -51,18 +51,18 @@ static bool beginReceiver(const admCmdDesc& cmd, int receiver, bool quiet)
         tell(cmd, EVENTLOG_STARTED_WARN, admElReceiverName(receiver));
         return false;
     }
-    outStreamDesc* const out = cmd.administrator == serverConsole ? nullptr : cmd.out;
+    OutStreamDesc* const out = cmd.administrator == serverConsole ? nullptr : cmd.out;
     return mayBegin(cmd, receiver, quiet) && psStartEventReceiver(receiver, quiet, out) == 0;
 }
 
-static void begin(const admCmdDesc& cmd, int receiver, bool quiet)
+static void begin(const AdmCmdDesc& cmd, int receiver, bool quiet)
 {
     if (!beginReceiver(cmd, receiver, quiet)) return;
     admElSetActive(receiver, true);
     if (receiver != receiverAdmin) tell(cmd, EVENTLOG_STARTED, admElReceiverName(receiver));
 }
 
-static AdmRc beginLogging(admCmdDesc& cmd)
+static AdmRc beginLogging(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     bool isAll = false;
@@ -94,7 +94,7 @@ static void end(ReceiverSet receivers, const std::function<void()>& tellIt)
         if (receivers >> receiver & 1) psEndEventReceiver(receiver);
 }
 
-static AdmRc endAll(const admCmdDesc& cmd)
+static AdmRc endAll(const AdmCmdDesc& cmd)
 {
     constexpr ReceiverSet all = (1u << receiverCount) - 1;
     if (admGetActiveReceivers() >> receiverAny & 1)
@@ -104,7 +104,7 @@ static AdmRc endAll(const admCmdDesc& cmd)
     return RC_OK;
 }
 
-static bool endOne(const admCmdDesc& cmd, const std::string& name)
+static bool endOne(const AdmCmdDesc& cmd, const std::string& name)
 {
     const std::optional<int> receiver = admElLookupReceiver(name);
     if (!receiver)
@@ -123,7 +123,7 @@ static bool endOne(const admCmdDesc& cmd, const std::string& name)
     return false;
 }
 
-static AdmRc endLogging(admCmdDesc& cmd)
+static AdmRc endLogging(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     bool isAll = false;
@@ -136,7 +136,7 @@ static AdmRc endLogging(admCmdDesc& cmd)
 
 // ---- The event server ----------------------------------------------------------------------------------------------
 
-static AdmRc defineEventServer(admCmdDesc& cmd)
+static AdmRc defineEventServer(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
@@ -155,7 +155,7 @@ static AdmRc defineEventServer(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteEventServer(admCmdDesc& cmd)
+static AdmRc deleteEventServer(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
@@ -173,7 +173,7 @@ static AdmRc deleteEventServer(admCmdDesc& cmd)
     });
 }
 
-static AdmRc queryEventServer(admCmdDesc& cmd)
+static AdmRc queryEventServer(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     const std::string name = admGetSettings().eventServer;

@@ -74,7 +74,7 @@ static std::vector<AdmKeyword> keywordsOf(XiParms& parms, Operands& given)
             {"ALLOWSHREDDABLE", aYesNo(parms.allowShreddable), ADM_INV_ARG_VALUE}};
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, XiParms& parms, Operands& given)
 {
     given.to = {0, 0, 0, 23, 59, 59};
     const std::vector<AdmKeyword> keywords = keywordsOf(parms, given);
@@ -88,14 +88,14 @@ static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
 
 // ---- Checks --------------------------------------------------------------------------------------------------------
 
-static AdmRc refuseAny(const admCmdDesc& cmd, std::initializer_list<const char*> keywords, Message<Text, Text> message)
+static AdmRc refuseAny(const AdmCmdDesc& cmd, std::initializer_list<const char*> keywords, Message<Text, Text> message)
 {
     for (const char* const one : keywords)
         if (xiHasKeyword(cmd, one)) return admRefuse(cmd, RC_SYNTAX, message, one);
     return RC_OK;
 }
 
-static AdmRc checkServer(const admCmdDesc& cmd, XiParms& parms)
+static AdmRc checkServer(const AdmCmdDesc& cmd, XiParms& parms)
 {
     if (const AdmRc rc =
             refuseAny(cmd, {"DEVCLASS", "VOLUMENAMES", "SCRATCH", "USEDVOLUMELIST", "TOC", "NOSPAN", "PREVIEW"},
@@ -111,7 +111,7 @@ static AdmRc checkServer(const admCmdDesc& cmd, XiParms& parms)
     return RC_OK;
 }
 
-static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+static AdmRc checkVolumes(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     if (const AdmRc rc =
             refuseAny(cmd, {"EXPORTIDENTIFIER", "REPLACEDEFS", "MERGEFILESPACES", "PREVIEWIMPORT", "PROXYNODEASSOC"},
@@ -134,7 +134,7 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, XiParms& parms, const Operands&
     return xiFindClass(cmd, given.className, parms.volumes);
 }
 
-static AdmRc checkDates(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+static AdmRc checkDates(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     const bool hasFrom = xiHasKeyword(cmd, "FROMDATE"), hasTo = xiHasKeyword(cmd, "TODATE");
     if (!hasFrom && xiHasKeyword(cmd, "FROMTIME")) return admRefuse(cmd, RC_SYNTAX, XI_FROMTIME_WITHOUT_FROMDATE);
@@ -146,7 +146,7 @@ static AdmRc checkDates(const admCmdDesc& cmd, XiParms& parms, const Operands& g
                      fmtDateStr(parms.to), fmtTimeStr(parms.to));
 }
 
-static AdmRc checkFilespaces(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+static AdmRc checkFilespaces(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     parms.filespaces = given.filespaces;
     parms.uniFilespaces = given.uniFilespaces;
@@ -159,7 +159,7 @@ static AdmRc checkFilespaces(const admCmdDesc& cmd, XiParms& parms, const Operan
     return areGiven && parms.fileData == XiFileData::none ? admRefuse(cmd, RC_SYNTAX, XI_FS_NO_FILEDATA) : RC_OK;
 }
 
-static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+static AdmRc check(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST");
     if (parms.noSpan) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "NOSPAN");
@@ -172,7 +172,7 @@ static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
 
 // ---- The commands --------------------------------------------------------------------------------------------------
 
-static AdmRc begin(const admCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
+static AdmRc begin(const AdmCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
 {
     AdmRc rc = RC_OK;
     ProcessNumber process = 0;
@@ -194,7 +194,7 @@ static AdmRc begin(const admCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
     return RC_OK;
 }
 
-AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms)
+AdmRc xiReadExport(AdmCmdDesc& cmd, XiParms& parms)
 {
     Operands given;
     parms.administrator = cmd.administrator;
@@ -206,7 +206,7 @@ AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms)
     return check(cmd, parms, given);
 }
 
-template <XiKind kind> static AdmRc exportAny(admCmdDesc& cmd)
+template <XiKind kind> static AdmRc exportAny(AdmCmdDesc& cmd)
 {
     const auto parms = std::make_shared<XiParms>();
     parms->kind = kind;

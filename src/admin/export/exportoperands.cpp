@@ -18,13 +18,13 @@ AdmKeyword xiFileDataKeyword(XiFileData& to)
             XI_INV_FILEDATA};
 }
 
-bool xiHasKeyword(const admCmdDesc& cmd, const char* name)
+bool xiHasKeyword(const AdmCmdDesc& cmd, const char* name)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),
-                       [&](const admToken& token) { return admIsKeyword(cmd, token, name); });
+                       [&](const AdmToken& token) { return admIsKeyword(cmd, token, name); });
 }
 
-AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes)
+AdmRc xiFindClass(const AdmCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes)
 {
     if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, XI_DEVCLASS_DISK);
     volumes.devClass = pvrFindDevClass(name);

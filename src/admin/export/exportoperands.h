@@ -8,10 +8,10 @@
 
 AdmKeyword xiFileDataKeyword(XiFileData& to);
 
-bool xiHasKeyword(const admCmdDesc& cmd, const char* name);
+bool xiHasKeyword(const AdmCmdDesc& cmd, const char* name);
 
 // Reads and checks the operands of an export, and reports errors.
-[[nodiscard]] AdmRc xiReadExport(admCmdDesc& cmd, XiParms& parms);
+[[nodiscard]] AdmRc xiReadExport(AdmCmdDesc& cmd, XiParms& parms);
 
 // Finds the device class and the full names of the volumes, and reports errors.
-[[nodiscard]] AdmRc xiFindClass(const admCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes);
+[[nodiscard]] AdmRc xiFindClass(const AdmCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes);

@@ -13,10 +13,10 @@
 
 // ---- Dates ---------------------------------------------------------------------------------------------------------
 
-static std::string valueOf(const admCmdDesc& saved, const char* keyword)
+static std::string valueOf(const AdmCmdDesc& saved, const char* keyword)
 {
     const auto token = std::find_if(saved.tokens.begin(), saved.tokens.end(),
-                                    [&](const admToken& one) { return admIsKeyword(saved, one, keyword); });
+                                    [&](const AdmToken& one) { return admIsKeyword(saved, one, keyword); });
     return token == saved.tokens.end() ? "" : strUpper(strTrim(token->value));
 }
 
@@ -26,7 +26,7 @@ static bool beginsWithAny(const std::string& value, std::initializer_list<const 
 }
 
 // Counts relative dates and times from the moment at which the export began.
-static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* timeWord, const Date& began, Date& date)
+static void moveBack(const AdmCmdDesc& saved, const char* dateWord, const char* timeWord, const Date& began, Date& date)
 {
     const std::string day = valueOf(saved, dateWord);
     Date now = localDate(), then = began;
@@ -42,9 +42,9 @@ static void moveBack(const admCmdDesc& saved, const char* dateWord, const char* 
 
 // ---- The original command ------------------------------------------------------------------------------------------
 
-static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiParms& parms)
+static AdmRc readAgain(const AdmCmdDesc& cmd, const ExportSession& session, XiParms& parms)
 {
-    admCmdDesc saved;
+    AdmCmdDesc saved;
     saved.out = cmd.out;
     saved.administrator = cmd.administrator;
     saved.text = session.command;
@@ -67,7 +67,7 @@ static AdmRc readAgain(const admCmdDesc& cmd, const ExportSession& session, XiPa
 }
 
 // Reads the filespaces that earlier runs have reached.
-static int reloadFslist(tmTxnDesc* txn, XiParms& parms)
+static int reloadFslist(TmTxnDesc* txn, XiParms& parms)
 {
     int rc;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, parms.identifier))
@@ -81,7 +81,7 @@ static int reloadFslist(tmTxnDesc* txn, XiParms& parms)
 }
 
 // Refuses the restart if a filespace was renamed or deleted.
-static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& parms)
+static AdmRc checkNames(const AdmCmdDesc& cmd, TmTxnDesc* txn, const XiParms& parms)
 {
     if (!parms.isRestarted) return RC_OK;
     for (const XiRestartFs& fs : parms.restartFilespaces) {
@@ -96,7 +96,7 @@ static AdmRc checkNames(const admCmdDesc& cmd, tmTxnDesc* txn, const XiParms& pa
 
 // ---- The restart ---------------------------------------------------------------------------------------------------
 
-AdmRc xiRestartOperation(admCmdDesc& cmd, tmTxn& txn, const ExportSession& session)
+AdmRc xiRestartOperation(AdmCmdDesc& cmd, TmTxn& txn, const ExportSession& session)
 {
     const auto parms = std::make_shared<XiParms>();
     ProcessNumber process = 0;

@@ -12,10 +12,10 @@
 
 // ---- Selection -----------------------------------------------------------------------------------------------------
 
-static AdmRc readSessions(const admCmdDesc& cmd, std::vector<ExportSession>& sessions)
+static AdmRc readSessions(const AdmCmdDesc& cmd, std::vector<ExportSession>& sessions)
 {
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const ExportSession& row : exportSessions.scan(txn, rc))
         if (row.state != XiState::complete && row.state != XiState::deleted) sessions.push_back(row);
@@ -28,7 +28,7 @@ static bool isRunning(const ExportSession& session)
 }
 
 // Calls `work` for the selected exports that are in the required state.
-static AdmRc forEach(admCmdDesc& cmd, bool areRunning, Message<Text, Text> refusal,
+static AdmRc forEach(AdmCmdDesc& cmd, bool areRunning, Message<Text, Text> refusal,
                      const std::function<AdmRc(const ExportSession&)>& work)
 {
     std::string pattern;
@@ -51,7 +51,7 @@ static AdmRc forEach(admCmdDesc& cmd, bool areRunning, Message<Text, Text> refus
 
 // ---- SUSPEND, RESTART, CANCEL --------------------------------------------------------------------------------------
 
-static AdmRc suspendExport(admCmdDesc& cmd)
+static AdmRc suspendExport(AdmCmdDesc& cmd)
 {
     return forEach(cmd, true, XI_EXPORT_NOT_RUNNING, [&cmd](const ExportSession& session) {
         if (!xiSuspendExport(session.identifier))
@@ -65,11 +65,11 @@ static AdmRc suspendExport(admCmdDesc& cmd)
     });
 }
 
-static AdmRc restartExport(admCmdDesc& cmd)
+static AdmRc restartExport(AdmCmdDesc& cmd)
 {
     if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, XI_TOSERVER_NO_CONSOLE);
     return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_RESTART, [&cmd](const ExportSession& session) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         ExportSession now{session.identifier};
         if (!txn || !xiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
         if (const int rc = exportSessions.fetch(txn, now)) return admReply(cmd, admAnswerOfTable(rc));
@@ -78,7 +78,7 @@ static AdmRc restartExport(admCmdDesc& cmd)
     });
 }
 
-static AdmRc cancelExport(admCmdDesc& cmd)
+static AdmRc cancelExport(AdmCmdDesc& cmd)
 {
     return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_CANCEL, [&cmd](const ExportSession& session) {
         bool isSuspended = false;
@@ -171,7 +171,7 @@ static constexpr AdmColumn<ExportSession> columns[] = {
     {{HD_FILES_REMAIN_IN_EXPORT, 12, alignRight}, inLong, [](View v) -> Cell { return filesLeft(v); }},
 };
 
-static AdmRc queryExport(admCmdDesc& cmd)
+static AdmRc queryExport(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     XiState state = XiState::complete; // stands for any state
@@ -204,13 +204,13 @@ static AdmRc queryExport(admCmdDesc& cmd)
 
 // ---- SHOW EXO ------------------------------------------------------------------------------------------------------
 
-static AdmRc showObjects(admCmdDesc& cmd)
+static AdmRc showObjects(AdmCmdDesc& cmd)
 {
     static constexpr const char* line = "-----------------------------------------------------------------~";
     std::string identifier;
     int rc;
     if (const AdmRc failed = admOperands(cmd, 1, {aPattern(identifier)})) return failed;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     outPrintf(cmd.out, "Export IDentifier:  %s~", identifier.c_str());
     outPrintf(cmd.out, line);

@@ -32,7 +32,7 @@ static AdmValue aHexFilespace(std::vector<std::string>& to)
     return [&to](std::string_view text) { return strFromHex(text, to.emplace_back()); };
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, XiParms& parms, Operands& given)
 {
     std::vector<std::string>& names = parms.kind == XiKind::policy  ? parms.domains
                                       : parms.kind == XiKind::admin ? parms.admins
@@ -57,7 +57,7 @@ static AdmRc readOperands(admCmdDesc& cmd, XiParms& parms, Operands& given)
     return admOperands(cmd, 0, {aPatternList(names)}, keywords);
 }
 
-static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
+static AdmRc check(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)
 {
     const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty();
     if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_PARMS);
@@ -69,7 +69,7 @@ static AdmRc check(const admCmdDesc& cmd, XiParms& parms, const Operands& given)
     return parms.volumes.names.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED) : RC_OK;
 }
 
-template <XiKind kind> static AdmRc importAny(admCmdDesc& cmd)
+template <XiKind kind> static AdmRc importAny(AdmCmdDesc& cmd)
 {
     const auto parms = std::make_shared<XiParms>();
     Operands given;
@@ -83,7 +83,7 @@ template <XiKind kind> static AdmRc importAny(admCmdDesc& cmd)
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     if (const AdmRc rc = check(cmd, *parms, given)) return rc;
     ProcessNumber process = 0;
-    const auto run = [](procStatus& status) { return xiImportVolumes(static_cast<XiParms&>(status)); };
+    const auto run = [](ProcStatus& status) { return xiImportVolumes(static_cast<XiParms&>(status)); };
     if (procBeginProcess(cmd.name, parms, run, &process) != procOk)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
     outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));

@@ -30,7 +30,7 @@ struct Wanted {
 };
 } // namespace
 
-static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
+static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands)
 {
     if (const AdmRc rc = admOperands(
             cmd, 1, {aName(operands.node), aText(operands.names, SIZE_MAX)},
@@ -48,7 +48,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 // ---- File systems --------------------------------------------------------------------------------------------------
 
 // Renames a virtual filespace that has the name of one of the file server's file systems.
-static AdmRc renameMapping(const admCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer,
+static AdmRc renameMapping(const AdmCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer,
                            const std::string& name)
 {
     std::set<std::string> taken;
@@ -60,7 +60,7 @@ static AdmRc renameMapping(const admCmdDesc& cmd, const AdmFilerNode& node, cons
     return RC_OK;
 }
 
-static AdmRc addSystem(const admCmdDesc& cmd, const FilerFileSystem& system, Wanted one, std::vector<Wanted>& wanted)
+static AdmRc addSystem(const AdmCmdDesc& cmd, const FilerFileSystem& system, Wanted one, std::vector<Wanted>& wanted)
 {
     if (system.isRestricted) return admRefuse(cmd, RC_SYNTAX, ADM_NASFS_RESTRICT_ERR, system.name);
     one.system = system;
@@ -69,13 +69,13 @@ static AdmRc addSystem(const admCmdDesc& cmd, const FilerFileSystem& system, Wan
     return RC_OK;
 }
 
-static AdmRc addNamed(const admCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer, const std::string& name,
+static AdmRc addNamed(const AdmCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer, const std::string& name,
                       bool isSnapMirror, std::vector<Wanted>& wanted)
 {
     Wanted one{name};
     ImRc missing;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         missing = txn ? nasFindPlace(txn, node.open.id, name, one.place) : imNoMemory;
     }
     if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
@@ -92,7 +92,7 @@ static AdmRc addNamed(const admCmdDesc& cmd, const AdmFilerNode& node, const Nas
     return addSystem(cmd, *below, std::move(one), wanted);
 }
 
-static AdmRc choose(const admCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer, const Operands& operands,
+static AdmRc choose(const AdmCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer, const Operands& operands,
                     std::vector<Wanted>& wanted)
 {
     if (operands.names.empty())
@@ -104,7 +104,7 @@ static AdmRc choose(const admCmdDesc& cmd, const AdmFilerNode& node, const NasFi
     return wanted.empty() ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED_SEE_PREV) : RC_OK;
 }
 
-static AdmRc checkMirror(const admCmdDesc& cmd, const NasFiler& filer, Operands& operands)
+static AdmRc checkMirror(const AdmCmdDesc& cmd, const NasFiler& filer, Operands& operands)
 {
     if (!operands.isSnapMirror) return RC_OK;
     if (!filer.info.canSnapMirror) return admRefuse(cmd, RC_INVALIDUSE, ADM_NASSMT_NOSUPPORT, filer.mover->name);
@@ -125,7 +125,7 @@ static std::string typeOf(const Wanted& one)
     return one.system.type.substr(0, imLongestFsType - mark.size()) + std::string(mark);
 }
 
-static ImRc registerFilespace(tmTxnDesc* txn, std::uint32_t node, Wanted& one)
+static ImRc registerFilespace(TmTxnDesc* txn, std::uint32_t node, Wanted& one)
 {
     static constexpr std::string_view info{"3333333\0\4\30\55\3\0\0\0\0", 16}; // fixed: read by clients
     const bool isWhole = one.place.folder.empty(), isUnicode = hasUnicodeTag(one.name);
@@ -144,7 +144,7 @@ static ImRc registerFilespace(tmTxnDesc* txn, std::uint32_t node, Wanted& one)
     return rc ? rc : imUpdateFsBackupStart(txn, node, one.fs);
 }
 
-static AdmRc findPolicy(const admCmdDesc& cmd, const Operands& operands, NasBackup& backup)
+static AdmRc findPolicy(const AdmCmdDesc& cmd, const Operands& operands, NasBackup& backup)
 {
     const PolicyPointer policy = pmOpenDomain(backup.node);
     if (!policy || !policy->isActivated()) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
@@ -170,7 +170,7 @@ static AdmRc findPolicy(const admCmdDesc& cmd, const Operands& operands, NasBack
 
 // ---- The processes -------------------------------------------------------------------------------------------------
 
-static AdmRc backUp(const admCmdDesc& cmd, const NasBackup& like, const std::vector<Wanted>& all, bool waits)
+static AdmRc backUp(const AdmCmdDesc& cmd, const NasBackup& like, const std::vector<Wanted>& all, bool waits)
 {
     std::vector<std::pair<NasBackup, NasProcessPointer>> begun;
     AdmRc result = RC_OK;
@@ -190,7 +190,7 @@ static AdmRc backUp(const admCmdDesc& cmd, const NasBackup& like, const std::vec
     return result;
 }
 
-static AdmRc backupNode(admCmdDesc& cmd)
+static AdmRc backupNode(AdmCmdDesc& cmd)
 {
     Operands operands;
     AdmFilerNode node;

@@ -39,7 +39,7 @@ static AdmValue inOwn(std::optional<Date>& to, AdmValue (*value)(Date&))
     return [&to, value](std::string_view text) { return value(to.emplace(localDate()))(text); };
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
+static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands)
 {
     if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, DRM_QRPFC_NOT_ALLOWED);
     if (const AdmRc rc = admOperands(cmd, 2, {aName(operands.node), aText(operands.filespace, imLongestFsName)},
@@ -82,7 +82,7 @@ static constexpr AdmColumn<TocFile> columns[] = {
     {{HD_HEX_TOKEN_NAME, 42}, inDebug, [](F f) { return admTextOrNone(strToHex(f.tokenPath + f.token)); }},
 };
 
-static AdmRc showContents(const admCmdDesc& cmd, const Operands& operands, std::uint64_t contents, const Date& made)
+static AdmRc showContents(const AdmCmdDesc& cmd, const Operands& operands, std::uint64_t contents, const Date& made)
 {
     const std::string fsName = outDisplayName(operands.filespace);
     const AdmFormat format =
@@ -103,7 +103,7 @@ static AdmRc showContents(const admCmdDesc& cmd, const Operands& operands, std::
 
 // ---- The image -----------------------------------------------------------------------------------------------------
 
-static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node, const Operands& operands,
+static AdmRc findImage(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::uint32_t node, const Operands& operands,
                        BackupObject& image)
 {
     ImBackupsWanted wanted{.node = node, .types = ImBackupTypes::images};
@@ -127,7 +127,7 @@ static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node
     return RC_OK;
 }
 
-static AdmRc queryContents(admCmdDesc& cmd)
+static AdmRc queryContents(AdmCmdDesc& cmd)
 {
     Operands operands;
     AdmFilerNode node;
@@ -136,7 +136,7 @@ static AdmRc queryContents(admCmdDesc& cmd)
     if (const AdmRc rc = readOperands(cmd, operands)) return rc;
     if (const AdmRc rc = admOpenFilerNode(cmd, operands.node, node)) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = findImage(cmd, txn, node.open.id, operands, image)) return rc;
         const ImRc rc = imGetObjAttr(txn, {image.node, image.fs, image.id}, ImObject::tableOfContents, contents);

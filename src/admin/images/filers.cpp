@@ -7,7 +7,7 @@
 #include "messages/nas.h"
 #include "output/displayname.h"
 
-AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerNode& node)
+AdmRc admOpenFilerNode(const AdmCmdDesc& cmd, const std::string& name, AdmFilerNode& node)
 {
     node.name = name;
     if (const AdmAnswer answer = node.use.begin(name, node.open))
@@ -18,7 +18,7 @@ AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerN
     return cmd.administrator == serverConsole ? RC_OK : admReply(cmd, admAuthOwner(cmd.administrator, name));
 }
 
-AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& filer)
+AdmRc admAskFiler(const AdmCmdDesc& cmd, const std::string& node, NasFiler& filer)
 {
     MoverPointer mover;
     const NaRc missing = naObtainDmAttr(node, mover);
@@ -41,7 +41,7 @@ AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& file
     return rc == ndmpNotAuthorized ? RC_NOAUTH : RC_ERROR;
 }
 
-AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& name, const NasFiler& filer)
+AdmAnswer admNoteFiler(TmTxnDesc* txn, const std::string& name, const NasFiler& filer)
 {
     static constexpr std::size_t longestPlatform = 16;
     Node node;
@@ -57,7 +57,7 @@ AdmValue aMirrorType(bool& isSnapMirror)
     return aWord<bool>(isSnapMirror, {{"BACKUPIMAGE", 7, false}, {"SNAPMIRROR", 5, true}});
 }
 
-AdmRc admTellImage(const admCmdDesc& cmd, BfRc rc, const NasWork& work, const std::string& pool)
+AdmRc admTellImage(const AdmCmdDesc& cmd, BfRc rc, const NasWork& work, const std::string& pool)
 {
     const std::string path = outDisplayName(work.filespace);
     switch (rc) {

@@ -12,12 +12,12 @@ struct AdmFilerNode {
     std::string name{};
 };
 // Opens the node of a file server, if the administrator has rights over it. Errors are reported.
-[[nodiscard]] AdmRc admOpenFilerNode(const admCmdDesc& cmd, const std::string& name, AdmFilerNode& node);
-[[nodiscard]] AdmRc admAskFiler(const admCmdDesc& cmd, const std::string& node, NasFiler& filer);
+[[nodiscard]] AdmRc admOpenFilerNode(const AdmCmdDesc& cmd, const std::string& name, AdmFilerNode& node);
+[[nodiscard]] AdmRc admAskFiler(const AdmCmdDesc& cmd, const std::string& node, NasFiler& filer);
 // Stores the file server's platform and version in the node's row.
-[[nodiscard]] AdmAnswer admNoteFiler(tmTxnDesc* txn, const std::string& node, const NasFiler& filer);
+[[nodiscard]] AdmAnswer admNoteFiler(TmTxnDesc* txn, const std::string& node, const NasFiler& filer);
 
 AdmValue aMirrorType(bool& isSnapMirror);
 
 // Reports why a process has failed or could not be started.
-AdmRc admTellImage(const admCmdDesc& cmd, BfRc rc, const NasWork& work, const std::string& pool);
+AdmRc admTellImage(const AdmCmdDesc& cmd, BfRc rc, const NasWork& work, const std::string& pool);

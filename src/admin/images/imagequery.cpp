@@ -49,7 +49,7 @@ static constexpr AdmColumn<Image> columns[] = {
     {{HD_IMAGE_STGPOOL_NAME, 10, alignLeft, 400}, inBoth, [](I i) { return admTextOrNone(i.pool); }},
 };
 
-static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
+static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands)
 {
     operands.end = localDate();
     operands.begin = addDays(operands.end, -7);
@@ -67,7 +67,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
     return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(operands.begin), dateTimeStr(operands.end));
 }
 
-static ImRc describe(tmTxnDesc* txn, const BackupObject& row, Image& image)
+static ImRc describe(TmTxnDesc* txn, const BackupObject& row, Image& image)
 {
     StoredObject stored;
     std::uint64_t contents;
@@ -83,7 +83,7 @@ static ImRc describe(tmTxnDesc* txn, const BackupObject& row, Image& image)
     return imOk;
 }
 
-static ImRc findImages(tmTxnDesc* txn, const Operands& operands, const Filespace& fs, std::vector<Image>& images)
+static ImRc findImages(TmTxnDesc* txn, const Operands& operands, const Filespace& fs, std::vector<Image>& images)
 {
     ImBackupsWanted wanted{.node = fs.node, .fs = fs.id};
     wanted.types = operands.isSnapMirror ? static_cast<ImBackupTypes>(ImObject::imageBase) : ImBackupTypes::images;
@@ -109,14 +109,14 @@ static ImRc findImages(tmTxnDesc* txn, const Operands& operands, const Filespace
     return rc == imEnd ? imOk : rc;
 }
 
-static AdmRc queryImages(admCmdDesc& cmd)
+static AdmRc queryImages(AdmCmdDesc& cmd)
 {
     Operands operands;
     if (const AdmRc rc = readOperands(cmd, operands)) return rc;
     const auto node = nodeDirectory.find(operands.node);
     if (!node) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, operands.node);
     if (node->type != NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, operands.node);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     AdmTable<Image> table(cmd, columns, operands.isSnapMirror ? AdmFormat::detailed : AdmFormat::standard);
     std::vector<Filespace> filespaces;

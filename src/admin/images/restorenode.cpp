@@ -25,7 +25,7 @@ struct Operands {
 };
 } // namespace
 
-static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
+static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands)
 {
     if (const AdmRc rc =
             admOperands(cmd, 2,
@@ -47,7 +47,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands)
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static AdmRc addFile(const admCmdDesc& cmd, TextForm form, std::string_view typed, NasFile file,
+static AdmRc addFile(const AdmCmdDesc& cmd, TextForm form, std::string_view typed, NasFile file,
                      std::vector<NasFile>& files)
 {
     const bool isPattern = form == TextForm::local && textHasWildcards(typed);
@@ -70,7 +70,7 @@ static bool takeHalves(std::string_view text, std::uint64_t& number)
 }
 
 // Reads a line: a name, then optionally the position, the number, and D for a directory.
-static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
+static AdmRc readLine(const AdmCmdDesc& cmd, TextForm form, std::string_view line, std::vector<NasFile>& files)
 {
     NasFile file;
     const std::string_view name = strNextToken(line);
@@ -82,11 +82,11 @@ static AdmRc readLine(const admCmdDesc& cmd, TextForm form, std::string_view lin
     return addFile(cmd, form, name, std::move(file), files);
 }
 
-static AdmRc readList(const admCmdDesc& cmd, TextForm form, const std::string& name, std::vector<NasFile>& files)
+static AdmRc readList(const AdmCmdDesc& cmd, TextForm form, const std::string& name, std::vector<NasFile>& files)
 {
     static constexpr std::size_t most = 1000;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
-    pkFile file;
+    PkFile file;
     if (name.empty() || file.open(name, "r")) {
         outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, name.empty() ? "(NONE)" : name);
         return RC_IFILEOPEN;
@@ -102,7 +102,7 @@ static AdmRc readList(const admCmdDesc& cmd, TextForm form, const std::string& n
     return RC_IFILEOPEN;
 }
 
-static AdmRc readFiles(const admCmdDesc& cmd, const Operands& operands, std::vector<NasFile>& files)
+static AdmRc readFiles(const AdmCmdDesc& cmd, const Operands& operands, std::vector<NasFile>& files)
 {
     static constexpr std::string_view inFile = "FILE:";
     if (!operands.files) return RC_OK;
@@ -119,7 +119,7 @@ static AdmRc readFiles(const admCmdDesc& cmd, const Operands& operands, std::vec
 
 // ---- Source and destination ----------------------------------------------------------------------------------------
 
-static AdmRc checkMirror(const admCmdDesc& cmd, const Operands& operands, const NasFiler& filer, bool hasVirtual,
+static AdmRc checkMirror(const AdmCmdDesc& cmd, const Operands& operands, const NasFiler& filer, bool hasVirtual,
                          const FilerFileSystem& target)
 {
     if (!operands.isSnapMirror)
@@ -130,7 +130,7 @@ static AdmRc checkMirror(const admCmdDesc& cmd, const Operands& operands, const 
     return admRefuse(cmd, RC_INVDEST, ADM_NASSMT_DESTERR, operands.node, operands.source, operands.destination);
 }
 
-static AdmRc findPlaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, const NasFiler& filer,
+static AdmRc findPlaces(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& operands, const NasFiler& filer,
                         NasRestore& restore)
 {
     if (const ImRc rc = imGetFsId(txn, restore.node, operands.source, restore.fs))
@@ -146,7 +146,7 @@ static AdmRc findPlaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& o
     return checkMirror(cmd, operands, filer, !noSource || !noTarget, *system);
 }
 
-static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, NasRestore& restore)
+static AdmRc findImage(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& operands, NasRestore& restore)
 {
     ImBackupsWanted wanted{.node = restore.node, .fs = restore.fs};
     wanted.types = operands.isSnapMirror ? static_cast<ImBackupTypes>(ImObject::imageBase) : ImBackupTypes::images;
@@ -164,7 +164,7 @@ static AdmRc findImage(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& op
     return admReplyIm(cmd, imResolveDeltaBase(txn, newest.second, restore.base, restore.delta));
 }
 
-static AdmRc restoreNode(admCmdDesc& cmd)
+static AdmRc restoreNode(AdmCmdDesc& cmd)
 {
     Operands operands;
     AdmFilerNode node;
@@ -181,7 +181,7 @@ static AdmRc restoreNode(admCmdDesc& cmd)
     restore.isSnapMirror = operands.isSnapMirror;
     restore.out = operands.waits ? cmd.out : nullptr;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = findPlaces(cmd, txn, operands, filer, restore)) return rc;
         if (const AdmRc rc = findImage(cmd, txn, operands, restore)) return rc;

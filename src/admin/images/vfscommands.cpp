@@ -16,7 +16,7 @@ static AdmValue aPathType(ImPath& type)
     return aWord<ImPath>(type, {{"SERVER", 1, ImPath::text}, {"HEXADECIMAL", 1, ImPath::hexadecimal}});
 }
 
-static AdmRc readPath(const admCmdDesc& cmd, ImPath type, std::string& path)
+static AdmRc readPath(const AdmCmdDesc& cmd, ImPath type, std::string& path)
 {
     std::string bytes;
     if (type == ImPath::text) return RC_OK;
@@ -25,7 +25,7 @@ static AdmRc readPath(const admCmdDesc& cmd, ImPath type, std::string& path)
     return RC_OK;
 }
 
-static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, Node& node)
+static AdmRc lockNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, Node& node)
 {
     if (const AdmAnswer answer = admLockNode(txn, name, node))
         return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
@@ -34,7 +34,7 @@ static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& 
 }
 
 // Checks that the file system exists, if the node's data mover is defined.
-static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName, const std::string& fileSystem)
+static AdmRc demandFileSystem(const AdmCmdDesc& cmd, const std::string& nodeName, const std::string& fileSystem)
 {
     const auto node = nodeDirectory.find(nodeName);
     MoverPointer mover;
@@ -48,7 +48,7 @@ static AdmRc demandFileSystem(const admCmdDesc& cmd, const std::string& nodeName
 }
 
 template <typename Work>
-static AdmRc changeVfs(const admCmdDesc& cmd, const std::string& nodeName, const std::string& name,
+static AdmRc changeVfs(const AdmCmdDesc& cmd, const std::string& nodeName, const std::string& name,
                        Message<Text, Text> done, Work work)
 {
     return admChange(cmd, [&](AdmChange& change) {
@@ -66,7 +66,7 @@ static AdmRc changeVfs(const admCmdDesc& cmd, const std::string& nodeName, const
     });
 }
 
-static AdmRc define(admCmdDesc& cmd)
+static AdmRc define(AdmCmdDesc& cmd)
 {
     std::string node;
     VirtualFilespace vfs;
@@ -79,13 +79,13 @@ static AdmRc define(admCmdDesc& cmd)
     if (const AdmRc rc = readPath(cmd, type, vfs.path)) return rc;
     vfs.pathType = type;
     if (const AdmRc rc = demandFileSystem(cmd, node, vfs.fsName)) return rc;
-    return changeVfs(cmd, node, vfs.name, ADM_VFS_DEFINED, [&](tmTxnDesc* txn, std::uint32_t id) {
+    return changeVfs(cmd, node, vfs.name, ADM_VFS_DEFINED, [&](TmTxnDesc* txn, std::uint32_t id) {
         vfs.node = id;
         return imDefineVirtualFSMapping(txn, vfs);
     });
 }
 
-static AdmRc update(admCmdDesc& cmd)
+static AdmRc update(AdmCmdDesc& cmd)
 {
     std::string node, name;
     ImVfsChange change;
@@ -100,15 +100,15 @@ static AdmRc update(admCmdDesc& cmd)
     if (change.fsName)
         if (const AdmRc rc = demandFileSystem(cmd, node, *change.fsName)) return rc;
     return changeVfs(cmd, node, name, ADM_VFS_UPDATED,
-                     [&](tmTxnDesc* txn, std::uint32_t id) { return imUpdateVirtualFSMapping(txn, id, name, change); });
+                     [&](TmTxnDesc* txn, std::uint32_t id) { return imUpdateVirtualFSMapping(txn, id, name, change); });
 }
 
-static AdmRc remove(admCmdDesc& cmd)
+static AdmRc remove(AdmCmdDesc& cmd)
 {
     std::string node, name;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(node), aText(name, imLongestVfsName)})) return rc;
     return changeVfs(cmd, node, name, ADM_VFS_DELETED,
-                     [&](tmTxnDesc* txn, std::uint32_t id) { return imDeleteVirtualFsMapping(txn, id, name); });
+                     [&](TmTxnDesc* txn, std::uint32_t id) { return imDeleteVirtualFsMapping(txn, id, name); });
 }
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------
@@ -132,11 +132,11 @@ static constexpr AdmColumn<VfsView> columns[] = {
     {{HD_HEXADECIMAL, 4}, inAll, [](View v) { return admYesNo(isHexadecimal(v)); }},
 };
 
-static AdmRc query(admCmdDesc& cmd)
+static AdmRc query(AdmCmdDesc& cmd)
 {
     std::string nodes = "*", pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(nodes), aText(pattern, SIZE_MAX)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     AdmTable<VfsView> table(cmd, columns, AdmFormat::standard);
     ImRc rc = imOk;

@@ -10,7 +10,7 @@
 #include "messages/inventory.h"
 #include "process/process.h"
 
-static AdmRc findNode(const admCmdDesc& cmd, const std::string& name, std::uint32_t& id)
+static AdmRc findNode(const AdmCmdDesc& cmd, const std::string& name, std::uint32_t& id)
 {
     const auto node = nodeDirectory.find(name);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
@@ -21,18 +21,18 @@ static AdmRc findNode(const admCmdDesc& cmd, const std::string& name, std::uint3
 
 // ---- Sorting by description ----------------------------------------------------------------------------------------
 
-static AdmRc begin(admCmdDesc& cmd, std::uint32_t node, ImArchiveOrder order, bool waits)
+static AdmRc begin(AdmCmdDesc& cmd, std::uint32_t node, ImArchiveOrder order, bool waits)
 {
     ProcessNumber process = 0;
-    const auto work = [node, order](procStatus& status) { return !imOrderArchives(node, order, status); };
+    const auto work = [node, order](ProcStatus& status) { return !imOrderArchives(node, order, status); };
     const ProcRc rc =
-        procBeginProcess(cmd.name, std::make_shared<procStatus>(), work, &process, waits ? cmd.out : nullptr);
+        procBeginProcess(cmd.name, std::make_shared<ProcStatus>(), work, &process, waits ? cmd.out : nullptr);
     return admReplyProcess(cmd, rc, process);
 }
 
 enum class Reorg { no, yes, withoutNames };
 
-static AdmRc convertArchive(admCmdDesc& cmd)
+static AdmRc convertArchive(AdmCmdDesc& cmd)
 {
     std::string name;
     bool waits = false, isConverted = false, hasNames = false;
@@ -47,7 +47,7 @@ static AdmRc convertArchive(admCmdDesc& cmd)
     std::uint32_t node = 0;
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         ImRc rc = imIsArchConverted(txn, node, isConverted);
         if (!rc) rc = imIsArchReorged(txn, node, hasNames);
@@ -61,7 +61,7 @@ static AdmRc convertArchive(admCmdDesc& cmd)
     return begin(cmd, node, withNames ? ImArchiveOrder::byDescriptionsAndNames : ImArchiveOrder::byDescriptions, waits);
 }
 
-static AdmRc undoConversion(admCmdDesc& cmd)
+static AdmRc undoConversion(AdmCmdDesc& cmd)
 {
     std::string name;
     std::uint32_t node = 0;
@@ -72,7 +72,7 @@ static AdmRc undoConversion(admCmdDesc& cmd)
 
 // ---- UPDATE ARCHIVE ------------------------------------------------------------------------------------------------
 
-static AdmRc updateArchive(admCmdDesc& cmd)
+static AdmRc updateArchive(AdmCmdDesc& cmd)
 {
     static constexpr std::pair<ImCleanup, const char*> words[] = {
         {ImCleanup::showStatistics, " SHOWSTATS"},
@@ -102,7 +102,7 @@ static AdmRc updateArchive(admCmdDesc& cmd)
 
 // ---- AUDIT ARCHDESCRIPTIONS ----------------------------------------------------------------------------------------
 
-static AdmRc auditDescriptions(admCmdDesc& cmd)
+static AdmRc auditDescriptions(AdmCmdDesc& cmd)
 {
     std::string name;
     bool fixes = false;

@@ -9,7 +9,7 @@
 #include "messages/admin.h"
 #include "messages/inventory.h"
 
-static AdmRc expireInventory(admCmdDesc& cmd)
+static AdmRc expireInventory(AdmCmdDesc& cmd)
 {
     ImExpiration wanted;
     bool waits = false;
@@ -38,7 +38,7 @@ static AdmRc expireInventory(admCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static AdmRc cancelExpiration(admCmdDesc& cmd)
+static AdmRc cancelExpiration(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     switch (imCancelExpiration()) {
@@ -56,7 +56,7 @@ static AdmRc cancelExpiration(admCmdDesc& cmd)
 
 // ---- The table of expiring objects ---------------------------------------------------------------------------------
 
-static AdmRc cleanUpTable(admCmdDesc& cmd)
+static AdmRc cleanUpTable(AdmCmdDesc& cmd)
 {
     constexpr std::uint32_t most = INT32_MAX;
     std::uint32_t first = 0, last = most;
@@ -72,7 +72,7 @@ static AdmRc cleanUpTable(admCmdDesc& cmd)
     return RC_ERROR;
 }
 
-static AdmRc findNodes(const admCmdDesc& cmd, const std::string& pattern, std::vector<std::uint32_t>& nodes)
+static AdmRc findNodes(const AdmCmdDesc& cmd, const std::string& pattern, std::vector<std::uint32_t>& nodes)
 {
     if (pattern == "*") return RC_OK; // an empty list means all nodes
     AdmNames wanted;
@@ -84,7 +84,7 @@ static AdmRc findNodes(const admCmdDesc& cmd, const std::string& pattern, std::v
     return nodes.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc checkArchiveRepair(const admCmdDesc& cmd, const ImExpirationRepair& wanted)
+static AdmRc checkArchiveRepair(const AdmCmdDesc& cmd, const ImExpirationRepair& wanted)
 {
     if (wanted.events == ImEventDates::restored && (!wanted.fix || !imIsRetInitRepairNeeded()))
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_VALUE, "EVENTBASEUSED", "FIX");
@@ -93,7 +93,7 @@ static AdmRc checkArchiveRepair(const admCmdDesc& cmd, const ImExpirationRepair&
     return admConfirm(cmd, wanted.fix ? IM_REPAIR_EXP_ARCHFIX : IM_REPAIR_EXP_ARCHNOFIX, "ARCHIVE");
 }
 
-static AdmRc repairExpiration(admCmdDesc& cmd)
+static AdmRc repairExpiration(AdmCmdDesc& cmd)
 {
     std::string pattern;
     std::optional<bool> isOfArchives;

@@ -46,7 +46,7 @@ static constexpr AdmColumn<FsView> columns[] = {
     {{HD_FILESPACE_HEXNAME, 30}, inLong, [](View v) { return admTextOrNone(admFsHexName(v.fs)); }},
 };
 
-static AdmRc queryFilespace(admCmdDesc& cmd)
+static AdmRc queryFilespace(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     AdmFsNames names;
@@ -58,7 +58,7 @@ static AdmRc queryFilespace(admCmdDesc& cmd)
     AdmNames wanted;
     if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
 
     AdmTable<FsView> table(cmd, columns, format);
@@ -74,14 +74,14 @@ static AdmRc queryFilespace(admCmdDesc& cmd)
 
 // ---- RENAME FILESPACE ----------------------------------------------------------------------------------------------
 
-static AdmRc lockNode(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, Node& node)
+static AdmRc lockNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, Node& node)
 {
     if (const AdmAnswer answer = admLockNode(txn, name, node))
         return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
     return admDemandNode(cmd, node);
 }
 
-static AdmRc renameFs(const admCmdDesc& cmd, AdmChange& change, const Node& node, const Filespace& fs,
+static AdmRc renameFs(const AdmCmdDesc& cmd, AdmChange& change, const Node& node, const Filespace& fs,
                       const std::string& newName)
 {
     if (fs.type == imServerFsType && newName != smVolumeFilespace)
@@ -97,7 +97,7 @@ static AdmRc renameFs(const admCmdDesc& cmd, AdmChange& change, const Node& node
                       rc == imUnicodeDiffers ? outDisplayName(fs.name) : outDisplayName(newName));
 }
 
-static AdmRc renameFilespace(admCmdDesc& cmd)
+static AdmRc renameFilespace(AdmCmdDesc& cmd)
 {
     std::string nodeName, newName;
     AdmFsNames names;
@@ -142,7 +142,7 @@ struct Deletion {
 };
 } // namespace
 
-static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
+static AdmRc readDeletion(AdmCmdDesc& cmd, Deletion& given)
 {
     if (const AdmRc rc = admOperands(
             cmd, 2, {aPattern(given.nodePattern), aText(given.names.text, SIZE_MAX)},
@@ -168,7 +168,7 @@ static AdmRc readDeletion(admCmdDesc& cmd, Deletion& given)
 // Finds the filespaces to delete. `isAmbiguous`: the pattern matches several, and one has exactly this name.
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     std::string only;
     const ImRc rc = admForEachFs(txn, node.id, given.names, [&](const Filespace& fs) {
@@ -197,7 +197,7 @@ static ImFsDeletion deletionOf(const Node& node, const Deletion& given)
     return deletion;
 }
 
-static AdmRc findDeletions(const admCmdDesc& cmd, const Deletion& given, std::vector<ImFsDeletion>& deletions)
+static AdmRc findDeletions(const AdmCmdDesc& cmd, const Deletion& given, std::vector<ImFsDeletion>& deletions)
 {
     AdmRc rc = RC_OK;
     bool leavesServersOut = false;
@@ -220,7 +220,7 @@ static AdmRc findDeletions(const admCmdDesc& cmd, const Deletion& given, std::ve
     return admRefuse(cmd, RC_NOTFOUND, leavesServersOut ? ADM_FS_OF_SERVER : ADM_NO_FS_MATCH, given.nodePattern);
 }
 
-static AdmRc deleteFilespace(admCmdDesc& cmd)
+static AdmRc deleteFilespace(AdmCmdDesc& cmd)
 {
     Deletion given;
     std::vector<ImFsDeletion> deletions;
@@ -235,7 +235,7 @@ static AdmRc deleteFilespace(admCmdDesc& cmd)
 
 // ---- SHOW ----------------------------------------------------------------------------------------------------------
 
-static AdmRc showVariables(admCmdDesc& cmd)
+static AdmRc showVariables(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     imShowGlobalVars(cmd.out);

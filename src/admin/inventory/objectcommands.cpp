@@ -22,7 +22,7 @@
 
 // ---- DELETE OBJECT -------------------------------------------------------------------------------------------------
 
-static AdmRc deleteObject(admCmdDesc& cmd)
+static AdmRc deleteObject(AdmCmdDesc& cmd)
 {
     std::uint64_t first = 0;
     std::optional<std::uint64_t> second;
@@ -35,7 +35,7 @@ static AdmRc deleteObject(admCmdDesc& cmd)
     deletion.id = high << 32 | low;
     const std::string shown = imFormatId(deletion.id);
     std::uint32_t deleted = 0;
-    tmSteps steps(HERE);
+    TmSteps steps(HERE);
     if (const ImRc rc = imDeleteWithDependents(steps, deletion, deleted))
         return admReplyIm(
             cmd, rc, {{imNotFound, ADM_OBJECT_NOT_DEFINED, RC_NOTFOUND}, {imRetained, ADM_OBJECT_RETAINED, RC_ERROR}},
@@ -47,7 +47,7 @@ static AdmRc deleteObject(admCmdDesc& cmd)
 
 // ---- SIGNAL OBJECT -------------------------------------------------------------------------------------------------
 
-static AdmRc signalObject(admCmdDesc& cmd)
+static AdmRc signalObject(AdmCmdDesc& cmd)
 {
     enum class Signal { hold, release, event } signal{};
     std::uint64_t first = 0;
@@ -88,7 +88,7 @@ static std::vector<std::string> piecesOf(const StoredNames& names)
     return pieces;
 }
 
-static AdmRc displayObjectName(admCmdDesc& cmd)
+static AdmRc displayObjectName(AdmCmdDesc& cmd)
 {
     std::string text;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(text, SIZE_MAX)})) return rc;
@@ -100,7 +100,7 @@ static AdmRc displayObjectName(admCmdDesc& cmd)
             return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, text);
     if (strTokenize(rest, ".", item)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, text);
 
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     StoredNames names{imLongNameMark, std::to_string(numbers[2])};
     const ImRc rc = imFetchLongName(txn, static_cast<std::uint32_t>(numbers[0]), static_cast<std::uint32_t>(numbers[1]),
@@ -128,7 +128,7 @@ struct NameRange {
 };
 } // namespace
 
-static AdmRc readRange(admCmdDesc& cmd, NameRange& range)
+static AdmRc readRange(AdmCmdDesc& cmd, NameRange& range)
 {
     return admOperands(cmd, 2,
                        {aName(range.nodeName), aNumber(range.fs, 1, UINT32_MAX), aText(range.first, SIZE_MAX),
@@ -144,7 +144,7 @@ static AdmRc readRange(admCmdDesc& cmd, NameRange& range)
 }
 
 // Finds the node and its filespace.
-static AdmRc findRange(const admCmdDesc& cmd, tmTxnDesc* txn, NameRange& range)
+static AdmRc findRange(const AdmCmdDesc& cmd, TmTxnDesc* txn, NameRange& range)
 {
     const auto node = admGetNodeId(range.nodeName);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, range.nodeName);
@@ -159,11 +159,11 @@ static AdmRc findRange(const admCmdDesc& cmd, tmTxnDesc* txn, NameRange& range)
     return RC_OK;
 }
 
-static AdmRc showNames(admCmdDesc& cmd)
+static AdmRc showNames(AdmCmdDesc& cmd)
 {
     NameRange range;
     if (const AdmRc rc = readRange(cmd, range)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
 
@@ -186,15 +186,15 @@ static AdmRc showNames(admCmdDesc& cmd)
     return rc == imEnd ? RC_OK : admReplyIm(cmd, rc);
 }
 
-static ImRc showBackups(const admCmdDesc& cmd, tmTxnDesc* txn, ImState state, ImObject type, NameRange& range)
+static ImRc showBackups(const AdmCmdDesc& cmd, TmTxnDesc* txn, ImState state, ImObject type, NameRange& range)
 {
-    const std::array<tbColValue, 5> first{range.node, range.fs, tbfield::get(state), tbfield::get(type),
-                                          tbColValue(range.first ? std::string_view(*range.first) : "")};
-    const std::array<tbColValue, 5> last{range.node, range.fs, tbfield::get(state), tbfield::get(type),
-                                         tbColValue(range.last ? std::string_view(*range.last) : "")};
+    const std::array<TbColValue, 5> first{range.node, range.fs, tbfield::get(state), tbfield::get(type),
+                                          TbColValue(range.first ? std::string_view(*range.first) : "")};
+    const std::array<TbColValue, 5> last{range.node, range.fs, tbfield::get(state), tbfield::get(type),
+                                         TbColValue(range.last ? std::string_view(*range.last) : "")};
     ImBkNameQuery query;
     BackupObject row;
-    ImRc rc = query.open(txn, {tbColumns(first).first(range.first ? 5 : 4), tbColumns(last).first(range.last ? 5 : 4)},
+    ImRc rc = query.open(txn, {TbColumns(first).first(range.first ? 5 : 4), TbColumns(last).first(range.last ? 5 : 4)},
                          range.backwards);
     for (; !rc && range.count && !(rc = query.next(row)); range.count--)
         outPrintf(cmd.out, "node: %u, fs: %u, State: %d, ObjType: %d, hl: %s, ll: %s~", row.node, row.fs,
@@ -203,11 +203,11 @@ static ImRc showBackups(const admCmdDesc& cmd, tmTxnDesc* txn, ImState state, Im
     return rc == imEnd ? imOk : rc;
 }
 
-static AdmRc showBackupNames(admCmdDesc& cmd)
+static AdmRc showBackupNames(AdmCmdDesc& cmd)
 {
     NameRange range;
     if (const AdmRc rc = readRange(cmd, range)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
 
@@ -225,7 +225,7 @@ static AdmRc showBackupNames(admCmdDesc& cmd)
 
 // ---- SET OBJECTRANGE -----------------------------------------------------------------------------------------------
 
-static AdmRc setObjectRange(admCmdDesc& cmd)
+static AdmRc setObjectRange(AdmCmdDesc& cmd)
 {
     Date begin{99, 9, 30}, end = localDate();
     end.hour = 23;
@@ -237,7 +237,7 @@ static AdmRc setObjectRange(admCmdDesc& cmd)
                                       {"ENDTIME", anEndTime(end), CS_INV_ENDTIME}}))
         return rc;
     if (end < begin) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(begin), dateTimeStr(end));
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     ImObjectSpan found;
     if (const ImRc rc = imSetObjectRange(txn, begin, end, found))
@@ -249,7 +249,7 @@ static AdmRc setObjectRange(admCmdDesc& cmd)
 
 // ---- CLEANUP BACKUPGROUPS ------------------------------------------------------------------------------------------
 
-static AdmRc cleanUpBackupGroups(admCmdDesc& cmd)
+static AdmRc cleanUpBackupGroups(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     ProcessNumber process = 0;

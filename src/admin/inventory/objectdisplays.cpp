@@ -32,14 +32,14 @@ static std::string shownFs(const Filespace& fs)
     return outDisplayName(fs.name) + (fs.isUnicode() ? " (Unicode)" : "");
 }
 
-static std::string className(tmTxnDesc* txn, std::uint32_t id)
+static std::string className(TmTxnDesc* txn, std::uint32_t id)
 {
     const std::string name = pmGetMcName(txn, id);
     return name.empty() ? "(mcId=" + std::to_string(id) + ")" : name;
 }
 
 // Reads an object id: one number is its lower half, two numbers are both halves.
-static AdmRc readId(admCmdDesc& cmd, std::uint64_t& id)
+static AdmRc readId(AdmCmdDesc& cmd, std::uint64_t& id)
 {
     std::uint64_t first = 0;
     std::optional<std::uint64_t> second;
@@ -61,7 +61,7 @@ struct WantedObjects {
 };
 } // namespace
 
-static AdmRc readWanted(admCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword& further)
+static AdmRc readWanted(AdmCmdDesc& cmd, WantedObjects& wanted, const AdmKeyword& further)
 {
     const AdmValue nameType = aWord<FsNameType>(
         wanted.filespaces.nameType,
@@ -94,7 +94,7 @@ static std::string unnamedFs(std::uint32_t id)
 }
 
 // Whether the command asks for filespaces without a row, such as that of object sets. Their ids begin at `from`.
-static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
+static bool findUnnamed(TmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)
 {
     static constexpr std::string_view ofSets = "3fffffff";
     const std::string& text = wanted.filespaces.text;
@@ -112,9 +112,9 @@ static bool findUnnamed(tmTxnDesc* txn, const WantedObjects& wanted, std::uint32
 
 // Calls `show` for each wanted object.
 template <typename Row, typename Show>
-static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
+static AdmRc showObjects(AdmCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (wanted.contents)
         if (const AdmRc rc = admShowTocSet(cmd, wanted.contents, wanted.node, txn)) return rc;
@@ -138,8 +138,8 @@ static AdmRc showObjects(admCmdDesc& cmd, const Table<Row>& table, const WantedO
     });
     std::uint32_t from = 0;
     if (std::is_same_v<Row, ArchiveObject> && !fsFailed && !failed && !rc && findUnnamed(txn, wanted, from)) {
-        const std::array<tbColValue, 2> low{wanted.node, from};
-        for (const Row& row : table.scanBetween(txn, rc, {low, tbColumns(low).first(1)}))
+        const std::array<TbColValue, 2> low{wanted.node, from};
+        for (const Row& row : table.scanBetween(txn, rc, {low, TbColumns(low).first(1)}))
             if (!showOne(unnamedFs(row.fs), row)) break;
     }
     if (fsFailed || failed || rc) return admReplyIm(cmd, fsFailed ? fsFailed : failed ? failed : imInternal);
@@ -155,7 +155,7 @@ static const char* groupName(ImGroup type)
                                         : "Unknown";
 }
 
-static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject& row)
+static void showGroups(const AdmCmdDesc& cmd, TmTxnDesc* txn, const BackupObject& row)
 {
     std::vector<ImGroupRole> groups;
     if (!imGetGroupMap(row)) return;
@@ -167,7 +167,7 @@ static void showGroups(const admCmdDesc& cmd, tmTxnDesc* txn, const BackupObject
 }
 
 // Shows a backup version. `isLoaded`: it comes from a loaded table of contents.
-static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const BackupObject& row,
+static void showVersion(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& fs, const BackupObject& row,
                         bool isLoaded = false)
 {
     outPrintf(cmd.out, "%s : %s %s (MC: %s)~", fs.c_str(), outDisplayName(row.high).c_str(),
@@ -187,11 +187,11 @@ static void showVersion(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
     outPrintf(cmd.out, "~");
 }
 
-static AdmRc showVersions(admCmdDesc& cmd)
+static AdmRc showVersions(AdmCmdDesc& cmd)
 {
     WantedObjects wanted;
     if (const AdmRc rc = readWanted(cmd, wanted, {"TOCSET", aNumber(wanted.contents, 1, UINT32_MAX)})) return rc;
-    return showObjects(cmd, backupObjects, wanted, [&](tmTxnDesc* txn, const std::string& fs, const BackupObject& row) {
+    return showObjects(cmd, backupObjects, wanted, [&](TmTxnDesc* txn, const std::string& fs, const BackupObject& row) {
         showVersion(cmd, txn, fs, row, wanted.contents != 0);
     });
 }
@@ -212,7 +212,7 @@ static std::string typeName(ImObject type)
     }
 }
 
-static void showArchive(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const ArchiveObject& row,
+static void showArchive(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& fs, const ArchiveObject& row,
                         bool isDetailed)
 {
     outPrintf(cmd.out, "%s : (%s) %s %s (MC: %s)~", fs.c_str(), typeName(row.type).c_str(),
@@ -232,11 +232,11 @@ static void showArchive(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
 
 static ImRc isSortedNode(std::uint32_t node, bool& is) // whether the node's archives are sorted by description
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn ? imIsArchConverted(txn, node, is) : imNoMemory;
 }
 
-static AdmRc showArchives(admCmdDesc& cmd)
+static AdmRc showArchives(AdmCmdDesc& cmd)
 {
     WantedObjects wanted;
     bool isDetailed = false;
@@ -247,12 +247,12 @@ static AdmRc showArchives(admCmdDesc& cmd)
     if (const ImRc rc = isSortedNode(wanted.node, isSorted)) return admReplyIm(cmd, rc);
     outPrintf(cmd.out, "Conversion status for node %s (%s)~", wanted.nodeName.c_str(), isSorted ? "True" : "False");
     return showObjects(cmd, archiveObjects, wanted,
-                       [&](tmTxnDesc* txn, const std::string& fs, const ArchiveObject& row) {
+                       [&](TmTxnDesc* txn, const std::string& fs, const ArchiveObject& row) {
                            showArchive(cmd, txn, fs, row, isDetailed);
                        });
 }
 
-static void showMigrated(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& fs, const SpaceManagedObject& row)
+static void showMigrated(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& fs, const SpaceManagedObject& row)
 {
     outPrintf(cmd.out, "%s : ExtObjId %s, Alias %s (MC: %s)~", fs.c_str(), strToHex(row.externalId).c_str(),
               outDisplayName(row.name).c_str(), className(txn, row.managementClass).c_str());
@@ -263,7 +263,7 @@ static void showMigrated(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
                   dateTimeStr(row.deleted.value_or(noDate)).c_str());
 }
 
-static AdmRc showSpaceManaged(admCmdDesc& cmd)
+static AdmRc showSpaceManaged(AdmCmdDesc& cmd)
 {
     WantedObjects wanted;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(wanted.nodeName), aText(wanted.filespaces.text, SIZE_MAX)}))
@@ -271,7 +271,7 @@ static AdmRc showSpaceManaged(admCmdDesc& cmd)
     const auto node = admGetNodeId(wanted.nodeName);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, wanted.nodeName);
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     bool has = false;
     int rc = 0;
@@ -299,7 +299,7 @@ static const char* copyName(ImCopy copy)
 
 // Searches the object's filespace for its row, if fetching the row by its key has failed.
 template <typename Row>
-static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
+static bool findRow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, const StoredObject& object,
                     ImRc missing, Row& row)
 {
     if (!missing) return true;
@@ -315,7 +315,7 @@ static bool findRow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& tab
 }
 
 // Shows the object's own row, and fetches its entry among the expiring objects. False: no entry was fetched.
-static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, const std::string& fs,
+static bool showOwnRow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObject& object, const std::string& fs,
                        ExpiringObject& entry)
 {
     BackupObject backup;
@@ -351,7 +351,7 @@ static bool showOwnRow(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
     }
 }
 
-static AdmRc findEntry(tmTxnDesc* txn, const StoredObject& object, bool& has, ExpiringObject& entry)
+static AdmRc findEntry(TmTxnDesc* txn, const StoredObject& object, bool& has, ExpiringObject& entry)
 {
     int rc;
     for (const ExpiringObject& each : expiringObjects.scan(txn, rc, object.node, object.fs))
@@ -362,7 +362,7 @@ static AdmRc findEntry(tmTxnDesc* txn, const StoredObject& object, bool& has, Ex
     return rc ? RC_ERROR : RC_OK;
 }
 
-static AdmRc showEntry(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object, bool has,
+static AdmRc showEntry(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObject& object, bool has,
                        ExpiringObject entry)
 {
     outPrintf(cmd.out, "EXPIRING OBJECTS ENTRY:~");
@@ -378,7 +378,7 @@ static AdmRc showEntry(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject
 
 // Layout of image.info: byte 2 tells where the file server's backup variables begin, bytes 3 and 4 their length, bytes
 // 16 and 17 who started the backup.
-static void showImage(const admCmdDesc& cmd, const BackupObject& image)
+static void showImage(const AdmCmdDesc& cmd, const BackupObject& image)
 {
     static constexpr int byClient = 1, fullByServer = 13, deltaByServer = 14;
     static constexpr std::size_t fixedSize = 18;
@@ -402,7 +402,7 @@ static void showImage(const admCmdDesc& cmd, const BackupObject& image)
                   hexDump(std::as_bytes(std::span(info.substr(at, size))), dumpCharacters).c_str());
 }
 
-static void showIfImage(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObject& object)
+static void showIfImage(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObject& object)
 {
     const auto node = nodeDirectory.find(object.node);
     BackupObject image;
@@ -412,7 +412,7 @@ static void showIfImage(const admCmdDesc& cmd, tmTxnDesc* txn, const StoredObjec
         showImage(cmd, image);
 }
 
-static AdmRc readObject(admCmdDesc& cmd, tmTxnDesc* txn, StoredObject& object)
+static AdmRc readObject(AdmCmdDesc& cmd, TmTxnDesc* txn, StoredObject& object)
 {
     std::uint64_t id = 0;
     if (const AdmRc rc = readId(cmd, id)) return rc;
@@ -420,9 +420,9 @@ static AdmRc readObject(admCmdDesc& cmd, tmTxnDesc* txn, StoredObject& object)
     return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
 }
 
-static AdmRc showObject(admCmdDesc& cmd)
+static AdmRc showObject(AdmCmdDesc& cmd)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     StoredObject object;
     if (const AdmRc rc = readObject(cmd, txn, object)) return rc;
     std::string fs;
@@ -444,10 +444,10 @@ static AdmRc showObject(admCmdDesc& cmd)
     return rc;
 }
 
-static AdmRc showEncryption(admCmdDesc& cmd)
+static AdmRc showEncryption(AdmCmdDesc& cmd)
 {
     if (!admIsService(cmd)) return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     StoredObject object;
     if (const AdmRc rc = readObject(cmd, txn, object)) return rc;
     const bool isEncrypted = object.clientKey && !object.clientKey->empty();
@@ -459,19 +459,19 @@ static AdmRc showEncryption(admCmdDesc& cmd)
 
 // Shows an object's entries in the table.
 template <typename Row, typename Show>
-static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
+static AdmRc showRelationships(AdmCmdDesc& cmd, const Table<Row>& table, std::uint64_t Row::*self, Show show)
 {
     std::uint64_t id = 0;
     if (const AdmRc rc = readId(cmd, id)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     StoredObject object;
     const ImRc missing = imGetObject(txn, id, object);
     if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
     if (missing)
         outPrintf(cmd.out, "Object %s is not known, scanning entire %s table.~", imFormatId(id).c_str(), table.name);
-    const std::array key{tbColValue(object.node), tbColValue(object.fs), tbColValue(id)};
-    const tbColumns bound = tbColumns(key).first(missing ? 0 : key.size());
+    const std::array key{TbColValue(object.node), TbColValue(object.fs), TbColValue(id)};
+    const TbColumns bound = TbColumns(key).first(missing ? 0 : key.size());
     int rc;
     bool has = false;
     for (const Row& row : table.scanBetween(txn, rc, {bound, bound})) {
@@ -483,7 +483,7 @@ static AdmRc showRelationships(admCmdDesc& cmd, const Table<Row>& table, std::ui
     return has ? RC_OK : admNothingFits(cmd);
 }
 
-static AdmRc showGroupMembers(admCmdDesc& cmd)
+static AdmRc showGroupMembers(AdmCmdDesc& cmd)
 {
     return showRelationships(
         cmd, groupLeaders, &GroupLeader::member, [&](std::uint64_t id, const GroupLeader& row, bool isFirst) {
@@ -492,7 +492,7 @@ static AdmRc showGroupMembers(admCmdDesc& cmd)
         });
 }
 
-static AdmRc showGroupLeaders(admCmdDesc& cmd)
+static AdmRc showGroupLeaders(AdmCmdDesc& cmd)
 {
     ImGroup last{};
     return showRelationships(cmd, groupMembers, &GroupMember::leader,
@@ -505,10 +505,10 @@ static AdmRc showGroupLeaders(admCmdDesc& cmd)
                              });
 }
 
-static AdmRc showDuplicates(admCmdDesc& cmd)
+static AdmRc showDuplicates(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     int rc;
     std::uint64_t inspected = 0, duplicates = 0;

@@ -15,13 +15,13 @@
 
 // ---- AUDIT RECLAIM -------------------------------------------------------------------------------------------------
 
-static AdmRc tell(const admCmdDesc& cmd, AdmRc rc, const char* text)
+static AdmRc tell(const AdmCmdDesc& cmd, AdmRc rc, const char* text)
 {
     outPrintf(cmd.out, "%s~", text);
     return rc;
 }
 
-static AdmRc answer(const admCmdDesc& cmd, BfReclaimAuditRc rc, bool isShort, ProcessNumber process)
+static AdmRc answer(const AdmCmdDesc& cmd, BfReclaimAuditRc rc, bool isShort, ProcessNumber process)
 {
     switch (rc) {
     case BfReclaimAuditRc::ok:
@@ -42,7 +42,7 @@ static AdmRc answer(const admCmdDesc& cmd, BfReclaimAuditRc rc, bool isShort, Pr
     }
 }
 
-static AdmRc auditReclaim(admCmdDesc& cmd)
+static AdmRc auditReclaim(AdmCmdDesc& cmd)
 {
     enum class Again { no, yes, reset } again{};
     enum class Last { yes, no, examined } last{};
@@ -83,9 +83,9 @@ static AdmValue anObjectId(std::uint64_t& id) // an id as two halves, such as "0
 }
 
 // Refuses the command while AUDIT RECLAIM is making its list, or if there is no list.
-static AdmRc demandList(const admCmdDesc& cmd)
+static AdmRc demandList(const AdmCmdDesc& cmd)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     bool has = false;
     if (bfIsAuditReclaimRunning())
         return tell(cmd, RC_ERROR,
@@ -97,7 +97,7 @@ static AdmRc demandList(const admCmdDesc& cmd)
                : tell(cmd, RC_NOTFOUND, "Command cannot be performed, Audit Reclaim is not required or not completed.");
 }
 
-static AdmRc removeSuspect(admCmdDesc& cmd)
+static AdmRc removeSuspect(AdmCmdDesc& cmd)
 {
     std::uint64_t id = 0;
     bool deletes = false;
@@ -105,7 +105,7 @@ static AdmRc removeSuspect(admCmdDesc& cmd)
     if (const AdmRc rc = demandList(cmd)) return rc;
     const std::string shown = imFormatId(id);
     std::optional<DamagedReclamation> found;
-    tmSteps steps(HERE);
+    TmSteps steps(HERE);
     int rc;
     if (!steps.txn()) return admReply(cmd, admNoMemory);
     for (const DamagedReclamation& suspect : damagedReclamations.scan(steps.txn(), rc)) {
@@ -140,7 +140,7 @@ static std::function<bool(const std::string&)> fitsFs(const std::string& list)
     };
 }
 
-static AdmRc deleteSuspects(admCmdDesc& cmd)
+static AdmRc deleteSuspects(AdmCmdDesc& cmd)
 {
     std::vector<std::string> nodes;
     std::string filespaces = "*";
@@ -170,12 +170,12 @@ static AdmRc deleteSuspects(admCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static AdmRc cleanUp(admCmdDesc& cmd)
+static AdmRc cleanUp(AdmCmdDesc& cmd)
 {
     bool isForced = false;
     ReclaimAuditState state;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORCE", aYesNo(isForced)}})) return rc;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn || bfReadReclaimAudit(txn, state)) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
     if (!state.finished && !isForced)
         return tell(cmd, RC_ERROR, "This command cannot be executed until the audit reclaim has been run.");
@@ -186,7 +186,7 @@ static AdmRc cleanUp(admCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static AdmRc showReclaim(admCmdDesc& cmd)
+static AdmRc showReclaim(AdmCmdDesc& cmd)
 {
     std::uint64_t id = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {anObjectId(id)})) return rc;

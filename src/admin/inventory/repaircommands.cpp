@@ -28,7 +28,7 @@ const Table<RepairMark> repairMarks{"Extended.Attrs",
                                      &RepairMark::nodes, &RepairMark::way, nullptr, nullptr}};
 constexpr std::uint64_t allDone = UINT64_MAX;
 
-class RepairStatus final : public procStatus
+class RepairStatus final : public ProcStatus
 {
 public:
     std::string text() override
@@ -43,7 +43,7 @@ public:
     }
 
 private:
-    pkMutex mutex{"node being repaired"};
+    PkMutex mutex{"node being repaired"};
     std::string node GUARDED_BY(mutex);
 };
 
@@ -66,13 +66,13 @@ private:
 
 static int readMark(RepairMark& mark)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn ? repairMarks.fetch(txn, mark) : static_cast<int>(tbNoMemory);
 }
 
 static bool changeMark(const RepairMark& mark, bool stays = true)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? repairMarks.remove(txn, mark) : static_cast<int>(tbNoMemory);
     if (rc == tbNotFound) rc = tbOk;
     if (!rc && stays) rc = repairMarks.insert(txn, mark);
@@ -120,7 +120,7 @@ bool DateRepair::run(RepairStatus& status)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc resume(const admCmdDesc& cmd, RepairMark& mark, std::vector<std::string>& items)
+static AdmRc resume(const AdmCmdDesc& cmd, RepairMark& mark, std::vector<std::string>& items)
 {
     static constexpr int mostDays = 7;
     if (const int rc = readMark(mark)) {
@@ -137,7 +137,7 @@ static AdmRc resume(const admCmdDesc& cmd, RepairMark& mark, std::vector<std::st
     return aPatternList(items)(mark.nodes.value_or("*")) ? RC_OK : RC_ERROR;
 }
 
-static void showNodes(const admCmdDesc& cmd, const std::vector<std::string>& nodes)
+static void showNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& nodes)
 {
     for (const std::string& node : nodes) {
         RepairMark mark{.name = node};
@@ -154,7 +154,7 @@ static std::string typed(const std::vector<std::string>& items)
     return text;
 }
 
-static AdmRc repairDates(admCmdDesc& cmd)
+static AdmRc repairDates(AdmCmdDesc& cmd)
 {
     DateRepair repair{.command = cmd.name};
     std::vector<std::string> items;
@@ -180,7 +180,7 @@ static AdmRc repairDates(admCmdDesc& cmd)
     repair.mark.date = localDate();
     ProcessNumber process = 0;
     const auto status = std::make_shared<RepairStatus>();
-    const auto work = [repair, status](procStatus&) mutable { return repair.run(*status); };
+    const auto work = [repair, status](ProcStatus&) mutable { return repair.run(*status); };
     const ProcRc rc = procBeginProcess(cmd.name, status, work, &process, waits ? cmd.out : nullptr);
     return admReplyProcess(cmd, rc, process);
 }

@@ -27,7 +27,7 @@ static std::string shownPattern(const std::string& pattern)
 
 bool admReadRestores(std::vector<AdmRestore>& restores)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = 0;
     if (!txn) return false;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) restores.push_back({row});
@@ -62,12 +62,12 @@ static constexpr AdmColumn<AdmRestore> columns[] = {
 static bool isInFs(const AdmRestore& restore, const AdmFsNames& names)
 {
     bool is = false;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const auto compare = [&](const Filespace& fs) { return !(is = fs.id == restore.row.fs); };
     return txn && !admForEachFs(txn, restore.row.node, names, compare) && is;
 }
 
-static AdmRc queryRestore(admCmdDesc& cmd)
+static AdmRc queryRestore(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     AdmFsNames names;
@@ -101,7 +101,7 @@ static AdmValue aRestore(std::optional<std::int32_t>& number)
     };
 }
 
-static AdmRc cancel(const admCmdDesc& cmd, const RestoreSession& row)
+static AdmRc cancel(const AdmCmdDesc& cmd, const RestoreSession& row)
 {
     if (const ImRc rc = imCancelRestore(row)) return admReplyIm(cmd, rc);
     if (row.number > 0)
@@ -111,13 +111,13 @@ static AdmRc cancel(const admCmdDesc& cmd, const RestoreSession& row)
     return RC_OK;
 }
 
-static AdmRc cancelRestore(admCmdDesc& cmd)
+static AdmRc cancelRestore(AdmCmdDesc& cmd)
 {
     std::optional<std::int32_t> number;
     if (const AdmRc rc = admOperands(cmd, 1, {aRestore(number)})) return rc;
     std::vector<RestoreSession> rows;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         int rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc))

@@ -46,7 +46,7 @@ static constexpr AdmColumn<ShownSet> columns[] = {
     {{HD_FILESPACE_NAME, 30, alignLeft, 200}, inLong, [](S s) { return admNameList(s.filespaces); }},
     {{HD_IC_VOLNAME, 30, alignLeft, 417}, inLong, [](S s) { return admNameList(s.volumes.names); }}};
 
-static AdmRc querySets(admCmdDesc& cmd)
+static AdmRc querySets(AdmCmdDesc& cmd)
 {
     AdmSets wanted;
     AdmFormat format = AdmFormat::standard;
@@ -65,7 +65,7 @@ static AdmRc querySets(admCmdDesc& cmd)
     std::vector<AdmFoundSet> found;
     if (const AdmRc rc = admFindSets(cmd, wanted, false, found)) return rc;
     AdmTable<ShownSet> table(cmd, columns, format);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (AdmFoundSet& one : found) {
         ShownSet shown{std::move(one)};
@@ -80,12 +80,12 @@ static AdmRc querySets(admCmdDesc& cmd)
 // ---- DELETE BACKUPSET ----------------------------------------------------------------------------------------------
 
 // Deletes a set in a transaction of its own.
-static AdmRc deleteOne(const admCmdDesc& cmd, const AdmFoundSet& one)
+static AdmRc deleteOne(const AdmCmdDesc& cmd, const AdmFoundSet& one)
 {
     const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);
     ImDeletion deletion{.id = one.set.id};
     deletion.setName = one.set.high;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::uint32_t deleted = 0;
     const ImRc rc = txn ? imDeleteObject(txn, deletion, deleted) : imNoMemory;
     if (rc == imNotFound) return RC_NOTFOUND;
@@ -101,7 +101,7 @@ static AdmRc deleteOne(const admCmdDesc& cmd, const AdmFoundSet& one)
     return RC_ERROR;
 }
 
-static AdmRc deleteSets(admCmdDesc& cmd)
+static AdmRc deleteSets(AdmCmdDesc& cmd)
 {
     AdmSets wanted;
     bool isPreview = false;
@@ -129,7 +129,7 @@ static AdmRc deleteSets(admCmdDesc& cmd)
 // A set's name is the name of its series, a dot and a number.
 static std::string seriesOf(const AdmFoundSet& one) { return one.set.high.substr(0, one.set.high.rfind('.')); }
 
-static AdmRc keepLatest(const admCmdDesc& cmd, const AdmSets& wanted, std::vector<AdmFoundSet>& found)
+static AdmRc keepLatest(const AdmCmdDesc& cmd, const AdmSets& wanted, std::vector<AdmFoundSet>& found)
 {
     AdmSets every;
     every.nodes = wanted.nodes;
@@ -145,7 +145,7 @@ static AdmRc keepLatest(const admCmdDesc& cmd, const AdmSets& wanted, std::vecto
     return found.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc updateSets(admCmdDesc& cmd)
+static AdmRc updateSets(AdmCmdDesc& cmd)
 {
     AdmSets wanted;
     bool isPreview = false, onlyLatest = false;

@@ -12,7 +12,7 @@
 #include "output/stream.h"
 
 // Finds the set and locks it against deletion until the transaction ends.
-static AdmRc findSet(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, std::optional<std::uint8_t> data,
+static AdmRc findSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, std::optional<std::uint8_t> data,
                      AdmFoundSet& found)
 {
     const auto node = nodeDirectory.find(found.node);
@@ -33,7 +33,7 @@ static BfSetInput inputOf(const AdmFoundSet& found)
     return {pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, imStreamOf(found.set).set};
 }
 
-AdmRc admTellSetReading(const admCmdDesc& cmd, SsRc rc)
+AdmRc admTellSetReading(const AdmCmdDesc& cmd, SsRc rc)
 {
     switch (rc) {
     case ssOk:
@@ -101,7 +101,7 @@ static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<Set
     }
 }
 
-static AdmRc queryContents(admCmdDesc& cmd)
+static AdmRc queryContents(AdmCmdDesc& cmd)
 {
     AdmFoundSet found;
     std::string name;
@@ -110,7 +110,7 @@ static AdmRc queryContents(admCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 2, {aName(found.node), aName(name, admLongestSetName)},
                                      {{"DATATYPE", aType, ADM_INV_ARG_VALUE}}))
         return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = findSet(cmd, txn, name, data, found)) return rc;
     BfSetInput input = inputOf(found);
     SsRc rc;
@@ -123,7 +123,7 @@ static AdmRc queryContents(admCmdDesc& cmd)
 
 // ---- SHOW commands -------------------------------------------------------------------------------------------------
 
-static void showRecord(outStreamDesc* out, const AdmFoundSet& found)
+static void showRecord(OutStreamDesc* out, const AdmFoundSet& found)
 {
     const ArchiveObject& set = found.set;
     const ImSetStream stream = imStreamOf(set);
@@ -146,12 +146,12 @@ static SsRc countVerbs(BfSetInput& input, std::map<std::uint32_t, unsigned>& cou
     return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc;
 }
 
-template <bool readsIt> static AdmRc showSet(admCmdDesc& cmd)
+template <bool readsIt> static AdmRc showSet(AdmCmdDesc& cmd)
 {
     AdmFoundSet found;
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(found.node), aName(name, admLongestSetName)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = findSet(cmd, txn, name, {}, found)) return rc;
     showRecord(cmd.out, found);
     if (!readsIt) return RC_OK;

@@ -44,7 +44,7 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
     if (record[V::dirDelimiter]) fs.delimiter = record[V::dirDelimiter];
     if (record[V::codePage]) fs.nameCode = record[V::codePage];
     part.filespace += (part.filespace.empty() ? "" : ",") + outDisplayName(fs.name);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     ImRc rc = txn ? imGetFsId(txn, part.node, fs.name, fs.id) : imNoMemory;
     if (rc == imNoFs) rc = imAddFs(txn, fs);
     if (rc) return rc == imLockConflict ? ssLockConflict : ssInternal;
@@ -74,7 +74,7 @@ static bool hasContents(const SetDefinition& definition, const ImSetOfNode& part
     return definition.toc != AdmToc::no || part.data != static_cast<std::uint8_t>(BackupSetData::files);
 }
 
-static SsRc readSet(const procStatus& status, SetDefinition& definition)
+static SsRc readSet(const ProcStatus& status, SetDefinition& definition)
 {
     static constexpr std::uint8_t filespaceRecord = 8;
     std::uint64_t id = 0;
@@ -136,7 +136,7 @@ static bool storeContents(const SetDefinition& definition, const ImSetOfNode& pa
     return true;
 }
 
-static bool define(const procStatus& status, SetDefinition& definition)
+static bool define(const ProcStatus& status, SetDefinition& definition)
 {
     const std::string& command = definition.command;
     if (const SsRc rc = readSet(status, definition)) {
@@ -164,9 +164,9 @@ static bool define(const procStatus& status, SetDefinition& definition)
 // ---- The command ---------------------------------------------------------------------------------------------------
 
 // Completes the volumes' names. Volumes that the server uses are refused.
-static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
+static AdmRc checkVolumes(const AdmCmdDesc& cmd, AsSdVolumes& volumes)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
     for (std::string& name : volumes.names) {
@@ -176,7 +176,7 @@ static AdmRc checkVolumes(const admCmdDesc& cmd, AsSdVolumes& volumes)
     return RC_OK;
 }
 
-static AdmRc defineSet(admCmdDesc& cmd)
+static AdmRc defineSet(AdmCmdDesc& cmd)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED);
     SetDefinition definition{cmd.name, cmd.text};
@@ -207,9 +207,9 @@ static AdmRc defineSet(admCmdDesc& cmd)
     if (const ImRc rc = imAssignObjId(set.container)) return admReplyIm(cmd, rc);
     set.name += "." + std::to_string(set.container);
     set.volumeTime = static_cast<std::uint32_t>(serverSeconds());
-    const auto run = [definition](procStatus& status) mutable { return define(status, definition); };
+    const auto run = [definition](ProcStatus& status) mutable { return define(status, definition); };
     ProcessNumber process = 0;
-    const ProcRc rc = procBeginProcess("DEFINE BACKUPSET", std::make_shared<procStatus>(), run, &process);
+    const ProcRc rc = procBeginProcess("DEFINE BACKUPSET", std::make_shared<ProcStatus>(), run, &process);
     return admReplyProcess(cmd, rc, process);
 }
 

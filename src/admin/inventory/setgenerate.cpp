@@ -33,7 +33,7 @@ struct Operands {
 };
 } // namespace
 
-static AdmRc readFilespaces(const admCmdDesc& cmd, Operands& operands)
+static AdmRc readFilespaces(const AdmCmdDesc& cmd, Operands& operands)
 {
     std::vector<std::string> items;
     std::string_view rest(operands.given.text);
@@ -48,7 +48,7 @@ static AdmRc readFilespaces(const admCmdDesc& cmd, Operands& operands)
     return RC_OK;
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest& request)
+static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands, BackupSetRequest& request)
 {
     request.description = "No Description";
     const Date now = localDate();
@@ -92,7 +92,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Operands& operands, BackupSetRequest&
 // ---- The data of each node -----------------------------------------------------------------------------------------
 
 // Filespaces of applications ("API:") only go into sets of application data.
-static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, const BackupSetNode& one,
+static bool isWanted(const AdmCmdDesc& cmd, const BackupSetRequest& request, const BackupSetNode& one,
                      const Filespace& fs)
 {
     const bool isOfFiles = one.data != BackupSetData::applications;
@@ -106,7 +106,7 @@ static bool isWanted(const admCmdDesc& cmd, const BackupSetRequest& request, con
 
 // Whether a differential set can be based on the set. It cannot if the set lacks a filespace that has files older than
 // the set.
-static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
+static ImRc isBase(TmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
 {
     std::vector<std::uint32_t> held;
     is = false;
@@ -122,7 +122,7 @@ static ImRc isBase(tmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode
 }
 
 // Finds the node's latest set that can be the base. imNotFound: there is none.
-static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
+static ImRc findBase(TmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
 {
     const BackupSetData data = one.data == BackupSetData::applications ? one.data : operands.baseData;
     AdmSets wanted;
@@ -143,7 +143,7 @@ static ImRc findBase(tmTxnDesc* txn, const Operands& operands, const Node& node,
     return one.base ? imOk : imNotFound;
 }
 
-static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& operands, const Node& node,
+static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& operands, const Node& node,
                      BackupSetData data, BackupSetRequest& request)
 {
     BackupSetNode one{node.id, node.name, node.platform, node.domain};
@@ -178,11 +178,11 @@ static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Operands& oper
     return RC_OK;
 }
 
-static AdmRc findNodes(const admCmdDesc& cmd, const Operands& operands, BackupSetRequest& request)
+static AdmRc findNodes(const AdmCmdDesc& cmd, const Operands& operands, BackupSetRequest& request)
 {
     static constexpr std::pair<unsigned, BackupSetData> kinds[] = {
         {1, BackupSetData::files}, {2, BackupSetData::images}, {4, BackupSetData::applications}};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const std::string& name : operands.nodes) {
         const auto node = nodeDirectory.find(name);
@@ -197,7 +197,7 @@ static AdmRc findNodes(const admCmdDesc& cmd, const Operands& operands, BackupSe
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc generate(admCmdDesc& cmd)
+static AdmRc generate(AdmCmdDesc& cmd)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED);
     Operands operands;

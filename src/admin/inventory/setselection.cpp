@@ -70,7 +70,7 @@ std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted)
             {"WHEREDATATYPE", aSetData(wanted.data), ADM_INV_ARG_VALUE}};
 }
 
-AdmRc admFindSetClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
+AdmRc admFindSetClass(const AdmCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {
     if (name.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODEVCLASS);
     if (name == "DISK") return admRefuse(cmd, RC_SYNTAX, ADM_BACKUPSET_DEVC_NOT_SEQ);
@@ -86,7 +86,7 @@ AdmValue aToc(AdmToc& toc)
     return aWord<AdmToc>(toc, {{"YES", 1, AdmToc::yes}, {"PREFERRED", 1, AdmToc::preferred}, {"NO", 1, AdmToc::no}});
 }
 
-AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::string& setName, std::uint8_t data,
+AdmRc admFindTocDestination(const AdmCmdDesc& cmd, const Node& node, const std::string& setName, std::uint8_t data,
                             AdmToc& toc, const std::string& className, std::optional<TocDestination>& found)
 {
     static constexpr std::uint8_t files = 1;
@@ -116,7 +116,7 @@ AdmRc admFindTocDestination(const admCmdDesc& cmd, const Node& node, const std::
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-AdmRc admDropForeignNodes(const admCmdDesc& cmd, std::vector<std::string>& nodes)
+AdmRc admDropForeignNodes(const AdmCmdDesc& cmd, std::vector<std::string>& nodes)
 {
     std::vector<std::string> own;
     for (const std::string& name : nodes) {
@@ -143,7 +143,7 @@ static bool fits(const AdmSets& wanted, const AdmNames& names, const ArchiveObje
            (!wanted.hasContents || (set.attribute.value_or(0) == 1) == *wanted.hasContents);
 }
 
-ImRc admFindSetsOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, std::vector<AdmFoundSet>& found)
+ImRc admFindSetsOfNode(TmTxnDesc* txn, const Node& node, const AdmSets& wanted, std::vector<AdmFoundSet>& found)
 {
     const AdmNames names = admNames(wanted.names);
     ImArchiveWanted sets{.node = node.id, .fs = imObjectSetFs};
@@ -166,7 +166,7 @@ ImRc admFindSetsOfNode(tmTxnDesc* txn, const Node& node, const AdmSets& wanted, 
     return rc == imEnd || rc == imNoFs ? imOk : rc;
 }
 
-AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy, std::vector<AdmFoundSet>& found)
+AdmRc admFindSets(const AdmCmdDesc& cmd, const AdmSets& wanted, bool demandsPolicy, std::vector<AdmFoundSet>& found)
 {
     if (wanted.end < wanted.begin)
         return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(wanted.begin), dateTimeStr(wanted.end));
@@ -174,7 +174,7 @@ AdmRc admFindSets(const admCmdDesc& cmd, const AdmSets& wanted, bool demandsPoli
     if (const AdmRc rc = admFindNodes(cmd, wanted.nodes, nodes)) return rc;
     if (demandsPolicy)
         if (const AdmRc rc = admDropForeignNodes(cmd, nodes)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const std::string& name : nodes)
         if (const auto node = nodeDirectory.find(name))

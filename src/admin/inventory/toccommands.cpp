@@ -53,7 +53,7 @@ AdmRc admTocResult(TocRc rc)
 
 // ---- GENERATE BACKUPSETTOC -----------------------------------------------------------------------------------------
 
-static ImRc isMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, bool& is)
+static ImRc isMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSet& found, bool& is)
 {
     std::uint64_t contents = 0;
     const ImRc rc = imGetSetContents(txn, found.set.node, found.set.id, contents);
@@ -62,7 +62,7 @@ static ImRc isMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& 
     return rc == imNotFound ? imOk : rc;
 }
 
-static AdmRc readEntries(const admCmdDesc& cmd, const AdmFoundSet& found, TocEntries& entries)
+static AdmRc readEntries(const AdmCmdDesc& cmd, const AdmFoundSet& found, TocEntries& entries)
 {
     const ImSetStream stream = imStreamOf(found.set);
     BfSetInput input(pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, stream.set);
@@ -79,7 +79,7 @@ static AdmRc readEntries(const admCmdDesc& cmd, const AdmFoundSet& found, TocEnt
     return admTellSetReading(cmd, rc);
 }
 
-static AdmRc makeContents(const admCmdDesc& cmd, const AdmFoundSet& found, const std::string& className)
+static AdmRc makeContents(const AdmCmdDesc& cmd, const AdmFoundSet& found, const std::string& className)
 {
     const auto node = nodeDirectory.find(found.node);
     std::optional<TocDestination> destination;
@@ -94,7 +94,7 @@ static AdmRc makeContents(const admCmdDesc& cmd, const AdmFoundSet& found, const
     return rc ? admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV) : RC_OK;
 }
 
-static AdmRc makeMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSet& found, const std::string& className,
+static AdmRc makeMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSet& found, const std::string& className,
                          bool& isMade)
 {
     bool is = false;
@@ -108,7 +108,7 @@ static AdmRc makeMissing(const admCmdDesc& cmd, tmTxnDesc* txn, const AdmFoundSe
     return makeContents(cmd, found, className);
 }
 
-static AdmRc generateContents(admCmdDesc& cmd)
+static AdmRc generateContents(AdmCmdDesc& cmd)
 {
     std::string nodeName, className;
     AdmSets wanted;
@@ -119,7 +119,7 @@ static AdmRc generateContents(admCmdDesc& cmd)
     const auto node = nodeDirectory.find(nodeName);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, nodeName);
     if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<AdmFoundSet> found;
     ImRc rc = txn ? imLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // prevents the set's deletion
     if (!rc) rc = admFindSetsOfNode(txn, *node, wanted, found);
@@ -151,7 +151,7 @@ static AdmValue aListOfIds(std::vector<std::uint64_t>& ids)
     };
 }
 
-static AdmRc loadContents(admCmdDesc& cmd)
+static AdmRc loadContents(AdmCmdDesc& cmd)
 {
     TocRequest request;
     request.type = ImObject::tableOfContents;
@@ -171,7 +171,7 @@ static AdmRc loadContents(admCmdDesc& cmd)
     if (const AdmRc rc = admNeed(cmd, {{!filespace.empty() || imIsObjectSet(request.type), "FSNAME"}})) return rc;
     request.node = node->id;
     if (!filespace.empty()) {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const ImRc rc = txn ? imGetFsId(txn, node->id, filespace, request.fs) : imNoMemory;
         if (rc) return admReplyIm(cmd, rc, {{imNoFs, ADM_INV_ARG, RC_SYNTAX}}, filespace);
         request.filespace = filespace;
@@ -184,14 +184,14 @@ static AdmRc loadContents(admCmdDesc& cmd)
 
 // ---- SHOW commands -------------------------------------------------------------------------------------------------
 
-static AdmRc showVars(admCmdDesc& cmd)
+static AdmRc showVars(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     tocShowVars(cmd.out);
     return RC_OK;
 }
 
-static AdmRc showSets(admCmdDesc& cmd)
+static AdmRc showSets(AdmCmdDesc& cmd)
 {
     std::uint32_t expired = 0, touched = 0;
     if (const AdmRc rc = admOperands(
@@ -218,7 +218,7 @@ static constexpr AdmColumn<LoadedFile> fileColumns[] = {
          return f.state == ImState::active ? "A" : "I";
      }}};
 
-static AdmRc tellLoaded(const admCmdDesc& cmd, std::uint32_t handle, TocRc rc)
+static AdmRc tellLoaded(const AdmCmdDesc& cmd, std::uint32_t handle, TocRc rc)
 {
     switch (rc) {
     case tocOk:
@@ -235,17 +235,17 @@ static AdmRc tellLoaded(const admCmdDesc& cmd, std::uint32_t handle, TocRc rc)
     }
 }
 
-AdmRc admShowTocSet(const admCmdDesc& cmd, std::uint32_t handle, std::uint32_t node, tmTxnDesc* txn)
+AdmRc admShowTocSet(const AdmCmdDesc& cmd, std::uint32_t handle, std::uint32_t node, TmTxnDesc* txn)
 {
     return tellLoaded(cmd, handle, tocShowSet(handle, node, txn));
 }
 
-static AdmRc showContents(admCmdDesc& cmd)
+static AdmRc showContents(AdmCmdDesc& cmd)
 {
     std::uint32_t handle = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(handle, 1, UINT32_MAX)})) return rc;
     TocOwner owner;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const TocRc rc = tocLoadGetNodeInfo(handle, owner)) return tellLoaded(cmd, handle, rc);
     if (const AdmRc rc = admShowTocSet(cmd, handle, owner.id, txn)) return rc;
     AdmTable<LoadedFile> table(cmd, fileColumns, AdmFormat::standard);

@@ -22,7 +22,7 @@ struct ZpxConversion {
     std::string fsType = "YTB";
     bool continues = false;
 
-    bool run(procStatus& status) const;
+    bool run(ProcStatus& status) const;
 
 private:
     bool findFilespaces(ImZpxFilespaces& found) const;
@@ -30,7 +30,7 @@ private:
     void cancelSessions() const;
 };
 
-struct ConversionStatus : procStatus {
+struct ConversionStatus : ProcStatus {
     std::string text() override
     {
         return (isCancelled() ? "Conversion process canceled: " : "Conversion in progress: ") +
@@ -41,7 +41,7 @@ struct ConversionStatus : procStatus {
 
 bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     for (const Node& node : nodes) {
         if (rc) return false;
@@ -58,7 +58,7 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
 // Locks or unlocks the nodes. Stored marks tell which nodes the conversion has locked.
 bool ZpxConversion::setLocks(bool locks) const
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return false;
     for (Node node : nodes) {
         FsConversion mark{"IMCSLOCK." + node.name};
@@ -82,7 +82,7 @@ void ZpxConversion::cancelSessions() const
     }
 }
 
-bool ZpxConversion::run(procStatus& status) const
+bool ZpxConversion::run(ProcStatus& status) const
 {
     ImZpxFilespaces found;
     if (!setLocks(true)) return false;
@@ -98,7 +98,7 @@ bool ZpxConversion::run(procStatus& status) const
     return !rc && setLocks(false);
 }
 
-static AdmRc convertFilespaces(admCmdDesc& cmd)
+static AdmRc convertFilespaces(AdmCmdDesc& cmd)
 {
     ZpxConversion wanted;
     std::string nodePattern = "*", fsPatterns = "*", platform = "ZPXOS";
@@ -121,7 +121,7 @@ static AdmRc convertFilespaces(admCmdDesc& cmd)
     }
     const auto status = std::make_shared<ConversionStatus>();
     status->countsItems = true;
-    const auto work = [wanted](procStatus& own) { return wanted.run(own); };
+    const auto work = [wanted](ProcStatus& own) { return wanted.run(own); };
     ProcessNumber process = 0;
     const ProcRc rc = procBeginProcess(cmd.name, status, work, &process);
     return admReplyProcess(cmd, rc, process);

@@ -87,7 +87,7 @@ static constexpr AdmColumn<AdminView> columns[] = {
 
 // ---- The query -----------------------------------------------------------------------------------------------------
 
-AdmRc admQueryAdmin(admCmdDesc& cmd)
+AdmRc admQueryAdmin(AdmCmdDesc& cmd)
 {
     std::vector<std::string> names, classes;
     AdmFormat format = AdmFormat::standard;
@@ -102,7 +102,7 @@ AdmRc admQueryAdmin(admCmdDesc& cmd)
         if (wanted && !admHolds(admin, wanted)) return true;
         AdminView view{admin};
         if (format != AdmFormat::standard) {
-            tmTxn txn(HERE);
+            TmTxn txn(HERE);
             answer = txn ? admGetEmailAddrs(txn, adminEmails, admin.id, view.emails) : admNoMemory;
         }
         return !answer && table.put(view);

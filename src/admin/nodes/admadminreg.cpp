@@ -19,12 +19,12 @@ static bool isBuiltIn(std::string_view name)
     return name == serverConsole || name == "OPEN_REGISTRATION" || name == admConfigManager;
 }
 
-static AdmRc refuseBuiltIn(const admCmdDesc& cmd, const std::string& name)
+static AdmRc refuseBuiltIn(const AdmCmdDesc& cmd, const std::string& name)
 {
     return isBuiltIn(name) ? admRefuse(cmd, RC_SYNTAX, ADM_ADMIN_BUILT_IN, name) : RC_OK;
 }
 
-static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const std::string& name)
+static AdmRc explain(const AdmCmdDesc& cmd, AdmAnswer answer, const std::string& name)
 {
     return admReply(cmd, answer,
                     {{admBadName, ADM_INV_ADMIN_NAME, RC_SYNTAX},
@@ -46,7 +46,7 @@ struct AdminOperands {
 };
 } // namespace
 
-static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, Administrator& admin, AdminOperands& given)
 {
     if (const AdmRc rc = admOneWordAtMost(cmd)) return rc;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(given.name, SIZE_MAX), aText(given.password.text, SIZE_MAX)},
@@ -62,7 +62,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Administrator& admin, AdminOperands& 
     return admParseEmails(cmd, given.emailText.value_or(""), given.emails);
 }
 
-static AdmRc setRest(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin, const AdminOperands& given)
+static AdmRc setRest(const AdmCmdDesc& cmd, AdmChange& change, const Administrator& admin, const AdminOperands& given)
 {
     if (given.emailText)
         if (const AdmAnswer answer = admSetEmailAddrs(change, adminEmails, admin.id, given.emails))
@@ -72,7 +72,7 @@ static AdmRc setRest(const admCmdDesc& cmd, AdmChange& change, const Administrat
 
 // ---- REGISTER ADMIN, UPDATE ADMIN ----------------------------------------------------------------------------------
 
-AdmRc admRegisterAdminCmd(admCmdDesc& cmd)
+AdmRc admRegisterAdminCmd(AdmCmdDesc& cmd)
 {
     Administrator admin;
     AdminOperands given;
@@ -90,13 +90,13 @@ AdmRc admRegisterAdminCmd(admCmdDesc& cmd)
 }
 
 // Administrators may change their own password and contact data.
-static AdmRc demandUpdate(const admCmdDesc& cmd, const AdminOperands& given)
+static AdmRc demandUpdate(const AdmCmdDesc& cmd, const AdminOperands& given)
 {
     const bool isOwn = given.name == cmd.administrator && !given.passwordDays;
     return isOwn ? RC_OK : admDemand(cmd, admAuthSystem);
 }
 
-AdmRc admUpdateAdminCmd(admCmdDesc& cmd)
+AdmRc admUpdateAdminCmd(AdmCmdDesc& cmd)
 {
     Administrator any;
     AdminOperands given;
@@ -119,7 +119,7 @@ AdmRc admUpdateAdminCmd(admCmdDesc& cmd)
 
 // ---- LOCK ADMIN, UNLOCK ADMIN --------------------------------------------------------------------------------------
 
-static AdmRc readNames(admCmdDesc& cmd, std::vector<std::string>& names)
+static AdmRc readNames(AdmCmdDesc& cmd, std::vector<std::string>& names)
 {
     std::string pattern;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(pattern)})) return rc;
@@ -130,7 +130,7 @@ static AdmRc readNames(admCmdDesc& cmd, std::vector<std::string>& names)
     return names.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const std::vector<std::string>& names)
+static AdmRc keepOneSystemAdmin(const AdmCmdDesc& cmd, AdmChange& change, const std::vector<std::string>& names)
 {
     bool areLast = false;
     const AdmAnswer answer = admAreLastSystemAdmins(change, {names.begin(), names.end()}, areLast);
@@ -143,7 +143,7 @@ static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const 
     return admRefuse(cmd, RC_INUSE, ADM_ADMIN_LAST_SYSTEM, *last);
 }
 
-static AdmRc setLocks(admCmdDesc& cmd, bool locks)
+static AdmRc setLocks(AdmCmdDesc& cmd, bool locks)
 {
     std::vector<std::string> names;
     if (const AdmRc rc = readNames(cmd, names)) return rc;
@@ -163,12 +163,12 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
     });
 }
 
-AdmRc admLockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
-AdmRc admUnlockAdminCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
+AdmRc admLockAdminCmd(AdmCmdDesc& cmd) { return setLocks(cmd, true); }
+AdmRc admUnlockAdminCmd(AdmCmdDesc& cmd) { return setLocks(cmd, false); }
 
 // ---- RENAME ADMIN, REMOVE ADMIN ------------------------------------------------------------------------------------
 
-static AdmRc takeAdmin(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Administrator& admin)
+static AdmRc takeAdmin(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, Administrator& admin)
 {
     bool isFree = false;
     if (const AdmRc rc = explain(cmd, admLockAdmin(change, name, admin), name)) return rc;
@@ -176,7 +176,7 @@ static AdmRc takeAdmin(const admCmdDesc& cmd, AdmChange& change, const std::stri
     return isFree ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_IN_USE, name);
 }
 
-AdmRc admRenameAdmin(admCmdDesc& cmd)
+AdmRc admRenameAdmin(AdmCmdDesc& cmd)
 {
     std::string name, newName;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
@@ -203,7 +203,7 @@ AdmRc admRenameAdmin(admCmdDesc& cmd)
     });
 }
 
-template <typename Row> static int removeRights(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t id)
+template <typename Row> static int removeRights(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t id)
 {
     int rc;
     for (const Row& row : table.scan(txn, rc, id))
@@ -211,7 +211,7 @@ template <typename Row> static int removeRights(tmTxnDesc* txn, const Table<Row>
     return rc;
 }
 
-static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
+static AdmAnswer removeTraces(TmTxnDesc* txn, const Administrator& admin)
 {
     int rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
@@ -225,7 +225,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Administrator& admin)
     return admSetAdminDays(txn, admin.name, std::nullopt);
 }
 
-AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcFate& fate)
+AdmAnswer admDeleteAdminObj(TmTxnDesc* txn, const std::string& name, CcFate& fate)
 {
     Administrator admin;
     bool isLast = false, isFree = false;
@@ -244,14 +244,14 @@ AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcFate& fat
     return admAnswerOfTable(administrators.remove(txn, admin));
 }
 
-static AdmRc refuseOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+static AdmRc refuseOwner(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name)
 {
     std::string schedules;
     if (const int rc = csFindOwned(txn, name, schedules)) return admReply(cmd, admAnswerOfTable(rc));
     return schedules.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_OWNS_SCHEDULES, name, schedules);
 }
 
-AdmRc admRemoveAdmin(admCmdDesc& cmd)
+AdmRc admRemoveAdmin(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;

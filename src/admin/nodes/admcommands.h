@@ -3,45 +3,45 @@
 
 #include "command/command.h"
 
-AdmRc admRegisterNodeCmd(admCmdDesc& cmd);
-AdmRc admUpdateNodeCmd(admCmdDesc& cmd);
-AdmRc admRenameNode(admCmdDesc& cmd);
-AdmRc admRemoveNode(admCmdDesc& cmd);
-AdmRc admLockNodeCmd(admCmdDesc& cmd);
-AdmRc admUnlockNodeCmd(admCmdDesc& cmd);
-AdmRc admQueryNode(admCmdDesc& cmd);
+AdmRc admRegisterNodeCmd(AdmCmdDesc& cmd);
+AdmRc admUpdateNodeCmd(AdmCmdDesc& cmd);
+AdmRc admRenameNode(AdmCmdDesc& cmd);
+AdmRc admRemoveNode(AdmCmdDesc& cmd);
+AdmRc admLockNodeCmd(AdmCmdDesc& cmd);
+AdmRc admUnlockNodeCmd(AdmCmdDesc& cmd);
+AdmRc admQueryNode(AdmCmdDesc& cmd);
 
-AdmRc admRegisterAdminCmd(admCmdDesc& cmd);
-AdmRc admUpdateAdminCmd(admCmdDesc& cmd);
-AdmRc admRenameAdmin(admCmdDesc& cmd);
-AdmRc admRemoveAdmin(admCmdDesc& cmd);
-AdmRc admLockAdminCmd(admCmdDesc& cmd);
-AdmRc admUnlockAdminCmd(admCmdDesc& cmd);
-AdmRc admQueryAdmin(admCmdDesc& cmd);
+AdmRc admRegisterAdminCmd(AdmCmdDesc& cmd);
+AdmRc admUpdateAdminCmd(AdmCmdDesc& cmd);
+AdmRc admRenameAdmin(AdmCmdDesc& cmd);
+AdmRc admRemoveAdmin(AdmCmdDesc& cmd);
+AdmRc admLockAdminCmd(AdmCmdDesc& cmd);
+AdmRc admUnlockAdminCmd(AdmCmdDesc& cmd);
+AdmRc admQueryAdmin(AdmCmdDesc& cmd);
 
-AdmRc admGrantAuthority(admCmdDesc& cmd);
-AdmRc admRevokeAuthority(admCmdDesc& cmd);
-AdmRc admGrantProxy(admCmdDesc& cmd);
-AdmRc admRevokeProxy(admCmdDesc& cmd);
-AdmRc admQueryProxy(admCmdDesc& cmd);
+AdmRc admGrantAuthority(AdmCmdDesc& cmd);
+AdmRc admRevokeAuthority(AdmCmdDesc& cmd);
+AdmRc admGrantProxy(AdmCmdDesc& cmd);
+AdmRc admRevokeProxy(AdmCmdDesc& cmd);
+AdmRc admQueryProxy(AdmCmdDesc& cmd);
 
-AdmRc admSetPassExp(admCmdDesc& cmd);
-AdmRc admResetPassExp(admCmdDesc& cmd);
+AdmRc admSetPassExp(AdmCmdDesc& cmd);
+AdmRc admResetPassExp(AdmCmdDesc& cmd);
 
-AdmRc admDefineOptionSet(admCmdDesc& cmd);
-AdmRc admUpdateOptionSet(admCmdDesc& cmd);
-AdmRc admCopyOptionSet(admCmdDesc& cmd);
-AdmRc admDeleteOptionSet(admCmdDesc& cmd);
-AdmRc admDefineClientOption(admCmdDesc& cmd);
-AdmRc admUpdateClientOption(admCmdDesc& cmd);
-AdmRc admDeleteClientOption(admCmdDesc& cmd);
-AdmRc admQueryOptionSet(admCmdDesc& cmd);
-AdmRc admQryOptionSets(admCmdDesc& cmd); // option sets, for exports
-AdmRc admQryClientOptions(admCmdDesc& cmd);
+AdmRc admDefineOptionSet(AdmCmdDesc& cmd);
+AdmRc admUpdateOptionSet(AdmCmdDesc& cmd);
+AdmRc admCopyOptionSet(AdmCmdDesc& cmd);
+AdmRc admDeleteOptionSet(AdmCmdDesc& cmd);
+AdmRc admDefineClientOption(AdmCmdDesc& cmd);
+AdmRc admUpdateClientOption(AdmCmdDesc& cmd);
+AdmRc admDeleteClientOption(AdmCmdDesc& cmd);
+AdmRc admQueryOptionSet(AdmCmdDesc& cmd);
+AdmRc admQryOptionSets(AdmCmdDesc& cmd); // option sets, for exports
+AdmRc admQryClientOptions(AdmCmdDesc& cmd);
 
-AdmRc admDefineNodeGroup(admCmdDesc& cmd);
-AdmRc admUpdateNodeGroup(admCmdDesc& cmd);
-AdmRc admDeleteNodeGroup(admCmdDesc& cmd);
-AdmRc admDefineGroupMember(admCmdDesc& cmd);
-AdmRc admDeleteGroupMember(admCmdDesc& cmd);
-AdmRc admQueryNodeGroup(admCmdDesc& cmd);
+AdmRc admDefineNodeGroup(AdmCmdDesc& cmd);
+AdmRc admUpdateNodeGroup(AdmCmdDesc& cmd);
+AdmRc admDeleteNodeGroup(AdmCmdDesc& cmd);
+AdmRc admDefineGroupMember(AdmCmdDesc& cmd);
+AdmRc admDeleteGroupMember(AdmCmdDesc& cmd);
+AdmRc admQueryNodeGroup(AdmCmdDesc& cmd);

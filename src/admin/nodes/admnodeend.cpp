@@ -20,14 +20,14 @@
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
 
-static AdmRc lockNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
+static AdmRc lockNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
 {
     if (const AdmAnswer answer = admLockNode(change, name, node))
         return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
     return admDemandNode(cmd, node);
 }
 
-static AdmRc reserveNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc reserveNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     bool isFree = false;
     if (const AdmRc rc = admReply(cmd, admReserveNode(change, name, isFree))) return rc;
@@ -36,7 +36,7 @@ static AdmRc reserveNode(const admCmdDesc& cmd, AdmChange& change, const std::st
 
 // ---- LOCK NODE, UNLOCK NODE ----------------------------------------------------------------------------------------
 
-static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string& name, bool locks)
+static AdmRc setLock(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, bool locks)
 {
     Node node;
     if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
@@ -50,7 +50,7 @@ static AdmRc setLock(const admCmdDesc& cmd, AdmChange& change, const std::string
     return admReply(cmd, admUpdateNode(change, node, &Node::isLocked, &Node::badPasswords, &Node::lockedUntil));
 }
 
-template <typename Work> static AdmRc forNodes(admCmdDesc& cmd, Work work)
+template <typename Work> static AdmRc forNodes(AdmCmdDesc& cmd, Work work)
 {
     std::string pattern;
     std::vector<std::string> names;
@@ -59,7 +59,7 @@ template <typename Work> static AdmRc forNodes(admCmdDesc& cmd, Work work)
     return work(names);
 }
 
-static AdmRc setLocks(admCmdDesc& cmd, bool locks)
+static AdmRc setLocks(AdmCmdDesc& cmd, bool locks)
 {
     return forNodes(cmd, [&cmd, locks](const std::vector<std::string>& names) {
         return admChange(cmd, [&](AdmChange& change) {
@@ -70,8 +70,8 @@ static AdmRc setLocks(admCmdDesc& cmd, bool locks)
     });
 }
 
-AdmRc admLockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, true); }
-AdmRc admUnlockNodeCmd(admCmdDesc& cmd) { return setLocks(cmd, false); }
+AdmRc admLockNodeCmd(AdmCmdDesc& cmd) { return setLocks(cmd, true); }
+AdmRc admUnlockNodeCmd(AdmCmdDesc& cmd) { return setLocks(cmd, false); }
 
 // ---- Rows that refer to a node by name -----------------------------------------------------------------------------
 
@@ -94,7 +94,7 @@ static const Table<NodeEventRule> nodeEventRules{"Client.Eventrules",
                                                   &NodeEventRule::receiver, &NodeEventRule::event,
                                                   &NodeEventRule::operation, nullptr, nullptr, nullptr, nullptr}};
 
-template <typename Row> static int follow(tmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
+template <typename Row> static int follow(TmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
 {
     if (const int rc = table.remove(txn, row)) return rc;
     row.node = newName;
@@ -102,7 +102,7 @@ template <typename Row> static int follow(tmTxnDesc* txn, const Table<Row>& tabl
 }
 
 template <typename Row, typename... Key>
-static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string& name, const std::string& newName,
+static int followAll(TmTxnDesc* txn, const Table<Row>& table, const std::string& name, const std::string& newName,
                      const Key&... key)
 {
     int rc;
@@ -115,7 +115,7 @@ static int followAll(tmTxnDesc* txn, const Table<Row>& table, const std::string&
 }
 
 // Renames or removes the node in event rules.
-static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+static AdmAnswer followInRules(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;
     for (const NodeEventRule& row : nodeEventRules.scan(txn, rc)) {
@@ -127,7 +127,7 @@ static AdmAnswer followInRules(tmTxnDesc* txn, const std::string& name, const st
 }
 
 // Permissions to read the node's data are renamed or deleted with the node.
-static int followExports(tmTxnDesc* txn, const std::string& name, const std::string& newName)
+static int followExports(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     int rc;
     std::vector<ExportedPath> found;
@@ -141,7 +141,7 @@ static int followExports(tmTxnDesc* txn, const std::string& name, const std::str
     return rc;
 }
 
-static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::string& newName = {})
+static AdmAnswer followName(TmTxnDesc* txn, const std::string& name, const std::string& newName = {})
 {
     int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
@@ -158,7 +158,7 @@ static AdmAnswer followName(tmTxnDesc* txn, const std::string& name, const std::
 
 // ---- RENAME NODE ---------------------------------------------------------------------------------------------------
 
-AdmRc admRenameNode(admCmdDesc& cmd)
+AdmRc admRenameNode(AdmCmdDesc& cmd)
 {
     std::string name, newName;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
@@ -180,7 +180,7 @@ AdmRc admRenameNode(admCmdDesc& cmd)
 
 // ---- REMOVE NODE ---------------------------------------------------------------------------------------------------
 
-static AdmAnswer removeOwners(tmTxnDesc* txn, std::uint32_t id)
+static AdmAnswer removeOwners(TmTxnDesc* txn, std::uint32_t id)
 {
     for (const auto& admin : adminDirectory.all()) {
         Administrator locked;
@@ -192,7 +192,7 @@ static AdmAnswer removeOwners(tmTxnDesc* txn, std::uint32_t id)
     return admOk;
 }
 
-static int removeFromProxies(tmTxnDesc* txn, std::uint32_t id)
+static int removeFromProxies(TmTxnDesc* txn, std::uint32_t id)
 {
     int rc = tbOk;
     for (const ProxySide side : {ProxySide::target, ProxySide::agent}) {
@@ -207,7 +207,7 @@ static int removeFromProxies(tmTxnDesc* txn, std::uint32_t id)
     return rc;
 }
 
-static int removeFromGroups(tmTxnDesc* txn, std::uint32_t id)
+static int removeFromGroups(TmTxnDesc* txn, std::uint32_t id)
 {
     int rc;
     for (const NodeGroup& row : nodeGroups.scan(txn, rc))
@@ -216,7 +216,7 @@ static int removeFromGroups(tmTxnDesc* txn, std::uint32_t id)
     return rc;
 }
 
-static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
+static AdmAnswer removeTraces(TmTxnDesc* txn, const Node& node)
 {
     if (const AdmAnswer answer = followName(txn, node.name)) return answer;
     if (const AdmAnswer answer = admSetEmailAddrs(txn, nodeEmails, node.id, {})) return answer;
@@ -229,7 +229,7 @@ static AdmAnswer removeTraces(tmTxnDesc* txn, const Node& node)
     return rc ? admAnswerOfTable(rc) : drmDeleteNodeMachAssoc(txn, node.id);
 }
 
-static AdmRc endInventory(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node)
+static AdmRc endInventory(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& node)
 {
     const ImRc rc = imDeleteNodeId(txn, node.id);
     if (rc == imNoNode) return RC_OK; // the node never stored anything
@@ -239,7 +239,7 @@ static AdmRc endInventory(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& nod
         node.name);
 }
 
-static AdmRc removeNode(const admCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc removeNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     Node node;
     if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
@@ -261,7 +261,7 @@ static std::string listed(const std::vector<std::string>& names)
     return names.size() > shown ? text + ", ... (" + std::to_string(names.size()) + ")" : text;
 }
 
-AdmRc admRemoveNode(admCmdDesc& cmd)
+AdmRc admRemoveNode(AdmCmdDesc& cmd)
 {
     return forNodes(cmd, [&cmd](const std::vector<std::string>& names) {
         if (const AdmRc rc = admConfirm(cmd, ADM_NODE_REMOVE_CONF, listed(names))) return rc;

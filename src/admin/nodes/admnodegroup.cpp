@@ -11,19 +11,19 @@
 #include "messages/output.h"
 #include "messages/schedule.h"
 
-static AdmRc isMissing(const admCmdDesc& cmd, const std::string& group)
+static AdmRc isMissing(const AdmCmdDesc& cmd, const std::string& group)
 {
     return admRefuse(cmd, RC_NOTFOUND, ADM_NODEGRP_NOT_DEFINED, group);
 }
 
-static AdmRc lockGroup(const admCmdDesc& cmd, AdmChange& change, NodeGroup& group)
+static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 {
     if (const AdmAnswer answer = admLock(change, AdmLock::node, group.name)) return admReply(cmd, answer);
     const int rc = nodeGroups.fetch(change, group);
     return rc == tbNotFound ? isMissing(cmd, group.name) : admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, NodeGroup& group)
+static AdmRc touch(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 {
     group.changed = localDate();
     group.changedBy = cmd.administrator;
@@ -33,7 +33,7 @@ static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-AdmRc admDefineNodeGroup(admCmdDesc& cmd)
+AdmRc admDefineNodeGroup(AdmCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc =
@@ -53,7 +53,7 @@ AdmRc admDefineNodeGroup(admCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateNodeGroup(admCmdDesc& cmd)
+AdmRc admUpdateNodeGroup(AdmCmdDesc& cmd)
 {
     NodeGroup group;
     std::optional<std::string> description;
@@ -68,7 +68,7 @@ AdmRc admUpdateNodeGroup(admCmdDesc& cmd)
     });
 }
 
-AdmRc admDeleteNodeGroup(admCmdDesc& cmd)
+AdmRc admDeleteNodeGroup(AdmCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)})) return rc;
@@ -104,7 +104,7 @@ static int takeMember(AdmChange& change, const NodeGroup& group, const Node& nod
 
 using MemberWork = int (*)(AdmChange&, const NodeGroup&, const Node&, bool& isDone);
 
-static AdmRc changeMembers(admCmdDesc& cmd, MemberWork work, AdmRc nothingDone, Message<Text> nothing)
+static AdmRc changeMembers(AdmCmdDesc& cmd, MemberWork work, AdmRc nothingDone, Message<Text> nothing)
 {
     NodeGroup group;
     std::vector<std::string> items, names;
@@ -125,8 +125,8 @@ static AdmRc changeMembers(admCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
     });
 }
 
-AdmRc admDefineGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, addMember, RC_EXISTS, CS_NO_NODE_ASSOC); }
-AdmRc admDeleteGroupMember(admCmdDesc& cmd) { return changeMembers(cmd, takeMember, RC_NOTFOUND, CS_NO_NODE_DISASSOC); }
+AdmRc admDefineGroupMember(AdmCmdDesc& cmd) { return changeMembers(cmd, addMember, RC_EXISTS, CS_NO_NODE_ASSOC); }
+AdmRc admDeleteGroupMember(AdmCmdDesc& cmd) { return changeMembers(cmd, takeMember, RC_NOTFOUND, CS_NO_NODE_DISASSOC); }
 
 // ---- QUERY NODEGROUP -----------------------------------------------------------------------------------------------
 
@@ -146,7 +146,7 @@ static constexpr AdmColumn<GroupView> columns[] = {
     {{HD_NODE_NAME, 30}, inLong, [](View v) { return admNameList(v.members); }},
 };
 
-AdmRc admQueryNodeGroup(admCmdDesc& cmd)
+AdmRc admQueryNodeGroup(AdmCmdDesc& cmd)
 {
     std::vector<std::string> names;
     AdmFormat format = AdmFormat::standard;
@@ -154,7 +154,7 @@ AdmRc admQueryNodeGroup(admCmdDesc& cmd)
     const AdmNames wanted = admNames(names);
     std::vector<GroupView> groups; // copied first: output can be slow
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const NodeGroup& row : nodeGroups.scan(txn, rc)) {
         if (!wanted.fits(row.name)) continue;

@@ -157,7 +157,7 @@ static constexpr AdmColumn<NodeView> columns[] = {
 // Reads what other tables have about the node.
 static AdmAnswer readRest(NodeView& view)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admNoMemory;
     view.address.node = view.node.name;
     const int rc = nodeAddresses.fetch(txn, view.address);
@@ -167,7 +167,7 @@ static AdmAnswer readRest(NodeView& view)
     return admProxyPartners(txn, ProxySide::target, view.node.id, view.agents);
 }
 
-AdmRc admQueryNode(admCmdDesc& cmd)
+AdmRc admQueryNode(AdmCmdDesc& cmd)
 {
     constexpr NodeType anyType{0};
     std::vector<std::string> names, domains;

@@ -37,7 +37,7 @@ static AdmValue optionSetName(std::string& to)
     };
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, Node& node, NodeOperands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, Node& node, NodeOperands& given)
 {
     const auto path = [](std::uint8_t& to) {
         return aWord<std::uint8_t>(to, {{"ANY", 1, 0}, {"LAN", 3, 1}, {"LANFREE", 4, 2}});
@@ -73,7 +73,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Node& node, NodeOperands& given)
          {"USERID", aText(given.userId, 64)}});
 }
 
-static AdmRc checkOperands(const admCmdDesc& cmd, NodeOperands& given)
+static AdmRc checkOperands(const AdmCmdDesc& cmd, NodeOperands& given)
 {
     given.name = strUpper(given.name);
     if (given.domain) given.domain = strUpper(*given.domain);
@@ -84,7 +84,7 @@ static AdmRc checkOperands(const admCmdDesc& cmd, NodeOperands& given)
     return admParseEmails(cmd, given.emailText.value_or(""), given.emails);
 }
 
-static AdmRc checkNode(const admCmdDesc& cmd, const Node& node)
+static AdmRc checkNode(const AdmCmdDesc& cmd, const Node& node)
 {
     if (node.sessionsByServerOnly && (node.highAddress.empty() || node.lowAddress.empty()))
         return admRefuse(cmd, RC_SYNTAX, ADM_SERVER_ONLY_NEEDS_ADDRESS, node.name);
@@ -95,7 +95,7 @@ static AdmRc checkNode(const admCmdDesc& cmd, const Node& node)
 
 // ---- Common steps --------------------------------------------------------------------------------------------------
 
-static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const Node& node)
+static AdmRc explain(const AdmCmdDesc& cmd, AdmAnswer answer, const Node& node)
 {
     if (answer == admNoDomain) return admRefuse(cmd, RC_SYNTAX, PM_DOMAIN_NOT_DEFINED, node.domain);
     if (answer == admNoPolicySet) return admRefuse(cmd, RC_SYNTAX, ADM_DOMAIN_NOT_ACTIVATED, node.domain);
@@ -107,7 +107,7 @@ static AdmRc explain(const admCmdDesc& cmd, AdmAnswer answer, const Node& node)
 }
 
 // Warns if the node's option set is missing.
-static AdmRc lookForOptionSet(const admCmdDesc& cmd, AdmChange& change, const Node& node)
+static AdmRc lookForOptionSet(const AdmCmdDesc& cmd, AdmChange& change, const Node& node)
 {
     if (node.optionSet.empty()) return RC_OK;
     OptionSet set{node.optionSet};
@@ -116,7 +116,7 @@ static AdmRc lookForOptionSet(const admCmdDesc& cmd, AdmChange& change, const No
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc setEmails(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
+static AdmRc setEmails(const AdmCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
 {
     return given.emailText ? admReply(cmd, admSetEmailAddrs(change, nodeEmails, node.id, given.emails)) : RC_OK;
 }
@@ -124,7 +124,7 @@ static AdmRc setEmails(const admCmdDesc& cmd, AdmChange& change, const Node& nod
 // ---- REGISTER NODE -------------------------------------------------------------------------------------------------
 
 // Registers an administrator as the node's owner, if one is wanted.
-static AdmRc registerOwner(const admCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
+static AdmRc registerOwner(const AdmCmdDesc& cmd, AdmChange& change, const Node& node, const NodeOperands& given)
 {
     const bool isWanted =
         given.userId ? *given.userId != "NONE" : node.type == NodeType::client && !given.password.text.empty();
@@ -141,7 +141,7 @@ static AdmRc registerOwner(const admCmdDesc& cmd, AdmChange& change, const Node&
     return admReply(cmd, answer);
 }
 
-AdmRc admRegisterNodeCmd(admCmdDesc& cmd)
+AdmRc admRegisterNodeCmd(AdmCmdDesc& cmd)
 {
     Node node;
     NodeOperands given;
@@ -165,21 +165,21 @@ AdmRc admRegisterNodeCmd(admCmdDesc& cmd)
 // ---- UPDATE NODE ---------------------------------------------------------------------------------------------------
 
 // Whether the command only changes what the node's owner may change.
-static bool isForOwners(const admCmdDesc& cmd)
+static bool isForOwners(const AdmCmdDesc& cmd)
 {
-    return std::all_of(cmd.tokens.begin() + 2, cmd.tokens.end(), [&cmd](const admToken& token) {
+    return std::all_of(cmd.tokens.begin() + 2, cmd.tokens.end(), [&cmd](const AdmToken& token) {
         return !token.isKeyword || admIsKeyword(cmd, token, "CONTACT") || admIsKeyword(cmd, token, "URL") ||
                admIsKeyword(cmd, token, "EMAILADDRESS");
     });
 }
 
-static AdmRc demandUpdate(const admCmdDesc& cmd, const Node& node)
+static AdmRc demandUpdate(const AdmCmdDesc& cmd, const Node& node)
 {
     if (isForOwners(cmd) && admAuthOwner(cmd.administrator, node.name) == admOk) return RC_OK;
     return admDemandNode(cmd, node);
 }
 
-static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, const std::string& domain)
+static AdmRc changeDomain(const AdmCmdDesc& cmd, AdmChange& change, Node& node, const std::string& domain)
 {
     if (node.domain == domain) return RC_OK;
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
@@ -191,7 +191,7 @@ static AdmRc changeDomain(const admCmdDesc& cmd, AdmChange& change, Node& node, 
     return explain(cmd, admPutDomain(change, node, domain), node);
 }
 
-static AdmRc updateNode(admCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc updateNode(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     Node node;
     NodeOperands given;
@@ -211,7 +211,7 @@ static AdmRc updateNode(admCmdDesc& cmd, AdmChange& change, const std::string& n
     return node.optionSet == optionSet ? RC_OK : lookForOptionSet(cmd, change, node);
 }
 
-AdmRc admUpdateNodeCmd(admCmdDesc& cmd)
+AdmRc admUpdateNodeCmd(AdmCmdDesc& cmd)
 {
     Node any;
     NodeOperands given;

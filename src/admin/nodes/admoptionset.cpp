@@ -13,7 +13,7 @@
 #include "messages/command.h"
 #include "messages/output.h"
 
-static AdmRc lockSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
+static AdmRc lockSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
     if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, set.name)) return admReply(cmd, answer);
     const int rc = optionSets.fetch(change, set);
@@ -21,7 +21,7 @@ static AdmRc lockSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
+static AdmRc touch(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
     set.changed = localDate();
     set.changedBy = cmd.administrator;
@@ -29,7 +29,7 @@ static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
                                                             &OptionSet::changedBy)));
 }
 
-static AdmRc insertSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
+static AdmRc insertSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
     if (!admIsObjectName(set.name, 64)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_OPTSET_NAME, set.name);
     if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, set.name)) return admReply(cmd, answer);
@@ -43,7 +43,7 @@ static AdmRc insertSet(const admCmdDesc& cmd, AdmChange& change, OptionSet& set)
 
 // ---- Sets ----------------------------------------------------------------------------------------------------------
 
-AdmRc admDefineOptionSet(admCmdDesc& cmd)
+AdmRc admDefineOptionSet(AdmCmdDesc& cmd)
 {
     OptionSet set;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", aClearable(set.description, 255)}}))
@@ -54,7 +54,7 @@ AdmRc admDefineOptionSet(admCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateOptionSet(admCmdDesc& cmd)
+AdmRc admUpdateOptionSet(AdmCmdDesc& cmd)
 {
     OptionSet set;
     std::optional<std::string> description;
@@ -69,14 +69,14 @@ AdmRc admUpdateOptionSet(admCmdDesc& cmd)
     });
 }
 
-static int optionsOf(tmTxnDesc* txn, const std::string& set, std::vector<ClientOption>& found)
+static int optionsOf(TmTxnDesc* txn, const std::string& set, std::vector<ClientOption>& found)
 {
     int rc;
     for (const ClientOption& row : clientOptions.scan(txn, rc, set)) found.push_back(row);
     return rc;
 }
 
-AdmRc admCopyOptionSet(admCmdDesc& cmd)
+AdmRc admCopyOptionSet(AdmCmdDesc& cmd)
 {
     OptionSet from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
@@ -117,7 +117,7 @@ static AdmAnswer forgetSet(AdmChange& change, const std::string& name, const std
     return admUpdateNode(change, node, &Node::optionSet);
 }
 
-AdmRc admDeleteOptionSet(admCmdDesc& cmd)
+AdmRc admDeleteOptionSet(AdmCmdDesc& cmd)
 {
     OptionSet set;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)})) return rc;
@@ -164,7 +164,7 @@ static bool isNumber(const std::string& text)
     return admTakeNumber(text, 0, highestNumber, number);
 }
 
-static AdmRc findOptions(const admCmdDesc& cmd, AdmChange& change, const OptionOperands& given, Found& found)
+static AdmRc findOptions(const AdmCmdDesc& cmd, AdmChange& change, const OptionOperands& given, Found& found)
 {
     found.set.name = given.set;
     if (const AdmRc rc = lockSet(cmd, change, found.set)) return rc;
@@ -177,14 +177,14 @@ static AdmRc findOptions(const admCmdDesc& cmd, AdmChange& change, const OptionO
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc expectOne(const admCmdDesc& cmd, const OptionOperands& given, const Found& found)
+static AdmRc expectOne(const AdmCmdDesc& cmd, const OptionOperands& given, const Found& found)
 {
     if (found.meant.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_CLIENTOPT_NOT_DEFINED, given.name);
     const bool isClear = found.meant.size() == 1 || given.number;
     return isClear ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_CLIENTOPT_WHICH, given.name);
 }
 
-static AdmRc insertOption(const admCmdDesc& cmd, AdmChange& change, ClientOption& option)
+static AdmRc insertOption(const AdmCmdDesc& cmd, AdmChange& change, ClientOption& option)
 {
     option.changed = localDate();
     option.changedBy = cmd.administrator;
@@ -193,7 +193,7 @@ static AdmRc insertOption(const admCmdDesc& cmd, AdmChange& change, ClientOption
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc admDefineClientOption(admCmdDesc& cmd)
+AdmRc admDefineClientOption(AdmCmdDesc& cmd)
 {
     OptionOperands given;
     ClientOption option;
@@ -215,7 +215,7 @@ AdmRc admDefineClientOption(admCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateClientOption(admCmdDesc& cmd)
+AdmRc admUpdateClientOption(AdmCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(given.set), aName(given.name), aText(given.value, longestValue)},
@@ -240,7 +240,7 @@ AdmRc admUpdateClientOption(admCmdDesc& cmd)
     });
 }
 
-AdmRc admDeleteClientOption(admCmdDesc& cmd)
+AdmRc admDeleteClientOption(AdmCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc =
@@ -301,11 +301,11 @@ static constexpr AdmColumn<ClientOption> optionColumns[] = {
     {{HD_FORCE, 5, alignLeft, 174}, inAll, forceOf},
 };
 
-static AdmRc readSets(const admCmdDesc& cmd, const AdmNames& wanted, const AdmNames& descriptions,
+static AdmRc readSets(const AdmCmdDesc& cmd, const AdmNames& wanted, const AdmNames& descriptions,
                       std::vector<SetView>& sets)
 {
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const OptionSet& row : optionSets.scan(txn, rc))
         if (wanted.fits(row.name) && descriptions.fits(strUpper(row.description))) sets.push_back({row});
@@ -315,7 +315,7 @@ static AdmRc readSets(const admCmdDesc& cmd, const AdmNames& wanted, const AdmNa
     return sets.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-AdmRc admQueryOptionSet(admCmdDesc& cmd)
+AdmRc admQueryOptionSet(AdmCmdDesc& cmd)
 {
     std::vector<std::string> names;
     std::string description = "*";
@@ -331,14 +331,14 @@ AdmRc admQueryOptionSet(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc readForExport(admCmdDesc& cmd, std::vector<SetView>& sets)
+static AdmRc readForExport(AdmCmdDesc& cmd, std::vector<SetView>& sets)
 {
     std::vector<std::string> names;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)})) return rc;
     return readSets(cmd, admNames(names), admNames("*"), sets);
 }
 
-AdmRc admQryOptionSets(admCmdDesc& cmd)
+AdmRc admQryOptionSets(AdmCmdDesc& cmd)
 {
     std::vector<SetView> sets;
     if (const AdmRc rc = readForExport(cmd, sets)) return rc;
@@ -348,7 +348,7 @@ AdmRc admQryOptionSets(admCmdDesc& cmd)
     return RC_OK;
 }
 
-AdmRc admQryClientOptions(admCmdDesc& cmd)
+AdmRc admQryClientOptions(AdmCmdDesc& cmd)
 {
     std::vector<SetView> sets;
     if (const AdmRc rc = readForExport(cmd, sets)) return rc;

@@ -14,7 +14,7 @@ struct Owners { // of passwords
 };
 } // namespace
 
-static AdmRc findOwners(const admCmdDesc& cmd, Owners& owners)
+static AdmRc findOwners(const AdmCmdDesc& cmd, Owners& owners)
 {
     std::vector<std::string> nodes, admins;
     if (!owners.nodes.empty())
@@ -50,7 +50,7 @@ static AdmAnswer changeAdmin(AdmChange& change, const std::string& name, std::op
     return admSetAdminDays(change, name, days);
 }
 
-static AdmRc changeOwners(const admCmdDesc& cmd, AdmChange& change, Owners& owners, std::optional<std::uint32_t> days)
+static AdmRc changeOwners(const AdmCmdDesc& cmd, AdmChange& change, Owners& owners, std::optional<std::uint32_t> days)
 {
     for (const std::string& name : owners.nodes)
         if (const AdmAnswer answer = changeNode(change, name, days, owners.nodesChanged)) return admReply(cmd, answer);
@@ -60,7 +60,7 @@ static AdmRc changeOwners(const admCmdDesc& cmd, AdmChange& change, Owners& owne
     return RC_OK;
 }
 
-static AdmRc setForEverybody(const admCmdDesc& cmd, std::uint16_t days)
+static AdmRc setForEverybody(const AdmCmdDesc& cmd, std::uint16_t days)
 {
     return admChange(cmd, [&](AdmChange& change) {
         ServerSettings settings;
@@ -72,7 +72,7 @@ static AdmRc setForEverybody(const admCmdDesc& cmd, std::uint16_t days)
     });
 }
 
-AdmRc admSetPassExp(admCmdDesc& cmd)
+AdmRc admSetPassExp(AdmCmdDesc& cmd)
 {
     Owners owners;
     std::uint16_t days = 0;
@@ -90,7 +90,7 @@ AdmRc admSetPassExp(admCmdDesc& cmd)
     });
 }
 
-AdmRc admResetPassExp(admCmdDesc& cmd)
+AdmRc admResetPassExp(AdmCmdDesc& cmd)
 {
     Owners owners;
     if (const AdmRc rc =

@@ -5,7 +5,7 @@
 #include "command/admanswer.h"
 #include "command/admmanaged.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 // Deletes an administrator. If the administrator stays, the answer is admOk, and `fate` tells the reason.
-[[nodiscard]] AdmAnswer admDeleteAdminObj(tmTxnDesc* txn, const std::string& name, CcFate& fate);
+[[nodiscard]] AdmAnswer admDeleteAdminObj(TmTxnDesc* txn, const std::string& name, CcFate& fate);

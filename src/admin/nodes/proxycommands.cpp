@@ -19,7 +19,7 @@ struct Nodes {
 };
 } // namespace
 
-static AdmRc lockNodes(const admCmdDesc& cmd, AdmChange& change, const std::vector<std::string>& targets,
+static AdmRc lockNodes(const AdmCmdDesc& cmd, AdmChange& change, const std::vector<std::string>& targets,
                        const std::vector<std::string>& agents, Nodes& found)
 {
     std::set<std::string> names(targets.begin(), targets.end());
@@ -61,7 +61,7 @@ static int revokePair(AdmChange& change, const Node& target, const Node& agent, 
     return rc == tbNotFound ? tbOk : rc;
 }
 
-static AdmRc changePairs(admCmdDesc& cmd, PairWork work, AdmRc nothingDone)
+static AdmRc changePairs(AdmCmdDesc& cmd, PairWork work, AdmRc nothingDone)
 {
     std::vector<std::string> targetItems, agentItems, targets, agents;
     if (const AdmRc rc =
@@ -86,8 +86,8 @@ static AdmRc changePairs(admCmdDesc& cmd, PairWork work, AdmRc nothingDone)
     });
 }
 
-AdmRc admGrantProxy(admCmdDesc& cmd) { return changePairs(cmd, grantPair, RC_EXISTS); }
-AdmRc admRevokeProxy(admCmdDesc& cmd) { return changePairs(cmd, revokePair, RC_NOTFOUND); }
+AdmRc admGrantProxy(AdmCmdDesc& cmd) { return changePairs(cmd, grantPair, RC_EXISTS); }
+AdmRc admRevokeProxy(AdmCmdDesc& cmd) { return changePairs(cmd, revokePair, RC_NOTFOUND); }
 
 // ---- QUERY PROXYNODE -----------------------------------------------------------------------------------------------
 
@@ -104,7 +104,7 @@ static constexpr AdmColumn<Target> columns[] = {
     {{HD_PROXYNODE_AGENT, 30, alignLeft, 747}, inAll, [](const Target& target) { return admNameList(target.agents); }},
 };
 
-AdmRc admQueryProxy(admCmdDesc& cmd)
+AdmRc admQueryProxy(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items)}, {{"TARGET", aPatternList(items)}})) return rc;
@@ -114,7 +114,7 @@ AdmRc admQueryProxy(admCmdDesc& cmd)
     AdmTable<Target> table(cmd, columns, AdmFormat::standard);
     admForEach(nodeDirectory, wanted, [&](const Node& node) {
         Target target{node.name};
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         answer = txn ? admProxyPartners(txn, ProxySide::target, node.id, target.agents) : admNoMemory;
         txn.abort();
         return !answer && (target.agents.empty() || table.put(target));

@@ -36,7 +36,7 @@ static unsigned impliedClasses(const Rights& rights)
     return classes;
 }
 
-static AdmRc refuseUnusedLists(const admCmdDesc& cmd, const Rights& rights)
+static AdmRc refuseUnusedLists(const AdmCmdDesc& cmd, const Rights& rights)
 {
     const struct {
         const char* keyword;
@@ -52,7 +52,7 @@ static AdmRc refuseUnusedLists(const admCmdDesc& cmd, const Rights& rights)
     return RC_OK;
 }
 
-static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
+static AdmRc readRights(AdmCmdDesc& cmd, Rights& rights)
 {
     std::vector<std::string> classes;
     if (const AdmRc rc = admOperands(
@@ -69,7 +69,7 @@ static AdmRc readRights(admCmdDesc& cmd, Rights& rights)
 }
 
 // Replaces the patterns by the existing names that fit them.
-static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, const std::vector<std::string>& known,
+static AdmRc expand(const AdmCmdDesc& cmd, std::vector<std::string>& items, const std::vector<std::string>& known,
                     Message<Text, Text> missing)
 {
     const AdmNames wanted = admNames(items);
@@ -84,7 +84,7 @@ static AdmRc expand(const admCmdDesc& cmd, std::vector<std::string>& items, cons
 }
 
 // Lists the nodes for which the right is granted or revoked: the given nodes, or all nodes in the given domains.
-static AdmRc expandNodes(const admCmdDesc& cmd, Rights& rights)
+static AdmRc expandNodes(const AdmCmdDesc& cmd, Rights& rights)
 {
     std::vector<std::string> found;
     if (!(rights.classes & classNode)) return RC_OK;
@@ -104,15 +104,15 @@ static AdmRc expandNodes(const admCmdDesc& cmd, Rights& rights)
 static std::vector<std::string> allPools()
 {
     std::vector<std::string> names;
-    tmTxn txn(HERE);
-    tbHandle* pools;
-    tbRow row;
+    TmTxn txn(HERE);
+    TbHandle* pools;
+    TbRow row;
     if (!txn || tbOpen(txn, "SS.Pools", pools) || tbSearchBounds(*pools, {})) return names;
     while (!tbFetchNext(*pools, row)) names.emplace_back(row[0].text());
     return names;
 }
 
-static AdmRc expandLists(const admCmdDesc& cmd, Rights& rights)
+static AdmRc expandLists(const AdmCmdDesc& cmd, Rights& rights)
 {
     if (!rights.domains.empty())
         if (const AdmRc rc = expand(cmd, rights.domains, admAllDomains(), PM_DOMAIN_NOT_DEFINED)) return rc;
@@ -231,7 +231,7 @@ static int grant(Holder& holder, const Rights& rights)
     return rc;
 }
 
-static AdmRc lockAll(const admCmdDesc& cmd, AdmChange& change, const Rights& rights, Administrator& admin)
+static AdmRc lockAll(const AdmCmdDesc& cmd, AdmChange& change, const Rights& rights, Administrator& admin)
 {
     for (const std::string& name : rights.nodes)
         if (const AdmAnswer answer = admLock(change, AdmLock::node, name, LockMode::shared))
@@ -240,7 +240,7 @@ static AdmRc lockAll(const admCmdDesc& cmd, AdmChange& change, const Rights& rig
                     rights.admin);
 }
 
-AdmRc admGrantAuthority(admCmdDesc& cmd)
+AdmRc admGrantAuthority(AdmCmdDesc& cmd)
 {
     Rights rights;
     if (const AdmRc rc = readRights(cmd, rights)) return rc;
@@ -261,7 +261,7 @@ AdmRc admGrantAuthority(admCmdDesc& cmd)
 
 // ---- REVOKE AUTHORITY ----------------------------------------------------------------------------------------------
 
-static AdmRc revokeScope(const admCmdDesc& cmd, Holder& holder, const Table<ScopedHolder>& table,
+static AdmRc revokeScope(const AdmCmdDesc& cmd, Holder& holder, const Table<ScopedHolder>& table,
                          const std::vector<std::string>& items, const std::string& what)
 {
     int rc;
@@ -294,7 +294,7 @@ static int revokeNodes(Holder& holder, const Rights& rights, bool all)
     return rc;
 }
 
-static AdmRc revoke(const admCmdDesc& cmd, Holder& holder, const Rights& rights)
+static AdmRc revoke(const AdmCmdDesc& cmd, Holder& holder, const Rights& rights)
 {
     int rc = tbOk;
     for (const auto& each : wholeClasses)
@@ -309,7 +309,7 @@ static AdmRc revoke(const admCmdDesc& cmd, Holder& holder, const Rights& rights)
     return admReply(cmd, admAnswerOfTable(revokeNodes(holder, rights, allNodes)));
 }
 
-static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const Rights& rights)
+static AdmRc keepOneSystemAdmin(const AdmCmdDesc& cmd, AdmChange& change, const Rights& rights)
 {
     bool isLast = false;
     if (!(rights.classes & classSystem)) return RC_OK;
@@ -319,7 +319,7 @@ static AdmRc keepOneSystemAdmin(const admCmdDesc& cmd, AdmChange& change, const 
 }
 
 // Warns of schedules that run with this administrator's rights, unless these include system authority.
-static AdmRc tellSchedules(const admCmdDesc& cmd, AdmChange& change, const Administrator& admin,
+static AdmRc tellSchedules(const AdmCmdDesc& cmd, AdmChange& change, const Administrator& admin,
                            const std::string& schedules)
 {
     ClassHolder system{admin.id};
@@ -328,7 +328,7 @@ static AdmRc tellSchedules(const admCmdDesc& cmd, AdmChange& change, const Admin
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc admRevokeAuthority(admCmdDesc& cmd)
+AdmRc admRevokeAuthority(AdmCmdDesc& cmd)
 {
     constexpr unsigned allClasses = 63;
     Rights rights;

@@ -94,7 +94,7 @@ static constexpr Setting allSettings[] = {
     {"SET WEBAUTHTIMEOUT", number<&S::webAuthTimeoutMinutes>, numberText<&S::webAuthTimeoutMinutes>},
 };
 
-static const Setting& settingOf(const admCmdDesc& cmd)
+static const Setting& settingOf(const AdmCmdDesc& cmd)
 {
     return *std::find_if(std::begin(allSettings), std::end(allSettings),
                          [&cmd](const Setting& setting) { return setting.command == cmd.name; });
@@ -102,14 +102,14 @@ static const Setting& settingOf(const admCmdDesc& cmd)
 
 // ---- The commands --------------------------------------------------------------------------------------------------
 
-static AdmRc read(admCmdDesc& cmd, const Setting& setting, ServerSettings& settings)
+static AdmRc read(AdmCmdDesc& cmd, const Setting& setting, ServerSettings& settings)
 {
     return admOperands(
         cmd, setting.required, {setting.value(settings)},
         {{"MGMTSTYLE", aWord<bool>(settings.activityLogBySize, {{"DATE", 1, false}, {"SIZE", 1, true}})}});
 }
 
-static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)
+static AdmRc confirm(const AdmCmdDesc& cmd, const ServerSettings& wanted)
 {
     const std::string_view name = nameOf(settingOf(cmd));
     if (name == "SERVERNAME") return admConfirm(cmd, ADM_SERVER_RENAME_CONF, wanted.serverName);
@@ -118,7 +118,7 @@ static AdmRc confirm(const admCmdDesc& cmd, const ServerSettings& wanted)
 }
 
 // Refuses a change of archive retention protection, unless the server is empty.
-static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before, bool wanted)
+static AdmRc checkProtection(const AdmCmdDesc& cmd, TmTxnDesc* txn, bool before, bool wanted)
 {
     if (before == wanted) return RC_OK;
     bool isStored = false;
@@ -126,7 +126,7 @@ static AdmRc checkProtection(const admCmdDesc& cmd, tmTxnDesc* txn, bool before,
     return isStored ? admRefuse(cmd, RC_ERROR, ADM_ARCHRETPROT_DATA_STORED) : RC_OK;
 }
 
-static AdmRc admSet(admCmdDesc& cmd)
+static AdmRc admSet(AdmCmdDesc& cmd)
 {
     const Setting& setting = settingOf(cmd);
     ServerSettings wanted;
@@ -145,7 +145,7 @@ static AdmRc admSet(admCmdDesc& cmd)
     });
 }
 
-static AdmRc setServerPassword(admCmdDesc& cmd)
+static AdmRc setServerPassword(AdmCmdDesc& cmd)
 {
     AdmSecret password;
     if (cmd.tokens.size() > 3) return admRefuse(cmd, RC_SYNTAX, ADM_PASSWORD_WORDS);

@@ -29,9 +29,9 @@ Message<> admSessionsAllowed()
     return texts[admGetSessionsEnabled() & allSessions];
 }
 
-static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
+static AdmRc changeSessions(AdmCmdDesc& cmd, bool enable)
 {
-    static pkMutex mutex("which sessions are enabled");
+    static PkMutex mutex("which sessions are enabled");
     unsigned kinds = clientSessions;
     if (const AdmRc rc = admOperands(cmd, 0,
                                      {aWord<unsigned>(kinds, {{"CLIENT", 1, clientSessions},
@@ -49,8 +49,8 @@ static AdmRc changeSessions(admCmdDesc& cmd, bool enable)
     return RC_OK;
 }
 
-static AdmRc admEnableSessions(admCmdDesc& cmd) { return changeSessions(cmd, true); }
-static AdmRc admDisableSessions(admCmdDesc& cmd) { return changeSessions(cmd, false); }
+static AdmRc admEnableSessions(AdmCmdDesc& cmd) { return changeSessions(cmd, true); }
+static AdmRc admDisableSessions(AdmCmdDesc& cmd) { return changeSessions(cmd, false); }
 
 // ---- QUERY STATUS --------------------------------------------------------------------------------------------------
 
@@ -115,7 +115,7 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
     {{HD_SUBLEVEL, 20}, inAll, [](S) -> Cell { return product.sublevel; }},
 };
 
-static AdmRc admQueryStatus(admCmdDesc& cmd)
+static AdmRc admQueryStatus(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     AdmTable<ServerSettings>(cmd, statusColumns, AdmFormat::detailed).put(admGetSettings());
@@ -129,7 +129,7 @@ static constexpr AdmColumn<OptionRow> optionColumns[] = {
     {{HD_SERVER_OPTION_VALUE, 40}, inAll, [](const OptionRow& row) -> Cell { return optShown(row); }},
 };
 
-static AdmRc admQueryOption(admCmdDesc& cmd)
+static AdmRc admQueryOption(AdmCmdDesc& cmd)
 {
     std::string pattern;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;

@@ -14,7 +14,7 @@
 
 using Words = std::vector<std::string>;
 
-static AdmRc readList(const admCmdDesc& cmd, std::size_t least, Words& words)
+static AdmRc readList(const AdmCmdDesc& cmd, std::size_t least, Words& words)
 {
     for (std::size_t i = 2; i < cmd.tokens.size(); i++) {
         if (cmd.tokens[i].isKeyword) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, cmd.tokens[i].text);
@@ -25,7 +25,7 @@ static AdmRc readList(const admCmdDesc& cmd, std::size_t least, Words& words)
 
 // ---- The trace -----------------------------------------------------------------------------------------------------
 
-template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
+template <TraceForm form> static AdmRc beginTrace(AdmCmdDesc& cmd)
 {
     static constexpr unsigned mostMegabytes = 65535;
     std::string file;
@@ -39,7 +39,7 @@ template <TraceForm form> static AdmRc beginTrace(admCmdDesc& cmd)
     return trBeginTrace(cmd.out, file, megabytes, form) == 0 ? RC_OK : RC_ERROR;
 }
 
-static AdmRc endTrace(admCmdDesc& cmd)
+static AdmRc endTrace(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     if (trFlush(cmd.out)) return RC_ERROR;
@@ -47,13 +47,13 @@ static AdmRc endTrace(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc flushTrace(admCmdDesc& cmd)
+static AdmRc flushTrace(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return trFlush(cmd.out) ? RC_ERROR : RC_OK;
 }
 
-template <auto change, std::size_t least> static AdmRc changeClasses(admCmdDesc& cmd)
+template <auto change, std::size_t least> static AdmRc changeClasses(AdmCmdDesc& cmd)
 {
     Words classes;
     if (const AdmRc rc = readList(cmd, least, classes)) return rc;
@@ -62,7 +62,7 @@ template <auto change, std::size_t least> static AdmRc changeClasses(admCmdDesc&
     return RC_OK;
 }
 
-static AdmRc readFocus(admCmdDesc& cmd, bool& isAll, TraceFocus& kind, std::string& value)
+static AdmRc readFocus(AdmCmdDesc& cmd, bool& isAll, TraceFocus& kind, std::string& value)
 {
     const auto on = [&](TraceFocus of) -> AdmValue {
         return [&, of](std::string_view text) {
@@ -80,7 +80,7 @@ static AdmRc readFocus(admCmdDesc& cmd, bool& isAll, TraceFocus& kind, std::stri
     return isAll || !value.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
 }
 
-static AdmRc focusTrace(admCmdDesc& cmd)
+static AdmRc focusTrace(AdmCmdDesc& cmd)
 {
     bool isAll = false;
     TraceFocus kind{};
@@ -91,7 +91,7 @@ static AdmRc focusTrace(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc endFocus(admCmdDesc& cmd)
+static AdmRc endFocus(AdmCmdDesc& cmd)
 {
     bool isAll = false;
     TraceFocus kind{};
@@ -106,7 +106,7 @@ static AdmRc endFocus(admCmdDesc& cmd)
 
 // ---- Reports with messages -----------------------------------------------------------------------------------------
 
-template <void (*change)(std::uint32_t number)> static AdmRc changeReports(admCmdDesc& cmd)
+template <void (*change)(std::uint32_t number)> static AdmRc changeReports(AdmCmdDesc& cmd)
 {
     static constexpr std::size_t fewestDigits = 3, mostDigits = 8;
     Words numbers;
@@ -121,14 +121,14 @@ template <void (*change)(std::uint32_t number)> static AdmRc changeReports(admCm
 
 // ---- Times of threads ----------------------------------------------------------------------------------------------
 
-static AdmRc beginInstrumentation(admCmdDesc& cmd)
+static AdmRc beginInstrumentation(AdmCmdDesc& cmd)
 {
     unsigned threads = instrUsualThreads;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"MAXTHREAD", aNumber(threads, 0, UINT32_MAX)}})) return rc;
     return instrStart(cmd.out, threads) == 0 ? RC_OK : RC_INVALIDUSE;
 }
 
-static AdmRc endInstrumentation(admCmdDesc& cmd)
+static AdmRc endInstrumentation(AdmCmdDesc& cmd)
 {
     std::string file;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILE", aText(file, 1024)}})) return rc;
@@ -148,7 +148,7 @@ static AdmRc endInstrumentation(admCmdDesc& cmd)
 
 // ---- Small tests ---------------------------------------------------------------------------------------------------
 
-static AdmRc issueEvents(admCmdDesc& cmd)
+static AdmRc issueEvents(AdmCmdDesc& cmd)
 {
     std::optional<std::uint16_t> number;
     if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 1, UINT16_MAX)})) return rc;
@@ -166,7 +166,7 @@ static AdmRc issueEvents(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc formatNumber(admCmdDesc& cmd)
+static AdmRc formatNumber(AdmCmdDesc& cmd)
 {
     static constexpr std::size_t widest = 100;
     std::uint32_t number = 0;
@@ -179,7 +179,7 @@ static AdmRc formatNumber(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc resolve(admCmdDesc& cmd)
+static AdmRc resolve(AdmCmdDesc& cmd)
 {
     std::string verb, object;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(verb, 64), aText(object, 64)})) return rc;

@@ -14,12 +14,12 @@ static bool isSent(const std::string& name)
            std::find(std::begin(extensions), std::end(extensions), extension) != std::end(extensions);
 }
 
-static AdmRc getFile(admCmdDesc& cmd)
+static AdmRc getFile(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, 255)})) return rc;
     if (!isSent(name)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, name);
-    pkFile file;
+    PkFile file;
     if (pkFopenWebFile(file, options.language.get(), name)) {
         outPrintf(cmd.out, "There is no file %s.~", name.c_str());
         return RC_IFILEOPEN;

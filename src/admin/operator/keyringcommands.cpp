@@ -9,7 +9,7 @@
 #include "platform/file.h"
 #include "platform/tls.h"
 
-static AdmRc defineKeyring(admCmdDesc& cmd)
+static AdmRc defineKeyring(AdmCmdDesc& cmd)
 {
     static constexpr std::size_t longestPassword = 64;
     std::string file;
@@ -32,7 +32,7 @@ static AdmRc defineKeyring(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteKeyring(admCmdDesc& cmd)
+static AdmRc deleteKeyring(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;

@@ -12,14 +12,14 @@
 
 using Routines = std::vector<ProgramRoutine>;
 
-static void showRange(outStreamDesc* out, const Routines& routines)
+static void showRange(OutStreamDesc* out, const Routines& routines)
 {
     const std::size_t low = routines.front().address, high = routines.back().address + routines.back().size - 1;
     outPrintf(out, "%zu Entries. Address range: %zu..%zu (dec), %zx..%zx (hex)~", routines.size(), low, high, low,
               high);
 }
 
-static void lookUp(outStreamDesc* out, const Routines& routines, const std::string& typed)
+static void lookUp(OutStreamDesc* out, const Routines& routines, const std::string& typed)
 {
     std::uintptr_t address = 0;
     const std::size_t prefix = typed.starts_with("0x") ? 2 : 0;
@@ -49,7 +49,7 @@ static int write(const std::string& path, const Routines& routines)
     return file.close();
 }
 
-static void dump(outStreamDesc* out, const Routines& routines, const std::string& name)
+static void dump(OutStreamDesc* out, const Routines& routines, const std::string& name)
 {
     if (name.empty()) return outPrintf(out, "usage - map dump filename~");
     const std::string path = psInInstance(name);
@@ -59,7 +59,7 @@ static void dump(outStreamDesc* out, const Routines& routines, const std::string
         outPrintf(out, "dumped %zu table entries to %s~", routines.size(), path.c_str());
 }
 
-static AdmRc map(admCmdDesc& cmd)
+static AdmRc map(AdmCmdDesc& cmd)
 {
     std::string word, argument;
     if (const AdmRc rc = admOperands(cmd, 0, {aText(word, 40), aText(argument, 1024)})) return rc;

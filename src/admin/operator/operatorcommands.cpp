@@ -7,7 +7,7 @@
 
 // ---- ISSUE MESSAGE -------------------------------------------------------------------------------------------------
 
-static AdmRc issueMessage(admCmdDesc& cmd)
+static AdmRc issueMessage(AdmCmdDesc& cmd)
 {
     static constexpr std::size_t longest = 1500;
     Message<Text> message = ADMC_ISSUE_INFO;
@@ -23,7 +23,7 @@ static AdmRc issueMessage(admCmdDesc& cmd)
 
 // ---- The date ------------------------------------------------------------------------------------------------------
 
-static AdmRc checkDate(admCmdDesc& cmd)
+static AdmRc checkDate(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     if (admCheckServerDate())
@@ -33,7 +33,7 @@ static AdmRc checkDate(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc acceptDate(admCmdDesc& cmd)
+static AdmRc acceptDate(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     const std::string shown = dateTimeStr(localDate()), counted = dateTimeStr(admGetCountedDate());
@@ -44,7 +44,7 @@ static AdmRc acceptDate(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showTime(admCmdDesc& cmd)
+static AdmRc showTime(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     const Date now = localDate();
@@ -59,12 +59,12 @@ static AdmRc showTime(admCmdDesc& cmd)
 
 using Commands = std::initializer_list<const char*>;
 
-static void giveAll(const admCmdDesc& cmd, Commands commands)
+static void giveAll(const AdmCmdDesc& cmd, Commands commands)
 {
     for (const char* const command : commands) {
         outPrintf(cmd.out, "~**************************************************~*** ---> %s~", command);
         outPrintf(cmd.out, "**************************************************~~");
-        admCmdDesc one = cmd;
+        AdmCmdDesc one = cmd;
         one.text = command;
         one.impliedCommit = true;
         (void)admCommand(one);
@@ -91,7 +91,7 @@ static constexpr Commands mainQueries = {
     "QUERY ASSOCIATION",
 };
 
-static AdmRc querySystem(admCmdDesc& cmd)
+static AdmRc querySystem(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     giveAll(cmd, mainQueries);
@@ -101,7 +101,7 @@ static AdmRc querySystem(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showConfiguration(admCmdDesc& cmd)
+static AdmRc showConfiguration(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     giveAll(cmd, {"SHOW TIME", "QUERY NODE"});

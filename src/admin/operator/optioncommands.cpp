@@ -10,7 +10,7 @@
 
 // ---- SETOPT --------------------------------------------------------------------------------------------------------
 
-static AdmRc explain(const admCmdDesc& cmd, OptChange result, const std::string& option, const std::string& value)
+static AdmRc explain(const AdmCmdDesc& cmd, OptChange result, const std::string& option, const std::string& value)
 {
     switch (result) {
     case OptChange::unknown:
@@ -31,7 +31,7 @@ static AdmRc explain(const admCmdDesc& cmd, OptChange result, const std::string&
     return RC_ERROR;
 }
 
-static void tellValue(const admCmdDesc& cmd, const std::string& option)
+static void tellValue(const AdmCmdDesc& cmd, const std::string& option)
 {
     struct Told {
         std::string_view option;
@@ -53,7 +53,7 @@ static std::string fullName(const std::string& typed)
 }
 
 // The result of SETOPT SHREDDING if the option cannot be changed or has the value already. Null: change it.
-static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_view option, std::string_view value)
+static std::optional<AdmRc> keepsShredding(const AdmCmdDesc& cmd, std::string_view option, std::string_view value)
 {
     if (option != "SHREDDING") return {};
     const BfRc rc = bfCheckShredMode(cmd.out, optParseNumber(*optFindRow(option), value) == 1);
@@ -61,7 +61,7 @@ static std::optional<AdmRc> keepsShredding(const admCmdDesc& cmd, std::string_vi
     return rc == bfNotRequired ? RC_OK : RC_INUSE;
 }
 
-static AdmRc setOption(admCmdDesc& cmd)
+static AdmRc setOption(AdmCmdDesc& cmd)
 {
     std::string option, value;
     if (const AdmRc rc = admOperands(cmd, 2, {aText(option, 64), aText(value, 1024)})) return rc;
@@ -79,7 +79,7 @@ static AdmRc setOption(admCmdDesc& cmd)
 
 // ---- SETDIAG -------------------------------------------------------------------------------------------------------
 
-static AdmRc setConsoleTime(admCmdDesc& cmd)
+static AdmRc setConsoleTime(AdmCmdDesc& cmd)
 {
     bool isOn = false;
     if (const AdmRc rc = admOperands(cmd, 1, {aWord<bool>(isOn, {{"ON", 2, true}, {"OFF", 3, false}})})) return rc;

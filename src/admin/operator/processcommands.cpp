@@ -3,14 +3,14 @@
 #include "messages/kernel.h"
 #include "process/process.h"
 
-static AdmRc queryProcess(admCmdDesc& cmd)
+static AdmRc queryProcess(AdmCmdDesc& cmd)
 {
     ProcessNumber number = 0;
     if (const AdmRc rc = admOperands(cmd, 0, {aNumber(number, 1, UINT32_MAX)})) return rc;
     return procQueryProcesses(cmd.out, cmd.name, number) == procOk ? RC_OK : RC_NOTFOUND;
 }
 
-static AdmRc cancelProcess(admCmdDesc& cmd)
+static AdmRc cancelProcess(AdmCmdDesc& cmd)
 {
     ProcessNumber number = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(number, 1, UINT32_MAX)})) return rc;

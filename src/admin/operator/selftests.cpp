@@ -8,7 +8,7 @@
 
 // ---- Arithmetic and ciphers ----------------------------------------------------------------------------------------
 
-static AdmRc testMegabytes(admCmdDesc& cmd)
+static AdmRc testMegabytes(AdmCmdDesc& cmd)
 {
     static constexpr int firstPower = 20, lastPower = 60, step = 4;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
@@ -20,7 +20,7 @@ static AdmRc testMegabytes(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc testAes(admCmdDesc& cmd)
+static AdmRc testAes(AdmCmdDesc& cmd)
 {
     KeySize size = aes128;
     const AdmValue word = aWord<KeySize>(size, {{"128AES", 3, aes128}, {"192AES", 3, aes192}, {"256AES", 3, aes256}});
@@ -31,7 +31,7 @@ static AdmRc testAes(admCmdDesc& cmd)
 
 // ---- Mutexes and conditions ----------------------------------------------------------------------------------------
 
-static int takeInTurn(pkMutex& mutex, outStreamDesc* out)
+static int takeInTurn(PkMutex& mutex, OutStreamDesc* out)
 {
     static constexpr std::uint32_t pauseMs = 100, workMs = 500;
     const ThreadIndex thread = pkGetThreadIndex();
@@ -45,10 +45,10 @@ static int takeInTurn(pkMutex& mutex, outStreamDesc* out)
     return 0;
 }
 
-static AdmRc testTryMutex(admCmdDesc& cmd)
+static AdmRc testTryMutex(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    pkMutex mutex("&mymutex");
+    PkMutex mutex("&mymutex");
     std::vector<ThreadIndex> threads(2, -1);
     for (ThreadIndex& thread : threads)
         (void)pkCreateThread(
@@ -57,12 +57,12 @@ static AdmRc testTryMutex(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc testConditions(admCmdDesc& cmd)
+static AdmRc testConditions(AdmCmdDesc& cmd)
 {
     static constexpr int sleepers = 8;
     if (const AdmRc rc = admOperands(cmd, 0, {[](std::string_view) { return true; }})) return rc;
-    pkMutex mutex("&diagMutex");
-    pkCondition changed;
+    PkMutex mutex("&diagMutex");
+    PkCondition changed;
     int asleep = 0;
     bool isAwake = false;
     std::vector<ThreadIndex> threads(sleepers, -1);
@@ -112,20 +112,20 @@ static int live(const Family& family)
     return 0;
 }
 
-static AdmRc found(const admCmdDesc& cmd, const Family& family)
+static AdmRc found(const AdmCmdDesc& cmd, const Family& family)
 {
     if (pkCreateThread("TestFamily", [family] { return live(family); })) return RC_NOTHREAD;
     outPrintf(cmd.out, "Threads called TestFamily live for a while. SHOW THREADS lists them.~");
     return RC_OK;
 }
 
-template <bool joins, bool joinsYoungest> static AdmRc testFamily(admCmdDesc& cmd)
+template <bool joins, bool joinsYoungest> static AdmRc testFamily(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     return found(cmd, {3, 1, 5'000, joins, joinsYoungest});
 }
 
-static AdmRc launchThreads(admCmdDesc& cmd)
+static AdmRc launchThreads(AdmCmdDesc& cmd)
 {
     static constexpr unsigned most = 4;
     Family family{3, 2, 300'000, false, false};

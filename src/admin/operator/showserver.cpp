@@ -20,14 +20,14 @@
 #include "session/session.h"
 #include "session/smruncommand.h"
 
-static void showProduct(outStreamDesc* out)
+static void showProduct(OutStreamDesc* out)
 {
     outPrintf(out, "Name: %s~Platform: %s~", product.acronym, product.platform);
     outPrintf(out, "Version %d, release %d, level %d.%d~", product.version, product.release, product.level,
               product.sublevel);
 }
 
-static void showActivityLogSize(outStreamDesc* out)
+static void showActivityLogSize(OutStreamDesc* out)
 {
     const ServerSettings settings = admGetSettings();
     const ActivityLogSize size = admGetActivityLogSize();
@@ -37,7 +37,7 @@ static void showActivityLogSize(outStreamDesc* out)
               outFmtNumber64(size.bytes).c_str(), int64ToMB(size.bytes));
 }
 
-static void showRetentionOptions(outStreamDesc* out)
+static void showRetentionOptions(OutStreamDesc* out)
 {
     outPrintf(out, "TESTSNAPLOCK: %s~", options.testSnapLock ? "on" : "off");
     outPrintf(out, "RECLAIMPERIOD: %d days~", static_cast<int>(options.reclaimPeriodDays));
@@ -45,14 +45,14 @@ static void showRetentionOptions(outStreamDesc* out)
     outPrintf(out, "RETENTIONEXTENSION: %d days~", static_cast<int>(options.retentionExtensionDays));
 }
 
-static void showTransactions(outStreamDesc* out)
+static void showTransactions(OutStreamDesc* out)
 {
     dbShowTxnTable(out);
     tmShowTxnTable(out);
     tmShowLocks(out);
 }
 
-static void showOpenNodes(outStreamDesc* out)
+static void showOpenNodes(OutStreamDesc* out)
 {
     unsigned count = 0;
     for (const auto& node : nodeDirectory.all())
@@ -63,7 +63,7 @@ static void showOpenNodes(outStreamDesc* out)
     outPrintf(out, "%u nodes are in use by sessions or commands.~", count);
 }
 
-static void showSessionCount(outStreamDesc* out)
+static void showSessionCount(OutStreamDesc* out)
 {
     const std::vector<Session> all = smSessions();
     const auto isOfClient = [](const Session& sess) {
@@ -73,11 +73,11 @@ static void showSessionCount(outStreamDesc* out)
     outPrintf(out, "Client sessions: %d~", static_cast<int>(std::count_if(all.begin(), all.end(), isOfClient)));
 }
 
-static void showDevelopers(outStreamDesc* out) { outPrintf(out, "~Server Development Team:~The Korb maintainers~"); }
+static void showDevelopers(OutStreamDesc* out) { outPrintf(out, "~Server Development Team:~The Korb maintainers~"); }
 
-template <std::string (*describe)()> static void write(outStreamDesc* out) { outWriteText(out, describe()); }
+template <std::string (*describe)()> static void write(OutStreamDesc* out) { outWriteText(out, describe()); }
 
-static AdmRc showFunction(admCmdDesc& cmd)
+static AdmRc showFunction(AdmCmdDesc& cmd)
 {
     static constexpr unsigned highest = 8 * FunctionMap::size - 1;
     std::string name;
@@ -93,15 +93,15 @@ static AdmRc showFunction(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showMessages(admCmdDesc& cmd) // has nothing to show
+static AdmRc showMessages(AdmCmdDesc& cmd) // has nothing to show
 {
     std::string number, text;
     return admOperands(cmd, 0, {aText(number, 40), aText(text, 1024)});
 }
 
-static void refuseWaiterTest(outStreamDesc* out) { outPrintf(out, "This command can only be run on a debug server~"); }
+static void refuseWaiterTest(OutStreamDesc* out) { outPrintf(out, "This command can only be run on a debug server~"); }
 
-static void pointToCleanup(outStreamDesc* out)
+static void pointToCleanup(OutStreamDesc* out)
 {
     outPrintf(out, "The SHOW VERIFYEXPTABLE utility is obsolete.  Use CLEANUP EXPTABLE instead.~");
 }

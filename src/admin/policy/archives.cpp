@@ -6,7 +6,7 @@
 #include "inventory/imretention.h"
 #include "messages/admin.h"
 
-AdmRc admDemandNoArchives(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node)
+AdmRc admDemandNoArchives(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::uint32_t node)
 {
     if (!admIsArchRetProt()) return RC_OK;
     bool has = false;

@@ -5,7 +5,7 @@
 
 #include "command/command.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 // Refuses the command if the node has archives and the server protects them.
-[[nodiscard]] AdmRc admDemandNoArchives(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t node);
+[[nodiscard]] AdmRc admDemandNoArchives(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::uint32_t node);

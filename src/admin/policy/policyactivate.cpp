@@ -8,8 +8,8 @@
 namespace
 {
 struct Candidate {
-    const admCmdDesc& cmd;
-    tmTxnDesc* const txn;
+    const AdmCmdDesc& cmd;
+    TmTxnDesc* const txn;
     PolicySet set;
     PolicyClasses classes{}, active{};
     const bool isProtected = admIsArchRetProt();
@@ -131,7 +131,7 @@ static AdmRc validate(Candidate& candidate)
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
 // Checks the set, and runs `work` on it if it is valid.
-static AdmRc withValidSet(admCmdDesc& cmd, const std::function<AdmRc(AdmChange&, PolicyDomain&, PolicySet&)>& work)
+static AdmRc withValidSet(AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&, PolicyDomain&, PolicySet&)>& work)
 {
     PolicySet set;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(set.domain), aPattern(set.name)})) return rc;
@@ -147,7 +147,7 @@ static AdmRc withValidSet(admCmdDesc& cmd, const std::function<AdmRc(AdmChange&,
     });
 }
 
-AdmRc pmValidatePolicySet(admCmdDesc& cmd)
+AdmRc pmValidatePolicySet(AdmCmdDesc& cmd)
 {
     return withValidSet(cmd, [](AdmChange& change, PolicyDomain&, PolicySet& set) {
         change.tell(PM_POLICYSET_VALID, set.name, set.domain);
@@ -155,7 +155,7 @@ AdmRc pmValidatePolicySet(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmActivatePolicySet(admCmdDesc& cmd)
+AdmRc pmActivatePolicySet(AdmCmdDesc& cmd)
 {
     return withValidSet(cmd, [&cmd](AdmChange& change, PolicyDomain& domain, PolicySet& set) {
         if (const AdmRc rc = admConfirm(cmd, PM_POLICYSET_ACTIVATE_CONF, set.name, set.domain)) return rc;

@@ -3,8 +3,8 @@
 
 #include "admin/policy/policycommands.h"
 
-[[nodiscard]] AdmRc pmCheckDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group, bool& takesFiles);
-[[nodiscard]] AdmRc pmCheckTocDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group);
+[[nodiscard]] AdmRc pmCheckDestination(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGroup& group, bool& takesFiles);
+[[nodiscard]] AdmRc pmCheckTocDestination(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGroup& group);
 
 AdmValue aCopyType(CopyType& to);
 std::string pmShowArchiveDays(std::uint16_t days);

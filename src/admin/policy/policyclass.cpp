@@ -4,7 +4,7 @@
 #include "messages/policy.h"
 #include "policy/policypools.h"
 
-static AdmRc readOperands(admCmdDesc& cmd, ManagementClass& one)
+static AdmRc readOperands(AdmCmdDesc& cmd, ManagementClass& one)
 {
     static constexpr auto automatic = SpaceTechnique::automatic, selective = SpaceTechnique::selective;
     if (const AdmRc rc = admOperands(
@@ -20,7 +20,7 @@ static AdmRc readOperands(admCmdDesc& cmd, ManagementClass& one)
     return pmCheckDescription(cmd, PM_MC_DESC_TOO_LONG, one.description);
 }
 
-static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
+static AdmRc checkPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const ManagementClass& one)
 {
     std::optional<PolicyPool> pool;
     if (const int rc = pmFindPool(txn, one.migrationPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
@@ -28,7 +28,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementCl
     return admRefuse(cmd, RC_SYNTAX, PM_MIGDEST_IS_COPYPOOL, one.migrationPool);
 }
 
-static AdmRc insertClass(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one)
+static AdmRc insertClass(const AdmCmdDesc& cmd, TmTxnDesc* txn, ManagementClass& one)
 {
     if (one.name == "DEFAULT" || one.name == "GRACE_PERIOD")
         return admRefuse(cmd, RC_SYNTAX, PM_RESERVED_MC_NAME, one.name);
@@ -41,13 +41,13 @@ static AdmRc insertClass(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass&
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc findSet(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
+static AdmRc findSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};
     return pmFind(cmd, txn, set);
 }
 
-AdmRc pmDefineMgmtClass(admCmdDesc& cmd)
+AdmRc pmDefineMgmtClass(AdmCmdDesc& cmd)
 {
     ManagementClass one;
     if (const AdmRc rc = readOperands(cmd, one)) return rc;
@@ -59,7 +59,7 @@ AdmRc pmDefineMgmtClass(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmUpdateMgmtClass(admCmdDesc& cmd)
+AdmRc pmUpdateMgmtClass(AdmCmdDesc& cmd)
 {
     ManagementClass one;
     one.migrationPool.clear();
@@ -77,7 +77,7 @@ AdmRc pmUpdateMgmtClass(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
+AdmRc pmCopyMgmtClass(AdmCmdDesc& cmd)
 {
     ManagementClass from;
     std::string name;
@@ -95,7 +95,7 @@ AdmRc pmCopyMgmtClass(admCmdDesc& cmd)
     });
 }
 
-static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const ManagementClass& one)
+static AdmRc forgetDefault(const AdmCmdDesc& cmd, TmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};
     if (const AdmRc rc = pmFind(cmd, txn, set)) return rc;
@@ -104,7 +104,7 @@ static AdmRc forgetDefault(const admCmdDesc& cmd, tmTxnDesc* txn, const Manageme
     return admReply(cmd, admAnswerOfTable(policySets.update(txn, set, &PolicySet::defaultClass)));
 }
 
-AdmRc pmDeleteMgmtClass(admCmdDesc& cmd)
+AdmRc pmDeleteMgmtClass(AdmCmdDesc& cmd)
 {
     ManagementClass one;
     if (const AdmRc rc = admOperands(cmd, 3, {aPattern(one.domain), aPattern(one.set), aPattern(one.name)})) return rc;

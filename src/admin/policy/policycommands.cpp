@@ -36,7 +36,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
-AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names)
+AdmRc pmCheckNames(const AdmCmdDesc& cmd, const PolicyNames& names)
 {
     const auto isWrong = [](const std::string& name) { return !name.empty() && !admIsObjectName(name, pmLongestName); };
     if (isWrong(names.domain)) return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, names.domain);
@@ -47,20 +47,20 @@ AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names)
     return RC_OK;
 }
 
-AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text)
+AdmRc pmCheckDescription(const AdmCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text)
 {
     constexpr int longest = 255;
     return text.size() <= longest ? RC_OK : admRefuse(cmd, RC_SYNTAX, refusal, longest);
 }
 
-bool pmHasKeywords(const admCmdDesc& cmd)
+bool pmHasKeywords(const AdmCmdDesc& cmd)
 {
-    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });
+    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [](const AdmToken& token) { return token.isKeyword; });
 }
 
 // ---- Common steps --------------------------------------------------------------------------------------------------
 
-AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what, const PolicyWork& work)
+AdmRc pmChangePolicy(const AdmCmdDesc& cmd, const PolicyNames& names, PmChange what, const PolicyWork& work)
 {
     if (const AdmRc rc = pmCheckNames(cmd, names)) return rc;
     if (const AdmRc rc = admDemandPolicy(cmd, names.domain)) return rc;
@@ -72,19 +72,19 @@ AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange w
     });
 }
 
-AdmRc pmFindDomain(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
+AdmRc pmFindDomain(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
 {
     return admReply(cmd, pmLockDomain(txn, name, domain), {{admNoDomain, PM_DOMAIN_NOT_DEFINED, RC_NOTFOUND}}, name);
 }
 
-AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set)
+AdmRc pmFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set)
 {
     const int rc = policySets.fetch(txn, set);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, PM_POLICYSET_NOT_DEFINED, set.name, set.domain);
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one)
+AdmRc pmFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, ManagementClass& one)
 {
     const int rc = managementClasses.fetch(txn, one);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, PM_MGMTCLASS_NOT_DEFINED, one.name, one.domain, one.set);

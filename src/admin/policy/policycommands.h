@@ -9,23 +9,23 @@ struct PolicyNames {
     std::string domain{}, set{}, className{};
 };
 // Checks the form of the names, and refuses ACTIVE as the name of the set.
-[[nodiscard]] AdmRc pmCheckNames(const admCmdDesc& cmd, const PolicyNames& names);
-[[nodiscard]] AdmRc pmCheckDescription(const admCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
-bool pmHasKeywords(const admCmdDesc& cmd);
+[[nodiscard]] AdmRc pmCheckNames(const AdmCmdDesc& cmd, const PolicyNames& names);
+[[nodiscard]] AdmRc pmCheckDescription(const AdmCmdDesc& cmd, Message<Text, Int> refusal, const std::string& text);
+bool pmHasKeywords(const AdmCmdDesc& cmd);
 
 // pmChangePolicy checks the names and the administrator's authority, locks the domain, runs `work`, and records that an
 // activation is due.
 using PolicyWork = std::function<AdmRc(AdmChange&)>;
-[[nodiscard]] AdmRc pmChangePolicy(const admCmdDesc& cmd, const PolicyNames& names, PmChange what,
+[[nodiscard]] AdmRc pmChangePolicy(const AdmCmdDesc& cmd, const PolicyNames& names, PmChange what,
                                    const PolicyWork& work);
 
 // Read the row with this name, or refuse the command if there is none. pmFindDomain also locks the domain.
-[[nodiscard]] AdmRc pmFindDomain(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
-[[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set);
-[[nodiscard]] AdmRc pmFind(const admCmdDesc& cmd, tmTxnDesc* txn, ManagementClass& one);
+[[nodiscard]] AdmRc pmFindDomain(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string_view name, PolicyDomain& domain);
+[[nodiscard]] AdmRc pmFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set);
+[[nodiscard]] AdmRc pmFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, ManagementClass& one);
 
 template <typename Row>
-[[nodiscard]] AdmRc pmReplace(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row& row)
+[[nodiscard]] AdmRc pmReplace(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
     row.changed = localDate();
     row.changedBy = cmd.administrator;
@@ -33,28 +33,28 @@ template <typename Row>
     return admReply(cmd, admAnswerOfTable(rc ? rc : table.insert(txn, row)));
 }
 
-AdmRc pmDefineDomain(admCmdDesc& cmd);
-AdmRc pmUpdateDomain(admCmdDesc& cmd);
-AdmRc pmCopyDomain(admCmdDesc& cmd);
-AdmRc pmDeleteDomain(admCmdDesc& cmd);
-AdmRc pmQueryDomain(admCmdDesc& cmd);
+AdmRc pmDefineDomain(AdmCmdDesc& cmd);
+AdmRc pmUpdateDomain(AdmCmdDesc& cmd);
+AdmRc pmCopyDomain(AdmCmdDesc& cmd);
+AdmRc pmDeleteDomain(AdmCmdDesc& cmd);
+AdmRc pmQueryDomain(AdmCmdDesc& cmd);
 
-AdmRc pmDefinePolicySet(admCmdDesc& cmd);
-AdmRc pmUpdatePolicySet(admCmdDesc& cmd);
-AdmRc pmCopyPolicySet(admCmdDesc& cmd);
-AdmRc pmDeletePolicySet(admCmdDesc& cmd);
-AdmRc pmAssignDefMgmtClass(admCmdDesc& cmd);
-AdmRc pmValidatePolicySet(admCmdDesc& cmd);
-AdmRc pmActivatePolicySet(admCmdDesc& cmd);
-AdmRc pmQueryPolicySet(admCmdDesc& cmd);
+AdmRc pmDefinePolicySet(AdmCmdDesc& cmd);
+AdmRc pmUpdatePolicySet(AdmCmdDesc& cmd);
+AdmRc pmCopyPolicySet(AdmCmdDesc& cmd);
+AdmRc pmDeletePolicySet(AdmCmdDesc& cmd);
+AdmRc pmAssignDefMgmtClass(AdmCmdDesc& cmd);
+AdmRc pmValidatePolicySet(AdmCmdDesc& cmd);
+AdmRc pmActivatePolicySet(AdmCmdDesc& cmd);
+AdmRc pmQueryPolicySet(AdmCmdDesc& cmd);
 
-AdmRc pmDefineMgmtClass(admCmdDesc& cmd);
-AdmRc pmUpdateMgmtClass(admCmdDesc& cmd);
-AdmRc pmCopyMgmtClass(admCmdDesc& cmd);
-AdmRc pmDeleteMgmtClass(admCmdDesc& cmd);
-AdmRc pmQueryMgmtClass(admCmdDesc& cmd);
+AdmRc pmDefineMgmtClass(AdmCmdDesc& cmd);
+AdmRc pmUpdateMgmtClass(AdmCmdDesc& cmd);
+AdmRc pmCopyMgmtClass(AdmCmdDesc& cmd);
+AdmRc pmDeleteMgmtClass(AdmCmdDesc& cmd);
+AdmRc pmQueryMgmtClass(AdmCmdDesc& cmd);
 
-AdmRc pmDefineCopyGroup(admCmdDesc& cmd);
-AdmRc pmUpdateCopyGroup(admCmdDesc& cmd);
-AdmRc pmDeleteCopyGroup(admCmdDesc& cmd);
-AdmRc pmQueryCopyGroup(admCmdDesc& cmd);
+AdmRc pmDefineCopyGroup(AdmCmdDesc& cmd);
+AdmRc pmUpdateCopyGroup(AdmCmdDesc& cmd);
+AdmRc pmDeleteCopyGroup(AdmCmdDesc& cmd);
+AdmRc pmQueryCopyGroup(AdmCmdDesc& cmd);

@@ -14,7 +14,7 @@
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
-static AdmRc readOperands(admCmdDesc& cmd, PolicyDomain& domain, std::optional<std::string>& pools)
+static AdmRc readOperands(AdmCmdDesc& cmd, PolicyDomain& domain, std::optional<std::string>& pools)
 {
     if (const AdmRc rc =
             admOperands(cmd, 1, {aPattern(domain.name)},
@@ -27,7 +27,7 @@ static AdmRc readOperands(admCmdDesc& cmd, PolicyDomain& domain, std::optional<s
     return pmCheckDescription(cmd, PM_DOMAIN_DESC_TOO_LONG, domain.description);
 }
 
-static AdmRc findActivePool(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, PoolIds& ids)
+static AdmRc findActivePool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, PoolIds& ids)
 {
     std::optional<PolicyPool> pool;
     if (!admIsObjectName(name, pmLongestName)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, name);
@@ -40,7 +40,7 @@ static AdmRc findActivePool(const admCmdDesc& cmd, tmTxnDesc* txn, const std::st
     return ids.size() > pmMostActivePools ? admRefuse(cmd, RC_SYNTAX, ADM_DOM_ADP_TOO_MANY) : RC_OK;
 }
 
-static AdmRc putPools(const admCmdDesc& cmd, tmTxnDesc* txn, const std::optional<std::string>& names,
+static AdmRc putPools(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::optional<std::string>& names,
                       PolicyDomain& domain)
 {
     if (!names) return RC_OK;
@@ -55,7 +55,7 @@ static AdmRc putPools(const admCmdDesc& cmd, tmTxnDesc* txn, const std::optional
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
 // Locks the name of a new domain.
-static AdmRc reserveName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+static AdmRc reserveName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name)
 {
     PolicyDomain taken;
     const AdmAnswer answer = pmLockDomain(txn, name, taken);
@@ -63,14 +63,14 @@ static AdmRc reserveName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
     return answer ? admReply(cmd, answer) : admRefuse(cmd, RC_EXISTS, PM_DOMAIN_EXISTS, name);
 }
 
-static AdmRc insertDomain(const admCmdDesc& cmd, tmTxnDesc* txn, PolicyDomain& domain)
+static AdmRc insertDomain(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicyDomain& domain)
 {
     domain.changed = localDate();
     domain.changedBy = cmd.administrator;
     return admReply(cmd, admAnswerOfTable(policyDomains.insert(txn, domain)));
 }
 
-AdmRc pmDefineDomain(admCmdDesc& cmd)
+AdmRc pmDefineDomain(AdmCmdDesc& cmd)
 {
     PolicyDomain domain;
     std::optional<std::string> pools;
@@ -85,7 +85,7 @@ AdmRc pmDefineDomain(admCmdDesc& cmd)
 }
 
 // With archive retention protection, a domain whose nodes have archives cannot get a shorter grace period for archives.
-static AdmRc checkFewerDays(const admCmdDesc& cmd, tmTxnDesc* txn, const PolicyDomain& domain, std::uint16_t daysBefore)
+static AdmRc checkFewerDays(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PolicyDomain& domain, std::uint16_t daysBefore)
 {
     if (domain.archiveGraceDays >= daysBefore) return RC_OK;
     for (const auto& node : nodeDirectory.all())
@@ -94,7 +94,7 @@ static AdmRc checkFewerDays(const admCmdDesc& cmd, tmTxnDesc* txn, const PolicyD
     return RC_OK;
 }
 
-AdmRc pmUpdateDomain(admCmdDesc& cmd)
+AdmRc pmUpdateDomain(AdmCmdDesc& cmd)
 {
     PolicyDomain domain;
     std::optional<std::string> pools;
@@ -112,7 +112,7 @@ AdmRc pmUpdateDomain(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmCopyDomain(admCmdDesc& cmd)
+AdmRc pmCopyDomain(AdmCmdDesc& cmd)
 {
     PolicyDomain from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
@@ -134,7 +134,7 @@ AdmRc pmCopyDomain(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmDeleteDomain(admCmdDesc& cmd)
+AdmRc pmDeleteDomain(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;

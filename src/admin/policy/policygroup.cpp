@@ -41,15 +41,15 @@ static AdmValue aPoolOrNone(std::string& to)
 }
 
 // Reads the type first, since it decides which other operands are valid.
-static AdmRc readType(const admCmdDesc& cmd, CopyType& type)
+static AdmRc readType(const AdmCmdDesc& cmd, CopyType& type)
 {
-    for (const admToken& token : cmd.tokens)
+    for (const AdmToken& token : cmd.tokens)
         if (admIsKeyword(cmd, token, "TYPE") && !aCopyType(type)(token.value))
             return admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_TYPE, token.value);
     return RC_OK;
 }
 
-static AdmRc refuseOtherType(const admCmdDesc& cmd, CopyType type)
+static AdmRc refuseOtherType(const AdmCmdDesc& cmd, CopyType type)
 {
     static constexpr struct {
         const char* keyword;
@@ -57,7 +57,7 @@ static AdmRc refuseOtherType(const admCmdDesc& cmd, CopyType type)
     } only[] = {{"VEREXISTS", CopyType::backup}, {"VERDELETED", CopyType::backup}, {"RETEXTRA", CopyType::backup},
                 {"RETONLY", CopyType::backup},   {"RETVER", CopyType::archive},    {"RETINIT", CopyType::archive},
                 {"RETMIN", CopyType::archive}};
-    for (const admToken& token : cmd.tokens)
+    for (const AdmToken& token : cmd.tokens)
         for (const auto& [keyword, owner] : only)
             if (owner != type && admIsKeyword(cmd, token, keyword))
                 return admRefuse(cmd, RC_SYNTAX, owner == CopyType::backup ? PM_PARM_BACKUP_ONLY : PM_PARM_ARCHIVE_ONLY,
@@ -65,7 +65,7 @@ static AdmRc refuseOtherType(const admCmdDesc& cmd, CopyType type)
     return RC_OK;
 }
 
-static AdmRc readBackup(admCmdDesc& cmd, CopyGroup& group)
+static AdmRc readBackup(AdmCmdDesc& cmd, CopyGroup& group)
 {
     static constexpr std::uint64_t most = 9999;
     return admOperands(
@@ -84,7 +84,7 @@ static AdmRc readBackup(admCmdDesc& cmd, CopyGroup& group)
          {"SERIALIZATION", aSerialization(group.serialization), PM_INV_SERIALIZATION}});
 }
 
-static AdmRc readArchive(admCmdDesc& cmd, CopyGroup& group)
+static AdmRc readArchive(AdmCmdDesc& cmd, CopyGroup& group)
 {
     static constexpr std::uint64_t most = 30000;
     return admOperands(
@@ -99,7 +99,7 @@ static AdmRc readArchive(admCmdDesc& cmd, CopyGroup& group)
          {"SERIALIZATION", aSerialization(group.serialization), PM_INV_SERIALIZATION}});
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, CopyGroup& group)
+static AdmRc readOperands(AdmCmdDesc& cmd, CopyGroup& group)
 {
     if (const AdmRc rc = refuseOtherType(cmd, group.type)) return rc;
     if (const AdmRc rc = group.type == CopyType::backup ? readBackup(cmd, group) : readArchive(cmd, group)) return rc;
@@ -123,7 +123,7 @@ static void setDefaults(CopyGroup& group)
 
 std::string pmShowArchiveDays(std::uint16_t days) { return days == pmKeepForever ? "NOLIMIT" : std::to_string(days); }
 
-AdmRc pmCheckDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group, bool& takesFiles)
+AdmRc pmCheckDestination(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGroup& group, bool& takesFiles)
 {
     std::optional<PolicyPool> pool;
     if (const int rc = pmFindPool(txn, group.pool, pool)) return admReply(cmd, admAnswerOfTable(rc));
@@ -134,7 +134,7 @@ AdmRc pmCheckDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup&
     return RC_OK;
 }
 
-AdmRc pmCheckTocDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group)
+AdmRc pmCheckTocDestination(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGroup& group)
 {
     std::optional<PolicyPool> pool;
     if (group.tocPool.empty()) return RC_OK;
@@ -147,7 +147,7 @@ AdmRc pmCheckTocDestination(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGro
     return pool->isPrimary() ? RC_OK : admRefuse(cmd, RC_INVDEST, PM_TOCDEST_COPYPOOL, group.tocPool);
 }
 
-static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group)
+static AdmRc checkPools(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGroup& group)
 {
     bool takesFiles = false;
     if (const AdmRc rc = pmCheckDestination(cmd, txn, group, takesFiles)) return rc;
@@ -155,7 +155,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& 
     return pmCheckTocDestination(cmd, txn, group);
 }
 
-static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup& group)
+static AdmRc settleRetention(const AdmCmdDesc& cmd, AdmChange& change, CopyGroup& group)
 {
     if (group.type == CopyType::backup) return RC_OK;
     if (group.beginsWithEvent) {
@@ -169,7 +169,7 @@ static AdmRc settleRetention(const admCmdDesc& cmd, AdmChange& change, CopyGroup
     return RC_OK;
 }
 
-static void warnOfShorterArchives(const admCmdDesc& cmd, AdmChange& change, const CopyGroup& before,
+static void warnOfShorterArchives(const AdmCmdDesc& cmd, AdmChange& change, const CopyGroup& before,
                                   const CopyGroup& now)
 {
     if (now.type == CopyType::backup || !admIsArchRetProt()) return;
@@ -183,7 +183,7 @@ static void warnOfShorterArchives(const admCmdDesc& cmd, AdmChange& change, cons
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-static AdmRc findOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& group, ManagementClass& owner)
+static AdmRc findOwner(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGroup& group, ManagementClass& owner)
 {
     PolicySet set{group.domain, group.set};
     if (const AdmRc rc = pmFind(cmd, txn, set)) return rc;
@@ -191,7 +191,7 @@ static AdmRc findOwner(const admCmdDesc& cmd, tmTxnDesc* txn, const CopyGroup& g
     return pmFind(cmd, txn, owner);
 }
 
-static AdmRc findGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group)
+static AdmRc findGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, CopyGroup& group)
 {
     ManagementClass owner;
     if (const AdmRc rc = findOwner(cmd, txn, group, owner)) return rc;
@@ -210,7 +210,7 @@ static void tell(AdmChange& change, const CopyGroup& group, Message<Text, Text, 
                 group.className);
 }
 
-static AdmRc insertGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group)
+static AdmRc insertGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, CopyGroup& group)
 {
     group.isPending = true;
     group.changed = localDate();
@@ -222,7 +222,7 @@ static AdmRc insertGroup(const admCmdDesc& cmd, tmTxnDesc* txn, CopyGroup& group
                      group.name, group.domain, group.set, group.className);
 }
 
-AdmRc pmDefineCopyGroup(admCmdDesc& cmd)
+AdmRc pmDefineCopyGroup(AdmCmdDesc& cmd)
 {
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
@@ -240,9 +240,9 @@ AdmRc pmDefineCopyGroup(admCmdDesc& cmd)
     });
 }
 
-static bool changesSomething(const admCmdDesc& cmd, CopyType type)
+static bool changesSomething(const AdmCmdDesc& cmd, CopyType type)
 {
-    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const admToken& token) {
+    return std::any_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const AdmToken& token) {
         const bool isFixed =
             admIsKeyword(cmd, token, "TYPE") ||
             (type == CopyType::archive && (admIsKeyword(cmd, token, "MODE") || admIsKeyword(cmd, token, "FREQUENCY")));
@@ -250,7 +250,7 @@ static bool changesSomething(const admCmdDesc& cmd, CopyType type)
     });
 }
 
-AdmRc pmUpdateCopyGroup(admCmdDesc& cmd)
+AdmRc pmUpdateCopyGroup(AdmCmdDesc& cmd)
 {
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
@@ -269,7 +269,7 @@ AdmRc pmUpdateCopyGroup(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmDeleteCopyGroup(admCmdDesc& cmd)
+AdmRc pmDeleteCopyGroup(AdmCmdDesc& cmd)
 {
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;

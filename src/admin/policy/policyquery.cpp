@@ -15,15 +15,15 @@
 
 // ---- Reading and showing -------------------------------------------------------------------------------------------
 
-template <typename Item> using Read = std::function<int(tmTxnDesc*, std::vector<Item>&)>; // returns a TbRc
+template <typename Item> using Read = std::function<int(TmTxnDesc*, std::vector<Item>&)>; // returns a TbRc
 
 template <typename Item>
-static AdmRc query(const admCmdDesc& cmd, std::span<const AdmColumn<Item>> columns, AdmFormat format,
+static AdmRc query(const AdmCmdDesc& cmd, std::span<const AdmColumn<Item>> columns, AdmFormat format,
                    const Read<Item>& read)
 {
     std::vector<Item> items;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const AdmAnswer answer = txn ? admAnswerOfTable(read(txn, items)) : admNoMemory;
         if (answer) return admReply(cmd, answer);
     }
@@ -41,7 +41,7 @@ struct Patterns {
 } // namespace
 
 template <typename Row, typename Take>
-static int readFitting(tmTxnDesc* txn, const Table<Row>& table, const std::string& pattern, Take take)
+static int readFitting(TmTxnDesc* txn, const Table<Row>& table, const std::string& pattern, Take take)
 {
     int rc;
     const AdmNames domains = admNames(pattern);
@@ -96,12 +96,12 @@ static constexpr AdmColumn<DomainView> domainColumns[] = {
     {{HD_ACTIVESTGPOOLS, 11, alignLeft, 469}, inLong, [](Domain d) { return admNameList(d.pools); }},
 };
 
-AdmRc pmQueryDomain(admCmdDesc& cmd)
+AdmRc pmQueryDomain(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(patterns.domain)}, {{"FORMAT", aFormat(format)}})) return rc;
-    return query<DomainView>(cmd, domainColumns, format, [&](tmTxnDesc* txn, std::vector<DomainView>& found) {
+    return query<DomainView>(cmd, domainColumns, format, [&](TmTxnDesc* txn, std::vector<DomainView>& found) {
         return readFitting(txn, policyDomains, patterns.domain, [&](const PolicyDomain& row) {
             found.push_back({row, pmGetPoolNames(txn, row)});
         });
@@ -137,7 +137,7 @@ static int stateOf(const PolicySet& set)
     return set.name == pmActiveSet;
 }
 
-AdmRc pmQueryPolicySet(admCmdDesc& cmd)
+AdmRc pmQueryPolicySet(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
@@ -145,7 +145,7 @@ AdmRc pmQueryPolicySet(admCmdDesc& cmd)
             admOperands(cmd, 0, {aPattern(patterns.domain), aPattern(patterns.set)}, {{"FORMAT", aFormat(format)}}))
         return rc;
     const AdmNames sets = admNames(patterns.set);
-    return query<SetView>(cmd, setColumns, format, [&](tmTxnDesc* txn, std::vector<SetView>& found) {
+    return query<SetView>(cmd, setColumns, format, [&](TmTxnDesc* txn, std::vector<SetView>& found) {
         return readFitting(txn, policySets, patterns.domain, [&](const PolicySet& row) {
             if (sets.fits(row.name)) found.push_back({row, stateOf(row)});
         });
@@ -190,13 +190,13 @@ static constexpr AdmColumn<ClassView> classColumns[] = {
     {{HD_CHANGES_PENDING, 6, alignCentre, 1291}, inLong, [](Class c) { return admYesNo(c.isPending); }},
 };
 
-static bool isDefault(tmTxnDesc* txn, const ManagementClass& one)
+static bool isDefault(TmTxnDesc* txn, const ManagementClass& one)
 {
     PolicySet set{one.domain, one.set};
     return policySets.fetch(txn, set) == tbOk && set.defaultClass == one.name;
 }
 
-AdmRc pmQueryMgmtClass(admCmdDesc& cmd)
+AdmRc pmQueryMgmtClass(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
@@ -205,7 +205,7 @@ AdmRc pmQueryMgmtClass(admCmdDesc& cmd)
                         {{"FORMAT", aFormat(format)}}))
         return rc;
     const AdmNames sets = admNames(patterns.set), classes = admNames(patterns.className);
-    return query<ClassView>(cmd, classColumns, format, [&](tmTxnDesc* txn, std::vector<ClassView>& found) {
+    return query<ClassView>(cmd, classColumns, format, [&](TmTxnDesc* txn, std::vector<ClassView>& found) {
         return readFitting(txn, managementClasses, patterns.domain, [&](const ManagementClass& row) {
             if (sets.fits(row.set) && classes.fits(row.name)) found.push_back({row, isDefault(txn, row)});
         });
@@ -313,7 +313,7 @@ static std::vector<AdmColumn<CopyGroup>> columnsOf(CopyType type)
     return columns;
 }
 
-AdmRc pmQueryCopyGroup(admCmdDesc& cmd)
+AdmRc pmQueryCopyGroup(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     std::string name = "STANDARD";
@@ -326,7 +326,7 @@ AdmRc pmQueryCopyGroup(admCmdDesc& cmd)
     if (name != "STANDARD") return admRefuse(cmd, RC_SYNTAX, PM_INV_COPYGROUP_NAME, name);
     const AdmNames sets = admNames(patterns.set), classes = admNames(patterns.className);
     const auto columns = columnsOf(type);
-    return query<CopyGroup>(cmd, columns, format, [&](tmTxnDesc* txn, std::vector<CopyGroup>& found) {
+    return query<CopyGroup>(cmd, columns, format, [&](TmTxnDesc* txn, std::vector<CopyGroup>& found) {
         return readFitting(txn, copyGroups, patterns.domain, [&](const CopyGroup& row) {
             if (row.type == type && sets.fits(row.set) && classes.fits(row.className)) found.push_back(row);
         });

@@ -3,7 +3,7 @@
 #include "messages/admin.h"
 #include "messages/policy.h"
 
-static AdmRc readOperands(admCmdDesc& cmd, PolicySet& set)
+static AdmRc readOperands(AdmCmdDesc& cmd, PolicySet& set)
 {
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(set.domain), aPattern(set.name)},
                                      {{"DESCRIPTION", aText(set.description, SIZE_MAX)}}))
@@ -11,7 +11,7 @@ static AdmRc readOperands(admCmdDesc& cmd, PolicySet& set)
     return pmCheckDescription(cmd, PM_POLICYSET_DESC_TOO_LONG, set.description);
 }
 
-static AdmRc insertSet(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set)
+static AdmRc insertSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set)
 {
     set.isPending = true;
     set.changed = localDate();
@@ -21,13 +21,13 @@ static AdmRc insertSet(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc replaceSet(const admCmdDesc& cmd, tmTxnDesc* txn, PolicySet& set)
+static AdmRc replaceSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set)
 {
     set.isPending = true;
     return pmReplace(cmd, txn, policySets, set);
 }
 
-AdmRc pmDefinePolicySet(admCmdDesc& cmd)
+AdmRc pmDefinePolicySet(AdmCmdDesc& cmd)
 {
     PolicySet set;
     if (const AdmRc rc = readOperands(cmd, set)) return rc;
@@ -37,7 +37,7 @@ AdmRc pmDefinePolicySet(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmUpdatePolicySet(admCmdDesc& cmd)
+AdmRc pmUpdatePolicySet(AdmCmdDesc& cmd)
 {
     PolicySet set;
     if (const AdmRc rc = readOperands(cmd, set)) return rc;
@@ -51,7 +51,7 @@ AdmRc pmUpdatePolicySet(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmCopyPolicySet(admCmdDesc& cmd)
+AdmRc pmCopyPolicySet(AdmCmdDesc& cmd)
 {
     PolicySet from;
     std::string name;
@@ -66,7 +66,7 @@ AdmRc pmCopyPolicySet(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmAssignDefMgmtClass(admCmdDesc& cmd)
+AdmRc pmAssignDefMgmtClass(AdmCmdDesc& cmd)
 {
     PolicySet set;
     std::string name;
@@ -81,7 +81,7 @@ AdmRc pmAssignDefMgmtClass(admCmdDesc& cmd)
     });
 }
 
-AdmRc pmDeletePolicySet(admCmdDesc& cmd)
+AdmRc pmDeletePolicySet(AdmCmdDesc& cmd)
 {
     PolicySet set;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(set.domain), aPattern(set.name)})) return rc;

@@ -107,14 +107,14 @@ static Change ofDomain(const std::vector<std::string>& operands, const ChangeRow
     return {domain, operands[place], updated, place + 1 < operands.size() ? operands[place + 1] : "", row.change};
 }
 
-static std::vector<Change> read(const admCmdDesc& cmd)
+static std::vector<Change> read(const AdmCmdDesc& cmd)
 {
     static constexpr std::size_t words = 2; // each of the commands has a name of two words
     std::vector<std::string> operands;
     std::vector<Change> found;
     bool isPart = false; // DELETE SCRIPT with LINE deletes only that line
     for (std::size_t i = words; i < cmd.tokens.size(); i++) {
-        const admToken& token = cmd.tokens[i];
+        const AdmToken& token = cmd.tokens[i];
         if (!token.isKeyword) operands.push_back(strUpper(token.text));
         isPart = isPart || (token.isKeyword && strUpper(token.text).starts_with("L"));
     }
@@ -132,7 +132,7 @@ static std::vector<Change> read(const admCmdDesc& cmd)
 }
 
 // Lists the changed object. For a pattern, lists the matching objects in profiles of the manager.
-static int find(tmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
+static int find(TmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);
     if (wanted.patterns.empty()) {
@@ -148,10 +148,10 @@ static int find(tmTxnDesc* txn, const std::string& manager, const Change& change
 }
 
 // Whether the command only changes what each managed server decides for itself.
-static bool isOwn(const admCmdDesc& cmd, const Change& change)
+static bool isOwn(const AdmCmdDesc& cmd, const Change& change)
 {
     const auto givesOnly = [&cmd](std::initializer_list<const char*> keywords) {
-        return std::all_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const admToken& one) {
+        return std::all_of(cmd.tokens.begin(), cmd.tokens.end(), [&](const AdmToken& one) {
             return !one.isKeyword || std::any_of(keywords.begin(), keywords.end(),
                                                  [&](const char* own) { return admIsKeyword(cmd, one, own); });
         });
@@ -162,9 +162,9 @@ static bool isOwn(const admCmdDesc& cmd, const Change& change)
            (cmd.name == "UPDATE SCHEDULE" && change.type == adminSchedule && givesOnly({"TYPE", "ACTIVE"}));
 }
 
-static bool isRename(const admCmdDesc& cmd) { return cmd.name.starts_with("RENAME "); }
+static bool isRename(const AdmCmdDesc& cmd) { return cmd.name.starts_with("RENAME "); }
 
-static AdmRc refuse(const admCmdDesc& cmd, const Change& change, const std::string& name)
+static AdmRc refuse(const AdmCmdDesc& cmd, const Change& change, const std::string& name)
 {
     if (!change.schedule.empty() && change.ofSchedule == defined)
         return admRefuse(cmd, RC_INUSE, CC_FAILED_MANAGED_DOMAIN, name);
@@ -180,7 +180,7 @@ static AdmRc refuse(const admCmdDesc& cmd, const Change& change, const std::stri
 }
 
 // An object that is listed in a profile cannot be renamed.
-static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<Change>& all)
+static AdmRc mayRename(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::vector<Change>& all)
 {
     std::vector<std::string> naming;
     for (const Change& change : all)
@@ -190,7 +190,7 @@ static AdmRc mayRename(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<
 }
 
 // Asks before an object in a profile is deleted.
-static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change& change)
+static AdmRc confirmDeletion(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Change& change)
 {
     std::vector<std::string> names;
     int rc = change.change == deleted ? find(txn, ccLocalServer, change, names) : int{tbOk};
@@ -203,7 +203,7 @@ static AdmRc confirmDeletion(const admCmdDesc& cmd, tmTxnDesc* txn, const Change
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
+AdmRc ccMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     const std::vector<Change> all = read(cmd);
     CcRole role;
@@ -227,7 +227,7 @@ AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     return RC_OK;
 }
 
-AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
+AdmRc ccNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     std::vector<Change> all = read(cmd);
     CcRole role;
@@ -246,7 +246,7 @@ AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& admin, bool isNew)
+AdmAnswer ccNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew)
 {
     CcRole role;
     if (const int rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
@@ -256,7 +256,7 @@ AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& admin, bool isNew)
 
 std::string ccManagerOf(const std::string& admin)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     CcRole role;
     std::vector<std::string> managing;
     if (!txn || ccReadRole(txn, role) || ccManagingProfiles(txn, administrator, admin, managing)) return {};

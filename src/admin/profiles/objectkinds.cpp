@@ -15,7 +15,7 @@
 
 static constexpr const char* byManager = admConfigManager;
 
-template <auto& table> static int listOf(tmTxnDesc* txn, std::vector<std::string>& names)
+template <auto& table> static int listOf(TmTxnDesc* txn, std::vector<std::string>& names)
 {
     int rc;
     for (const auto& row : table.scan(txn, rc)) names.push_back(row.name);
@@ -23,7 +23,7 @@ template <auto& table> static int listOf(tmTxnDesc* txn, std::vector<std::string
 }
 
 template <typename Row>
-static int readChanger(tmTxnDesc* txn, const Table<Row>& table, std::string Row::*changedBy, Row row,
+static int readChanger(TmTxnDesc* txn, const Table<Row>& table, std::string Row::*changedBy, Row row,
                        std::string& changer)
 {
     const int rc = table.fetch(txn, row);
@@ -31,7 +31,7 @@ static int readChanger(tmTxnDesc* txn, const Table<Row>& table, std::string Row:
     return rc == tbNotFound ? int{tbOk} : rc;
 }
 template <auto& table, auto changedBy>
-static int changerOf(tmTxnDesc* txn, const std::string& name, std::string& changer)
+static int changerOf(TmTxnDesc* txn, const std::string& name, std::string& changer)
 {
     return readChanger(txn, table, changedBy, {name}, changer);
 }
@@ -40,14 +40,14 @@ static std::string textOf(const CcReceived& object, std::string_view field) { re
 
 // ---- Administrators ------------------------------------------------------------------------------------------------
 
-static int listAdmins(tmTxnDesc* txn, std::vector<std::string>& names)
+static int listAdmins(TmTxnDesc* txn, std::vector<std::string>& names)
 {
     const int rc = listOf<administrators>(txn, names);
     std::erase(names, serverConsole);
     return rc;
 }
 
-template <typename Row> static int rightsOf(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t admin, auto&& take)
+template <typename Row> static int rightsOf(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t admin, auto&& take)
 {
     int rc;
     for (const Row& row : table.scan(txn, rc, admin)) take(row);
@@ -57,7 +57,7 @@ template <typename Row> static int rightsOf(tmTxnDesc* txn, const Table<Row>& ta
 // Values of AdminDef::adminAttr; fixed: sent. Older configuration managers send 0, which leaves a lock as it is.
 constexpr std::uint16_t mayEnter = 1, isLockedOut = 2;
 
-static int sendAdmin(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendAdmin(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     using namespace vb::AdminDef;
     Administrator admin{name};
@@ -102,14 +102,14 @@ static int sendAdmin(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 }
 
 template <typename Row, typename Key>
-static int rowsOf(tmTxnDesc* txn, const Table<Row>& table, const Key& key, std::vector<Row>& found)
+static int rowsOf(TmTxnDesc* txn, const Table<Row>& table, const Key& key, std::vector<Row>& found)
 {
     int rc;
     for (const Row& row : table.scan(txn, rc, key)) found.push_back(row);
     return rc;
 }
 
-template <typename Row, typename Key> static int dropRows(tmTxnDesc* txn, const Table<Row>& table, const Key& key)
+template <typename Row, typename Key> static int dropRows(TmTxnDesc* txn, const Table<Row>& table, const Key& key)
 {
     std::vector<Row> rows;
     int rc = rowsOf(txn, table, key, rows);
@@ -118,7 +118,7 @@ template <typename Row, typename Key> static int dropRows(tmTxnDesc* txn, const 
     return rc;
 }
 
-static int dropClasses(tmTxnDesc* txn, std::uint32_t admin)
+static int dropClasses(TmTxnDesc* txn, std::uint32_t admin)
 {
     int rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
@@ -173,7 +173,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     return admAnswerOfTable(rc);
 }
 
-static AdmAnswer removeAdmin(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+static AdmAnswer removeAdmin(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     Administrator row;
     if (!ccReplaces(reason)) return admDeleteAdminObj(txn, name, fate);
@@ -281,21 +281,21 @@ static Schedule readSchedule(const CcReceived& object, const ScheduleForm& form,
     return row;
 }
 
-static int listServerSchedules(tmTxnDesc* txn, std::vector<std::string>& names)
+static int listServerSchedules(TmTxnDesc* txn, std::vector<std::string>& names)
 {
     int rc;
     for (const Schedule& row : schedules.scan(txn, rc, std::string(csServerDomain))) names.push_back(row.name);
     return rc;
 }
 
-static int sendServerSchedule(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendServerSchedule(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     Schedule row{csServerDomain, name};
     return schedules.fetch(txn, row) ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
 }
 
 // Stores a schedule. An unchanged schedule keeps its date of change, so that its past events are still shown.
-static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
+static AdmAnswer putSchedule(TmTxnDesc* txn, Schedule row)
 {
     Schedule old{row.domain, row.name};
     if (const AdmAnswer answer = csLockSchedule(txn, row.domain, row.name)) return answer;
@@ -308,7 +308,7 @@ static AdmAnswer putSchedule(tmTxnDesc* txn, Schedule row)
     return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row));
 }
 
-static int changerOfSchedule(tmTxnDesc* txn, const std::string& name, std::string& changer)
+static int changerOfSchedule(TmTxnDesc* txn, const std::string& name, std::string& changer)
 {
     return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
 }
@@ -330,7 +330,7 @@ static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
     return admAnswerOfTable(rc);
 }
 
-static AdmAnswer removeServerSchedule(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+static AdmAnswer removeServerSchedule(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     Schedule row{csServerDomain, name};
     if (const AdmAnswer answer = csLockSchedule(txn, row.domain, name)) return answer;
@@ -344,7 +344,7 @@ static AdmAnswer removeServerSchedule(tmTxnDesc* txn, const std::string& name, C
 
 // ---- Domains -------------------------------------------------------------------------------------------------------
 
-static int sendDomain(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendDomain(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     if (pmSendManagedDomain(sess, name)) return -1;
     int rc;
@@ -391,7 +391,7 @@ static AdmAnswer endDomain(CcReceived& object)
 
 // ---- Scripts -------------------------------------------------------------------------------------------------------
 
-static int listScripts(tmTxnDesc* txn, std::vector<std::string>& names)
+static int listScripts(TmTxnDesc* txn, std::vector<std::string>& names)
 {
     int rc;
     for (const StoredCommand& row : storedCommands.scan(txn, rc))
@@ -399,14 +399,14 @@ static int listScripts(tmTxnDesc* txn, std::vector<std::string>& names)
     return rc;
 }
 
-static int changerOfScript(tmTxnDesc* txn, const std::string& name, std::string& changer)
+static int changerOfScript(TmTxnDesc* txn, const std::string& name, std::string& changer)
 {
     int rc;
     for (const StoredCommand& row : storedCommands.scan(txn, rc, name)) changer = row.changedBy;
     return rc;
 }
 
-static int sendScript(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendScript(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     std::vector<StoredCommand> rows;
     if (admReadScript(txn, name, rows) || rows.empty()) return -1;
@@ -427,7 +427,7 @@ static AdmAnswer takeScript(CcReceived& object, const Verb& verb)
 
 // ---- Option sets ---------------------------------------------------------------------------------------------------
 
-static int sendOptionSet(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendOptionSet(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     OptionSet set{name};
     std::vector<ClientOption> options;
@@ -446,7 +446,7 @@ static int sendOptionSet(tmTxnDesc* txn, SESSDESC& sess, const std::string& name
 
 static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
 {
-    tmTxnDesc* const txn = object.txn;
+    TmTxnDesc* const txn = object.txn;
     if (verb.code() == VB_ClientOptionDef && !object.isFirst) {
         using namespace vb::ClientOptionDef;
         ClientOption row{object.name, textOf(object, verb[option]), verb[optionAttr2], textOf(object, verb[value])};
@@ -470,7 +470,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }
 
-static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+static AdmAnswer removeOptionSet(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     OptionSet set{name};
     if (const AdmAnswer answer = admLock(txn, AdmLock::optionSet, name)) return answer;
@@ -487,7 +487,7 @@ static AdmAnswer removeOptionSet(tmTxnDesc* txn, const std::string& name, CcDele
 
 // ---- Servers and their groups --------------------------------------------------------------------------------------
 
-static int sendServer(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendServer(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     using namespace vb::ServerDef;
     ServerConnect row{name};
@@ -501,7 +501,7 @@ static int sendServer(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 }
 
 // A server stays its configuration manager's when this server's own operands change, but not with ALLOWREPLACE=NO.
-static int changerOfServer(tmTxnDesc*, const std::string& name, std::string& changer)
+static int changerOfServer(TmTxnDesc*, const std::string& name, std::string& changer)
 {
     const auto server = serverDirectory.find(name);
     if (server && server->info.mayBeReplaced) changer = server->definedBy;
@@ -533,12 +533,12 @@ static AdmAnswer takeServer(CcReceived& object, const Verb& verb)
     return answer;
 }
 
-static AdmAnswer removeServer(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+static AdmAnswer removeServer(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate);
 }
 
-static int sendGroup(tmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendGroup(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     ServerGroup group{name};
     std::vector<ServerGroupMember> members;
@@ -568,7 +568,7 @@ static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)
 
 // Deletes the group. If a server from the configuration manager has the name instead, the server is deleted
 // unless something uses it.
-static AdmAnswer removeGroup(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+static AdmAnswer removeGroup(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     bool isFrom = false;
     CcFate ofServer = ccInUse;

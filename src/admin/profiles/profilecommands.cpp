@@ -16,20 +16,20 @@ static constexpr std::size_t longestDescription = 255;
 
 AdmValue aProfile(std::string& to) { return aPattern(to); }
 
-AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name)
+AdmRc ccCheckProfile(const AdmCmdDesc& cmd, const std::string& name)
 {
     return name.size() <= ccLongestProfile
                ? RC_OK
                : admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFNAME_EXCEEDED, static_cast<int>(ccLongestProfile));
 }
 
-AdmRc ccReply(const admCmdDesc& cmd, int tbRc, const std::string& profile)
+AdmRc ccReply(const AdmCmdDesc& cmd, int tbRc, const std::string& profile)
 {
     if (tbRc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CC_PROFILE_NOT_FOUND, profile);
     return admReply(cmd, admAnswerOfTable(tbRc));
 }
 
-AdmRc ccChange(const admCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work)
+AdmRc ccChange(const AdmCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work)
 {
     return admChange(cmd, [&](AdmChange& change) {
         CcRole role;
@@ -43,7 +43,7 @@ AdmRc ccChange(const admCmdDesc& cmd, bool asManager, const std::function<AdmRc(
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-static AdmRc defineProfile(admCmdDesc& cmd)
+static AdmRc defineProfile(AdmCmdDesc& cmd)
 {
     Profile profile;
     if (const AdmRc rc =
@@ -61,7 +61,7 @@ static AdmRc defineProfile(admCmdDesc& cmd)
     });
 }
 
-static AdmRc updateProfile(admCmdDesc& cmd)
+static AdmRc updateProfile(AdmCmdDesc& cmd)
 {
     Profile profile;
     std::optional<std::string> description;
@@ -80,7 +80,7 @@ static AdmRc updateProfile(admCmdDesc& cmd)
     });
 }
 
-static AdmRc copyProfile(admCmdDesc& cmd)
+static AdmRc copyProfile(AdmCmdDesc& cmd)
 {
     Profile profile;
     std::string from, to;
@@ -104,7 +104,7 @@ static AdmRc copyProfile(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteProfile(admCmdDesc& cmd)
+static AdmRc deleteProfile(AdmCmdDesc& cmd)
 {
     Profile profile;
     bool isForced = false;
@@ -126,7 +126,7 @@ static AdmRc deleteProfile(admCmdDesc& cmd)
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-static AdmRc setLocks(const admCmdDesc& cmd, const std::string& pattern, std::optional<int> minutes)
+static AdmRc setLocks(const AdmCmdDesc& cmd, const std::string& pattern, std::optional<int> minutes)
 {
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         const AdmNames wanted = admNames(pattern);
@@ -156,7 +156,7 @@ static AdmRc setLocks(const admCmdDesc& cmd, const std::string& pattern, std::op
     });
 }
 
-static AdmRc lockProfile(admCmdDesc& cmd)
+static AdmRc lockProfile(AdmCmdDesc& cmd)
 {
     static constexpr int most = 10'000;
     std::string pattern, typed = "60";
@@ -167,7 +167,7 @@ static AdmRc lockProfile(admCmdDesc& cmd)
     return setLocks(cmd, pattern, static_cast<int>(minutes));
 }
 
-static AdmRc unlockProfile(admCmdDesc& cmd)
+static AdmRc unlockProfile(AdmCmdDesc& cmd)
 {
     std::string pattern;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(pattern)})) return rc;
@@ -206,7 +206,7 @@ static constexpr TypeRow types[] = {
     {CcType::serverGroup, "SERVERGROUPS", CC_SRVGROUP_ASSOC_NO_MATCH, CC_SRVGROUP_ASSOC_ALL, CC_SRVGROUP_ASSOC,
      CC_SRVGROUP_ASSOC_NONE_ADDED, CC_SRVGROUP_DISASSOC_NO_MATCH, CC_SRVGROUP_DISASSOC_ALL, CC_SRVGROUP_DISASSOC}};
 
-static AdmRc readLists(admCmdDesc& cmd, std::string& profile, Lists& lists)
+static AdmRc readLists(AdmCmdDesc& cmd, std::string& profile, Lists& lists)
 {
     std::vector<AdmKeyword> keywords;
     lists.resize(std::size(types));
@@ -223,7 +223,7 @@ static bool meansAll(const std::vector<std::string>& items)
 }
 
 // Adds the object to the profile. Returns a TbRc.
-static int addOne(tmTxnDesc* txn, const std::string& profile, CcType type, const std::string& name, bool& isNew)
+static int addOne(TmTxnDesc* txn, const std::string& profile, CcType type, const std::string& name, bool& isNew)
 {
     ProfileObject object{ccLocalServer, profile, type, name};
     const int missing = profileObjects.fetch(txn, object);
@@ -233,7 +233,7 @@ static int addOne(tmTxnDesc* txn, const std::string& profile, CcType type, const
     return rc ? rc : ccAddObject(txn, object);
 }
 
-static AdmRc associate(const admCmdDesc& cmd, AdmChange& change, const std::string& profile, const TypeRow& row,
+static AdmRc associate(const AdmCmdDesc& cmd, AdmChange& change, const std::string& profile, const TypeRow& row,
                        const std::vector<std::string>& items)
 {
     const AdmNames wanted = admNames(items);
@@ -258,7 +258,7 @@ static AdmRc associate(const admCmdDesc& cmd, AdmChange& change, const std::stri
     return RC_OK;
 }
 
-static AdmRc defineAssociation(admCmdDesc& cmd)
+static AdmRc defineAssociation(AdmCmdDesc& cmd)
 {
     Lists lists;
     Profile profile;
@@ -273,7 +273,7 @@ static AdmRc defineAssociation(admCmdDesc& cmd)
 }
 
 // Removes objects of one type from the profile. A profile with all objects of the type ("*") can only lose them all.
-static AdmRc dissociate(const admCmdDesc& cmd, AdmChange& change, const std::string& profile, const TypeRow& row,
+static AdmRc dissociate(const AdmCmdDesc& cmd, AdmChange& change, const std::string& profile, const TypeRow& row,
                         const std::vector<std::string>& items)
 {
     const AdmNames wanted = admNames(items);
@@ -294,7 +294,7 @@ static AdmRc dissociate(const admCmdDesc& cmd, AdmChange& change, const std::str
     return ccReply(cmd, ccBumpProfileVersion(change, profile, version), profile);
 }
 
-static AdmRc deleteAssociation(admCmdDesc& cmd)
+static AdmRc deleteAssociation(AdmCmdDesc& cmd)
 {
     Lists lists;
     Profile profile;
@@ -314,7 +314,7 @@ static AdmRc deleteAssociation(admCmdDesc& cmd)
 Cell ccProfilesOf(CcType type, const std::string& name)
 {
     std::vector<std::string> managing;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return txn && !ccManagingProfiles(txn, type, name, managing) ? admNameList(managing) : Cell();
 }
 
@@ -350,7 +350,7 @@ static constexpr AdmColumn<Shown> columns[] = {
     {{HD_SERVERS, 15}, inLong, objectsOf<CcType::server>},
     {{HD_SQL_SERVERGROUP, 15}, inLong, objectsOf<CcType::serverGroup>}};
 
-static int findHere(tmTxnDesc* txn, const std::string& manager, std::vector<CcRemoteProfile>& found)
+static int findHere(TmTxnDesc* txn, const std::string& manager, std::vector<CcRemoteProfile>& found)
 {
     std::vector<Profile> all;
     int rc = ccListProfiles(txn, manager, all);
@@ -365,7 +365,7 @@ static int findHere(tmTxnDesc* txn, const std::string& manager, std::vector<CcRe
     return rc;
 }
 
-static AdmRc findThere(const admCmdDesc& cmd, const std::string& manager, std::vector<CcRemoteProfile>& found)
+static AdmRc findThere(const AdmCmdDesc& cmd, const std::string& manager, std::vector<CcRemoteProfile>& found)
 {
     const int rc = ccQueryRemote(manager, "", true, found);
     if (!rc) return RC_OK;
@@ -373,7 +373,7 @@ static AdmRc findThere(const admCmdDesc& cmd, const std::string& manager, std::v
                              : admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, manager);
 }
 
-static AdmRc queryProfile(admCmdDesc& cmd)
+static AdmRc queryProfile(AdmCmdDesc& cmd)
 {
     std::string pattern = "*", server;
     AdmFormat format = AdmFormat::standard;
@@ -389,7 +389,7 @@ static AdmRc queryProfile(admCmdDesc& cmd)
     std::vector<CcRemoteProfile> found;
     CcRole role;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
         if (server.empty()) server = role.isManager ? self : role.manager;
         if (server.empty()) return admRefuse(cmd, RC_SYNTAX, CC_INV_NOTCC_ARG, "SERVER");

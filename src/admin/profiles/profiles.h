@@ -11,13 +11,13 @@ extern const CcObjectKind ccKinds[7];
 
 // ccMayChange refuses most changes of objects from the configuration manager. After a change, ccNoteChange gives the
 // object's profiles new versions. See AdmWatch.
-[[nodiscard]] AdmRc ccMayChange(const admCmdDesc& cmd, tmTxnDesc* txn);
-[[nodiscard]] AdmRc ccNoteChange(const admCmdDesc& cmd, tmTxnDesc* txn);
-[[nodiscard]] AdmAnswer ccNoteAdmin(tmTxnDesc* txn, const std::string& admin, bool isNew);
+[[nodiscard]] AdmRc ccMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn);
+[[nodiscard]] AdmRc ccNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn);
+[[nodiscard]] AdmAnswer ccNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew);
 std::string ccManagerOf(const std::string& admin);
 
 AdmValue aProfile(std::string& to);
-[[nodiscard]] AdmRc ccCheckProfile(const admCmdDesc& cmd, const std::string& name); // checks the length
-[[nodiscard]] AdmRc ccReply(const admCmdDesc& cmd, int tbRc, const std::string& profile);
+[[nodiscard]] AdmRc ccCheckProfile(const AdmCmdDesc& cmd, const std::string& name); // checks the length
+[[nodiscard]] AdmRc ccReply(const AdmCmdDesc& cmd, int tbRc, const std::string& profile);
 // Runs admChange with the profiles locked. `asManager`: whether the server must or must not be a configuration manager.
-AdmRc ccChange(const admCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work);
+AdmRc ccChange(const AdmCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work);

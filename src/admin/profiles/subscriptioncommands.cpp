@@ -20,7 +20,7 @@ static constexpr std::size_t longestServer = 64;
 // ---- Settings ------------------------------------------------------------------------------------------------------
 
 // Defines the profile that managed servers get with their first subscription.
-static int makeDefaultProfile(tmTxnDesc* txn)
+static int makeDefaultProfile(TmTxnDesc* txn)
 {
     Profile profile{.name = ccDefaultProfile};
     int rc = profiles.insert(txn, profile);
@@ -36,7 +36,7 @@ static int makeDefaultProfile(tmTxnDesc* txn)
     return rc;
 }
 
-static AdmRc endManager(const admCmdDesc& cmd, tmTxnDesc* txn)
+static AdmRc endManager(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     std::vector<Profile> all;
     std::vector<Subscription> rows;
@@ -49,7 +49,7 @@ static AdmRc endManager(const admCmdDesc& cmd, tmTxnDesc* txn)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc setManager(admCmdDesc& cmd)
+static AdmRc setManager(AdmCmdDesc& cmd)
 {
     bool isOn = false;
     if (const AdmRc rc = admOperands(cmd, 1, {aWord<bool>(isOn, {{"ON", 2, true}, {"OFF", 2, false}})})) return rc;
@@ -69,7 +69,7 @@ static AdmRc setManager(admCmdDesc& cmd)
     });
 }
 
-static AdmRc setRefresh(admCmdDesc& cmd)
+static AdmRc setRefresh(AdmCmdDesc& cmd)
 {
     static constexpr int most = 10'000;
     std::string typed;
@@ -90,7 +90,7 @@ static AdmRc setRefresh(admCmdDesc& cmd)
 
 // ---- Subscriptions of this server ----------------------------------------------------------------------------------
 
-static AdmRc chooseManager(const admCmdDesc& cmd, const CcRole& role, std::string& server)
+static AdmRc chooseManager(const AdmCmdDesc& cmd, const CcRole& role, std::string& server)
 {
     if (role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);
     if (server.empty()) server = role.manager;
@@ -102,7 +102,7 @@ static AdmRc chooseManager(const admCmdDesc& cmd, const CcRole& role, std::strin
 
 // Gets the names of the configuration manager's profiles. If the manager does not answer, the profiles known
 // from earlier refreshes are used.
-static AdmRc listOffers(const admCmdDesc& cmd, const CcRole& role, const std::string& server,
+static AdmRc listOffers(const AdmCmdDesc& cmd, const CcRole& role, const std::string& server,
                         std::vector<std::string>& names)
 {
     std::vector<CcRemoteProfile> offers;
@@ -111,14 +111,14 @@ static AdmRc listOffers(const admCmdDesc& cmd, const CcRole& role, const std::st
     if (!rc) return RC_OK;
     if (rc == ccNoManager) return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_NOT_CONFIGMGR, server);
     if (role.manager.empty()) return admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, server);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::vector<Profile> known;
     if (!txn || ccListProfiles(txn, server, known)) return admReply(cmd, admInternal);
     for (const Profile& one : known) names.push_back(one.name);
     return RC_OK;
 }
 
-static AdmRc defineSubscription(admCmdDesc& cmd)
+static AdmRc defineSubscription(AdmCmdDesc& cmd)
 {
     std::string profile, server;
     std::vector<std::string> offers;
@@ -128,7 +128,7 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
     if (server.size() > longestServer)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
     }
     if (const AdmRc rc = chooseManager(cmd, role, server)) return rc;
@@ -154,7 +154,7 @@ static AdmRc defineSubscription(admCmdDesc& cmd)
 // objects if some deletions fail.
 static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     CcRole role;
     if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return tbInUse;
     int rc = ccReadRole(txn, role);
@@ -166,7 +166,7 @@ static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& 
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
 }
 
-static AdmRc discard(const admCmdDesc& cmd, const std::string& profile)
+static AdmRc discard(const AdmCmdDesc& cmd, const std::string& profile)
 {
     std::vector<ProfileObject> objects;
     const int rc = beginDiscard(profile, objects);
@@ -177,7 +177,7 @@ static AdmRc discard(const admCmdDesc& cmd, const std::string& profile)
     return areAllGone ? RC_OK : admRefuse(cmd, RC_INUSE, CC_SUBSCR_DISCARD_FAILED, profile);
 }
 
-static AdmRc deleteSubscription(admCmdDesc& cmd)
+static AdmRc deleteSubscription(AdmCmdDesc& cmd)
 {
     std::string profile;
     bool discards = false;
@@ -207,7 +207,7 @@ static AdmRc deleteSubscription(admCmdDesc& cmd)
 
 // ---- Subscribers of this server ------------------------------------------------------------------------------------
 
-static AdmRc deleteSubscriber(admCmdDesc& cmd)
+static AdmRc deleteSubscriber(AdmCmdDesc& cmd)
 {
     std::string server;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(server)})) return rc;
@@ -225,14 +225,14 @@ static AdmRc deleteSubscriber(admCmdDesc& cmd)
     });
 }
 
-static int listSubscriptions(tmTxnDesc* txn, const std::string& manager, std::vector<Subscription>& found)
+static int listSubscriptions(TmTxnDesc* txn, const std::string& manager, std::vector<Subscription>& found)
 {
     int rc;
     for (const Subscription& row : subscriptions.scan(txn, rc, manager)) found.push_back(row);
     return rc;
 }
 
-static AdmRc notifySubscribers(admCmdDesc& cmd)
+static AdmRc notifySubscribers(AdmCmdDesc& cmd)
 {
     std::string profile;
     std::vector<std::string> servers;
@@ -283,7 +283,7 @@ static constexpr AdmColumn<Shown> subscriberColumns[] = {
     {{HD_ISCURRENT, 12}, inAll, isCurrent},
     {{HD_SQL_LAST_UPDDATE, 20}, inAll, updated}};
 
-static int listShown(tmTxnDesc* txn, std::vector<Shown>& found)
+static int listShown(TmTxnDesc* txn, std::vector<Shown>& found)
 {
     std::vector<Subscription> rows;
     CcRole role;
@@ -297,11 +297,11 @@ static int listShown(tmTxnDesc* txn, std::vector<Shown>& found)
     return rc;
 }
 
-static AdmRc show(const admCmdDesc& cmd, bool asManager, const AdmNames& servers, const AdmNames& names)
+static AdmRc show(const AdmCmdDesc& cmd, bool asManager, const AdmNames& servers, const AdmNames& names)
 {
     std::vector<Shown> found;
     CcRole role;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
     if (asManager && !role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_CONFIGMGR);
     if (!asManager && role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);
@@ -313,7 +313,7 @@ static AdmRc show(const admCmdDesc& cmd, bool asManager, const AdmNames& servers
     return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
 }
 
-static AdmRc querySubscription(admCmdDesc& cmd)
+static AdmRc querySubscription(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
@@ -321,7 +321,7 @@ static AdmRc querySubscription(admCmdDesc& cmd)
     return show(cmd, false, {}, admNames(pattern));
 }
 
-static AdmRc querySubscriber(admCmdDesc& cmd)
+static AdmRc querySubscriber(AdmCmdDesc& cmd)
 {
     std::string server = "*", pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(server)}, {{"PROFILE", aPattern(pattern)}})) return rc;
@@ -331,11 +331,11 @@ static AdmRc querySubscriber(admCmdDesc& cmd)
     return show(cmd, true, admNames(server), admNames(pattern));
 }
 
-static AdmRc showRole(admCmdDesc& cmd)
+static AdmRc showRole(AdmCmdDesc& cmd)
 {
     CcRole role;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
     outPrintf(cmd.out, "Configuration manager: %s~Managed by: %s~Refresh: every %u minutes, last at %s~",
               role.isManager ? "yes" : "no", role.manager.empty() ? "nobody" : role.manager.c_str(),
@@ -356,22 +356,22 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-template <typename Row, int (*read)(tmTxnDesc*, std::vector<Row>&)> static std::vector<Row> listAll()
+template <typename Row, int (*read)(TmTxnDesc*, std::vector<Row>&)> static std::vector<Row> listAll()
 {
     std::vector<Row> rows;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const int rc = txn ? read(txn, rows) : int{tbNoMemory}) (void)sqlTableFault(rc, "Profiles");
     return rows;
 }
 
-static int listProfiles(tmTxnDesc* txn, std::vector<Profile>& found)
+static int listProfiles(TmTxnDesc* txn, std::vector<Profile>& found)
 {
     int rc;
     for (const Profile& row : profiles.scan(txn, rc)) found.push_back(row);
     return rc;
 }
 
-static int listObjects(tmTxnDesc* txn, std::vector<ProfileObject>& found) // omits objects that ccAllObjects includes
+static int listObjects(TmTxnDesc* txn, std::vector<ProfileObject>& found) // omits objects that ccAllObjects includes
 {
     int rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {

@@ -5,7 +5,7 @@
 
 // ---- Nodes of a machine --------------------------------------------------------------------------------------------
 
-static int addNode(const admCmdDesc& cmd, AdmChange& change, const Machine& machine, const Node& node, int& count)
+static int addNode(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine, const Node& node, int& count)
 {
     int rc;
     std::optional<std::uint32_t> owner;
@@ -22,7 +22,7 @@ static int addNode(const admCmdDesc& cmd, AdmChange& change, const Machine& mach
     return rc;
 }
 
-static int takeNode(const admCmdDesc&, AdmChange& change, const Machine& machine, const Node& node, int& count)
+static int takeNode(const AdmCmdDesc&, AdmChange& change, const Machine& machine, const Node& node, int& count)
 {
     const int rc = machineNodes.remove(change, {machine.id, node.id});
     if (rc) return rc == tbNotFound ? tbOk : rc;
@@ -32,12 +32,12 @@ static int takeNode(const admCmdDesc&, AdmChange& change, const Machine& machine
 }
 
 template <typename Owner, typename Member> struct Change {
-    int (*work)(const admCmdDesc&, AdmChange&, const Owner&, const Member&, int& count);
+    int (*work)(const AdmCmdDesc&, AdmChange&, const Owner&, const Member&, int& count);
     Message<Text, Text> nothingDone;
     AdmRc nothingRc;
 };
 
-static AdmRc changeNodes(admCmdDesc& cmd, const Change<Machine, Node>& given)
+static AdmRc changeNodes(AdmCmdDesc& cmd, const Change<Machine, Node>& given)
 {
     Machine machine;
     std::vector<std::string> items, names;
@@ -53,12 +53,12 @@ static AdmRc changeNodes(admCmdDesc& cmd, const Change<Machine, Node>& given)
     });
 }
 
-static AdmRc defineNodes(admCmdDesc& cmd) { return changeNodes(cmd, {addNode, DRM_NO_NODE_ASSOC, RC_EXISTS}); }
-static AdmRc deleteNodes(admCmdDesc& cmd) { return changeNodes(cmd, {takeNode, DRM_NO_NODE_DISASSOC, RC_NOTFOUND}); }
+static AdmRc defineNodes(AdmCmdDesc& cmd) { return changeNodes(cmd, {addNode, DRM_NO_NODE_ASSOC, RC_EXISTS}); }
+static AdmRc deleteNodes(AdmCmdDesc& cmd) { return changeNodes(cmd, {takeNode, DRM_NO_NODE_DISASSOC, RC_NOTFOUND}); }
 
 // ---- Machines of recovery media ------------------------------------------------------------------------------------
 
-static int addMachine(const admCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
+static int addMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
                       int& count)
 {
     const int rc = machineMedia.insert(change, {machine.id, media.id});
@@ -68,7 +68,7 @@ static int addMachine(const admCmdDesc&, AdmChange& change, const RecoveryMedia&
     return tbOk;
 }
 
-static int takeMachine(const admCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
+static int takeMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
                        int& count)
 {
     const int rc = machineMedia.remove(change, {machine.id, media.id});
@@ -78,7 +78,7 @@ static int takeMachine(const admCmdDesc&, AdmChange& change, const RecoveryMedia
     return tbOk;
 }
 
-static AdmRc findMachines(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vector<std::string>& items,
+static AdmRc findMachines(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::vector<std::string>& items,
                           std::vector<MachineName>& found)
 {
     int rc;
@@ -91,7 +91,7 @@ static AdmRc findMachines(const admCmdDesc& cmd, tmTxnDesc* txn, const std::vect
     return found.empty() ? admRefuse(cmd, RC_NOTFOUND, DRM_NO_MATCHING_MACHINE) : RC_OK;
 }
 
-static AdmRc changeMachines(admCmdDesc& cmd, const Change<RecoveryMedia, MachineName>& given)
+static AdmRc changeMachines(AdmCmdDesc& cmd, const Change<RecoveryMedia, MachineName>& given)
 {
     RecoveryMedia media;
     std::vector<std::string> items;
@@ -107,11 +107,11 @@ static AdmRc changeMachines(admCmdDesc& cmd, const Change<RecoveryMedia, Machine
     });
 }
 
-static AdmRc defineMachines(admCmdDesc& cmd)
+static AdmRc defineMachines(AdmCmdDesc& cmd)
 {
     return changeMachines(cmd, {addMachine, DRM_NO_MACHINE_ASSOC, RC_EXISTS});
 }
-static AdmRc deleteMachines(admCmdDesc& cmd)
+static AdmRc deleteMachines(AdmCmdDesc& cmd)
 {
     return changeMachines(cmd, {takeMachine, DRM_NO_MACHINE_DISASSOC, RC_NOTFOUND});
 }

@@ -38,7 +38,7 @@ struct Request { // operands of MOVE and QUERY DRMEDIA
         return end;
     }
     std::vector<AdmKeyword> keywords();
-    AdmRc check(const admCmdDesc& cmd) const;
+    AdmRc check(const AdmCmdDesc& cmd) const;
     bool namesOne() const { return !textHasWildcards(wanted.volume); }
 };
 } // namespace
@@ -67,7 +67,7 @@ std::vector<AdmKeyword> Request::keywords()
             {"APPEND", aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
 }
 
-AdmRc Request::check(const admCmdDesc& cmd) const
+AdmRc Request::check(const AdmCmdDesc& cmd) const
 {
     if (wanted.volume.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, wanted.volume);
     if (wanted.copyPool && wanted.copyPool->size() > ssLongestName)
@@ -89,7 +89,7 @@ static AdmCommandVolume describe(M media, const std::string& location)
 
 static int readSettings(DrmSettings& settings)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return txn ? drmReadSettings(txn, settings) : int{tbNoMemory};
 }
 
@@ -103,10 +103,10 @@ static std::string fileOf(const Request& request, const DrmSettings& settings)
 
 namespace
 {
-class MediaMove final : public procStatus
+class MediaMove final : public ProcStatus
 {
 public:
-    MediaMove(const admCmdDesc& cmd, outStreamDesc* out) : cmd(cmd)
+    MediaMove(const AdmCmdDesc& cmd, OutStreamDesc* out) : cmd(cmd)
     {
         this->cmd.out = out;
         countsItems = true;
@@ -127,10 +127,10 @@ private:
     bool move(M listed);
     MmsRc takeOut(M media, const std::string& newPlace);
     bool commit(M media, State next, const std::string& newPlace, const std::string& lines);
-    bool lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const;
+    bool lookAgain(TmTxnDesc* txn, M listed, DrmMedia& media) const;
     bool report(M media, SsRc rc, State next);
 
-    admCmdDesc cmd; // a copy, since the command's session may have ended
+    AdmCmdDesc cmd; // a copy, since the command's session may have ended
     DrmSettings settings;
     AdmCommandFile file;
     bool hasFailed = false;
@@ -138,7 +138,7 @@ private:
 } // namespace
 
 // Reads the volume again, since it can have changed after it was listed.
-bool MediaMove::lookAgain(tmTxnDesc* txn, M listed, DrmMedia& media) const
+bool MediaMove::lookAgain(TmTxnDesc* txn, M listed, DrmMedia& media) const
 {
     DrmMediaWanted same = request.wanted;
     std::vector<DrmMedia> found;
@@ -181,7 +181,7 @@ bool MediaMove::report(M media, SsRc rc, State next)
 // Stores the volume's new state, and writes its command. If the command cannot be written, the old state stays.
 bool MediaMove::commit(M media, State next, const std::string& newPlace, const std::string& lines)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
     if (!request.text.empty() && file.write(cmd, lines, media.name)) {
@@ -208,7 +208,7 @@ bool MediaMove::move(M listed)
     }
     DrmMedia media;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || !lookAgain(txn, listed, media)) return true;
     }
     const State next = drmNextMediaState(media.state, to);
@@ -239,7 +239,7 @@ bool MediaMove::run()
     request.wanted.withRemote = false;
     request.wanted.batches->out = cmd.out;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || drmReadSettings(txn, settings) || drmListMedia(txn, request.wanted, found)) {
             outTextLogf(cmd.out, ADM_CMD_FAILED, cmd.name);
             return false;
@@ -263,7 +263,7 @@ bool MediaMove::run()
     return !hasFailed && !request.wanted.batches->hasFailed && !isCancelled();
 }
 
-static AdmRc checkWay(const admCmdDesc& cmd, const Request& request, std::optional<State> to)
+static AdmRc checkWay(const AdmCmdDesc& cmd, const Request& request, std::optional<State> to)
 {
     const std::optional<State> from = request.wanted.state;
     if (!from && !to) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
@@ -272,7 +272,7 @@ static AdmRc checkWay(const admCmdDesc& cmd, const Request& request, std::option
     return admRefuse(cmd, RC_SYNTAX, DRM_ORM_INV_TOSTATE_SPEC, drmMediaStateName(*from), drmMediaStateName(*to));
 }
 
-static AdmRc moveMedia(admCmdDesc& cmd)
+static AdmRc moveMedia(AdmCmdDesc& cmd)
 {
     Request request;
     std::optional<State> to;
@@ -313,7 +313,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     work->checkout.how = checkout;
     ProcessNumber process = 0;
     const ProcRc rc = procBeginProcess(
-        cmd.name, work, [work](procStatus&) { return work->run(); }, &process, waits ? cmd.out : nullptr);
+        cmd.name, work, [work](ProcStatus&) { return work->run(); }, &process, waits ? cmd.out : nullptr);
     return admReplyProcess(cmd, rc, process);
 }
 
@@ -357,7 +357,7 @@ static constexpr AdmColumn<DrmMedia> columns[] = {
 
 using MediaList = std::vector<DrmMedia>;
 
-static AdmRc showTable(const admCmdDesc& cmd, const MediaList& found, AdmFormat format)
+static AdmRc showTable(const AdmCmdDesc& cmd, const MediaList& found, AdmFormat format)
 {
     AdmTable<DrmMedia> table(cmd, columns, format);
     for (M media : found)
@@ -365,7 +365,7 @@ static AdmRc showTable(const admCmdDesc& cmd, const MediaList& found, AdmFormat 
     return RC_OK;
 }
 
-static AdmRc showMacros(const admCmdDesc& cmd, const MediaList& found)
+static AdmRc showMacros(const AdmCmdDesc& cmd, const MediaList& found)
 {
     std::string lines;
     for (M media : found)
@@ -377,7 +377,7 @@ static AdmRc showMacros(const admCmdDesc& cmd, const MediaList& found)
     return RC_OK;
 }
 
-static AdmRc writeCommands(const admCmdDesc& cmd, const MediaList& found, const Request& request)
+static AdmRc writeCommands(const AdmCmdDesc& cmd, const MediaList& found, const Request& request)
 {
     DrmSettings settings;
     if (const int rc = readSettings(settings)) return admReply(cmd, admAnswerOfTable(rc));
@@ -387,7 +387,7 @@ static AdmRc writeCommands(const admCmdDesc& cmd, const MediaList& found, const 
     return admWriteCommands(cmd, request.text, volumes, isShown ? "" : fileOf(request, settings), request.appends);
 }
 
-static AdmRc queryMedia(admCmdDesc& cmd)
+static AdmRc queryMedia(AdmCmdDesc& cmd)
 {
     using Form = AdmMediaForm;
     Form form = Form::standard;
@@ -415,7 +415,7 @@ static AdmRc queryMedia(admCmdDesc& cmd)
     MediaList found;
     request.wanted.batches->out = cmd.out;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const int rc = txn ? drmListMedia(txn, request.wanted, found) : int{tbNoMemory};
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
     }
@@ -430,7 +430,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int listMedia(tmTxnDesc* txn, MediaList& media) { return drmListMedia(txn, {.withAllBackups = true}, media); }
+static int listMedia(TmTxnDesc* txn, MediaList& media) { return drmListMedia(txn, {.withAllBackups = true}, media); }
 
 int sqlDeclareOffsiteMedia(SqlDb& db)
 {

@@ -8,14 +8,14 @@
 
 // ---- Common steps --------------------------------------------------------------------------------------------------
 
-AdmRc drmReply(const admCmdDesc& cmd, int tbRc) { return admReply(cmd, admAnswerOfTable(tbRc)); }
+AdmRc drmReply(const AdmCmdDesc& cmd, int tbRc) { return admReply(cmd, admAnswerOfTable(tbRc)); }
 
-AdmRc drmLock(const admCmdDesc& cmd, tmTxnDesc* txn, LockMode mode)
+AdmRc drmLock(const AdmCmdDesc& cmd, TmTxnDesc* txn, LockMode mode)
 {
     return drmLockUniverse(txn, mode) ? admReply(cmd, admLockConflict) : RC_OK;
 }
 
-AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limits)
+AdmRc drmCheckLimits(const AdmCmdDesc& cmd, std::initializer_list<DrmLimit> limits)
 {
     for (const DrmLimit& limit : limits)
         if (limit.text.size() > limit.most)
@@ -23,7 +23,7 @@ AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limi
     return RC_OK;
 }
 
-AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine)
+AdmRc drmLockMachine(const AdmCmdDesc& cmd, TmTxnDesc* txn, Machine& machine)
 {
     if (const AdmRc rc = drmLock(cmd, txn)) return rc;
     const int rc = drmFindMachine(txn, machine.name, machine);
@@ -57,7 +57,7 @@ struct ClearedTexts {
 };
 } // namespace
 
-static AdmRc readOperands(admCmdDesc& cmd, Machine& machine, ClearedTexts& cleared)
+static AdmRc readOperands(AdmCmdDesc& cmd, Machine& machine, ClearedTexts& cleared)
 {
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(machine.name)},
                                      {{"DESCRIPTION", aText(machine.description, SIZE_MAX)},
@@ -79,7 +79,7 @@ static AdmRc readOperands(admCmdDesc& cmd, Machine& machine, ClearedTexts& clear
                                 {machine.room, 16, DRM_ROOM_TOO_LONG}});
 }
 
-static AdmRc refuseSecondServer(const admCmdDesc& cmd, tmTxnDesc* txn, const Machine& machine)
+static AdmRc refuseSecondServer(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Machine& machine)
 {
     if (!machine.holdsServer) return RC_OK;
     int rc;
@@ -89,7 +89,7 @@ static AdmRc refuseSecondServer(const admCmdDesc& cmd, tmTxnDesc* txn, const Mac
     return drmReply(cmd, rc);
 }
 
-static AdmRc defineMachine(admCmdDesc& cmd)
+static AdmRc defineMachine(AdmCmdDesc& cmd)
 {
     Machine machine;
     ClearedTexts cleared;
@@ -109,7 +109,7 @@ static AdmRc defineMachine(admCmdDesc& cmd)
     });
 }
 
-static int removeLines(tmTxnDesc* txn, const Table<MachineLine>& table, std::uint32_t machine, bool& hadSome)
+static int removeLines(TmTxnDesc* txn, const Table<MachineLine>& table, std::uint32_t machine, bool& hadSome)
 {
     hadSome = false;
     return drmRemoveIf(txn, table, [&](const MachineLine& line) {
@@ -120,7 +120,7 @@ static int removeLines(tmTxnDesc* txn, const Table<MachineLine>& table, std::uin
 }
 
 // Reads the operands twice: first to check them, then to apply them to the stored machine.
-static AdmRc updateMachine(admCmdDesc& cmd)
+static AdmRc updateMachine(AdmCmdDesc& cmd)
 {
     Machine machine;
     ClearedTexts cleared;
@@ -158,7 +158,7 @@ const TextRow instructions{machineInstructions, DRM_MACH_INST_LINE_TOO_LONG, DRM
                            DRM_MACHINE_RECOV_INST_DELETED, DRM_MACHINE_RECOV_INST_NOT_DEFINED};
 } // namespace
 
-static AdmRc insertLine(admCmdDesc& cmd)
+static AdmRc insertLine(AdmCmdDesc& cmd)
 {
     static constexpr std::size_t longest = 1024;
     Machine machine;
@@ -186,7 +186,7 @@ static AdmRc insertLine(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-static AdmRc deleteText(const admCmdDesc& cmd, AdmChange& change, const Machine& machine, const TextRow& text)
+static AdmRc deleteText(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine, const TextRow& text)
 {
     bool hadSome;
     const int rc = removeLines(change, text.lines, machine.id, hadSome);
@@ -197,7 +197,7 @@ static AdmRc deleteText(const admCmdDesc& cmd, AdmChange& change, const Machine&
     return drmReply(cmd, rc);
 }
 
-static AdmRc deleteAll(const admCmdDesc& cmd, AdmChange& change, const Machine& machine)
+static AdmRc deleteAll(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine)
 {
     const auto isItsOwn = [&](const auto& row) { return row.machine == machine.id; };
     int rc = drmRemoveIf(change, machineCharacteristics, isItsOwn);
@@ -210,7 +210,7 @@ static AdmRc deleteAll(const admCmdDesc& cmd, AdmChange& change, const Machine& 
     return drmReply(cmd, rc);
 }
 
-static AdmRc deleteMachine(admCmdDesc& cmd)
+static AdmRc deleteMachine(AdmCmdDesc& cmd)
 {
     Machine machine;
     const TextRow* text = nullptr;

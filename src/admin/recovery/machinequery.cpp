@@ -20,7 +20,7 @@ struct MachineView : Machine {
 using View = const MachineView&;
 } // namespace
 
-static int hasLines(tmTxnDesc* txn, const Table<MachineLine>& lines, std::uint32_t machine, bool& has)
+static int hasLines(TmTxnDesc* txn, const Table<MachineLine>& lines, std::uint32_t machine, bool& has)
 {
     MachineLine line;
     const int rc = lines.first(txn, line, machine);
@@ -28,7 +28,7 @@ static int hasLines(tmTxnDesc* txn, const Table<MachineLine>& lines, std::uint32
     return rc == tbNotFound ? tbOk : rc;
 }
 
-static int readMachines(tmTxnDesc* txn, std::vector<MachineView>& views)
+static int readMachines(TmTxnDesc* txn, std::vector<MachineView>& views)
 {
     int rc;
     for (const Machine& row : machines.scan(txn, rc)) views.push_back({row});
@@ -63,7 +63,7 @@ static constexpr AdmColumn<MachineView> columns[] = {
     {{HD_RECOVERY_INST_GUI, 30, alignLeft, 1113}, inGui, [](View v) -> Cell { return int{v.hasInstructions}; }},
 };
 
-static AdmRc showTable(admCmdDesc& cmd, const std::vector<MachineView>& views, AdmFormat format)
+static AdmRc showTable(AdmCmdDesc& cmd, const std::vector<MachineView>& views, AdmFormat format)
 {
     AdmTable<MachineView> table(cmd, columns, format);
     for (View view : views)
@@ -87,16 +87,16 @@ static std::string macroOf(View machine)
     return text + " \\\n     PRIORITY=" + std::to_string(machine.priority) + "\n\n";
 }
 
-static AdmRc showMacros(admCmdDesc& cmd, const std::vector<MachineView>& views)
+static AdmRc showMacros(AdmCmdDesc& cmd, const std::vector<MachineView>& views)
 {
     for (View view : views) outWriteText(cmd.out, macroOf(view));
     return RC_OK;
 }
 
 template <const Table<MachineLine>& lines>
-static AdmRc showLines(admCmdDesc& cmd, const std::vector<MachineView>& views)
+static AdmRc showLines(AdmCmdDesc& cmd, const std::vector<MachineView>& views)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? tbOk : tbNoMemory;
     for (View view : views) {
         if (rc) break;
@@ -124,12 +124,12 @@ struct MachineFilter {
     }
 };
 struct Form {
-    AdmRc (*show)(admCmdDesc& cmd, const std::vector<MachineView>& views);
+    AdmRc (*show)(AdmCmdDesc& cmd, const std::vector<MachineView>& views);
     bool isOfOne = false; // shows the text of a single machine
 };
 } // namespace
 
-template <AdmFormat format> static AdmRc showAs(admCmdDesc& cmd, const std::vector<MachineView>& views)
+template <AdmFormat format> static AdmRc showAs(AdmCmdDesc& cmd, const std::vector<MachineView>& views)
 {
     return showTable(cmd, views, format);
 }
@@ -142,7 +142,7 @@ static AdmValue aPlace(std::optional<std::string>& to)
     };
 }
 
-static AdmRc readQuery(admCmdDesc& cmd, MachineFilter& to, Form& form)
+static AdmRc readQuery(AdmCmdDesc& cmd, MachineFilter& to, Form& form)
 {
     const auto aForm = aWord<Form>(form, {{"STANDARD", 1, {showAs<AdmFormat::standard>}},
                                           {"DETAILED", 1, {showAs<AdmFormat::detailed>}},
@@ -159,7 +159,7 @@ static AdmRc readQuery(admCmdDesc& cmd, MachineFilter& to, Form& form)
                         {"FORMAT", aForm, DRM_INV_PARAMETER_VALUE}});
 }
 
-static AdmRc queryMachine(admCmdDesc& cmd)
+static AdmRc queryMachine(AdmCmdDesc& cmd)
 {
     MachineFilter filter;
     Form form{showAs<AdmFormat::standard>};
@@ -168,7 +168,7 @@ static AdmRc queryMachine(admCmdDesc& cmd)
     const AdmNames names = admNames(filter.name);
     if (form.isOfOne && names.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, filter.name);
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
         if (const int rc = readMachines(txn, views)) return drmReply(cmd, rc);
@@ -190,7 +190,7 @@ struct Belonging {
 } // namespace
 
 template <std::vector<std::string> MachineView::*names>
-static int listBelongings(tmTxnDesc* txn, std::vector<Belonging>& rows)
+static int listBelongings(TmTxnDesc* txn, std::vector<Belonging>& rows)
 {
     std::vector<MachineView> views;
     const int rc = readMachines(txn, views);
@@ -199,7 +199,7 @@ static int listBelongings(tmTxnDesc* txn, std::vector<Belonging>& rows)
     return rc;
 }
 
-template <const Table<MachineLine>& lines> static int listLines(tmTxnDesc* txn, std::vector<Belonging>& rows)
+template <const Table<MachineLine>& lines> static int listLines(TmTxnDesc* txn, std::vector<Belonging>& rows)
 {
     int rc;
     std::vector<Machine> all;

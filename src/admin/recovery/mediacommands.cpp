@@ -16,7 +16,7 @@ static AdmValue aMediaType(std::uint16_t& isBoot)
 
 // ---- DEFINE, UPDATE and DELETE -------------------------------------------------------------------------------------
 
-static AdmRc readOperands(admCmdDesc& cmd, RecoveryMedia& media)
+static AdmRc readOperands(AdmCmdDesc& cmd, RecoveryMedia& media)
 {
     const auto anAccess = aWord<std::uint16_t>(media.isOnsite, {{"ONSITE", 2, 1}, {"OFFSITE", 2, 0}});
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(media.name)},
@@ -37,14 +37,14 @@ static AdmRc readOperands(admCmdDesc& cmd, RecoveryMedia& media)
                                 {media.productInformation, 255, DRM_PRODUCT_INFO_TOO_LONG}});
 }
 
-AdmRc drmLockMedia(const admCmdDesc& cmd, tmTxnDesc* txn, RecoveryMedia& media)
+AdmRc drmLockMedia(const AdmCmdDesc& cmd, TmTxnDesc* txn, RecoveryMedia& media)
 {
     if (const AdmRc rc = drmLock(cmd, txn)) return rc;
     const int rc = recoveryMedia.fetch(txn, media);
     return rc == tbNotFound ? admRefuse(cmd, RC_NOTFOUND, DRM_RECOV_MEDIA_NOT_DEFINED, media.name) : drmReply(cmd, rc);
 }
 
-static AdmRc defineMedia(admCmdDesc& cmd)
+static AdmRc defineMedia(AdmCmdDesc& cmd)
 {
     RecoveryMedia media;
     if (const AdmRc rc = readOperands(cmd, media)) return rc;
@@ -60,7 +60,7 @@ static AdmRc defineMedia(admCmdDesc& cmd)
 }
 
 // Reads the operands twice: first to check them, then to apply them to the stored media.
-static AdmRc updateMedia(admCmdDesc& cmd)
+static AdmRc updateMedia(AdmCmdDesc& cmd)
 {
     RecoveryMedia media;
     if (const AdmRc rc = readOperands(cmd, media)) return rc;
@@ -77,7 +77,7 @@ static AdmRc updateMedia(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteMedia(admCmdDesc& cmd)
+static AdmRc deleteMedia(AdmCmdDesc& cmd)
 {
     RecoveryMedia media;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(media.name)})) return rc;
@@ -135,7 +135,7 @@ static std::string macroOf(View media)
     return text + " \\\n     TYPE=" + (media.isBoot ? "BOOT" : "OTHER") + "\n\n";
 }
 
-static AdmRc readMedia(const admCmdDesc& cmd, const MediaFilter& filter, std::vector<MediaView>& views)
+static AdmRc readMedia(const AdmCmdDesc& cmd, const MediaFilter& filter, std::vector<MediaView>& views)
 {
     const AdmNames names = admNames(filter.name);
     const auto fits = [&](const RecoveryMedia& media) {
@@ -143,7 +143,7 @@ static AdmRc readMedia(const admCmdDesc& cmd, const MediaFilter& filter, std::ve
                (!filter.isBoot || *filter.isBoot == media.isBoot) &&
                (!filter.isOnsite || *filter.isOnsite == media.isOnsite);
     };
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
     int rc;
@@ -155,7 +155,7 @@ static AdmRc readMedia(const admCmdDesc& cmd, const MediaFilter& filter, std::ve
     return views.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc queryMedia(admCmdDesc& cmd)
+static AdmRc queryMedia(AdmCmdDesc& cmd)
 {
     using Number = std::optional<std::uint16_t>;
     MediaFilter filter;

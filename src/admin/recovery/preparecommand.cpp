@@ -23,7 +23,7 @@ struct Running {
 };
 } // namespace
 
-static AdmRc takePrefix(const admCmdDesc& cmd, const char* keyword, const std::optional<std::string>& given,
+static AdmRc takePrefix(const AdmCmdDesc& cmd, const char* keyword, const std::optional<std::string>& given,
                         std::string& prefix)
 {
     if (!given) return RC_OK;
@@ -41,7 +41,7 @@ static AdmValue aPoolList(std::vector<std::string>& to)
 }
 
 // Only device classes of type SERVER are accepted.
-static AdmRc findDevClass(const admCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
+static AdmRc findDevClass(const AdmCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {
     if (name.empty()) return RC_OK;
     if (name.size() > ssLongestName)
@@ -52,9 +52,9 @@ static AdmRc findDevClass(const admCmdDesc& cmd, const std::string& name, DevCla
     return leadsAway ? RC_OK : admRefuse(cmd, RC_SYNTAX, DRM_INVALID_DEVCL, name);
 }
 
-static AdmRc readSettings(const admCmdDesc& cmd, DrmSettings& settings)
+static AdmRc readSettings(const AdmCmdDesc& cmd, DrmSettings& settings)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return !txn || drmReadSettings(txn, settings) ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
 }
 
@@ -64,7 +64,7 @@ static std::string describeClass(const DevClass& one)
     return type ? std::string("DEVTYPE=") + type->device.name + " " + type->describe(one) : "";
 }
 
-static AdmRc prepare(admCmdDesc& cmd)
+static AdmRc prepare(AdmCmdDesc& cmd)
 {
     const auto parms = std::make_shared<DrmPrParms>();
     std::optional<std::string> planPrefix, instructionsPrefix;
@@ -101,7 +101,7 @@ static AdmRc prepare(admCmdDesc& cmd)
     parms->describeClass = describeClass;
 
     if (isRunning.exchange(true)) return admRefuse(cmd, RC_INUSE, DRM_PREPARE_ALREADY_RUNNING);
-    const auto work = [](procStatus& status) {
+    const auto work = [](ProcStatus& status) {
         const Running running;
         return drmPrCreatePlanFile(static_cast<DrmPrParms&>(status));
     };

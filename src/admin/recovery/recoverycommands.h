@@ -11,10 +11,10 @@ struct DrmLimit {
     std::size_t most;
     Message<Text, Int> isTooLong;
 };
-[[nodiscard]] AdmRc drmCheckLimits(const admCmdDesc& cmd, std::initializer_list<DrmLimit> limits);
+[[nodiscard]] AdmRc drmCheckLimits(const AdmCmdDesc& cmd, std::initializer_list<DrmLimit> limits);
 
 // Lock the tables of machines and recovery media, then read the row whose name is set. A missing row is reported.
-[[nodiscard]] AdmRc drmLockMachine(const admCmdDesc& cmd, tmTxnDesc* txn, Machine& machine);
-[[nodiscard]] AdmRc drmLockMedia(const admCmdDesc& cmd, tmTxnDesc* txn, RecoveryMedia& media);
-[[nodiscard]] AdmRc drmReply(const admCmdDesc& cmd, int tbRc);
-[[nodiscard]] AdmRc drmLock(const admCmdDesc& cmd, tmTxnDesc* txn, LockMode mode = LockMode::exclusive);
+[[nodiscard]] AdmRc drmLockMachine(const AdmCmdDesc& cmd, TmTxnDesc* txn, Machine& machine);
+[[nodiscard]] AdmRc drmLockMedia(const AdmCmdDesc& cmd, TmTxnDesc* txn, RecoveryMedia& media);
+[[nodiscard]] AdmRc drmReply(const AdmCmdDesc& cmd, int tbRc);
+[[nodiscard]] AdmRc drmLock(const AdmCmdDesc& cmd, TmTxnDesc* txn, LockMode mode = LockMode::exclusive);

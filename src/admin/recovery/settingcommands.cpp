@@ -18,13 +18,13 @@ using Values = std::vector<TableValue>;
 struct SetRow {
     const char* command;
     const char* setting;
-    AdmRc (*read)(const admCmdDesc& cmd, const std::string& text, Values& values);
+    AdmRc (*read)(const AdmCmdDesc& cmd, const std::string& text, Values& values);
 };
 } // namespace
 
 // Reads a file name, or a prefix of file names.
 template <std::size_t most, const Message<Text, Int>& isTooLong>
-static AdmRc readFileName(const admCmdDesc& cmd, const std::string& text, Values& values)
+static AdmRc readFileName(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
     if (text.size() > most) return admRefuse(cmd, RC_SYNTAX, isTooLong, static_cast<int>(most));
     values = {strTrim(text).empty() ? TableValue() : TableValue(text)};
@@ -32,7 +32,7 @@ static AdmRc readFileName(const admCmdDesc& cmd, const std::string& text, Values
 }
 
 template <const Message<Text, Text>& isInvalid>
-static AdmRc readPlace(const admCmdDesc& cmd, const std::string& text, Values& values)
+static AdmRc readPlace(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
     static constexpr std::size_t most = 255;
     if (text.size() > most) return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(most));
@@ -41,14 +41,14 @@ static AdmRc readPlace(const admCmdDesc& cmd, const std::string& text, Values& v
     return RC_OK;
 }
 
-static AdmRc readMark(const admCmdDesc& cmd, const std::string& text, Values& values)
+static AdmRc readMark(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
     const bool isPrintable = text.size() == 1 && text[0] > ' ' && text[0] <= '~';
     values = {TableValue(text)};
     return isPrintable ? RC_OK : admRefuse(cmd, RC_SYNTAX, DRM_INV_VOL_POSTFIX, text);
 }
 
-static AdmRc readDays(const admCmdDesc& cmd, const std::string& text, Values& values)
+static AdmRc readDays(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
     std::uint64_t days = 0;
     const bool isGood = text.size() <= 4 && admTakeNumber(text, 0, 9999, days);
@@ -56,7 +56,7 @@ static AdmRc readDays(const admCmdDesc& cmd, const std::string& text, Values& va
     return isGood ? RC_OK : admRefuse(cmd, RC_SYNTAX, DRM_INV_EXPDAYS, text);
 }
 
-static AdmRc readYesNo(const admCmdDesc& cmd, const std::string& text, Values& values)
+static AdmRc readYesNo(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
     bool isYes = false;
     const bool isGood = aYesNo(isYes)(text);
@@ -64,7 +64,7 @@ static AdmRc readYesNo(const admCmdDesc& cmd, const std::string& text, Values& v
     return isGood ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, text);
 }
 
-static AdmRc readPools(const admCmdDesc& cmd, const std::string& text, Values& values)
+static AdmRc readPools(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
     static constexpr std::size_t longest = 30;
     const std::string names = strUpper(strTrim(text));
@@ -93,13 +93,13 @@ static constexpr SetRow settings[] = {
     {"SET DRMFILEPROCESS", "DRM.FILPROC", readYesNo},
     {"SET DRMCHECKLABEL", "DRM.CHKLABL", readYesNo}};
 
-static const SetRow& rowOf(const admCmdDesc& cmd)
+static const SetRow& rowOf(const AdmCmdDesc& cmd)
 {
     return *std::find_if(std::begin(settings), std::end(settings),
                          [&](const SetRow& row) { return cmd.name == row.command; });
 }
 
-static AdmRc setSetting(admCmdDesc& cmd)
+static AdmRc setSetting(AdmCmdDesc& cmd)
 {
     const SetRow& row = rowOf(cmd);
     std::string text;
@@ -139,14 +139,14 @@ static constexpr AdmColumn<DrmSettings> columns[] = {
     {{HD_CMD_FILE_NAME, 30}, inAll, [](Settings s) { return admTextOrNone(s.commandFile); }},
 };
 
-static AdmRc queryStatus(admCmdDesc& cmd)
+static AdmRc queryStatus(AdmCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
     DrmSettings read;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aWord<AdmFormat>(format, {{"GUI", 1, AdmFormat::gui}})}}))
         return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
         if (const int rc = drmReadSettings(txn, read)) return drmReply(cmd, rc);
@@ -165,14 +165,14 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int readStatus(tmTxnDesc* txn, std::vector<DrmSettings>& rows)
+static int readStatus(TmTxnDesc* txn, std::vector<DrmSettings>& rows)
 {
     rows.emplace_back();
     return drmReadSettings(txn, rows.back());
 }
 
 template <std::vector<std::string> DrmSettings::*pools>
-static int readPoolNames(tmTxnDesc* txn, std::vector<std::string>& names)
+static int readPoolNames(TmTxnDesc* txn, std::vector<std::string>& names)
 {
     DrmSettings read;
     const int rc = drmReadSettings(txn, read);

@@ -42,7 +42,7 @@ static constexpr AdmColumn<DrmStoredPlan> columns[] = {
 };
 
 // Finds the plans on other servers.
-static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
+static AdmRc findThere(const AdmCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     const AdmNames wanted = admNames(pattern);
     std::string silent;
@@ -59,7 +59,7 @@ static AdmRc findThere(const admCmdDesc& cmd, const std::string& pattern, Plans&
     return plans.empty() && !silent.empty() ? admRefuse(cmd, RC_NOTAVAILABLE, ADM_RECONCILE_COMM_ERROR, silent) : RC_OK;
 }
 
-static AdmRc findHere(const admCmdDesc& cmd, const std::string& pattern, Plans& plans)
+static AdmRc findHere(const AdmCmdDesc& cmd, const std::string& pattern, Plans& plans)
 {
     std::vector<std::string> nodes;
     admForEach(nodeDirectory, admNames(pattern), [&nodes](const Node& node) {
@@ -67,7 +67,7 @@ static AdmRc findHere(const admCmdDesc& cmd, const std::string& pattern, Plans& 
         return true;
     });
     if (nodes.empty()) return admRefuse(cmd, RC_NOTFOUND, DRM_NO_MATCHING_NODE);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const std::string& node : nodes)
         if (const ImRc rc = drmListPlansHere(txn, node, plans))
@@ -76,14 +76,14 @@ static AdmRc findHere(const admCmdDesc& cmd, const std::string& pattern, Plans& 
 }
 
 // Exactly one of DEVCLASS and NODENAME must be given.
-static AdmRc checkSide(const admCmdDesc& cmd, const std::string& devClass, const std::string& node)
+static AdmRc checkSide(const AdmCmdDesc& cmd, const std::string& devClass, const std::string& node)
 {
     if (devClass.empty() && node.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     if (devClass.empty() || node.empty()) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, ADM_PARAMETER_CONFLICT, "DEVCLASS", "NODENAME");
 }
 
-static AdmRc queryPlans(admCmdDesc& cmd)
+static AdmRc queryPlans(AdmCmdDesc& cmd)
 {
     std::string devClass, node;
     std::optional<bool> ofSnapshots;
@@ -106,7 +106,7 @@ static AdmRc queryPlans(admCmdDesc& cmd)
 
 // ---- QUERY RPFCONTENT ----------------------------------------------------------------------------------------------
 
-static AdmRc readStanzas(const admCmdDesc& cmd, const std::vector<std::string>& typed,
+static AdmRc readStanzas(const AdmCmdDesc& cmd, const std::vector<std::string>& typed,
                          std::vector<const DrmStanzaName*>& stanzas)
 {
     if (std::find(typed.begin(), typed.end(), "*") != typed.end()) return RC_OK;
@@ -118,7 +118,7 @@ static AdmRc readStanzas(const admCmdDesc& cmd, const std::vector<std::string>& 
     return RC_OK;
 }
 
-static AdmRc showThere(const admCmdDesc& cmd, const std::string& name, const std::string& className, DrmPlanText& text)
+static AdmRc showThere(const AdmCmdDesc& cmd, const std::string& name, const std::string& className, DrmPlanText& text)
 {
     const DevClassPointer devClass = pvrFindDevClass(className);
     if (!devClass || devClass->type != DeviceType::server)
@@ -136,7 +136,7 @@ static AdmRc showThere(const admCmdDesc& cmd, const std::string& name, const std
                    name);
 }
 
-static AdmRc showHere(const admCmdDesc& cmd, const std::string& name, const std::string& node, DrmPlanText& text)
+static AdmRc showHere(const AdmCmdDesc& cmd, const std::string& name, const std::string& node, DrmPlanText& text)
 {
     static constexpr AdmReply answers[] = {{bfNotFound, DRM_BITFILE_NOT_FOUND, RC_NOTFOUND},
                                            {bfReadFailed, DRM_RTRV_FAILED_INPUT_ERROR, RC_IOERROR},
@@ -155,7 +155,7 @@ static AdmRc showHere(const admCmdDesc& cmd, const std::string& name, const std:
     return bfReply(cmd, rc);
 }
 
-static AdmRc queryContent(admCmdDesc& cmd)
+static AdmRc queryContent(AdmCmdDesc& cmd)
 {
     std::string name, devClass, node;
     std::vector<std::string> typed;
@@ -182,14 +182,14 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int listThere(tmTxnDesc*, Plans& plans)
+static int listThere(TmTxnDesc*, Plans& plans)
 {
     for (const DevClassPointer& devClass : pvrAllDevClasses())
         if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans);
     return tbOk;
 }
 
-static int listHere(tmTxnDesc* txn, Plans& plans)
+static int listHere(TmTxnDesc* txn, Plans& plans)
 {
     std::vector<std::string> servers;
     admForEach(nodeDirectory, admNames("*"), [&](const Node& node) {
@@ -201,7 +201,7 @@ static int listHere(tmTxnDesc* txn, Plans& plans)
     return tbOk;
 }
 
-static int listStanzas(tmTxnDesc*, std::vector<DrmStanzaName>& names)
+static int listStanzas(TmTxnDesc*, std::vector<DrmStanzaName>& names)
 {
     names.assign(drmStanzaNames().begin(), drmStanzaNames().end());
     return tbOk;

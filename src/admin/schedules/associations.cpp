@@ -16,7 +16,7 @@ static std::string nodeName(std::uint32_t id)
     return node ? node->name : "?";
 }
 
-static AdmRc findNodes(const admCmdDesc& cmd, const std::vector<std::string>& items, const std::string& domain,
+static AdmRc findNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& items, const std::string& domain,
                        bool isNew, std::vector<std::uint32_t>& found)
 {
     AdmNames wanted;
@@ -35,7 +35,7 @@ static AdmRc findNodes(const admCmdDesc& cmd, const std::vector<std::string>& it
     return RC_NOTFOUND;
 }
 
-static AdmRc change(admCmdDesc& cmd, bool isNew)
+static AdmRc change(AdmCmdDesc& cmd, bool isNew)
 {
     ScheduleNames names;
     Schedule schedule;
@@ -59,8 +59,8 @@ static AdmRc change(admCmdDesc& cmd, bool isNew)
     });
 }
 
-AdmRc csDefineAssoc(admCmdDesc& cmd) { return change(cmd, true); }
-AdmRc csDeleteAssoc(admCmdDesc& cmd) { return change(cmd, false); }
+AdmRc csDefineAssoc(AdmCmdDesc& cmd) { return change(cmd, true); }
+AdmRc csDeleteAssoc(AdmCmdDesc& cmd) { return change(cmd, false); }
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------
 
@@ -81,7 +81,7 @@ static constexpr AdmColumn<Assigned> columns[] = {
 static int readAssigned(const std::string& domain, const std::string& schedule, std::vector<Assigned>& found)
 {
     const AdmNames domains = admNames(domain), names = admNames(schedule);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     int rc;
     for (const Schedule& one : schedules.scan(txn, rc))
@@ -96,7 +96,7 @@ static int readAssigned(const std::string& domain, const std::string& schedule, 
     return rc;
 }
 
-AdmRc csQueryAssoc(admCmdDesc& cmd)
+AdmRc csQueryAssoc(AdmCmdDesc& cmd)
 {
     std::string domain = "*", schedule = "*";
     std::vector<Assigned> found;

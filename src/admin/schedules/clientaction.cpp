@@ -15,7 +15,7 @@ struct ClientAction {
 };
 } // namespace
 
-static AdmRc read(admCmdDesc& cmd, ClientAction& wanted)
+static AdmRc read(AdmCmdDesc& cmd, ClientAction& wanted)
 {
     static constexpr std::size_t longest = 512;
     return admOperands(cmd, 0, {aPattern(wanted.nodes)},
@@ -37,7 +37,7 @@ static std::vector<std::uint32_t> nodesOf(const AdmNames& names, const std::stri
 }
 
 // Defines the schedule for one domain. Finds the nodes again once the domain is locked, since they can have changed.
-static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, const AdmNames& nodes,
+static AdmRc defineIn(const AdmCmdDesc& cmd, AdmChange& change, const ClientAction& wanted, const AdmNames& nodes,
                       AwaitedEvent& event)
 {
     Schedule schedule = csMakeAction(event.domain);
@@ -58,7 +58,7 @@ static AdmRc defineIn(const admCmdDesc& cmd, AdmChange& change, const ClientActi
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc csDefineAction(admCmdDesc& cmd)
+static AdmRc csDefineAction(AdmCmdDesc& cmd)
 {
     ClientAction wanted;
     std::vector<AwaitedEvent> events;

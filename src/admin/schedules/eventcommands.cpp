@@ -77,7 +77,7 @@ struct EventOperands {
 };
 } // namespace
 
-static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, EventOperands& given)
 {
     const Date now = localDate();
     given.begin = {now.year, now.month, now.day};
@@ -102,7 +102,7 @@ static AdmRc readOperands(admCmdDesc& cmd, EventOperands& given)
     return isOfServer && !given.nodes.empty() ? admRefuse(cmd, RC_SYNTAX, CS_INV_ADMIN_EVENT_PARM_NODES) : RC_OK;
 }
 
-static AdmRc makeQuestion(const admCmdDesc& cmd, const EventOperands& given, EventQuestion& question)
+static AdmRc makeQuestion(const AdmCmdDesc& cmd, const EventOperands& given, EventQuestion& question)
 {
     question.begin = given.begin;
     question.end = given.end;
@@ -127,7 +127,7 @@ static bool isException(const ShownEvent& event)
     return std::find(std::begin(wrong), std::end(wrong), event.status) != std::end(wrong);
 }
 
-AdmRc csQueryEvent(admCmdDesc& cmd)
+AdmRc csQueryEvent(AdmCmdDesc& cmd)
 {
     EventOperands given;
     EventQuestion question;
@@ -135,7 +135,7 @@ AdmRc csQueryEvent(admCmdDesc& cmd)
     if (const AdmRc rc = makeQuestion(cmd, given, question)) return rc;
     const std::vector<C> shown = columnsFor(question.ofServer);
     AdmTable<EventView> table(cmd, shown, given.format);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     CsEventWalk walk(txn, question);
     int rc;
@@ -147,7 +147,7 @@ AdmRc csQueryEvent(admCmdDesc& cmd)
 
 // ---- DELETE EVENT --------------------------------------------------------------------------------------------------
 
-AdmRc csDeleteEvent(admCmdDesc& cmd)
+AdmRc csDeleteEvent(AdmCmdDesc& cmd)
 {
     Date before{};
     unsigned kinds = csClientEvents;

@@ -23,12 +23,12 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- Common steps --------------------------------------------------------------------------------------------------
 
-AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name)
+AdmRc csCheckName(const AdmCmdDesc& cmd, const std::string& name)
 {
     return admIsObjectName(name, csLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, CS_INV_SCHED_NAME, name);
 }
 
-AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule)
+AdmRc csTakeNames(const AdmCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule)
 {
     if (isOfServer && !names.second.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, names.second);
     if (!isOfServer && names.second.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
@@ -39,12 +39,12 @@ AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& n
     return RC_OK;
 }
 
-AdmRc csDemand(const admCmdDesc& cmd, const Schedule& schedule)
+AdmRc csDemand(const AdmCmdDesc& cmd, const Schedule& schedule)
 {
     return schedule.isServerCommand() ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, schedule.domain);
 }
 
-AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule)
+AdmRc csLockForChange(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Schedule& schedule)
 {
     PolicyDomain domain;
     if (!schedule.isServerCommand())
@@ -54,7 +54,7 @@ AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& sch
     return admReply(cmd, csLockSchedule(txn, schedule.domain, schedule.name));
 }
 
-AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule)
+AdmRc csFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, Schedule& schedule)
 {
     const int rc = schedules.fetch(txn, schedule);
     if (rc == tbNotFound && schedule.isServerCommand())
@@ -63,7 +63,7 @@ AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc insertSchedule(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule)
+static AdmRc insertSchedule(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Schedule& schedule)
 {
     const int rc = schedules.insert(txn, schedule);
     if (rc == tbExists && schedule.isServerCommand())
@@ -72,7 +72,7 @@ static AdmRc insertSchedule(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedul
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc setActive(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule, bool isActive)
+static AdmRc setActive(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Schedule& schedule, bool isActive)
 {
     std::vector<std::uint32_t> changed;
     return admReply(
@@ -81,10 +81,10 @@ static AdmRc setActive(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& sc
 }
 
 // Checks that the command exists and may be scheduled.
-static AdmRc checkServerCommand(const admCmdDesc& cmd, const std::string& text)
+static AdmRc checkServerCommand(const AdmCmdDesc& cmd, const std::string& text)
 {
     if (text.find(admPasswordMark) != text.npos) return admRefuse(cmd, RC_SYNTAX, CS_CMD_HAS_MARKS, admPasswordMark);
-    admCmdDesc later;
+    AdmCmdDesc later;
     later.out = cmd.out;
     later.administrator = cmd.administrator;
     later.text = text;
@@ -98,7 +98,7 @@ static AdmRc checkServerCommand(const admCmdDesc& cmd, const std::string& text)
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-AdmRc csDefineSchedule(admCmdDesc& cmd)
+AdmRc csDefineSchedule(AdmCmdDesc& cmd)
 {
     ScheduleNames names;
     ScheduleOperands given;
@@ -123,7 +123,7 @@ AdmRc csDefineSchedule(admCmdDesc& cmd)
     });
 }
 
-AdmRc csUpdateSchedule(admCmdDesc& cmd)
+AdmRc csUpdateSchedule(AdmCmdDesc& cmd)
 {
     ScheduleNames names;
     ScheduleOperands given;
@@ -169,7 +169,7 @@ struct CopyOperands {
 } // namespace
 
 // The operands for client schedules are "domain schedule domain [schedule]", for server commands "schedule schedule".
-static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
+static AdmRc readCopy(AdmCmdDesc& cmd, CopyOperands& copy)
 {
     std::string words[4];
     std::optional<ScheduleType> type;
@@ -190,7 +190,7 @@ static AdmRc readCopy(admCmdDesc& cmd, CopyOperands& copy)
 }
 
 // Stores the copy. A schedule that it replaces keeps its nodes.
-static AdmRc putCopy(const admCmdDesc& cmd, AdmChange& change, const CopyOperands& copy)
+static AdmRc putCopy(const AdmCmdDesc& cmd, AdmChange& change, const CopyOperands& copy)
 {
     Schedule schedule = copy.from;
     schedule.domain = copy.to.domain;
@@ -204,7 +204,7 @@ static AdmRc putCopy(const admCmdDesc& cmd, AdmChange& change, const CopyOperand
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc csCopySchedule(admCmdDesc& cmd)
+AdmRc csCopySchedule(AdmCmdDesc& cmd)
 {
     CopyOperands copy;
     if (const AdmRc rc = readCopy(cmd, copy)) return rc;
@@ -222,7 +222,7 @@ AdmRc csCopySchedule(admCmdDesc& cmd)
 
 // ---- DELETE --------------------------------------------------------------------------------------------------------
 
-static AdmRc deleteOne(const admCmdDesc& cmd, AdmChange& change, const Schedule& schedule)
+static AdmRc deleteOne(const AdmCmdDesc& cmd, AdmChange& change, const Schedule& schedule)
 {
     if (const AdmAnswer answer = csLockSchedule(change, schedule.domain, schedule.name)) return admReply(cmd, answer);
     if (schedule.isServerCommand())
@@ -232,7 +232,7 @@ static AdmRc deleteOne(const admCmdDesc& cmd, AdmChange& change, const Schedule&
     return admReply(cmd, admAnswerOfTable(csDeleteSchedule(change, schedule)));
 }
 
-AdmRc csDeleteSchedule(admCmdDesc& cmd)
+AdmRc csDeleteSchedule(AdmCmdDesc& cmd)
 {
     ScheduleNames names;
     std::optional<ScheduleType> type;

@@ -15,13 +15,13 @@ struct ScheduleNames { // in capitals
     std::string first{}, second{};
 };
 // Sets the schedule's key from the names.
-[[nodiscard]] AdmRc csTakeNames(const admCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
-[[nodiscard]] AdmRc csCheckName(const admCmdDesc& cmd, const std::string& name);
+[[nodiscard]] AdmRc csTakeNames(const AdmCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
+[[nodiscard]] AdmRc csCheckName(const AdmCmdDesc& cmd, const std::string& name);
 
 // csDemand checks the right to change a schedule. csLockForChange locks the schedule and its policy domain, if any.
-[[nodiscard]] AdmRc csDemand(const admCmdDesc& cmd, const Schedule& schedule);
-[[nodiscard]] AdmRc csLockForChange(const admCmdDesc& cmd, tmTxnDesc* txn, const Schedule& schedule);
-[[nodiscard]] AdmRc csFind(const admCmdDesc& cmd, tmTxnDesc* txn, Schedule& schedule); // reports a missing schedule
+[[nodiscard]] AdmRc csDemand(const AdmCmdDesc& cmd, const Schedule& schedule);
+[[nodiscard]] AdmRc csLockForChange(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Schedule& schedule);
+[[nodiscard]] AdmRc csFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, Schedule& schedule); // reports a missing schedule
 
 struct ScheduleOperands {
     std::optional<ScheduleType> type{};
@@ -37,26 +37,26 @@ struct ScheduleOperands {
     std::optional<std::string> dayOfWeek{}; // its meaning depends on the style
     std::optional<DaySet> months{}, daysOfMonth{}, weeksOfMonth{};
 
-    [[nodiscard]] AdmRc read(admCmdDesc& cmd, ScheduleNames& names);
+    [[nodiscard]] AdmRc read(AdmCmdDesc& cmd, ScheduleNames& names);
     bool isOfServer() const { return type ? type == ScheduleType::server : command.has_value(); }
 };
 // Applies the given operands to the schedule, and checks that the result is consistent.
-[[nodiscard]] AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew);
+[[nodiscard]] AdmRc csApply(const AdmCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew);
 
 // The schedule's command, with its passwords masked unless the administrator may see them.
 std::string csShownCommand(const Schedule& schedule, std::string_view administrator);
 
 // ---- The commands --------------------------------------------------------------------------------------------------
 
-AdmRc csDefineSchedule(admCmdDesc& cmd);
-AdmRc csUpdateSchedule(admCmdDesc& cmd);
-AdmRc csCopySchedule(admCmdDesc& cmd);
-AdmRc csDeleteSchedule(admCmdDesc& cmd);
-AdmRc csQuerySchedule(admCmdDesc& cmd);
+AdmRc csDefineSchedule(AdmCmdDesc& cmd);
+AdmRc csUpdateSchedule(AdmCmdDesc& cmd);
+AdmRc csCopySchedule(AdmCmdDesc& cmd);
+AdmRc csDeleteSchedule(AdmCmdDesc& cmd);
+AdmRc csQuerySchedule(AdmCmdDesc& cmd);
 
-AdmRc csDefineAssoc(admCmdDesc& cmd);
-AdmRc csDeleteAssoc(admCmdDesc& cmd);
-AdmRc csQueryAssoc(admCmdDesc& cmd);
+AdmRc csDefineAssoc(AdmCmdDesc& cmd);
+AdmRc csDeleteAssoc(AdmCmdDesc& cmd);
+AdmRc csQueryAssoc(AdmCmdDesc& cmd);
 
-AdmRc csQueryEvent(admCmdDesc& cmd);
-AdmRc csDeleteEvent(admCmdDesc& cmd);
+AdmRc csQueryEvent(AdmCmdDesc& cmd);
+AdmRc csDeleteEvent(AdmCmdDesc& cmd);

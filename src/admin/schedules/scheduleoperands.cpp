@@ -91,7 +91,7 @@ static AdmValue aSetOfDays(std::optional<DaySet>& to)
     return [&to](std::string_view text) { return takeSet(text, 8, csAny, dayOfMonthBit, to.emplace()); };
 }
 
-static AdmRc takeDayOfWeek(const admCmdDesc& cmd, const std::string& text, bool isEnhanced, Schedule& schedule)
+static AdmRc takeDayOfWeek(const AdmCmdDesc& cmd, const std::string& text, bool isEnhanced, Schedule& schedule)
 {
     DaySet set;
     const auto bitOfDay = [](std::string_view item) { return bitOf(item, dayWords); };
@@ -144,13 +144,13 @@ static AdmValue aLastDay(std::optional<Date>& to)
     };
 }
 
-static AdmRc checkLength(const admCmdDesc& cmd, const std::optional<std::string>& text, int most,
+static AdmRc checkLength(const AdmCmdDesc& cmd, const std::optional<std::string>& text, int most,
                          Message<Text, Int> refusal)
 {
     return text && text->size() > static_cast<std::size_t>(most) ? admRefuse(cmd, RC_SYNTAX, refusal, most) : RC_OK;
 }
 
-AdmRc ScheduleOperands::read(admCmdDesc& cmd, ScheduleNames& names)
+AdmRc ScheduleOperands::read(AdmCmdDesc& cmd, ScheduleNames& names)
 {
     static constexpr std::size_t anyLength = SIZE_MAX;
     static constexpr int longestDescription = 255, longestText = 512;
@@ -209,7 +209,7 @@ static bool csCheckDurationPeriod(Schedule& schedule)
     return csFitsPeriod(schedule);
 }
 
-static AdmRc csCheckPeriodYears(const admCmdDesc& cmd, const Schedule& schedule)
+static AdmRc csCheckPeriodYears(const AdmCmdDesc& cmd, const Schedule& schedule)
 {
     static constexpr std::uint32_t most = 65;
     const std::uint32_t years = schedule.periodUnits == TimeUnit::years    ? schedule.period
@@ -219,7 +219,7 @@ static AdmRc csCheckPeriodYears(const admCmdDesc& cmd, const Schedule& schedule)
     return admRefuse(cmd, RC_SYNTAX, CS_INV_PERIOD, std::to_string(years) + " " + outGetMsgText(RESP_YEARS));
 }
 
-static AdmRc applyClassic(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule)
+static AdmRc applyClassic(const AdmCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule)
 {
     const char* const wrong = given.months         ? "MONTH"
                               : given.daysOfMonth  ? "DAYOFMONTH"
@@ -246,7 +246,7 @@ static AdmRc applyClassic(const admCmdDesc& cmd, const ScheduleOperands& given, 
 
 // ---- The enhanced style --------------------------------------------------------------------------------------------
 
-static AdmRc refuseTogether(const admCmdDesc& cmd, const Schedule& schedule, bool isNew, const char* one,
+static AdmRc refuseTogether(const AdmCmdDesc& cmd, const Schedule& schedule, bool isNew, const char* one,
                             const char* other)
 {
     return isNew ? admRefuse(cmd, RC_SYNTAX, CS_INV_ENH_PARMS_COMB, one, other)
@@ -254,7 +254,7 @@ static AdmRc refuseTogether(const admCmdDesc& cmd, const Schedule& schedule, boo
 }
 
 // Days are chosen by day of the month, or by week and weekday. In an update, the new choice replaces the old one.
-static AdmRc chooseCount(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
+static AdmRc chooseCount(const AdmCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
     if (!csCountsTwice(schedule)) return RC_OK;
     if (isNew)
@@ -287,7 +287,7 @@ static int missingDay(const DaySet& days, int length)
 }
 
 // Warns of each month of the schedule that has none of the schedule's days.
-static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, bool isNew)
+static AdmRc csCheckMonthDays(const AdmCmdDesc& cmd, const Schedule& schedule, bool isNew)
 {
     if (csAllowsAny(schedule.months) || csAllowsAny(schedule.daysOfMonth)) return RC_OK;
     static constexpr int leapYear = 2024;
@@ -305,7 +305,7 @@ static AdmRc csCheckMonthDays(const admCmdDesc& cmd, const Schedule& schedule, b
     return fits ? RC_OK : RC_SYNTAX;
 }
 
-static AdmRc applyEnhanced(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
+static AdmRc applyEnhanced(const AdmCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
     const char* const wrong = given.period ? "PERIOD" : given.periodUnits ? "PERUNITS" : nullptr;
     if (wrong) return admRefuse(cmd, RC_SYNTAX, CS_INV_SCHEDSTYLE_PARMS, wrong, "ENHANCED");
@@ -335,7 +335,7 @@ static AdmRc applyEnhanced(const admCmdDesc& cmd, const ScheduleOperands& given,
 
 // ---- All operands --------------------------------------------------------------------------------------------------
 
-AdmRc csApply(const admCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
+AdmRc csApply(const AdmCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew)
 {
     const auto put = [](auto& to, const auto& from) {
         if (from) to = *from;

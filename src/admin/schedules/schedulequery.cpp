@@ -202,7 +202,7 @@ static std::vector<std::string> definitionOf(View s)
     return lines;
 }
 
-static void putDefinition(const admCmdDesc& cmd, View schedule)
+static void putDefinition(const AdmCmdDesc& cmd, View schedule)
 {
     const std::vector<std::string> lines = definitionOf(schedule);
     outPrintf(cmd.out, "~");
@@ -223,7 +223,7 @@ struct Question {
 };
 } // namespace
 
-static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
+static AdmRc readQuestion(AdmCmdDesc& cmd, Question& question)
 {
     ScheduleNames names;
     std::optional<ScheduleType> type;
@@ -249,7 +249,7 @@ static AdmRc readQuestion(admCmdDesc& cmd, Question& question)
     return question.hasNodes ? admFindKnownNodes(cmd, nodes, question.nodes) : RC_OK;
 }
 
-static int readDetails(tmTxnDesc* txn, const Question& question, ScheduleView& view)
+static int readDetails(TmTxnDesc* txn, const Question& question, ScheduleView& view)
 {
     int rc;
     for (const Association& one : associations.scan(txn, rc, view.domain, view.name)) {
@@ -261,10 +261,10 @@ static int readDetails(tmTxnDesc* txn, const Question& question, ScheduleView& v
     return rc;
 }
 
-static int readSchedules(const admCmdDesc& cmd, const Question& question, std::vector<ScheduleView>& found)
+static int readSchedules(const AdmCmdDesc& cmd, const Question& question, std::vector<ScheduleView>& found)
 {
     const AdmNames domains = admNames(question.domain), names = admNames(question.schedule);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
     int rc;
     for (const Schedule& one : schedules.scan(txn, rc)) {
@@ -280,7 +280,7 @@ static int readSchedules(const admCmdDesc& cmd, const Question& question, std::v
     return rc;
 }
 
-AdmRc csQuerySchedule(admCmdDesc& cmd)
+AdmRc csQuerySchedule(AdmCmdDesc& cmd)
 {
     Question question;
     std::vector<ScheduleView> found;

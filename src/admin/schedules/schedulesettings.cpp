@@ -30,7 +30,7 @@ static constexpr SchedulerSetting all[] = {
 };
 
 template <typename Field, typename Tell>
-static AdmRc change(const admCmdDesc& cmd, Field SchedulerSettings::*field, Field value, Tell tell)
+static AdmRc change(const AdmCmdDesc& cmd, Field SchedulerSettings::*field, Field value, Tell tell)
 {
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
@@ -42,7 +42,7 @@ static AdmRc change(const admCmdDesc& cmd, Field SchedulerSettings::*field, Fiel
     });
 }
 
-static AdmRc setNumber(admCmdDesc& cmd)
+static AdmRc setNumber(AdmCmdDesc& cmd)
 {
     const SchedulerSetting& setting = *std::find_if(
         std::begin(all), std::end(all), [&cmd](const SchedulerSetting& one) { return one.command == cmd.name; });
@@ -60,7 +60,7 @@ static AdmRc setNumber(admCmdDesc& cmd)
     });
 }
 
-static AdmRc csSetSchedModes(admCmdDesc& cmd)
+static AdmRc csSetSchedModes(AdmCmdDesc& cmd)
 {
     static constexpr Message<> told[] = {CS_SCHEDMODES_SET_ANY, CS_SCHEDMODES_SET_POLL, CS_SCHEDMODES_SET_PROMPT};
     std::string text;

@@ -62,7 +62,7 @@ namespace
 class EventReader final : public SqlReader<ShownEvent>
 {
 public:
-    explicit EventReader(tmTxnDesc* txn) : txn(txn) {}
+    explicit EventReader(TmTxnDesc* txn) : txn(txn) {}
     int reset(const SqlFrom&) override
     {
         EventQuestion question;
@@ -83,7 +83,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     std::optional<CsEventWalk> walk;
     ShownEvent event;
 };
@@ -163,7 +163,7 @@ int sqlDeclareSchedules(SqlDb& db)
                                                            {"CHG_ADMIN", &Association::changedBy}},
                                                           isOfNode};
     static const SqlRecords<ShownEvent> events{"EVENTS",
-                                               [](tmTxnDesc* txn) { return std::make_unique<EventReader>(txn); },
+                                               [](TmTxnDesc* txn) { return std::make_unique<EventReader>(txn); },
                                                {{"SCHEDULED_START", &ShownEvent::start},
                                                 {"ACTUAL_START", &ShownEvent::begun},
                                                 {"DOMAIN_NAME", domainOf},

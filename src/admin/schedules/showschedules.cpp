@@ -13,10 +13,10 @@ static std::string nodeName(std::uint32_t id)
     return node ? node->name : "(" + std::to_string(id) + ")";
 }
 
-static AdmRc showPending(admCmdDesc& cmd)
+static AdmRc showPending(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = tbNoMemory, count = 0;
     if (!txn) return admReply(cmd, admNoMemory);
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc)) {
@@ -29,7 +29,7 @@ static AdmRc showPending(admCmdDesc& cmd)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc showScheduler(admCmdDesc& cmd)
+static AdmRc showScheduler(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     const SchedulerSettings settings = csGetSettings();

@@ -7,7 +7,7 @@
 #include "kernel/strings.h"
 #include "messages/command.h"
 
-AdmRc loadScriptLines(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view script,
+AdmRc loadScriptLines(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string_view script,
                       std::vector<ScriptCommand>& commands)
 {
     std::vector<StoredCommand> rows;
@@ -35,7 +35,7 @@ static void addNested(const std::vector<ScriptCommand>& commands, std::vector<st
     for (const ScriptCommand& command : commands) admAddRun(command.text, scripts);
 }
 
-static AdmRc checkForCycles(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script,
+static AdmRc checkForCycles(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& script,
                             const std::vector<ScriptCommand>& commands)
 {
     std::vector<std::string> reached;
@@ -70,7 +70,7 @@ static bool isSound(const std::string& command)
 }
 
 // A label must not be the name of a server or group, or a parameter, which could be one.
-static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& label, int number)
+static AdmRc checkLabel(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& label, int number)
 {
     std::string_view rest = label;
     for (std::string_view name; strTokenize(rest, "(,)", name);) {
@@ -83,7 +83,7 @@ static AdmRc checkLabel(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
     return RC_OK;
 }
 
-AdmRc testScriptSyntax(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& script, bool isComplete)
+AdmRc testScriptSyntax(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& script, bool isComplete)
 {
     std::vector<ScriptCommand> commands;
     if (const AdmRc rc = loadScriptLines(cmd, txn, script, commands)) return rc;

@@ -13,12 +13,12 @@ static constexpr std::uint32_t highestLine = 2147483647, lineStep = 5;
 
 using Rows = std::vector<StoredCommand>;
 
-static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)
+static AdmRc checkName(const AdmCmdDesc& cmd, const std::string& name)
 {
     return admIsObjectName(name, longestScriptName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_INV_NAME, name);
 }
 
-static AdmRc checkDescription(const admCmdDesc& cmd, const std::optional<std::string>& description)
+static AdmRc checkDescription(const AdmCmdDesc& cmd, const std::optional<std::string>& description)
 {
     const bool isTooLong = description && description->size() > longestDescription;
     return isTooLong ? admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_DESC_TOO_LONG) : RC_OK;
@@ -26,19 +26,19 @@ static AdmRc checkDescription(const admCmdDesc& cmd, const std::optional<std::st
 
 // ---- Finding a script ----------------------------------------------------------------------------------------------
 
-static AdmRc lockScript(const admCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc lockScript(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     if (const AdmAnswer answer = admLock(change, AdmLock::command, name)) return admReply(cmd, answer);
     return admScriptIsRunning(name) ? admRefuse(cmd, RC_ERROR, ADMC_SCRIPT_RUNNING, name) : RC_OK;
 }
 
-static AdmRc readScript(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Rows& rows)
+static AdmRc readScript(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, Rows& rows)
 {
     if (const AdmAnswer answer = admReadScript(change, name, rows)) return admReply(cmd, answer);
     return rows.empty() ? admRefuse(cmd, RC_NOTFOUND, ADMC_SCRIPT_NOT_DEFINED, name) : RC_OK;
 }
 
-static AdmRc demandAuthor(const admCmdDesc& cmd, const std::string& name, const Rows& rows)
+static AdmRc demandAuthor(const AdmCmdDesc& cmd, const std::string& name, const Rows& rows)
 {
     Date last{};
     for (const StoredCommand& row : rows) last = std::max(last, row.changed);
@@ -52,14 +52,14 @@ static AdmRc demandAuthor(const admCmdDesc& cmd, const std::string& name, const 
     return RC_NOAUTH;
 }
 
-static AdmRc openForChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, Rows& rows)
+static AdmRc openForChange(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, Rows& rows)
 {
     if (const AdmRc rc = lockScript(cmd, change, name)) return rc;
     if (const AdmRc rc = readScript(cmd, change, name, rows)) return rc;
     return demandAuthor(cmd, name, rows);
 }
 
-static AdmRc demandFreeName(const admCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc demandFreeName(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     Rows rows;
     if (const AdmRc rc = lockScript(cmd, change, name)) return rc;
@@ -67,7 +67,7 @@ static AdmRc demandFreeName(const admCmdDesc& cmd, AdmChange& change, const std:
     return rows.empty() ? RC_OK : admRefuse(cmd, RC_EXISTS, ADMC_SCRIPT_EXISTS, name);
 }
 
-static AdmRc putRows(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& rows)
+static AdmRc putRows(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& rows)
 {
     for (const StoredCommand& row : rows)
         if (const AdmAnswer answer = admPutScriptLine(change, {name, row.line, row.text, {}, cmd.administrator}))
@@ -77,9 +77,9 @@ static AdmRc putRows(const admCmdDesc& cmd, AdmChange& change, const std::string
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows)
+static AdmRc readFile(const AdmCmdDesc& cmd, const std::string& name, Rows& rows)
 {
-    pkFile file;
+    PkFile file;
     if (file.open(name, "r")) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
     std::uint32_t line = 1;
     for (std::string text; file.gets(text); line += lineStep) {
@@ -90,7 +90,7 @@ static AdmRc readFile(const admCmdDesc& cmd, const std::string& name, Rows& rows
     return line > 1 ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_EMPTY, name);
 }
 
-static AdmRc admDefineScript(admCmdDesc& cmd)
+static AdmRc admDefineScript(AdmCmdDesc& cmd)
 {
     std::string name;
     std::optional<std::string> command, description, file;
@@ -125,7 +125,7 @@ static std::uint32_t nextLine(const Rows& rows)
     return highest == 0 ? 1 : highest == 1 ? lineStep : highest + lineStep;
 }
 
-static AdmRc admUpdateScript(admCmdDesc& cmd)
+static AdmRc admUpdateScript(AdmCmdDesc& cmd)
 {
     std::string name;
     std::optional<std::string> command, description;
@@ -152,13 +152,13 @@ static AdmRc admUpdateScript(admCmdDesc& cmd)
 
 // When an administrator without system authority deletes a line, marks the remaining lines as changed by that
 // administrator: schedules of other administrators then refuse the script.
-static AdmRc noteChange(const admCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
+static AdmRc noteChange(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
     const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);
     return isTrusted ? RC_OK : putRows(cmd, change, name, left);
 }
 
-static AdmRc admDeleteScript(admCmdDesc& cmd)
+static AdmRc admDeleteScript(AdmCmdDesc& cmd)
 {
     std::string name;
     std::uint32_t line = 0;
@@ -187,21 +187,21 @@ static AdmRc admDeleteScript(admCmdDesc& cmd)
 
 // ---- COPY and RENAME -----------------------------------------------------------------------------------------------
 
-static AdmRc lockBoth(const admCmdDesc& cmd, AdmChange& change, const std::string& from, const std::string& to)
+static AdmRc lockBoth(const AdmCmdDesc& cmd, AdmChange& change, const std::string& from, const std::string& to)
 {
     for (const std::string& name : {std::min(from, to), std::max(from, to)})
         if (const AdmAnswer answer = admLock(change, AdmLock::command, name)) return admReply(cmd, answer);
     return RC_OK;
 }
 
-static AdmRc readNames(admCmdDesc& cmd, std::string& from, std::string& to)
+static AdmRc readNames(AdmCmdDesc& cmd, std::string& from, std::string& to)
 {
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from), aPattern(to)})) return rc;
     if (const AdmRc rc = checkName(cmd, from)) return rc;
     return checkName(cmd, to);
 }
 
-static AdmRc admCopyScript(admCmdDesc& cmd)
+static AdmRc admCopyScript(AdmCmdDesc& cmd)
 {
     std::string from, to;
     if (const AdmRc rc = readNames(cmd, from, to)) return rc;
@@ -215,7 +215,7 @@ static AdmRc admCopyScript(admCmdDesc& cmd)
     });
 }
 
-static AdmRc admRenameScript(admCmdDesc& cmd)
+static AdmRc admRenameScript(AdmCmdDesc& cmd)
 {
     std::string from, to;
     if (const AdmRc rc = readNames(cmd, from, to)) return rc;

@@ -16,7 +16,7 @@ using Rows = std::vector<StoredCommand>;
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
-static void showNames(outStreamDesc* out, const Rows& rows)
+static void showNames(OutStreamDesc* out, const Rows& rows)
 {
     static constexpr Column columns[] = {
         {HD_NAME, 15}, {HD_DESCR, 50, alignLeft, 506}, {HD_MANAGE_PROFILE, 20, alignLeft, 1205}};
@@ -30,7 +30,7 @@ static void showNames(outStreamDesc* out, const Rows& rows)
     }
 }
 
-static void showDetails(outStreamDesc* out, const Rows& rows)
+static void showDetails(OutStreamDesc* out, const Rows& rows)
 {
     static constexpr Column columns[] = {
         {HD_NAME, 30}, {HD_LINE, 4, alignRight}, {HD_COMMAND, 100}, {HD_LAST_UPDATOR, 12}, {HD_LAST_UPDDATE, 10}};
@@ -39,7 +39,7 @@ static void showDetails(outStreamDesc* out, const Rows& rows)
         table.row(row.script, row.line, admTextOrNone(row.text), row.changedBy, row.changed);
 }
 
-static void showLines(outStreamDesc* out, const Rows& rows)
+static void showLines(OutStreamDesc* out, const Rows& rows)
 {
     static constexpr Column columns[] = {{HD_NAME, 10}, {HD_LINE, 4, alignRight}, {HD_COMMAND, 60}};
     OutputTable table(out, columns);
@@ -68,9 +68,9 @@ static std::string macroLines(const Rows& rows)
     return text;
 }
 
-static AdmRc writeFile(const admCmdDesc& cmd, const std::string& name, const std::string& text)
+static AdmRc writeFile(const AdmCmdDesc& cmd, const std::string& name, const std::string& text)
 {
-    pkFile file;
+    PkFile file;
     if (psCheckList(psInInstance(name), psIsText) || file.open(name, "a"))
         return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_FILE_OPEN, name);
     file.puts(text);
@@ -79,11 +79,11 @@ static AdmRc writeFile(const admCmdDesc& cmd, const std::string& name, const std
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc readScripts(const admCmdDesc& cmd, const std::string& pattern, Rows& rows)
+static AdmRc readScripts(const AdmCmdDesc& cmd, const std::string& pattern, Rows& rows)
 {
     const AdmNames wanted = admNames(pattern);
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     for (const StoredCommand& row : storedCommands.scan(txn, rc))
         if (wanted.fits(row.script)) rows.push_back(row);
@@ -91,9 +91,9 @@ static AdmRc readScripts(const admCmdDesc& cmd, const std::string& pattern, Rows
     return rows.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc admQueryScript(admCmdDesc& cmd)
+static AdmRc admQueryScript(AdmCmdDesc& cmd)
 {
-    using Show = void (*)(outStreamDesc*, const Rows&);
+    using Show = void (*)(OutStreamDesc*, const Rows&);
     using Write = std::string (*)(const Rows&);
     std::string pattern = "*", file;
     struct Format {

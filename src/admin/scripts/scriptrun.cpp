@@ -28,9 +28,9 @@ static bool takeThread()
     return false;
 }
 
-static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
+static AdmCmdDesc lineOf(const AdmCmdDesc& run, const std::string& text)
 {
-    admCmdDesc line;
+    AdmCmdDesc line;
     line.out = run.out;
     line.administrator = run.administrator;
     line.text = text;
@@ -40,7 +40,7 @@ static admCmdDesc lineOf(const admCmdDesc& run, const std::string& text)
     return line;
 }
 
-static int runLine(admCmdDesc& line, bool isVerbose)
+static int runLine(AdmCmdDesc& line, bool isVerbose)
 {
     const AdmRc rc = admCommand(line);
     if (!isVerbose) return rc;
@@ -50,7 +50,7 @@ static int runLine(admCmdDesc& line, bool isVerbose)
     return rc;
 }
 
-static int runAsBlock(admCmdDesc& line, bool isVerbose)
+static int runAsBlock(AdmCmdDesc& line, bool isVerbose)
 {
     const OutputBlock block(line.out);
     line.out = block.out();
@@ -68,7 +68,7 @@ public:
     ThreadGroup& operator=(const ThreadGroup&) = delete;
 
     bool isFull() const { return threads.size() == mostAtOnce; }
-    bool start(const admCmdDesc& run, const std::string& text, bool isVerbose); // false: no thread is available
+    bool start(const AdmCmdDesc& run, const std::string& text, bool isVerbose); // false: no thread is available
     void add(int rc) { worst = std::max(worst, std::pair(admConditionMatches("ERROR", rc), rc)); }
     int wait(); // the worst return code: the highest of an error, or else of a warning
 
@@ -78,12 +78,12 @@ private:
 };
 } // namespace
 
-bool ThreadGroup::start(const admCmdDesc& run, const std::string& text, bool isVerbose)
+bool ThreadGroup::start(const AdmCmdDesc& run, const std::string& text, bool isVerbose)
 {
     if (!takeThread()) return false;
-    const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext(), outer = tmWithin::outer(),
+    const auto work = [line = lineOf(run, text), isVerbose, context = pkGetThreadContext(), outer = TmWithin::outer(),
                        by = Scheduled::by()]() mutable {
-        const tmWithin within(outer);
+        const TmWithin within(outer);
         const Scheduled scheduled(by);
         pkSetThreadSession(context.session);
         pkSetThreadProcess(context.process);
@@ -120,7 +120,7 @@ struct RunOperands {
 class ScriptRun
 {
 public:
-    ScriptRun(const admCmdDesc& cmd, const RunOperands& given) : cmd(cmd), given(given) {}
+    ScriptRun(const AdmCmdDesc& cmd, const RunOperands& given) : cmd(cmd), given(given) {}
     AdmRc checkParameters(const std::vector<ScriptCommand>& commands) const;
     int run(const std::vector<ScriptCommand>& commands);
 
@@ -140,7 +140,7 @@ private:
         if (given.isVerbose) outTextf(cmd.out, message, cmd.name, inserts...);
     }
 
-    const admCmdDesc& cmd;
+    const AdmCmdDesc& cmd;
     const RunOperands& given;
     int lastRc = RC_OK;
     bool isLookedAfter = false; // an IF has handled the last command's result
@@ -237,7 +237,7 @@ void ScriptRun::give(std::string text, int number)
     explain(ADMC_SCRIPT_LINE, given.script, number, admMaskPasswords(text));
     if (given.previews && !runsScript) return;
     if (parallel) return giveAtOnce(text, number);
-    admCmdDesc line = lineOf(cmd, text);
+    AdmCmdDesc line = lineOf(cmd, text);
     line.session = session;
     closeLast();
     take(runLine(line, given.isVerbose));
@@ -270,16 +270,16 @@ void ScriptRun::giveAtOnce(const std::string& text, int number)
     }
     if (parallel->start(cmd, text, given.isVerbose)) return;
     outTextf(cmd.out, ADMC_SCRIPT_NO_THREAD, given.script, number);
-    admCmdDesc line = lineOf(cmd, text);
+    AdmCmdDesc line = lineOf(cmd, text);
     parallel->add(runAsBlock(line, given.isVerbose));
 }
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, RunOperands& given)
 {
     const auto begin = cmd.tokens.begin() + std::min<std::ptrdiff_t>(2, std::ssize(cmd.tokens));
-    const auto end = std::find_if(begin, cmd.tokens.end(), [](const admToken& token) { return token.isKeyword; });
+    const auto end = std::find_if(begin, cmd.tokens.end(), [](const AdmToken& token) { return token.isKeyword; });
     for (auto token = begin; token != end; ++token) given.parameters.push_back(token->text);
     cmd.tokens.erase(begin, end);
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(given.script)},
@@ -292,7 +292,7 @@ static AdmRc readOperands(admCmdDesc& cmd, RunOperands& given)
 
 // Refuses a scheduled script if an administrator without system authority has changed it since the last change of the
 // schedule.
-static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>& rows)
+static AdmRc demandKnown(const AdmCmdDesc& cmd, const std::vector<StoredCommand>& rows)
 {
     const Date seen = Scheduled::by().scriptsSeen;
     if (seen.isNone()) return RC_OK;
@@ -311,7 +311,7 @@ static AdmRc demandKnown(const admCmdDesc& cmd, const std::vector<StoredCommand>
 }
 
 // Registers the script as running.
-static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::optional<RunningScript>& running)
+static AdmRc begin(const AdmCmdDesc& cmd, const std::string& script, std::optional<RunningScript>& running)
 {
     return admChange(cmd, [&](AdmChange& change) {
         std::vector<StoredCommand> rows;
@@ -325,7 +325,7 @@ static AdmRc begin(const admCmdDesc& cmd, const std::string& script, std::option
     });
 }
 
-static int runScript(const admCmdDesc& cmd, const RunOperands& given)
+static int runScript(const AdmCmdDesc& cmd, const RunOperands& given)
 {
     std::vector<ScriptCommand> commands;
     const auto load = [&](AdmChange& change) {
@@ -350,7 +350,7 @@ struct Depth { // counts the scripts that run within each other on this thread
 thread_local int Depth::now = 0;
 } // namespace
 
-static AdmRc doRunScript(admCmdDesc& cmd)
+static AdmRc doRunScript(AdmCmdDesc& cmd)
 {
     const Depth depth;
     RunOperands given;

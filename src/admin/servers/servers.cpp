@@ -41,7 +41,7 @@ const Table<ServerGroupMember> serverGroupMembers{"Server.Group.Assocation", // 
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind& kind)
+int admKindOfServerName(TmTxnDesc* txn, const std::string& name, ServerNameKind& kind)
 {
     ServerConnect server{.name = name};
     ServerGroup group{.name = name};
@@ -55,7 +55,7 @@ int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind&
     return tbOk;
 }
 
-AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names)
+AdmRc admLockServerNames(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::string> names)
 {
     std::sort(names.begin(), names.end()); // a fixed order prevents deadlocks
     for (const std::string& name : names) {
@@ -66,7 +66,7 @@ AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std:
     return RC_OK;
 }
 
-AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+AdmRc admDemandFreeServerName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name)
 {
     ServerNameKind kind;
     if (const int rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));

@@ -6,11 +6,11 @@
 
 #include "command/command.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 // Runs the command on other servers at the same time, and waits for all of them. `servers`: names of servers and
 // groups, separated by commas. Returns the highest return code.
-AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view servers);
+AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view servers);
 
 enum class ServerNameKind { unknown, server, group };
-[[nodiscard]] int admKindOfServerName(tmTxnDesc* txn, const std::string& name, ServerNameKind& kind); // TbRc
+[[nodiscard]] int admKindOfServerName(TmTxnDesc* txn, const std::string& name, ServerNameKind& kind); // TbRc

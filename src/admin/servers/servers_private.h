@@ -29,31 +29,31 @@ std::string admNodeNameAt(const ServerEntry& server); // this server's node name
 inline constexpr int admValidatesAll = 2;             // fixed: stored
 
 // Locks names of servers or groups until the transaction ends.
-[[nodiscard]] AdmRc admLockServerNames(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names);
-[[nodiscard]] AdmRc admDemandFreeServerName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name);
+[[nodiscard]] AdmRc admLockServerNames(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::string> names);
+[[nodiscard]] AdmRc admDemandFreeServerName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name);
 
-[[nodiscard]] int admLeaveServerGroups(tmTxnDesc* txn, const std::string& name); // TbRc
+[[nodiscard]] int admLeaveServerGroups(TmTxnDesc* txn, const std::string& name); // TbRc
 
-[[nodiscard]] AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
-[[nodiscard]] AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason,
+[[nodiscard]] AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
+[[nodiscard]] AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason,
                                                 CcFate& fate);
 
 // Resolves a list of servers and server groups into the names of single servers. Unknown names are reported and
 // skipped.
-[[nodiscard]] AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
+[[nodiscard]] AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
 
-AdmRc admDefineServerCmd(admCmdDesc& cmd);
-AdmRc admUpdateServer(admCmdDesc& cmd);
-AdmRc admDeleteServer(admCmdDesc& cmd);
-AdmRc admQueryServer(admCmdDesc& cmd);
-AdmRc admPingServer(admCmdDesc& cmd);
+AdmRc admDefineServerCmd(AdmCmdDesc& cmd);
+AdmRc admUpdateServer(AdmCmdDesc& cmd);
+AdmRc admDeleteServer(AdmCmdDesc& cmd);
+AdmRc admQueryServer(AdmCmdDesc& cmd);
+AdmRc admPingServer(AdmCmdDesc& cmd);
 
-AdmRc admDefineServerGroup(admCmdDesc& cmd);
-AdmRc admUpdateServerGroup(admCmdDesc& cmd);
-AdmRc admRenameServerGroup(admCmdDesc& cmd);
-AdmRc admCopyServerGroup(admCmdDesc& cmd);
-AdmRc admDeleteServerGroup(admCmdDesc& cmd);
-AdmRc admQueryServerGroup(admCmdDesc& cmd);
-AdmRc admDefineServerMember(admCmdDesc& cmd);
-AdmRc admMoveServerMember(admCmdDesc& cmd);
-AdmRc admDeleteServerMember(admCmdDesc& cmd);
+AdmRc admDefineServerGroup(AdmCmdDesc& cmd);
+AdmRc admUpdateServerGroup(AdmCmdDesc& cmd);
+AdmRc admRenameServerGroup(AdmCmdDesc& cmd);
+AdmRc admCopyServerGroup(AdmCmdDesc& cmd);
+AdmRc admDeleteServerGroup(AdmCmdDesc& cmd);
+AdmRc admQueryServerGroup(AdmCmdDesc& cmd);
+AdmRc admDefineServerMember(AdmCmdDesc& cmd);
+AdmRc admMoveServerMember(AdmCmdDesc& cmd);
+AdmRc admDeleteServerMember(AdmCmdDesc& cmd);

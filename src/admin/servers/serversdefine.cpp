@@ -34,7 +34,7 @@ static AdmValue address(std::string& to, std::size_t longest)
     };
 }
 
-static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server, ServerOperands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, Purpose purpose, ServerEntry& server, ServerOperands& given)
 {
     constexpr std::uint16_t all = 2; // fixed: stored
     const bool defines = purpose == Purpose::defines;
@@ -57,14 +57,14 @@ static AdmRc readOperands(admCmdDesc& cmd, Purpose purpose, ServerEntry& server,
 }
 
 // Checks the authority to define or update a server. A server that registers itself may name no server but itself.
-static AdmRc demand(const admCmdDesc& cmd, const std::string& name)
+static AdmRc demand(const AdmCmdDesc& cmd, const std::string& name)
 {
     if (!cmd.isRegistration) return admDemand(cmd, admAuthSystem);
     const bool isItsOwn = name == cmd.administrator && name != admGetServerName();
     return isItsOwn && admIsObjectName(name, 64) ? RC_OK : admReply(cmd, admNotAuthorized);
 }
 
-static AdmRc setPasswords(const admCmdDesc& cmd, const ServerOperands& given, ServerEntry& server)
+static AdmRc setPasswords(const AdmCmdDesc& cmd, const ServerOperands& given, ServerEntry& server)
 {
     const auto set = [&](const AdmSecret& password, std::string& bytes, auto& row) {
         if (password.text.empty()) return admOk;
@@ -84,7 +84,7 @@ static AdmRc setPasswords(const admCmdDesc& cmd, const ServerOperands& given, Se
     return admReply(cmd, answer);
 }
 
-static AdmRc checkPasswords(const admCmdDesc& cmd, const ServerOperands& given)
+static AdmRc checkPasswords(const AdmCmdDesc& cmd, const ServerOperands& given)
 {
     if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
     return admCheckNewPassword(cmd, given.nodePassword.text);
@@ -92,7 +92,7 @@ static AdmRc checkPasswords(const admCmdDesc& cmd, const ServerOperands& given)
 
 // ---- DEFINE SERVER -------------------------------------------------------------------------------------------------
 
-static AdmRc checkDefinition(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
+static AdmRc checkDefinition(const AdmCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
 {
     const bool hasPassword = !given.password.text.empty(), hasNodePassword = !given.nodePassword.text.empty();
     if (const AdmRc rc = admNeed(cmd, {{hasPassword || (hasNodePassword && !given.crossDefine), "SERVERPASSWORD"},
@@ -103,7 +103,7 @@ static AdmRc checkDefinition(const admCmdDesc& cmd, const ServerOperands& given,
     return checkPasswords(cmd, given);
 }
 
-static AdmRc checkCrossDefinition(const admCmdDesc& cmd, const ServerSettings& own, const ServerEntry& server)
+static AdmRc checkCrossDefinition(const AdmCmdDesc& cmd, const ServerSettings& own, const ServerEntry& server)
 {
     if (own.highAddress.empty() || own.serverPassword.empty()) {
         outTextf(cmd.out, ADM_SERVER_NO_CROSS);
@@ -124,7 +124,7 @@ static std::string ownDefinition(const ServerSettings& own, const std::string& n
 }
 
 // Runs the command on a server that does not know this one yet.
-static int registerOn(const ServerDefinition& server, const std::string& command, outStreamDesc* out)
+static int registerOn(const ServerDefinition& server, const std::string& command, OutStreamDesc* out)
 {
     ServerSession there;
     const int rc = smServOpenSession({.server = server.name,
@@ -138,7 +138,7 @@ static int registerOn(const ServerDefinition& server, const std::string& command
 }
 
 // Makes the new server define this server, too.
-static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
+static AdmRc crossDefine(const AdmCmdDesc& cmd, const ServerOperands& given, const ServerEntry& server)
 {
     const ServerSettings own = admGetSettings();
     if (const AdmRc rc = checkCrossDefinition(cmd, own, server)) return rc;
@@ -154,7 +154,7 @@ static AdmRc crossDefine(const admCmdDesc& cmd, const ServerOperands& given, con
     return RC_NOTXN;
 }
 
-static AdmRc insert(const admCmdDesc& cmd, tmTxnDesc* txn, ServerEntry& server)
+static AdmRc insert(const AdmCmdDesc& cmd, TmTxnDesc* txn, ServerEntry& server)
 {
     if (const AdmAnswer answer = admGetNextServerId(server.info.id)) return admReply(cmd, answer);
     int rc = serverConnects.insert(txn, server);
@@ -162,7 +162,7 @@ static AdmRc insert(const admCmdDesc& cmd, tmTxnDesc* txn, ServerEntry& server)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc admDefineServerCmd(admCmdDesc& cmd)
+AdmRc admDefineServerCmd(AdmCmdDesc& cmd)
 {
     ServerOperands given;
     ServerEntry server;
@@ -189,7 +189,7 @@ AdmRc admDefineServerCmd(admCmdDesc& cmd)
 
 // ---- UPDATE SERVER -------------------------------------------------------------------------------------------------
 
-static AdmRc lockServer(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, ServerEntry& server)
+static AdmRc lockServer(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, ServerEntry& server)
 {
     if (const AdmRc rc = admLockServerNames(cmd, txn, {name})) return rc;
     server.name = server.info.name = name;
@@ -199,7 +199,7 @@ static AdmRc lockServer(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc change(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     constexpr std::uint8_t bothKeys = 4 | 8; // fixed: stored
     ServerEntry server;
@@ -221,14 +221,14 @@ static AdmRc change(admCmdDesc& cmd, AdmChange& change, const std::string& name)
     return RC_OK;
 }
 
-static AdmRc refuseGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name, AdmRc otherwise)
+static AdmRc refuseGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, AdmRc otherwise)
 {
     ServerNameKind kind;
     if (const int rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));
     return kind == ServerNameKind::group ? admRefuse(cmd, otherwise, ADM_SERVER_WRONG_NAME_SPECIFIED, name) : RC_OK;
 }
 
-AdmRc admUpdateServer(admCmdDesc& cmd)
+AdmRc admUpdateServer(AdmCmdDesc& cmd)
 {
     ServerOperands given;
     ServerEntry probe;
@@ -250,7 +250,7 @@ AdmRc admUpdateServer(admCmdDesc& cmd)
 
 // ---- DELETE SERVER -------------------------------------------------------------------------------------------------
 
-static AdmAnswer findPaths(tmTxnDesc* txn, const std::string& name, bool& hasAny)
+static AdmAnswer findPaths(TmTxnDesc* txn, const std::string& name, bool& hasAny)
 {
     std::vector<PathPointer> paths;
     NaRc rc = naLockCatalogue(txn);
@@ -259,7 +259,7 @@ static AdmAnswer findPaths(tmTxnDesc* txn, const std::string& name, bool& hasAny
     return rc ? rc == naLockConflict ? admLockConflict : admInternal : admOk;
 }
 
-static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
+static AdmAnswer findUse(TmTxnDesc* txn, const std::string& name, CcFate& fate)
 {
     bool hasPaths = false, keepsVolumes = false;
     for (const DevClassPointer& one : pvrAllDevClasses()) keepsVolumes |= one->server == name;
@@ -271,7 +271,7 @@ static AdmAnswer findUse(tmTxnDesc* txn, const std::string& name, CcFate& fate)
 }
 
 // Finds out what a server's definition from the configuration manager replaces. A group of the same name is deleted.
-static AdmAnswer findReplaced(tmTxnDesc* txn, const ServerInfo& info, CcDeletion reason, CcFate& fate)
+static AdmAnswer findReplaced(TmTxnDesc* txn, const ServerInfo& info, CcDeletion reason, CcFate& fate)
 {
     CcFate ofGroup = ccAbsent;
     if (reason == CcDeletion::replacesLocal && fate == ccGone && !info.mayBeReplaced) fate = ccNotReplaceable;
@@ -281,7 +281,7 @@ static AdmAnswer findReplaced(tmTxnDesc* txn, const ServerInfo& info, CcDeletion
     return admOk;
 }
 
-AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     ServerInfo info{name};
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
@@ -296,7 +296,7 @@ AdmAnswer admDeleteServerObj(tmTxnDesc* txn, const std::string& name, CcDeletion
     return admAnswerOfTable(rc ? rc : serverInfos.remove(txn, info));
 }
 
-AdmRc admDeleteServer(admCmdDesc& cmd)
+AdmRc admDeleteServer(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;

@@ -13,7 +13,7 @@
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 template <typename Condition>
-static int findMembers(tmTxnDesc* txn, std::vector<ServerGroupMember>& found, Condition condition)
+static int findMembers(TmTxnDesc* txn, std::vector<ServerGroupMember>& found, Condition condition)
 {
     int rc;
     for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc))
@@ -21,27 +21,27 @@ static int findMembers(tmTxnDesc* txn, std::vector<ServerGroupMember>& found, Co
     return rc;
 }
 
-static AdmRc demandGroup(const admCmdDesc& cmd, tmTxnDesc* txn, ServerGroup& group)
+static AdmRc demandGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, ServerGroup& group)
 {
     const int rc = serverGroups.fetch(txn, group);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_GROUP_NOT_DEFINED, group.name);
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc demandGroup(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+static AdmRc demandGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name)
 {
     ServerGroup group{.name = name};
     return demandGroup(cmd, txn, group);
 }
 
-template <typename Row> static int insertNow(const admCmdDesc& cmd, tmTxnDesc* txn, const Table<Row>& table, Row row)
+template <typename Row> static int insertNow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, Row row)
 {
     row.changed = localDate();
     row.changedBy = cmd.administrator;
     return table.insert(txn, row);
 }
 
-template <typename Condition> static int removeMembers(tmTxnDesc* txn, Condition condition)
+template <typename Condition> static int removeMembers(TmTxnDesc* txn, Condition condition)
 {
     std::vector<ServerGroupMember> rows;
     int rc = findMembers(txn, rows, condition);
@@ -50,12 +50,12 @@ template <typename Condition> static int removeMembers(tmTxnDesc* txn, Condition
     return rc;
 }
 
-int admLeaveServerGroups(tmTxnDesc* txn, const std::string& name)
+int admLeaveServerGroups(TmTxnDesc* txn, const std::string& name)
 {
     return removeMembers(txn, [&name](const ServerGroupMember& row) { return row.member == name; });
 }
 
-AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
+AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     ServerNameKind kind;
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
@@ -70,7 +70,7 @@ AdmAnswer admDeleteServerGroupObj(tmTxnDesc* txn, const std::string& name, CcDel
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-AdmRc admDefineServerGroup(admCmdDesc& cmd)
+AdmRc admDefineServerGroup(AdmCmdDesc& cmd)
 {
     ServerGroup group;
     if (const AdmRc rc =
@@ -85,7 +85,7 @@ AdmRc admDefineServerGroup(admCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateServerGroup(admCmdDesc& cmd)
+AdmRc admUpdateServerGroup(AdmCmdDesc& cmd)
 {
     std::string name, description;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"DESCRIPTION", aClearable(description, 255)}})) return rc;
@@ -104,7 +104,7 @@ AdmRc admUpdateServerGroup(admCmdDesc& cmd)
 }
 
 // Renames the group in the rows of its members, and in the groups that contain it.
-static int renameMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& from, const std::string& to)
+static int renameMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to)
 {
     std::vector<ServerGroupMember> rows;
     int rc =
@@ -118,7 +118,7 @@ static int renameMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
     return rc;
 }
 
-static int copyMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& from, const std::string& to)
+static int copyMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to)
 {
     std::vector<ServerGroupMember> rows;
     int rc = findMembers(txn, rows, [&](const ServerGroupMember& row) { return row.group == from; });
@@ -129,9 +129,9 @@ static int copyMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string&
     return rc;
 }
 
-using MemberStep = int (*)(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& from, const std::string& to);
+using MemberStep = int (*)(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to);
 
-static AdmRc makeGroupFrom(admCmdDesc& cmd, bool keepsOld, MemberStep step, Message<Text, Text> done)
+static AdmRc makeGroupFrom(AdmCmdDesc& cmd, bool keepsOld, MemberStep step, Message<Text, Text> done)
 {
     std::string from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(from), aName(to)})) return rc;
@@ -150,10 +150,10 @@ static AdmRc makeGroupFrom(admCmdDesc& cmd, bool keepsOld, MemberStep step, Mess
     });
 }
 
-AdmRc admRenameServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, false, renameMembers, ADM_SRVG_GROUP_RENAMED); }
-AdmRc admCopyServerGroup(admCmdDesc& cmd) { return makeGroupFrom(cmd, true, copyMembers, ADM_SRVG_GROUP_COPIED); }
+AdmRc admRenameServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, false, renameMembers, ADM_SRVG_GROUP_RENAMED); }
+AdmRc admCopyServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, true, copyMembers, ADM_SRVG_GROUP_COPIED); }
 
-AdmRc admDeleteServerGroup(admCmdDesc& cmd)
+AdmRc admDeleteServerGroup(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
@@ -170,14 +170,14 @@ AdmRc admDeleteServerGroup(admCmdDesc& cmd)
 
 // ---- Members -------------------------------------------------------------------------------------------------------
 
-static AdmRc demandName(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& member)
+static AdmRc demandName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& member)
 {
     ServerNameKind kind;
     if (const int rc = admKindOfServerName(txn, member, kind)) return admReply(cmd, admAnswerOfTable(rc));
     return kind == ServerNameKind::unknown ? admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_MEMBER_NOT_EXIST, member) : RC_OK;
 }
 
-static AdmRc insertMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& group, const std::string& member)
+static AdmRc insertMember(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& group, const std::string& member)
 {
     if (const AdmRc rc = demandName(cmd, txn, member)) return rc;
     const int rc = insertNow(cmd, txn, serverGroupMembers, {.group = group, .member = member});
@@ -185,7 +185,7 @@ static AdmRc insertMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::stri
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc removeMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& group, const std::string& member)
+static AdmRc removeMember(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& group, const std::string& member)
 {
     const int rc = serverGroupMembers.remove(txn, {.group = group, .member = member});
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_MEMBER_NOT_DEFINED, member, group);
@@ -194,7 +194,7 @@ static AdmRc removeMember(const admCmdDesc& cmd, tmTxnDesc* txn, const std::stri
 
 using MemberWork = std::function<AdmRc(AdmChange&, const std::string& group, const std::string& member)>;
 
-static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
+static AdmRc forEachMember(AdmCmdDesc& cmd, const MemberWork& work)
 {
     std::string group;
     std::vector<std::string> members;
@@ -211,7 +211,7 @@ static AdmRc forEachMember(admCmdDesc& cmd, const MemberWork& work)
     });
 }
 
-AdmRc admDefineServerMember(admCmdDesc& cmd)
+AdmRc admDefineServerMember(AdmCmdDesc& cmd)
 {
     return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
         if (member == group) {
@@ -223,7 +223,7 @@ AdmRc admDefineServerMember(admCmdDesc& cmd)
     });
 }
 
-AdmRc admDeleteServerMember(admCmdDesc& cmd)
+AdmRc admDeleteServerMember(AdmCmdDesc& cmd)
 {
     return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
         change.tell(ADM_SRVG_MEMBER_DELETED, member, group);
@@ -231,7 +231,7 @@ AdmRc admDeleteServerMember(admCmdDesc& cmd)
     });
 }
 
-AdmRc admMoveServerMember(admCmdDesc& cmd)
+AdmRc admMoveServerMember(AdmCmdDesc& cmd)
 {
     std::string member, from, to;
     if (const AdmRc rc = admOperands(cmd, 3, {aName(member), aName(from), aName(to)})) return rc;
@@ -265,7 +265,7 @@ static constexpr AdmColumn<GroupView> columns[] = {
      [](const GroupView& group) { return ccProfilesOf(CcType::serverGroup, group.name); }},
 };
 
-static int readGroups(tmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupView>& groups)
+static int readGroups(TmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupView>& groups)
 {
     int rc;
     for (const ServerGroup& group : serverGroups.scan(txn, rc))
@@ -278,7 +278,7 @@ static int readGroups(tmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupV
     return rc;
 }
 
-AdmRc admQueryServerGroup(admCmdDesc& cmd)
+AdmRc admQueryServerGroup(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;

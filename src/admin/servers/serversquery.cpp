@@ -177,7 +177,7 @@ static std::string definitionOf(const ServerEntry& server)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-AdmRc admQueryServer(admCmdDesc& cmd)
+AdmRc admQueryServer(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;

@@ -11,7 +11,7 @@
 // ---- Resolving names -----------------------------------------------------------------------------------------------
 
 // Replaces groups by their servers.
-static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::string> names,
+static AdmRc resolve(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::string> names,
                      std::vector<std::string>& servers)
 {
     std::set<std::string> seen;
@@ -32,7 +32,7 @@ static AdmRc resolve(const admCmdDesc& cmd, tmTxnDesc* txn, std::vector<std::str
     return rc ? RC_ERROR : RC_OK;
 }
 
-AdmRc admResolveServers(const admCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers)
+AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers)
 {
     std::vector<std::string> names;
     for (std::string_view item; strNextCommaItem(items, item);)
@@ -47,7 +47,7 @@ namespace
 class Issuer // the administrator who signs on to the other servers
 {
 public:
-    explicit Issuer(const admCmdDesc& cmd) : name(cmd.administrator)
+    explicit Issuer(const AdmCmdDesc& cmd) : name(cmd.administrator)
     {
         isOpen = admOpenAdmin(name, admin) == admOk;
         if (!*this) outTextf(cmd.out, ADM_STOS_NO_CREDENTIALS, name);
@@ -63,7 +63,7 @@ public:
 
     const std::shared_ptr<SmServSess> atServer = smSessionAtServer(pkGetThreadContext().session); // storage agents only
 
-    int open(const std::string& server, outStreamDesc* out, ServerSession& opened) const
+    int open(const std::string& server, OutStreamDesc* out, ServerSession& opened) const
     {
         return smServOpenSession({.server = server,
                                   .mode = OpenMode::routedCommand,
@@ -106,7 +106,7 @@ static std::vector<int> onEach(const std::vector<std::string>& servers, std::fun
 
 // ---- Routed commands -----------------------------------------------------------------------------------------------
 
-static AdmRc report(const admCmdDesc& cmd, const std::string& shown, const std::vector<std::string>& servers,
+static AdmRc report(const AdmCmdDesc& cmd, const std::string& shown, const std::vector<std::string>& servers,
                     const std::vector<int>& results)
 {
     int succeeded = 0, warned = 0, highest = RC_OK;
@@ -127,7 +127,7 @@ static AdmRc report(const admCmdDesc& cmd, const std::string& shown, const std::
     return static_cast<AdmRc>(highest);
 }
 
-AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view items)
+AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
 {
     if (cmd.administrator == serverConsole) {
         outTextf(cmd.out, ADM_SERVER_ROUTE_NOT_ALLOWED);
@@ -158,7 +158,7 @@ AdmRc admRouteCommand(admCmdDesc& cmd, std::string_view items)
 
 // ---- PING SERVER ---------------------------------------------------------------------------------------------------
 
-AdmRc admPingServer(admCmdDesc& cmd)
+AdmRc admPingServer(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;

@@ -9,7 +9,7 @@ namespace
 class LogReader final : public SqlReader<LogEntry>
 {
 public:
-    explicit LogReader(tmTxnDesc* txn) : entries(txn, activityLog) {}
+    explicit LogReader(TmTxnDesc* txn) : entries(txn, activityLog) {}
     int reset(const SqlFrom& from) override
     {
         begun = localDate();
@@ -60,7 +60,7 @@ int sqlDeclareActivityLog(SqlDb& db)
 {
     static const SqlRecords<LogEntry> log{
         "ACTLOG",
-        [](tmTxnDesc* txn) { return std::make_unique<LogReader>(txn); },
+        [](TmTxnDesc* txn) { return std::make_unique<LogReader>(txn); },
         {{"DATE_TIME", &LogEntry::date},
          {"MSGNO", &LogEntry::number},
          {"SEVERITY", severity},

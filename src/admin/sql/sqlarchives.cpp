@@ -45,16 +45,16 @@ template <typename Row> static std::string classOf(const Row& row, SqlMore& more
 
 // ---- Start of a scan -----------------------------------------------------------------------------------------------
 
-static std::vector<tbColValue> archiveKey(std::span<const SqlValue> columns, std::string&)
+static std::vector<TbColValue> archiveKey(std::span<const SqlValue> columns, std::string&)
 {
     for (const auto& [type, number] : typeNumbers)
         if (number == columns[0].ordinal()) return {tbfield::get(type)};
     return {};
 }
 
-static std::vector<tbColValue> fileKey(std::span<const SqlValue> columns, std::string& externalId)
+static std::vector<TbColValue> fileKey(std::span<const SqlValue> columns, std::string& externalId)
 {
-    std::vector<tbColValue> key{static_cast<std::uint8_t>(columns[0].ordinal() + 1)};
+    std::vector<TbColValue> key{static_cast<std::uint8_t>(columns[0].ordinal() + 1)};
     if (columns.size() > 1 && strFromHex(columns[1].text(), externalId)) key.emplace_back(externalId);
     return key;
 }
@@ -66,7 +66,7 @@ namespace
 class SetReader final : public SqlReader<Archive>
 {
 public:
-    explicit SetReader(tmTxnDesc* txn) : nodes(nodeDirectory), stored(txn, archiveObjects) {}
+    explicit SetReader(TmTxnDesc* txn) : nodes(nodeDirectory), stored(txn, archiveObjects) {}
     int reset(const SqlFrom& from) override
     {
         isInNode = false;
@@ -86,8 +86,8 @@ public:
             const Node* node;
             if (const int failed = nodes.next(node)) return failed;
             row.nodeName = node->name;
-            const tbColValue key[] = {node->id, imObjectSetFs};
-            if (const int failed = stored.reset(tbBounds{key, key})) return failed;
+            const TbColValue key[] = {node->id, imObjectSetFs};
+            if (const int failed = stored.reset(TbBounds{key, key})) return failed;
             isInNode = true;
         }
     }
@@ -129,7 +129,7 @@ int sqlDeclareArchives(SqlDb& db)
 {
     static const SqlRecords<Archive> archives{
         "ARCHIVES",
-        [](tmTxnDesc* txn) {
+        [](TmTxnDesc* txn) {
             return std::make_unique<SqlFsRowReader<ArchiveObject>>(txn, archiveObjects, 3, archiveKey);
         },
         {{"NODE_NAME", &Archive::nodeName},
@@ -144,7 +144,7 @@ int sqlDeclareArchives(SqlDb& db)
          {"DESCRIPTION", [](const Archive& one) { return outDisplayName(one.description); }},
          {"CLASS_NAME", classOf<Archive>}}};
     static const SqlRecords<File> files{"SPACEMGFILES",
-                                        [](tmTxnDesc* txn) {
+                                        [](TmTxnDesc* txn) {
                                             return std::make_unique<SqlFsRowReader<SpaceManagedObject>>(
                                                 txn, spaceManagedObjects, 2, fileKey);
                                         },
@@ -159,7 +159,7 @@ int sqlDeclareArchives(SqlDb& db)
                                          {"CLASS_NAME", classOf<File>}}};
     static const SqlRecords<Archive> sets{
         "BACKUPSETS",
-        [](tmTxnDesc* txn) { return std::make_unique<SetReader>(txn); },
+        [](TmTxnDesc* txn) { return std::make_unique<SetReader>(txn); },
         {{"NODE_NAME", &Archive::nodeName},
          {"BACKUPSET_NAME", [](const Archive& set) { return outDisplayName(set.high); }},
          {"OBJECT_ID", &ArchiveObject::id},

@@ -45,7 +45,7 @@ enum Column { highName = 5, lowName = 6, objectId = 7, owner = 10 }; // columns 
 class ClassNames
 {
 public:
-    explicit ClassNames(tmTxnDesc* txn) : txn(txn) {}
+    explicit ClassNames(TmTxnDesc* txn) : txn(txn) {}
     const std::string& operator[](std::uint32_t id)
     {
         const auto [at, isNew] = names.try_emplace(id);
@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     std::map<std::uint32_t, std::string> names;
 };
 
@@ -77,7 +77,7 @@ struct BackupRow {
 class BackupReader final : public SqlReader<BackupRow>
 {
 public:
-    explicit BackupReader(tmTxnDesc* txn) : txn(txn), nodes(nodeDirectory), classes(txn) { row.classes = &classes; }
+    explicit BackupReader(TmTxnDesc* txn) : txn(txn), nodes(nodeDirectory), classes(txn) { row.classes = &classes; }
 
     int reset(const SqlFrom& from) override
     {
@@ -136,11 +136,11 @@ private:
         if (!rows || row.fs != range.fs) rows.emplace(false, fields);
         row.fs = range.fs;
         row.type = range.type.ordinal;
-        std::vector<tbColValue> low{nodeId, range.fs->id, tbfield::get(range.state), tbfield::get(range.type.type)};
-        std::vector<tbColValue> high = low;
+        std::vector<TbColValue> low{nodeId, range.fs->id, tbfield::get(range.state), tbfield::get(range.type.type)};
+        std::vector<TbColValue> high = low;
         if (!range.fs->isUnicode && lowHigh) low.emplace_back(*lowHigh);
         if (!range.fs->isUnicode && highHigh) high.emplace_back(*highHigh);
-        std::vector<tbLimits> others;
+        std::vector<TbLimits> others;
         for (const Limits& its : limits)
             if (!range.fs->isUnicode || its.column != storedColumn(lowName))
                 others.push_back({its.column, its.low.get(), its.high.get()});
@@ -226,7 +226,7 @@ private:
         return !first.isInclusive;
     }
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     SqlDirectoryReader<Node> nodes;
     ClassNames classes;
     First first;
@@ -262,7 +262,7 @@ int sqlDeclareBackups(SqlDb& db)
     const auto reads = [](auto... fields) { return backupObjects.bitsOf(fields...); };
     static const SqlRecords<BackupRow> backups{
         "BACKUPS",
-        [](tmTxnDesc* txn) { return std::make_unique<BackupReader>(txn); },
+        [](TmTxnDesc* txn) { return std::make_unique<BackupReader>(txn); },
         {{"NODE_NAME", &BackupRow::nodeName, 0},
          {"FILESPACE_NAME", [](B row) { return row.fs->name; }, 0},
          {"FILESPACE_ID", [](B row) { return row.fs->id; }, 0},

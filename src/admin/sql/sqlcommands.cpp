@@ -24,7 +24,7 @@ namespace
 struct Cursor {
     std::string name, statement;
     SqlQuery query;
-    std::unique_ptr<tmTxn> txn{}; // while the cursor is open
+    std::unique_ptr<TmTxn> txn{}; // while the cursor is open
     std::uint64_t rowsFetched = 0;
     bool isAtEnd = false;
 
@@ -42,7 +42,7 @@ struct AdmSqlSession {
     Cursor* open = nullptr;
 };
 
-static AdmSqlSession& sessionOf(admCmdDesc& cmd)
+static AdmSqlSession& sessionOf(AdmCmdDesc& cmd)
 {
     if (!cmd.session->sql) cmd.session->sql = std::make_shared<AdmSqlSession>();
     return *cmd.session->sql;
@@ -60,7 +60,7 @@ static AdmRc returnCode(int code)
     return code <= sqlAtKeyword && code >= sqlNotInResult && !isInternal ? RC_SYNTAX : RC_ERROR;
 }
 
-static AdmRc report(const admCmdDesc& cmd, const SqlQuery& query, std::string_view statement, bool hideWarnings = false)
+static AdmRc report(const AdmCmdDesc& cmd, const SqlQuery& query, std::string_view statement, bool hideWarnings = false)
 {
     if (query.status().code == sqlNotAuthorized) {
         outTextLogf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
@@ -119,7 +119,7 @@ static Cell shownValue(const SqlQuery& query, int column)
 }
 
 // Shows at most `most` further rows. False: no more can be read.
-static bool showRows(const admCmdDesc& cmd, const AdmSqlSession& session, SqlQuery& query, std::uint64_t most,
+static bool showRows(const AdmCmdDesc& cmd, const AdmSqlSession& session, SqlQuery& query, std::uint64_t most,
                      std::uint64_t& count)
 {
     constexpr int narrow = 18;
@@ -147,7 +147,7 @@ static bool showRows(const admCmdDesc& cmd, const AdmSqlSession& session, SqlQue
     }
 }
 
-static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& session, const std::string& administrator)
+static bool openNow(SqlQuery& query, TmTxnDesc* txn, const AdmSqlSession& session, const std::string& administrator)
 {
     int offset = 0;
     const SqlMoment now = sqlCurrentMoment(offset);
@@ -156,7 +156,7 @@ static bool openNow(SqlQuery& query, tmTxnDesc* txn, const AdmSqlSession& sessio
 }
 
 // The question whether a statement runs in vain. A client that has gone ends its session, and with it the output.
-static std::function<bool()> runsInVain(const admCmdDesc& cmd)
+static std::function<bool()> runsInVain(const AdmCmdDesc& cmd)
 {
     return [out = cmd.out, sess = smFindSession(pkGetThreadContext().session)] {
         if (sess && !sess->connection->hasPeer()) smAbortSession(*sess, TermReason::severed);
@@ -169,13 +169,13 @@ static std::function<bool()> runsInVain(const admCmdDesc& cmd)
 // A SELECT that has found no row after this time ends and asks for confirmation, if the session wants that.
 static constexpr std::uint64_t patienceNs = 15'000'000'000;
 
-static AdmRc askFirst(const admCmdDesc& cmd)
+static AdmRc askFirst(const AdmCmdDesc& cmd)
 {
     outConfirmf(cmd.out, SQL_LARGE_RESULT_CONF);
     return RC_CONFIRM;
 }
 
-static AdmRc admSelect(admCmdDesc& cmd)
+static AdmRc admSelect(AdmCmdDesc& cmd)
 {
     const AdmSqlSession& session = sessionOf(cmd);
     const std::string statement = convertEscapes(cmd.text);
@@ -191,7 +191,7 @@ static AdmRc admSelect(admCmdDesc& cmd)
         isTooLong = cmd.confirms && !count && clockMonotonicNs() - begin > patienceNs;
         return isTooLong || isInVain();
     });
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (openNow(query, txn, session, cmd.administrator)) showRows(cmd, session, query, UINT64_MAX, count);
     if (isTooLong) return askFirst(cmd);
@@ -220,7 +220,7 @@ static void closeCursor(AdmSqlSession& session)
     session.open = nullptr;
 }
 
-static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
+static AdmRc namedCursor(AdmCmdDesc& cmd, Cursor*& cursor)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
@@ -230,7 +230,7 @@ static AdmRc namedCursor(admCmdDesc& cmd, Cursor*& cursor)
     return admRefuse(cmd, RC_NOTFOUND, ADM_CURSOR_NOT_DEFINED, name);
 }
 
-static AdmRc admDefineCursor(admCmdDesc& cmd)
+static AdmRc admDefineCursor(AdmCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     std::string name, statement;
@@ -246,13 +246,13 @@ static AdmRc admDefineCursor(admCmdDesc& cmd)
     return rc;
 }
 
-static AdmRc admOpenCursor(admCmdDesc& cmd)
+static AdmRc admOpenCursor(AdmCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     Cursor* cursor;
     if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
     if (session.open) return admRefuse(cmd, RC_EXISTS, ADM_CURSOR_ALREADY_OPEN, session.open->name);
-    cursor->txn = std::make_unique<tmTxn>(HERE);
+    cursor->txn = std::make_unique<TmTxn>(HERE);
     if (!*cursor->txn) return admReply(cmd, admNoMemory);
     session.open = cursor;
     cursor->query.cancelWhen(runsInVain(cmd));
@@ -263,7 +263,7 @@ static AdmRc admOpenCursor(admCmdDesc& cmd)
     return rc;
 }
 
-static AdmRc admFetchNext(admCmdDesc& cmd)
+static AdmRc admFetchNext(AdmCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     std::uint64_t count = 1;
@@ -277,7 +277,7 @@ static AdmRc admFetchNext(admCmdDesc& cmd)
     return report(cmd, cursor->query, cursor->statement, true);
 }
 
-static AdmRc admCloseCursor(admCmdDesc& cmd)
+static AdmRc admCloseCursor(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     AdmSqlSession& session = sessionOf(cmd);
@@ -286,7 +286,7 @@ static AdmRc admCloseCursor(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc admDeleteCursor(admCmdDesc& cmd)
+static AdmRc admDeleteCursor(AdmCmdDesc& cmd)
 {
     AdmSqlSession& session = sessionOf(cmd);
     Cursor* cursor;
@@ -326,7 +326,7 @@ static int typeNumber(const SqlType& type)
     }
 }
 
-static AdmRc admDisplayCursor(admCmdDesc& cmd)
+static AdmRc admDisplayCursor(AdmCmdDesc& cmd)
 {
     Cursor* cursor;
     if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
@@ -350,7 +350,7 @@ static AdmRc admDisplayCursor(admCmdDesc& cmd)
 
 // ---- Queries and settings ------------------------------------------------------------------------------------------
 
-static AdmRc admQueryCursor(admCmdDesc& cmd)
+static AdmRc admQueryCursor(AdmCmdDesc& cmd)
 {
     static constexpr Column columns[] = {{HD_SQL_CURSOR_NAME, 10},
                                          {HD_SQL_OPEN, 4},
@@ -372,7 +372,7 @@ static AdmRc admQueryCursor(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc admQuerySqlSession(admCmdDesc& cmd)
+static AdmRc admQuerySqlSession(AdmCmdDesc& cmd)
 {
     static constexpr Column columns[] = {
         {HD_SQL_DISPLAY_FMT, 8}, {HD_SQL_DATETIME_FMT, 8}, {HD_SQL_MATH_MODE, 8}, {HD_SQL_CURSORS_ALLOWED, 8}};
@@ -386,7 +386,7 @@ static AdmRc admQuerySqlSession(admCmdDesc& cmd)
 }
 
 template <typename T, typename To>
-static AdmRc setWord(admCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> words, Message<Text, Text> refusal)
+static AdmRc setWord(AdmCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> words, Message<Text, Text> refusal)
 {
     std::string typed;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(typed, SIZE_MAX)})) return rc;
@@ -394,7 +394,7 @@ static AdmRc setWord(admCmdDesc& cmd, To& to, std::initializer_list<AdmWord<T>> 
     return admRefuse(cmd, RC_SYNTAX, refusal, typed);
 }
 
-static AdmRc admSetSqlDateFormat(admCmdDesc& cmd)
+static AdmRc admSetSqlDateFormat(AdmCmdDesc& cmd)
 {
     using enum SqlDateFormat;
     return setWord<SqlDateFormat>(
@@ -403,13 +403,13 @@ static AdmRc admSetSqlDateFormat(admCmdDesc& cmd)
         ADM_INV_SQL_DATETIME_FMT);
 }
 
-static AdmRc admSetSqlDisplayMode(admCmdDesc& cmd)
+static AdmRc admSetSqlDisplayMode(AdmCmdDesc& cmd)
 {
     return setWord<bool>(cmd, sessionOf(cmd).isWide, {{"WIDE", 1, true}, {"NARROW", 1, false}},
                          ADM_INV_SQL_DISPLAY_FMT);
 }
 
-static AdmRc admSetSqlMathMode(admCmdDesc& cmd)
+static AdmRc admSetSqlMathMode(AdmCmdDesc& cmd)
 {
     return setWord<bool>(cmd, sessionOf(cmd).settings.rounds, {{"ROUND", 1, true}, {"TRUNCATE", 1, false}},
                          ADM_INV_SQL_MATH_MODE);

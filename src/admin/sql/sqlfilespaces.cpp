@@ -11,7 +11,7 @@ int sqlDeclareFilespaces(SqlDb& db)
     static constexpr double megabyte = 1 << 20;
     static const SqlRecords<FsRow> spaces{
         "FILESPACES",
-        [](tmTxnDesc* txn) { return std::make_unique<SqlNodeRowReader<Filespace>>(txn, filespaces); },
+        [](TmTxnDesc* txn) { return std::make_unique<SqlNodeRowReader<Filespace>>(txn, filespaces); },
         {{"NODE_NAME", &FsRow::nodeName},
          {"FILESPACE_NAME", [](F fs) { return fs.place.first; }},
          {"FILESPACE_ID", &Filespace::id},
@@ -28,7 +28,7 @@ int sqlDeclareFilespaces(SqlDb& db)
     static constexpr auto isHexadecimal = [](V vfs) { return vfs.pathType == ImPath::hexadecimal; };
     static const SqlRecords<VfsRow> mappings{
         "VFSMAPPINGS",
-        [](tmTxnDesc* txn) { return std::make_unique<SqlNodeRowReader<VirtualFilespace>>(txn, virtualFilespaces); },
+        [](TmTxnDesc* txn) { return std::make_unique<SqlNodeRowReader<VirtualFilespace>>(txn, virtualFilespaces); },
         {{"NODE_NAME", &VfsRow::nodeName},
          {"VIRTUAL_FS_NAME", &VirtualFilespace::name},
          {"FILESPACE_NAME", &VirtualFilespace::fsName},

@@ -22,11 +22,11 @@ struct MappedColumn {
 struct MappedTable {
     std::string name;
     std::vector<MappedColumn> columns{};
-    std::vector<tbColType> keyTypes{};
+    std::vector<TbColType> keyTypes{};
 };
 } // namespace
 
-static bool isDate(const tbColValue& value)
+static bool isDate(const TbColValue& value)
 {
     const std::string_view text = value.text();
     if (text.size() != sizeof(Date)) return false;
@@ -34,30 +34,30 @@ static bool isDate(const tbColValue& value)
     return date.hour < 24 && date.minute < 60 && date.second < 60 && date.month < 13 && date.day < 32;
 }
 
-static bool isBinary(const tbColValue& value)
+static bool isBinary(const TbColValue& value)
 {
     const std::string_view text = value.text();
     return !text.empty() && (static_cast<unsigned char>(text[0]) < ' ' || static_cast<unsigned char>(text[0]) > '~');
 }
 
-static SqlType typeOf(const tbColValue& value)
+static SqlType typeOf(const TbColValue& value)
 {
     static constexpr SqlType anyText = SqlType::varchar(1024);
     if (value.isNull()) return anyText;
-    if (value.type() == tbColType::u64) return SqlType::decimal(18);
-    if (value.type() < tbColType::u64) return sqlInteger;
+    if (value.type() == TbColType::u64) return SqlType::decimal(18);
+    if (value.type() < TbColType::u64) return sqlInteger;
     return isDate(value) ? sqlTimestamp : anyText;
 }
 
-static MappedTable lookAt(const std::string& name, tbColumns firstRow, int keyColumns)
+static MappedTable lookAt(const std::string& name, TbColumns firstRow, int keyColumns)
 {
     MappedTable table{name};
-    for (const tbColValue& value : firstRow) {
+    for (const TbColValue& value : firstRow) {
         const bool isHidden = tbIsHidden(name, static_cast<int>(table.columns.size()));
-        const SqlType type = typeOf(isHidden ? tbColValue() : value);
+        const SqlType type = typeOf(isHidden ? TbColValue() : value);
         table.columns.push_back({type, isHidden, type.isText() && isBinary(value)});
     }
-    for (const tbColValue& value : firstRow.first(static_cast<std::size_t>(keyColumns)))
+    for (const TbColValue& value : firstRow.first(static_cast<std::size_t>(keyColumns)))
         table.keyTypes.push_back(value.type());
     return table;
 }
@@ -84,31 +84,31 @@ static SqlTableDesc describe(const MappedTable& table, const std::string& sqlNam
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-static std::int64_t signedNumber(const tbColValue& value) // tables sort u16 and u32 as signed
+static std::int64_t signedNumber(const TbColValue& value) // tables sort u16 and u32 as signed
 {
-    if (value.type() == tbColType::u16) return static_cast<std::int16_t>(value.number());
-    return value.type() == tbColType::u32 ? static_cast<std::int32_t>(value.number())
+    if (value.type() == TbColType::u16) return static_cast<std::int16_t>(value.number());
+    return value.type() == TbColType::u32 ? static_cast<std::int32_t>(value.number())
                                           : static_cast<std::int64_t>(value.number());
 }
 
-static std::string textOf(const tbColValue& value, bool isBinaryColumn)
+static std::string textOf(const TbColValue& value, bool isBinaryColumn)
 {
-    if (value.type() == tbColType::u64)
+    if (value.type() == TbColType::u64)
         return std::to_string(value.number() >> 32) + "," + std::to_string(static_cast<std::uint32_t>(value.number()));
-    if (value.type() != tbColType::text) return std::to_string(signedNumber(value));
+    if (value.type() != TbColType::text) return std::to_string(signedNumber(value));
     if (!isBinaryColumn) return std::string(value.text());
     return strLower(strToHex(value.text()));
 }
 
-static void give(SqlValue& to, const MappedColumn& column, const tbColValue& value, bool isKey)
+static void give(SqlValue& to, const MappedColumn& column, const TbColValue& value, bool isKey)
 {
-    const bool isText = value.type() == tbColType::text;
+    const bool isText = value.type() == TbColType::text;
     if (value.isNull() || column.isHidden)
         to.setNull();
     else if (column.type.isText())
         to.setText(textOf(value, column.isBinary || (!isKey && isBinary(value)))); // one form keeps keys in order
     else if (column.type.isExact() && !isText)
-        to.setDecimal(value.type() == tbColType::u64 ? SqlDecimal(value.number()) : signedNumber(value));
+        to.setDecimal(value.type() == TbColType::u64 ? SqlDecimal(value.number()) : signedNumber(value));
     else if (column.type.isDateOrTime() && isDate(value))
         sqlGive(to, value.date());
     else
@@ -120,7 +120,7 @@ namespace
 class MappedCursor final : public SqlCursor
 {
 public:
-    MappedCursor(std::shared_ptr<const MappedTable> table, tbHandle& scan) : table(std::move(table)), scan(scan) {}
+    MappedCursor(std::shared_ptr<const MappedTable> table, TbHandle& scan) : table(std::move(table)), scan(scan) {}
     int reset(std::span<const SqlValue> bounds, bool isInclusive) override
     {
         const SqlTableKey low({bounds, isInclusive}, table->keyTypes);
@@ -140,14 +140,14 @@ public:
 
 private:
     const std::shared_ptr<const MappedTable> table;
-    tbHandle& scan;
-    tbRow row;
+    TbHandle& scan;
+    TbRow row;
 };
 } // namespace
 
-static std::unique_ptr<SqlCursor> openMapped(const std::shared_ptr<const MappedTable>& table, tmTxnDesc* txn, int& rc)
+static std::unique_ptr<SqlCursor> openMapped(const std::shared_ptr<const MappedTable>& table, TmTxnDesc* txn, int& rc)
 {
-    tbHandle* scan;
+    TbHandle* scan;
     if (const TbRc failed = tbOpen(txn, table->name, scan)) {
         rc = sqlTableFault(failed, table->name.c_str());
         return nullptr;
@@ -157,7 +157,7 @@ static std::unique_ptr<SqlCursor> openMapped(const std::shared_ptr<const MappedT
 
 // ---- The commands --------------------------------------------------------------------------------------------------
 
-static pkMutex mutex("mapped SQL tables");
+static PkMutex mutex("mapped SQL tables");
 static std::map<std::string, std::string> mappedNames GUARDED_BY(mutex); // by SQL name
 
 void sqlForgetMappedTables()
@@ -170,9 +170,9 @@ enum MapRc { mapOk = 0, mapFailed = 14, mapNoTable = 27, mapNoRows = 28 }; // fi
 
 static MapRc admCreateSqlTableMap(const std::string& name, const std::string& sqlName)
 {
-    tmTxn txn(HERE);
-    tbHandle* scan;
-    tbRow row;
+    TmTxn txn(HERE);
+    TbHandle* scan;
+    TbRow row;
     if (!txn) return mapFailed;
     if (tbOpen(txn, name, scan)) return mapNoTable;
     int rc = tbSearchBounds(*scan, {});
@@ -181,20 +181,20 @@ static MapRc admCreateSqlTableMap(const std::string& name, const std::string& sq
     if (rc != tbOk) return sqlTableFault(rc, name.c_str()), mapFailed;
     const auto table = std::make_shared<const MappedTable>(lookAt(name, row, scan->counts().keyColumns));
     SqlTableDesc desc = describe(*table, sqlName);
-    desc.open = [table](tmTxnDesc* query, int& failure) { return openMapped(table, query, failure); };
+    desc.open = [table](TmTxnDesc* query, int& failure) { return openMapped(table, query, failure); };
     if (sqlDeclareListed(*admSqlCatalog(), std::move(desc)) != sqlOk) return mapFailed;
     const Locked lock(mutex);
     mappedNames[sqlName] = name;
     return mapOk;
 }
 
-static AdmRc tell(const admCmdDesc& cmd, AdmRc rc, const char* format, const std::string& name)
+static AdmRc tell(const AdmCmdDesc& cmd, AdmRc rc, const char* format, const std::string& name)
 {
     outPrintf(cmd.out, format, name.c_str());
     return rc;
 }
 
-static AdmRc admCreateSqlTable(admCmdDesc& cmd)
+static AdmRc admCreateSqlTable(AdmCmdDesc& cmd)
 {
     std::string name, sqlName;
     if (const AdmRc rc = admOperands(cmd, 2, {aText(name, SIZE_MAX), aPattern(sqlName)}))
@@ -214,7 +214,7 @@ static AdmRc admCreateSqlTable(admCmdDesc& cmd)
     }
 }
 
-static AdmRc admDropSqlTable(admCmdDesc& cmd)
+static AdmRc admDropSqlTable(AdmCmdDesc& cmd)
 {
     std::string sqlName;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(sqlName)}))
@@ -231,7 +231,7 @@ static AdmRc admDropSqlTable(admCmdDesc& cmd)
     return tell(cmd, RC_OK, "SQL table %s dropped.~", sqlName);
 }
 
-static AdmRc showMappedTables(admCmdDesc& cmd)
+static AdmRc showMappedTables(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     std::string text;

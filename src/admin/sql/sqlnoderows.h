@@ -22,7 +22,7 @@ template <typename Stored> struct SqlNodeRow : Stored {
 template <typename Stored> class SqlNodeRowReader final : public SqlReader<SqlNodeRow<Stored>>
 {
 public:
-    SqlNodeRowReader(tmTxnDesc* txn, const Table<Stored>& table) : nodes(nodeDirectory), stored(txn, table) {}
+    SqlNodeRowReader(TmTxnDesc* txn, const Table<Stored>& table) : nodes(nodeDirectory), stored(txn, table) {}
 
     int reset(const SqlFrom& from) override
     {
@@ -55,9 +55,9 @@ private:
 
     int read(const Node& node)
     {
-        const tbColValue id[] = {node.id};
+        const TbColValue id[] = {node.id};
         const Stored* row = nullptr;
-        int rc = stored.reset(tbBounds{id, id});
+        int rc = stored.reset(TbBounds{id, id});
         for (rows.clear(), at = 0; rc == sqlOk && (rc = stored.next(row)) == sqlOk;)
             rows.push_back({*row, node.name, placeOf(*row)});
         if (rc < 0) return rc;
@@ -89,8 +89,8 @@ template <typename Stored> class SqlFsRowReader final : public SqlReader<SqlFsRo
 public:
     // Converts `columns`, which follow node and filespace in the SQL key, to key columns of `table`. The result can
     // refer to a text in `room`.
-    using KeyInFs = std::vector<tbColValue> (*)(std::span<const SqlValue> columns, std::string& room);
-    SqlFsRowReader(tmTxnDesc* txn, const Table<Stored>& table, std::size_t fsColumns, KeyInFs keyInFs)
+    using KeyInFs = std::vector<TbColValue> (*)(std::span<const SqlValue> columns, std::string& room);
+    SqlFsRowReader(TmTxnDesc* txn, const Table<Stored>& table, std::size_t fsColumns, KeyInFs keyInFs)
         : spaces(txn, filespaces), stored(txn, table), fsColumns(fsColumns), keyInFs(keyInFs)
     {
     }
@@ -126,19 +126,19 @@ private:
         if (const int rc = spaces.next(fs)) return rc;
         row.nodeName = fs->nodeName;
         row.fsName = fs->place.first;
-        const tbColValue end[] = {fs->node, fs->id};
-        std::vector<tbColValue> begin(std::begin(end), std::end(end));
+        const TbColValue end[] = {fs->node, fs->id};
+        std::vector<TbColValue> begin(std::begin(end), std::end(end));
         if (row.fsName == firstFs) begin.insert(begin.end(), firstKey.begin(), firstKey.end());
         firstKey.clear(); // only for the first filespace
         isInFs = true;
-        return stored.reset(tbBounds{begin, end});
+        return stored.reset(TbBounds{begin, end});
     }
 
     SqlNodeRowReader<Filespace> spaces;
     SqlTableReader<Stored> stored;
     const std::size_t fsColumns;
     const KeyInFs keyInFs;
-    std::vector<tbColValue> firstKey;
+    std::vector<TbColValue> firstKey;
     std::string room, firstFs;
     bool isInFs = false;
     SqlFsRow<Stored> row;

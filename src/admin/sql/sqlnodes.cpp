@@ -87,7 +87,7 @@ struct MemberRow : NodeGroup {
 class MemberReader final : public SqlReader<MemberRow>
 {
 public:
-    explicit MemberReader(tmTxnDesc* txn) : rows(txn, nodeGroups) {}
+    explicit MemberReader(TmTxnDesc* txn) : rows(txn, nodeGroups) {}
     int reset(const SqlFrom& from) override
     {
         isAtEnd = isAlone = false;
@@ -179,7 +179,7 @@ int sqlDeclareNodes(SqlDb& db)
          {"PROXY_AGENT", partners<ProxySide::target>},
          {"EMAIL_ADDRESS", emails}}};
     static const SqlRecords<MemberRow> groups{"NODEGROUP",
-                                              [](tmTxnDesc* txn) { return std::make_unique<MemberReader>(txn); },
+                                              [](TmTxnDesc* txn) { return std::make_unique<MemberReader>(txn); },
                                               {{"NODEGROUP_NAME", &NodeGroup::name},
                                                {"DESCRIPTION", &NodeGroup::description},
                                                {"CHG_TIME", &NodeGroup::changed},

@@ -7,7 +7,7 @@
 
 static bool isStillThere(const DamagedReclamation& suspect)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     StoredObject object;
     return txn && imGetObject(txn, suspect.id, object) != imNotFound;
 }

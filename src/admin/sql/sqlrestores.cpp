@@ -15,7 +15,7 @@ int sqlDeclareRestores(SqlDb& db)
     using R = const AdmRestore&;
     static const SqlRecords<AdmRestore> restores{
         "RESTORES",
-        [](tmTxnDesc*) { return std::make_unique<SqlListReader<AdmRestore>>(list); },
+        [](TmTxnDesc*) { return std::make_unique<SqlListReader<AdmRestore>>(list); },
         {{"SESSION", [](R restore) { return restore.row.number; }},
          {"RESTORE_STATE", &AdmRestore::state},
          {"RESTORE_MINUTES", &AdmRestore::minutes},

@@ -16,7 +16,7 @@ struct ScriptRow {
 class ScriptReader final : public SqlReader<ScriptRow>
 {
 public:
-    explicit ScriptReader(tmTxnDesc* txn) : lines(txn, storedCommands) {}
+    explicit ScriptReader(TmTxnDesc* txn) : lines(txn, storedCommands) {}
     int reset(const SqlFrom& from) override
     {
         const int rc = lines.reset(from);
@@ -74,7 +74,7 @@ int sqlDeclareScripts(SqlDb& db)
                                                  mayReadLines};
     static const SqlRecords<ScriptRow> scripts{
         "SCRIPT_NAMES",
-        [](tmTxnDesc* txn) { return std::make_unique<ScriptReader>(txn); },
+        [](TmTxnDesc* txn) { return std::make_unique<ScriptReader>(txn); },
         {{"NAME", &ScriptRow::name},
          {"DESCRIPTION", &ScriptRow::description},
          {"CHG_TIME", &ScriptRow::changed},

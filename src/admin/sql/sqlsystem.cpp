@@ -40,10 +40,10 @@ static std::string activeReceivers(const ServerSettings&)
     return sqlNameList(names, room);
 }
 
-static std::vector<procInfo> processes()
+static std::vector<ProcInfo> processes()
 {
-    std::vector<procInfo> all;
-    for (procInfo info; procNextInfo(info.number + 1, info);) all.push_back(info);
+    std::vector<ProcInfo> all;
+    for (ProcInfo info; procNextInfo(info.number + 1, info);) all.push_back(info);
     return all;
 }
 
@@ -137,13 +137,13 @@ int sqlDeclareSystem(SqlDb& db)
                                                    {"OUTPUT_VOL_ACCESS", media<6>},
                                                    {"LAST_VERB", &SessionsRow::lastVerb},
                                                    {"VERB_STATE", &SessionsRow::verbState}}};
-    static const SqlRecords<procInfo> running{"PROCESSES",
+    static const SqlRecords<ProcInfo> running{"PROCESSES",
                                               processes,
-                                              {{"PROCESS_NUM", &procInfo::number},
-                                               {"PROCESS", &procInfo::name},
-                                               {"START_TIME", &procInfo::started},
-                                               {"FILES_PROCESSED", &procInfo::items},
-                                               {"BYTES_PROCESSED", &procInfo::bytes},
-                                               {"STATUS", &procInfo::text}}};
+                                              {{"PROCESS_NUM", &ProcInfo::number},
+                                               {"PROCESS", &ProcInfo::name},
+                                               {"START_TIME", &ProcInfo::started},
+                                               {"FILES_PROCESSED", &ProcInfo::items},
+                                               {"BYTES_PROCESSED", &ProcInfo::bytes},
+                                               {"STATUS", &ProcInfo::text}}};
     return sqlDeclareAll(db, status, optionRows, sessions, running);
 }

@@ -7,12 +7,12 @@
 
 static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed: a return code that AdmRc does not name
 
-static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)
+static AdmRc checkName(const AdmCmdDesc& cmd, const std::string& name)
 {
     return admIsObjectName(name, ssLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, name);
 }
 
-static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const std::string& name)
+static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const std::string& name)
 {
     return ssReply(cmd, rc,
                    {{ssClassExists, ADM_DEVCLASS_ALREADY_DEFINED, RC_EXISTS},
@@ -24,7 +24,7 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const std::string& name)
                    name);
 }
 
-static AdmRc defineClass(admCmdDesc& cmd)
+static AdmRc defineClass(AdmCmdDesc& cmd)
 {
     ClassOperands operands;
     ClassChanges attributes;
@@ -42,7 +42,7 @@ static AdmRc defineClass(admCmdDesc& cmd)
 }
 
 // Reads the operands before ssUpdateClass takes its lock: looking at directories can take time.
-static AdmRc updateClass(admCmdDesc& cmd)
+static AdmRc updateClass(AdmCmdDesc& cmd)
 {
     ClassOperands operands;
     if (const AdmRc rc = admReadClassOperands(cmd, operands)) return rc;
@@ -65,7 +65,7 @@ static AdmRc updateClass(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteClass(admCmdDesc& cmd)
+static AdmRc deleteClass(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;

@@ -15,21 +15,21 @@
 
 static constexpr const char *deviceType = "DEVTYPE", *directoryList = "DIRECTORY";
 
-AdmRc admIsBadForClass(const admCmdDesc& cmd, const char* keyword)
+AdmRc admIsBadForClass(const AdmCmdDesc& cmd, const char* keyword)
 {
     return admRefuse(cmd, RC_SYNTAX, ATTRIB_BAD_VALUE, keyword);
 }
 
 // ---- FILE ----------------------------------------------------------------------------------------------------------
 
-static AdmRc takeFileFormat(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeFileFormat(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     if (!admFits(text, "DRIVE", 5)) return admIsBadForClass(cmd, "FORMAT");
     to.set(&DeviceClass::format, ssClassNumber(0U));
     return RC_OK;
 }
 
-AdmRc admTakeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMountLimit(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr std::uint32_t most = 4096;
     std::uint32_t limit = pvrAllDrives;
@@ -39,7 +39,7 @@ AdmRc admTakeMountLimit(const admCmdDesc& cmd, const std::string& text, ClassCha
 }
 
 // Reads a size with its unit: 500K, 20M, 3G.
-AdmRc admTakeCapacity(const admCmdDesc& cmd, const char* keyword, const std::string& text,
+AdmRc admTakeCapacity(const AdmCmdDesc& cmd, const char* keyword, const std::string& text,
                       ClassAttribute DeviceClass::*attribute, ClassChanges& to)
 {
     static constexpr std::string_view units = "KMG";
@@ -55,12 +55,12 @@ AdmRc admTakeCapacity(const admCmdDesc& cmd, const char* keyword, const std::str
     to.set(attribute, ssClassNumber(number << shift));
     return RC_OK;
 }
-static AdmRc takeMaxCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeMaxCapacity(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admTakeCapacity(cmd, "MAXCAPACITY", text, &DeviceClass::maxCapacity, to);
 }
 
-static AdmRc takeLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeLibrary(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
     if (!name.empty() && !admIsObjectName(name, ssLongestName)) return admIsBadForClass(cmd, "LIBRARY");
@@ -68,7 +68,7 @@ static AdmRc takeLibrary(const admCmdDesc& cmd, const std::string& text, ClassCh
     return RC_OK;
 }
 
-static AdmRc takeShared(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeShared(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     bool isShared = false;
     if (!aYesNo(isShared)(text)) return admIsBadForClass(cmd, "SHARED");
@@ -81,7 +81,7 @@ static bool hasQuoteOrControl(std::string_view text)
     return std::any_of(text.begin(), text.end(), [](unsigned char one) { return one < ' ' || one == '"'; });
 }
 
-static AdmRc takeDirectories(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeDirectories(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     std::vector<std::string> directories;
     std::string_view list = text;
@@ -130,7 +130,7 @@ static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},     
 // ---- REMOVABLEFILE -------------------------------------------------------------------------------------------------
 
 template <ClassAttribute DeviceClass::*attribute, std::uint32_t least>
-static AdmRc takeNumber(const admCmdDesc& cmd, const char* keyword, const std::string& text, ClassChanges& to)
+static AdmRc takeNumber(const AdmCmdDesc& cmd, const char* keyword, const std::string& text, ClassChanges& to)
 {
     static constexpr std::uint32_t most = 9999;
     std::uint32_t number = 0;
@@ -139,17 +139,17 @@ static AdmRc takeNumber(const admCmdDesc& cmd, const char* keyword, const std::s
     return RC_OK;
 }
 
-AdmRc admTakeMountRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMountRetention(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return takeNumber<&DeviceClass::mountRetentionMinutes, 0>(cmd, "MOUNTRETENTION", text, to);
 }
-AdmRc admTakeMountWait(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMountWait(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return takeNumber<&DeviceClass::mountWaitMinutes, 0>(cmd, "MOUNTWAIT", text, to);
 }
 
 // Accepts a missing library in the device configuration file, which defines libraries after device classes.
-AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakeMediaLibrary(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
     const LibraryPointer library = mmsFindLibDesc(name);
@@ -161,7 +161,7 @@ AdmRc admTakeMediaLibrary(const admCmdDesc& cmd, const std::string& text, ClassC
     return RC_OK;
 }
 
-static AdmRc takeTwoSided(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeTwoSided(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     bool isTwoSided = false;
     if (!aYesNo(isTwoSided)(text)) return admIsBadForClass(cmd, "TWOSIDED");
@@ -180,7 +180,7 @@ static void setRemovableDefaults(ClassChanges& to)
     to.set(&DeviceClass::isTwoSided, ssClassNumber(0U));
 }
 
-AdmRc admClassMustHave(const admCmdDesc& cmd, const ClassChanges& to, ClassAttribute DeviceClass::*attribute,
+AdmRc admClassMustHave(const AdmCmdDesc& cmd, const ClassChanges& to, ClassAttribute DeviceClass::*attribute,
                        const char* keyword, const PvrTypeRow& type)
 {
     const bool has = std::any_of(to.attributes.begin(), to.attributes.end(),
@@ -188,7 +188,7 @@ AdmRc admClassMustHave(const admCmdDesc& cmd, const ClassChanges& to, ClassAttri
     return has ? RC_OK : admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_MISSING, keyword, type.name);
 }
 
-static AdmRc checkRemovableClass(const admCmdDesc& cmd, const ClassChanges& to)
+static AdmRc checkRemovableClass(const AdmCmdDesc& cmd, const ClassChanges& to)
 {
     return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", pvrRemovableFileType);
 }
@@ -210,20 +210,20 @@ static constexpr ClassKeyword removableKeywords[] = {
 
 // ---- SERVER --------------------------------------------------------------------------------------------------------
 
-static AdmRc takeSessionLimit(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeSessionLimit(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admFits(text, "DRIVES", 6) ? admIsBadForClass(cmd, "MOUNTLIMIT") : admTakeMountLimit(cmd, text, to);
 }
-static AdmRc takeRetryPeriod(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeRetryPeriod(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return takeNumber<&DeviceClass::retryPeriod, 0>(cmd, "RETRYPERIOD", text, to);
 }
-static AdmRc takeRetryInterval(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeRetryInterval(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return takeNumber<&DeviceClass::retryInterval, 1>(cmd, "RETRYINTERVAL", text, to);
 }
 
-AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+AdmRc admTakePrefix(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr std::size_t longest = 8;
     const std::string prefix = strUpper(text);
@@ -233,7 +233,7 @@ AdmRc admTakePrefix(const admCmdDesc& cmd, const std::string& text, ClassChanges
 }
 
 // Accepts a missing server in the device configuration file, which defines servers after device classes.
-static AdmRc takeServerName(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeServerName(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
     const bool isFromFile = cmd.administrator.empty(), isName = strIsValidName(name) && name.size() <= 64;
@@ -252,7 +252,7 @@ static void setServerDefaults(ClassChanges& to)
     to.set(&DeviceClass::retryInterval, ssClassNumber(30U));
 }
 
-static AdmRc checkServerClass(const admCmdDesc& cmd, const ClassChanges& to)
+static AdmRc checkServerClass(const AdmCmdDesc& cmd, const ClassChanges& to)
 {
     if (admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, PVR_ARCHRETPROT_DEV_NOT_ALLOWED);
     return admClassMustHave(cmd, to, &DeviceClass::serverName, "SERVERNAME", pvrServerType);
@@ -274,7 +274,7 @@ static constexpr ClassKeyword serverKeywords[] = {
 
 // ---- CENTERA -------------------------------------------------------------------------------------------------------
 
-static AdmRc takeAddresses(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeAddresses(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr std::size_t longest = 64;
     if (text.empty() || text.size() > longest || hasQuoteOrControl(text)) return admIsBadForClass(cmd, "HLADDRESS");
@@ -282,7 +282,7 @@ static AdmRc takeAddresses(const admCmdDesc& cmd, const std::string& text, Class
     return RC_OK;
 }
 
-static AdmRc takeMinCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeMinCapacity(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr std::uint64_t least = 1 << 20, most = std::uint64_t{128} << 30;
     if (const AdmRc rc = admTakeCapacity(cmd, "MINCAPACITY", text, &DeviceClass::minCapacity, to)) return rc;
@@ -296,7 +296,7 @@ static void setCenteraDefaults(ClassChanges& to)
     to.set(&DeviceClass::minCapacity, ssClassNumber(std::uint64_t{100} << 20));
 }
 
-static AdmRc checkCenteraClass(const admCmdDesc& cmd, const ClassChanges& to)
+static AdmRc checkCenteraClass(const AdmCmdDesc& cmd, const ClassChanges& to)
 {
     return admClassMustHave(cmd, to, &DeviceClass::highAddress, "HLADDRESS", pvrCenteraType);
 }
@@ -351,7 +351,7 @@ static std::string allTypes()
 
 // ---- Reading the operands ------------------------------------------------------------------------------------------
 
-AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
+AdmRc admReadClassOperands(AdmCmdDesc& cmd, ClassOperands& operands)
 {
     static constexpr const char* names[] = {
         deviceType,        "FORMAT",        "MOUNTLIMIT",  "MOUNTRETENTION", "MOUNTWAIT", "MAXCAPACITY",
@@ -377,7 +377,7 @@ AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands)
     return RC_OK;
 }
 
-static AdmRc takeOne(const admCmdDesc& cmd, const ClassOperands::Given& given, const DeviceTypeRow& type,
+static AdmRc takeOne(const AdmCmdDesc& cmd, const ClassOperands::Given& given, const DeviceTypeRow& type,
                      ClassChanges& to)
 {
     for (const ClassKeyword& keyword : type.keywords)
@@ -385,7 +385,7 @@ static AdmRc takeOne(const admCmdDesc& cmd, const ClassOperands::Given& given, c
     return admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_INVALID, given.keyword, type.device.name);
 }
 
-static AdmRc takeAll(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceTypeRow& type, ClassChanges& to)
+static AdmRc takeAll(const AdmCmdDesc& cmd, const ClassOperands& operands, const DeviceTypeRow& type, ClassChanges& to)
 {
     to.type = type.device.type;
     for (const ClassOperands::Given& given : operands.given)
@@ -401,13 +401,13 @@ static const std::string* givenType(const ClassOperands& operands)
     return nullptr;
 }
 
-static AdmRc checkWhole(const admCmdDesc& cmd, const DeviceTypeRow& type, ClassDefinition one, const ClassChanges& to)
+static AdmRc checkWhole(const AdmCmdDesc& cmd, const DeviceTypeRow& type, ClassDefinition one, const ClassChanges& to)
 {
     to.apply(one);
     return type.checkWhole ? type.checkWhole(cmd, one) : RC_OK;
 }
 
-AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to)
+AdmRc admDescribeNewClass(const AdmCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to)
 {
     const std::string* const typed = givenType(operands);
     if (!typed) return admRefuse(cmd, RC_SYNTAX, DEVCLASS_TYPE_NOT_SPECIFIED);
@@ -426,7 +426,7 @@ AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, 
 }
 
 // Changes a class of type GENERICTAPE to another type with labelled volumes.
-static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const DeviceTypeRow*& type, ClassChanges& to)
+static AdmRc changeType(const AdmCmdDesc& cmd, const std::string& typed, const DeviceTypeRow*& type, ClassChanges& to)
 {
     const DeviceTypeRow* const wanted = typeByName(typed);
     if (wanted == type) return RC_OK;
@@ -437,7 +437,7 @@ static AdmRc changeType(const admCmdDesc& cmd, const std::string& typed, const D
     return RC_OK;
 }
 
-AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one, ClassChanges& to)
+AdmRc admDescribeChanges(const AdmCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one, ClassChanges& to)
 {
     const DeviceTypeRow* type = admDeviceType(ssDeviceTypeOf(one));
     if (!type) return admReply(cmd, admInternal);

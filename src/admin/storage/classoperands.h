@@ -7,7 +7,7 @@
 
 struct ClassKeyword {
     const char* name;
-    AdmRc (*take)(const admCmdDesc& cmd, const std::string& text, ClassChanges& to);
+    AdmRc (*take)(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to);
 };
 
 struct DeviceTypeRow {
@@ -17,8 +17,8 @@ struct DeviceTypeRow {
     std::span<const ClassKeyword> keywords;
     void (*setDefaults)(ClassChanges& to);
     std::string (*describe)(const DevClass& one);                                 // as operands for DEFINE DEVCLASS
-    AdmRc (*check)(const admCmdDesc& cmd, const ClassChanges& to) = nullptr;      // for new classes
-    AdmRc (*checkWhole)(const admCmdDesc& cmd, const DeviceClass& one) = nullptr; // whether all attributes fit together
+    AdmRc (*check)(const AdmCmdDesc& cmd, const ClassChanges& to) = nullptr;      // for new classes
+    AdmRc (*checkWhole)(const AdmCmdDesc& cmd, const DeviceClass& one) = nullptr; // whether all attributes fit together
 };
 const DeviceTypeRow* admDeviceType(DeviceType type); // null: none, as for DISK
 std::string admDefineClassText(const DevClass& one); // the command that defines the class; empty: none
@@ -32,8 +32,8 @@ struct ClassOperands {
     std::vector<Given> given{};
 };
 // Reads the name and the keywords, without checking whether the keywords fit the device type.
-[[nodiscard]] AdmRc admReadClassOperands(admCmdDesc& cmd, ClassOperands& operands);
+[[nodiscard]] AdmRc admReadClassOperands(AdmCmdDesc& cmd, ClassOperands& operands);
 // Convert the operands to attributes of a new class, or to changes of an old one. This can wait for the file system.
-[[nodiscard]] AdmRc admDescribeNewClass(const admCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);
-[[nodiscard]] AdmRc admDescribeChanges(const admCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one,
+[[nodiscard]] AdmRc admDescribeNewClass(const AdmCmdDesc& cmd, const ClassOperands& operands, ClassChanges& to);
+[[nodiscard]] AdmRc admDescribeChanges(const AdmCmdDesc& cmd, const ClassOperands& operands, const DeviceClass& one,
                                        ClassChanges& to);

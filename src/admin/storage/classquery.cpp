@@ -96,10 +96,10 @@ static constexpr AdmColumn<ClassDefinition> columns[] = {
 
 // ---- QUERY DEVCLASS ------------------------------------------------------------------------------------------------
 
-static AdmRc findClasses(const admCmdDesc& cmd, const std::string& pattern, std::vector<ClassDefinition>& found)
+static AdmRc findClasses(const AdmCmdDesc& cmd, const std::string& pattern, std::vector<ClassDefinition>& found)
 {
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, pattern);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     const AdmNames names = admNames(pattern);
     int rc;
@@ -111,7 +111,7 @@ static AdmRc findClasses(const admCmdDesc& cmd, const std::string& pattern, std:
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc queryClass(admCmdDesc& cmd)
+static AdmRc queryClass(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
@@ -156,7 +156,7 @@ static constexpr AdmColumn<DirectorySpace> spaceColumns[] = {
     {{HD_FILESPACE_NAME, 30}, inDetailed, [](Space s) -> Cell { return s.system.name; }},
 };
 
-static AdmRc querySpace(admCmdDesc& cmd)
+static AdmRc querySpace(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;

@@ -15,7 +15,7 @@
 
 static constexpr int longestDescription = 255;
 
-static AdmRc checkGroup(const admCmdDesc& cmd, const CollocationGroup& group)
+static AdmRc checkGroup(const AdmCmdDesc& cmd, const CollocationGroup& group)
 {
     if (!admIsObjectName(group.name, ssLongestName))
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_COLLOCGRP_NAME, group.name);
@@ -24,7 +24,7 @@ static AdmRc checkGroup(const admCmdDesc& cmd, const CollocationGroup& group)
     return RC_OK;
 }
 
-static AdmRc lockGroup(const admCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
+static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
 {
     if (const BfRc rc = bfLockCollGrpUniverse(change, LockMode::exclusive)) return bfReply(cmd, rc);
     const int rc = collocationGroups.fetch(change, group);
@@ -32,7 +32,7 @@ static AdmRc lockGroup(const admCmdDesc& cmd, AdmChange& change, CollocationGrou
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
+static AdmRc touch(const AdmCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
 {
     group.changed = localDate();
     group.changedBy = cmd.administrator;
@@ -43,7 +43,7 @@ static AdmRc touch(const admCmdDesc& cmd, AdmChange& change, CollocationGroup& g
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-static AdmRc defineGroup(admCmdDesc& cmd)
+static AdmRc defineGroup(AdmCmdDesc& cmd)
 {
     CollocationGroup group;
     if (const AdmRc rc =
@@ -66,7 +66,7 @@ static AdmRc defineGroup(admCmdDesc& cmd)
     });
 }
 
-static AdmRc updateGroup(admCmdDesc& cmd)
+static AdmRc updateGroup(AdmCmdDesc& cmd)
 {
     CollocationGroup group;
     std::optional<std::string> description;
@@ -83,7 +83,7 @@ static AdmRc updateGroup(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteGroup(admCmdDesc& cmd)
+static AdmRc deleteGroup(AdmCmdDesc& cmd)
 {
     CollocationGroup group;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)})) return rc;
@@ -102,7 +102,7 @@ static AdmRc deleteGroup(admCmdDesc& cmd)
 
 // ---- Members -------------------------------------------------------------------------------------------------------
 
-static int addMember(const admCmdDesc& cmd, AdmChange& change, const CollocationGroup& group, const Node& node,
+static int addMember(const AdmCmdDesc& cmd, AdmChange& change, const CollocationGroup& group, const Node& node,
                      int& count)
 {
     CollocatedNode member{node.id};
@@ -121,7 +121,7 @@ static int addMember(const admCmdDesc& cmd, AdmChange& change, const Collocation
     return rc;
 }
 
-static int takeMember(const admCmdDesc&, AdmChange& change, const CollocationGroup& group, const Node& node, int& count)
+static int takeMember(const AdmCmdDesc&, AdmChange& change, const CollocationGroup& group, const Node& node, int& count)
 {
     int rc = collocationMembers.remove(change, {group.id, node.id});
     if (rc == tbNotFound) return tbOk; // the node is not in this group
@@ -134,14 +134,14 @@ static int takeMember(const admCmdDesc&, AdmChange& change, const CollocationGro
 namespace
 {
 struct MemberChange {
-    int (*work)(const admCmdDesc&, AdmChange&, const CollocationGroup&, const Node&, int& count);
+    int (*work)(const AdmCmdDesc&, AdmChange&, const CollocationGroup&, const Node&, int& count);
     Message<Text, Int, Text> done;
     Message<Text> nothingDone;
     AdmRc nothingRc;
 };
 } // namespace
 
-static AdmRc changeMembers(admCmdDesc& cmd, const MemberChange& given)
+static AdmRc changeMembers(AdmCmdDesc& cmd, const MemberChange& given)
 {
     CollocationGroup group;
     std::vector<std::string> items, names;
@@ -162,11 +162,11 @@ static AdmRc changeMembers(admCmdDesc& cmd, const MemberChange& given)
     });
 }
 
-static AdmRc defineMember(admCmdDesc& cmd)
+static AdmRc defineMember(AdmCmdDesc& cmd)
 {
     return changeMembers(cmd, {addMember, ADM_COLLOCGRP_MEMBER_DEFINED, CS_NO_NODE_ASSOC, RC_EXISTS});
 }
-static AdmRc deleteMember(admCmdDesc& cmd)
+static AdmRc deleteMember(AdmCmdDesc& cmd)
 {
     return changeMembers(cmd, {takeMember, ADM_COLLOCGRP_MEMBER_DELETED, CS_NO_NODE_DISASSOC, RC_NOTFOUND});
 }
@@ -180,7 +180,7 @@ struct GroupView : CollocationGroup {
 };
 } // namespace
 
-static int readMembers(tmTxnDesc* txn, std::uint32_t group, std::vector<std::string>& members)
+static int readMembers(TmTxnDesc* txn, std::uint32_t group, std::vector<std::string>& members)
 {
     int rc;
     members.clear();
@@ -216,9 +216,9 @@ static std::string macroOf(View group)
     return text + "\n";
 }
 
-static AdmRc readGroups(const admCmdDesc& cmd, const std::string& pattern, std::vector<GroupView>& groups)
+static AdmRc readGroups(const AdmCmdDesc& cmd, const std::string& pattern, std::vector<GroupView>& groups)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return bfReply(cmd, rc);
     const AdmNames wanted = admNames(pattern);
@@ -231,7 +231,7 @@ static AdmRc readGroups(const admCmdDesc& cmd, const std::string& pattern, std::
     return groups.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc queryGroup(admCmdDesc& cmd)
+static AdmRc queryGroup(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     std::optional<AdmFormat> format = AdmFormat::standard; // null: a macro
@@ -271,7 +271,7 @@ struct MemberRow : CollocationGroup {
 class MemberReader final : public SqlReader<MemberRow> // gives one row for each member, or one for an empty group
 {
 public:
-    explicit MemberReader(tmTxnDesc* txn) : txn(txn), groups(txn, collocationGroups) {}
+    explicit MemberReader(TmTxnDesc* txn) : txn(txn), groups(txn, collocationGroups) {}
     int reset(const SqlFrom& from) override
     {
         members.clear();
@@ -294,7 +294,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     SqlTableReader<CollocationGroup> groups;
     std::vector<std::string> members; // members still to come, in reverse order
     MemberRow made;
@@ -304,7 +304,7 @@ private:
 int sqlDeclareCollocation(SqlDb& db)
 {
     static const SqlRecords<MemberRow> groups{"COLLOCGROUP",
-                                              [](tmTxnDesc* txn) { return std::make_unique<MemberReader>(txn); },
+                                              [](TmTxnDesc* txn) { return std::make_unique<MemberReader>(txn); },
                                               {{"COLLOCGROUP_NAME", &CollocationGroup::name},
                                                {"DESCRIPTION", &CollocationGroup::description},
                                                {"CHG_TIME", &CollocationGroup::changed},

@@ -55,7 +55,7 @@ static std::size_t breakLines(std::string_view made, std::string& lines)
     return 0;
 }
 
-AdmRc admAddCommand(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume, std::string& lines)
+AdmRc admAddCommand(const AdmCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume, std::string& lines)
 {
     std::string added;
     if (const std::size_t limit = breakLines(replaceWords(text, volume), added)) {
@@ -66,7 +66,7 @@ AdmRc admAddCommand(const admCmdDesc& cmd, std::string_view text, const AdmComma
     return RC_OK;
 }
 
-AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text, const std::optional<std::string>& file)
+AdmRc admCheckCommandText(const AdmCmdDesc& cmd, const std::string& text, const std::optional<std::string>& file)
 {
     static constexpr std::size_t longestFile = 1025;
     const auto isBlank = [](const std::string& value) {
@@ -81,7 +81,7 @@ AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text, const 
     return isBlank(*file) ? admRefuse(cmd, RC_SYNTAX, DRM_INV_PARAMETER_VALUE, "CMDFILENAME", *file) : RC_OK;
 }
 
-AdmRc admDemandCommandFile(const admCmdDesc& cmd)
+AdmRc admDemandCommandFile(const AdmCmdDesc& cmd)
 {
     const std::string& administrator = cmd.administrator;
     if (options.systemAuthorityForFiles || administrator == serverConsole) return admDemandFiles(cmd);
@@ -90,7 +90,7 @@ AdmRc admDemandCommandFile(const admCmdDesc& cmd)
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static pkMutex mutex("command files being written");
+static PkMutex mutex("command files being written");
 static std::set<std::string> beingWritten GUARDED_BY(mutex);
 
 AdmCommandFile::~AdmCommandFile()
@@ -99,7 +99,7 @@ AdmCommandFile::~AdmCommandFile()
     if (isOpen()) beingWritten.erase(name);
 }
 
-AdmRc AdmCommandFile::open(const admCmdDesc& cmd, const std::string& wanted, bool appends)
+AdmRc AdmCommandFile::open(const AdmCmdDesc& cmd, const std::string& wanted, bool appends)
 {
     const std::string path = psInInstance(wanted);
     const Locked lock(mutex);
@@ -118,7 +118,7 @@ AdmRc AdmCommandFile::open(const admCmdDesc& cmd, const std::string& wanted, boo
     return RC_OK;
 }
 
-AdmRc AdmCommandFile::write(const admCmdDesc& cmd, const std::string& lines, const std::string& volume)
+AdmRc AdmCommandFile::write(const AdmCmdDesc& cmd, const std::string& lines, const std::string& volume)
 {
     if ((std::exchange(replaces, false) && file.resize(0)) || file.write(std::as_bytes(std::span(lines)))) {
         outTextLogf(cmd.out, DRM_CMD_FILE_WRITE_ERROR, cmd.name, name, volume);
@@ -128,7 +128,7 @@ AdmRc AdmCommandFile::write(const admCmdDesc& cmd, const std::string& lines, con
     return RC_OK;
 }
 
-void AdmCommandFile::tellWritten(const admCmdDesc& cmd) const
+void AdmCommandFile::tellWritten(const AdmCmdDesc& cmd) const
 {
     if (hasLines) outTextLogf(cmd.out, DRM_ORM_CMD_WRITTEN, cmd.name, name);
 }
@@ -142,7 +142,7 @@ AdmValue aMediaForm(AdmMediaForm& form)
                                       {"CMD", 1, AdmMediaForm::commands}});
 }
 
-AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text, const std::vector<AdmCommandVolume>& volumes,
+AdmRc admWriteCommands(const AdmCmdDesc& cmd, std::string_view text, const std::vector<AdmCommandVolume>& volumes,
                        const std::string& file, bool appends)
 {
     std::string lines;

@@ -19,17 +19,17 @@ struct AdmCommandVolume {
     std::optional<std::string> location{}, dataSet{}; // null: the word in the template stays
 };
 // Appends the command's lines to `lines`. A command that is too long is reported and not appended.
-[[nodiscard]] AdmRc admAddCommand(const admCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume,
+[[nodiscard]] AdmRc admAddCommand(const AdmCmdDesc& cmd, std::string_view text, const AdmCommandVolume& volume,
                                   std::string& lines);
-[[nodiscard]] AdmRc admCheckCommandText(const admCmdDesc& cmd, const std::string& text,
+[[nodiscard]] AdmRc admCheckCommandText(const AdmCmdDesc& cmd, const std::string& text,
                                         const std::optional<std::string>& file); // the operands CMD and CMDFILENAME
 
 // The formats of queries that can write a command for each volume.
 enum class AdmMediaForm { standard, detailed, gui, macro, commands };
 AdmValue aMediaForm(AdmMediaForm& form);
-[[nodiscard]] AdmRc admDemandCommandFile(const admCmdDesc& cmd);
+[[nodiscard]] AdmRc admDemandCommandFile(const AdmCmdDesc& cmd);
 // Writes the commands of all volumes to the file, or shows them if `file` is empty.
-[[nodiscard]] AdmRc admWriteCommands(const admCmdDesc& cmd, std::string_view text,
+[[nodiscard]] AdmRc admWriteCommands(const AdmCmdDesc& cmd, std::string_view text,
                                      const std::vector<AdmCommandVolume>& volumes, const std::string& file,
                                      bool appends);
 
@@ -42,10 +42,10 @@ public:
     AdmCommandFile& operator=(const AdmCommandFile&) = delete;
 
     // open() and write() report errors. Unless `appends`, the first write() replaces what the file had.
-    [[nodiscard]] AdmRc open(const admCmdDesc& cmd, const std::string& name, bool appends);
-    [[nodiscard]] AdmRc write(const admCmdDesc& cmd, const std::string& lines, const std::string& volume);
+    [[nodiscard]] AdmRc open(const AdmCmdDesc& cmd, const std::string& name, bool appends);
+    [[nodiscard]] AdmRc write(const AdmCmdDesc& cmd, const std::string& lines, const std::string& volume);
     bool isOpen() const { return file.isOpen(); }
-    void tellWritten(const admCmdDesc& cmd) const; // reports the file if commands were written
+    void tellWritten(const AdmCmdDesc& cmd) const; // reports the file if commands were written
 
 private:
     std::string name{};

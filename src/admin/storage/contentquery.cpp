@@ -24,7 +24,7 @@ struct FileNames {
 struct StoredFile {
     const FileNames& names() const;
 
-    tmTxnDesc* txn = nullptr;
+    TmTxnDesc* txn = nullptr;
     BfContent bitfile{};
     bool isCopied = false; // whether a copy pool has the bitfile; valid if FileReader looks for copies
     StoredObject object{};
@@ -36,7 +36,7 @@ struct StoredFile {
 class FileReader
 {
 public:
-    FileReader(tmTxnDesc* txn, std::uint32_t volume, bool looksForCopies, bool backwards = false)
+    FileReader(TmTxnDesc* txn, std::uint32_t volume, bool looksForCopies, bool backwards = false)
         : txn(txn), looksForCopies(looksForCopies), backwards(backwards), bitfiles(txn, volume, backwards)
     {
     }
@@ -49,7 +49,7 @@ public:
 private:
     BfRc nextBitfile();
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const bool looksForCopies, backwards;
     BfContents bitfiles;
     BfContent bitfile{};
@@ -100,7 +100,7 @@ AdmAnswer FileReader::next(StoredFile& file, bool& isEnd)
 
 static constexpr std::size_t longestHexName = 1554;
 
-static std::string hexNameOf(tmTxnDesc* txn, const StoredObject& object)
+static std::string hexNameOf(TmTxnDesc* txn, const StoredObject& object)
 {
     std::string high = object.copy == ImCopy::spaceManaged ? "" : object.high, low = object.low;
     if (imIsLongNameReference(high) && imFetchLongName(txn, object.node, object.fs, high, low)) return {};
@@ -135,7 +135,7 @@ class Filter // tests node, filespace and kind, which all objects in a bitfile s
 {
 public:
     explicit Filter(const Wanted& wanted) : wanted(wanted), nodeNames(admNames(wanted.node)) {}
-    ImRc test(tmTxnDesc* txn, const StoredObject& object, bool& fits);
+    ImRc test(TmTxnDesc* txn, const StoredObject& object, bool& fits);
 
 private:
     const Wanted& wanted;
@@ -144,7 +144,7 @@ private:
 };
 } // namespace
 
-ImRc Filter::test(tmTxnDesc* txn, const StoredObject& object, bool& fits)
+ImRc Filter::test(TmTxnDesc* txn, const StoredObject& object, bool& fits)
 {
     fits = (wanted.copy == ImCopy::any || wanted.copy == object.copy) &&
            (wanted.node == "*" || nodeNames.fits(admNodeNameForId(object.node)));
@@ -250,7 +250,7 @@ static AdmValue yesNoOrAny(std::optional<bool>& to)
     return aWord<std::optional<bool>>(to, {{"YES", 1, true}, {"NO", 1, false}, {"ANY", 3, std::nullopt}});
 }
 
-static AdmRc showFiles(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volume, const Wanted& wanted,
+static AdmRc showFiles(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::uint32_t volume, const Wanted& wanted,
                        AdmFormat format)
 {
     AdmTable<StoredFile> table(cmd, columns, format);
@@ -273,7 +273,7 @@ static AdmRc showFiles(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volu
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static AdmRc checkPool(const admCmdDesc& cmd, PoolType type, const Wanted& wanted)
+static AdmRc checkPool(const AdmCmdDesc& cmd, PoolType type, const Wanted& wanted)
 {
     const bool isActiveData = type == PoolType::activeData;
     if (wanted.isCopied && type != PoolType::primary)
@@ -283,7 +283,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, PoolType type, const Wanted& wante
     return RC_OK;
 }
 
-static AdmRc queryContent(admCmdDesc& cmd)
+static AdmRc queryContent(AdmCmdDesc& cmd)
 {
     Wanted wanted;
     AdmFormat format = AdmFormat::standard;
@@ -302,7 +302,7 @@ static AdmRc queryContent(admCmdDesc& cmd)
                                       {"CODETYPE", aFsCodeType(wanted.filespaces)}}))
         return rc;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     PoolVolume volume;
     if (const AdmRc rc = ssFindVolume(cmd, txn, wanted.volume, volume)) return rc;
     if (const AdmRc rc = checkPool(cmd, poolTypeOf(volume.pool), wanted)) return rc;
@@ -319,7 +319,7 @@ namespace
 class ContentReader final : public SqlReader<StoredFile>
 {
 public:
-    explicit ContentReader(tmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
+    explicit ContentReader(TmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
     int reset(const SqlFrom& from) override
     {
         files.reset();
@@ -342,7 +342,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     SqlTableReader<PoolVolume> volumes;
     std::optional<FileReader> files{};
     StoredFile file;
@@ -354,7 +354,7 @@ int sqlDeclareContents(SqlDb& db)
     static constexpr auto yesOrNo = [](bool value) { return value ? RESP_YES : RESP_NO; };
     static const SqlRecords<StoredFile> contents{
         "CONTENTS",
-        [](tmTxnDesc* txn) { return std::make_unique<ContentReader>(txn); },
+        [](TmTxnDesc* txn) { return std::make_unique<ContentReader>(txn); },
         {{"VOLUME_NAME", &StoredFile::volume},
          {"NODE_NAME", [](File f) { return f.names().shown.node; }},
          {"TYPE", kindWord},

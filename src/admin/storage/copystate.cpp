@@ -16,8 +16,8 @@ static Cell size(std::uint64_t bytes)
     return bytes < megabyte ? Cell(bytes) : Cell::list({Cell(static_cast<double>(bytes) / megabyte, 2), RESP_MBYTES});
 }
 
-static int showSegments(tmTxnDesc* txn, const PoolVolume& volume, const BfContent& bitfile,
-                        std::optional<OutputTable>& table, outStreamDesc* out)
+static int showSegments(TmTxnDesc* txn, const PoolVolume& volume, const BfContent& bitfile,
+                        std::optional<OutputTable>& table, OutStreamDesc* out)
 {
     static constexpr Column columns[] = {{"POOLID", 6, alignRight},  {"SRVID", 6, alignRight}, {"BFID", 12, alignRight},
                                          {"SEGNUM", 6, alignRight},  {"VOLID", 6, alignRight}, {"START", 6, alignRight},
@@ -33,7 +33,7 @@ static int showSegments(tmTxnDesc* txn, const PoolVolume& volume, const BfConten
     return rc;
 }
 
-static AdmRc showOptimization(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32_t volume)
+static AdmRc showOptimization(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::uint32_t volume)
 {
     static constexpr Column columns[] = {
         {"VOLID", 6, alignRight}, {"COPYPOOLID", 6, alignRight}, {"START", 6, alignRight}, {"OFFSET", 6, alignRight}};
@@ -46,12 +46,12 @@ static AdmRc showOptimization(const admCmdDesc& cmd, tmTxnDesc* txn, std::uint32
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc queryNotCopied(admCmdDesc& cmd)
+static AdmRc queryNotCopied(AdmCmdDesc& cmd)
 {
     std::string name;
     PoolVolume volume;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     outPrintf(cmd.out, "~%s~ AFSG for volume '%s' with COPIED=NO~%s~", line, name.c_str(), line);
     unsigned copied = 0, notCopied = 0;
@@ -81,7 +81,7 @@ static AdmRc queryNotCopied(admCmdDesc& cmd)
 
 // ---- RESET BACKUPOPTIMIZATION --------------------------------------------------------------------------------------
 
-static AdmRc checkVolume(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume)
+static AdmRc checkVolume(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume& volume)
 {
     if (const AdmRc rc = admDemandStorage(cmd, ssPoolName(txn, volume.pool))) return rc;
     if (volume.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume.name);
@@ -89,7 +89,7 @@ static AdmRc checkVolume(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume
     return admRefuse(cmd, RC_SYNTAX, ADM_VOL_NOT_IN_PRIMARYPOOL, volume.name);
 }
 
-static AdmRc resetOptimization(admCmdDesc& cmd)
+static AdmRc resetOptimization(AdmCmdDesc& cmd)
 {
     std::string name;
     StoragePool copyPool;

@@ -18,7 +18,7 @@ struct DamageTarget {
 };
 } // namespace
 
-static AdmRc readTarget(admCmdDesc& cmd, DamageTarget& target)
+static AdmRc readTarget(AdmCmdDesc& cmd, DamageTarget& target)
 {
     std::uint32_t idHigh = 0, idLow = 0;
     if (const AdmRc rc = admOperands(
@@ -26,11 +26,11 @@ static AdmRc readTarget(admCmdDesc& cmd, DamageTarget& target)
             {aName(target.pool.name, ssLongestName), aNumber(idHigh, 0, UINT32_MAX), aNumber(idLow, 0, UINT32_MAX)}))
         return rc;
     target.id = std::uint64_t{idHigh} << 32 | idLow;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return ssFindPool(cmd, txn, target.pool);
 }
 
-static AdmRc answer(const admCmdDesc& cmd, const DamageTarget& target, BfRc rc, const char* state)
+static AdmRc answer(const AdmCmdDesc& cmd, const DamageTarget& target, BfRc rc, const char* state)
 {
     if (rc && rc != bfNotFound) return bfReply(cmd, rc);
     outPrintf(cmd.out, "Bitfile %s: ServerId: 0, Bitfile: %u.%u, PoolId %d~", rc ? "not found" : state, high(target.id),
@@ -38,23 +38,23 @@ static AdmRc answer(const admCmdDesc& cmd, const DamageTarget& target, BfRc rc, 
     return rc ? RC_NOTFOUND : RC_OK;
 }
 
-static AdmRc isDamaged(admCmdDesc& cmd)
+static AdmRc isDamaged(AdmCmdDesc& cmd)
 {
     DamageTarget target;
     if (const AdmRc rc = readTarget(cmd, target)) return rc;
     bool isMarked = false;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const BfRc rc = txn ? bfIsBitfileDamaged(txn, target.pool.id, target.id, isMarked) : bfNoMemory;
     return answer(cmd, target, rc, isMarked ? "is DAMAGED" : "is NOT damaged");
 }
 
-static AdmRc mark(admCmdDesc& cmd, bool isDamaged)
+static AdmRc mark(AdmCmdDesc& cmd, bool isDamaged)
 {
     DamageTarget target;
     if (const AdmRc rc = readTarget(cmd, target)) return rc;
     if (const AdmRc rc = admDemandStorage(cmd, target.pool.name)) return rc;
     bool hasChanged = false;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const BfRc rc = txn ? bfSetDamaged(txn, target.pool.id, target.id, isDamaged, hasChanged) : bfNoMemory;
     if (!rc && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     return answer(cmd, target, rc,
@@ -63,14 +63,14 @@ static AdmRc mark(admCmdDesc& cmd, bool isDamaged)
                                : "is already UNdamaged");
 }
 
-static AdmRc makeDamaged(admCmdDesc& cmd) { return mark(cmd, true); }
-static AdmRc makeUndamaged(admCmdDesc& cmd) { return mark(cmd, false); }
+static AdmRc makeDamaged(AdmCmdDesc& cmd) { return mark(cmd, true); }
+static AdmRc makeUndamaged(AdmCmdDesc& cmd) { return mark(cmd, false); }
 
 // ---- VALIDATE AGGREGATES -------------------------------------------------------------------------------------------
 
 namespace
 {
-class Validation final : public procStatus
+class Validation final : public ProcStatus
 {
 public:
     Validation() { countsItems = true; }
@@ -81,12 +81,12 @@ public:
     bool run();
 
 private:
-    BfRc check(tmTxnDesc* txn, const Aggregate& aggregate);
+    BfRc check(TmTxnDesc* txn, const Aggregate& aggregate);
     std::atomic<std::uint32_t> damaged{0};
 };
 } // namespace
 
-static void tellVolumes(tmTxnDesc* txn, const Aggregate& aggregate)
+static void tellVolumes(TmTxnDesc* txn, const Aggregate& aggregate)
 {
     std::vector<std::uint64_t> objects;
     BfVolumes volumes;
@@ -100,14 +100,14 @@ static void tellVolumes(tmTxnDesc* txn, const Aggregate& aggregate)
     }
 }
 
-BfRc Validation::check(tmTxnDesc* txn, const Aggregate& aggregate)
+BfRc Validation::check(TmTxnDesc* txn, const Aggregate& aggregate)
 {
     bool isLargeEnough = true;
     if (const BfRc rc = bfFitsAggregate(txn, aggregate, isLargeEnough); rc || isLargeEnough) return rc;
     outPrintf(nullptr, "Validate Aggregates: aggregate %u.%u with %llu bytes is too small for its files.~",
               high(aggregate.id), low(aggregate.id), static_cast<unsigned long long>(aggregate.size));
     damaged++;
-    tmTxn changes(HERE);
+    TmTxn changes(HERE);
     if (!changes) return bfNoMemory;
     if (const BfRc rc = bfSetAllDamaged(changes, aggregate.id)) return rc;
     if (changes.end() != tmOk) return bfAborted;
@@ -118,7 +118,7 @@ BfRc Validation::check(tmTxnDesc* txn, const Aggregate& aggregate)
 bool Validation::run()
 {
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const Aggregate& aggregate : aggregates.scan(txn, rc)) {
         if (isCancelled()) return false;
         if (const BfRc failed = check(txn, aggregate)) {
@@ -132,11 +132,11 @@ bool Validation::run()
     return rc == tbOk;
 }
 
-static AdmRc validateAggregates(admCmdDesc& cmd)
+static AdmRc validateAggregates(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     const auto validation = std::make_shared<Validation>();
-    const auto work = [validation](procStatus&) { return validation->run(); };
+    const auto work = [validation](ProcStatus&) { return validation->run(); };
     ProcessNumber process = 0;
     const ProcRc rc = procBeginProcess("VALIDATE AGGREGATES", validation, work, &process);
     return admReplyProcess(cmd, rc, process);

@@ -22,7 +22,7 @@ static bool isOfOtherServer(const DeviceClass& one)
     return library && library->type == LibraryType::shared;
 }
 
-AdmRc admCompleteFileClass(const admCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes)
+AdmRc admCompleteFileClass(const AdmCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes)
 {
     ClassDefinition one = old;
     changes.apply(one);
@@ -53,7 +53,7 @@ namespace
 class LibraryFitter
 {
 public:
-    LibraryFitter(const admCmdDesc& cmd, AdmChange& change, const ClassDefinition& one)
+    LibraryFitter(const AdmCmdDesc& cmd, AdmChange& change, const ClassDefinition& one)
         : cmd(cmd), change(change), library(*one.library), devClass(one.name)
     {
     }
@@ -67,7 +67,7 @@ private:
     AdmRc removeDrives(std::size_t surplus);
     std::string nameOf(std::size_t number) const;
 
-    const admCmdDesc& cmd;
+    const AdmCmdDesc& cmd;
     AdmChange& change;
     const std::string library, devClass;
     std::vector<std::string> names; // names of the library's drives, shorter ones first
@@ -187,7 +187,7 @@ static void tellPaths(AdmChange& change, const DevClass& devClass)
     }
 }
 
-AdmRc pvrDoAdditionalDefines(const admCmdDesc& cmd, AdmChange& change, const std::string& devClass)
+AdmRc pvrDoAdditionalDefines(const AdmCmdDesc& cmd, AdmChange& change, const std::string& devClass)
 {
     ClassDefinition one;
     one.name = devClass;

@@ -6,6 +6,6 @@
 
 // Adds missing attributes to the changes of a FILE class, such as the library of a shared class, and reports
 // contradictions. For a new class, only the name of `old` is set.
-[[nodiscard]] AdmRc admCompleteFileClass(const admCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes);
+[[nodiscard]] AdmRc admCompleteFileClass(const AdmCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes);
 // Defines the library that a new or changed shared FILE class needs, and adjusts the number of the library's drives.
-[[nodiscard]] AdmRc pvrDoAdditionalDefines(const admCmdDesc& cmd, AdmChange& change, const std::string& devClass);
+[[nodiscard]] AdmRc pvrDoAdditionalDefines(const AdmCmdDesc& cmd, AdmChange& change, const std::string& devClass);

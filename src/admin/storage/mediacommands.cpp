@@ -49,7 +49,7 @@ struct Request {
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 
     std::vector<AdmKeyword> keywords();
-    AdmRc check(const admCmdDesc& cmd) const;
+    AdmRc check(const AdmCmdDesc& cmd) const;
     bool fits(M medium) const;
 };
 } // namespace
@@ -86,7 +86,7 @@ std::vector<AdmKeyword> Request::keywords()
             {"APPEND", aYesNo(appends), DRM_INV_PARAMETER_VALUE}};
 }
 
-AdmRc Request::check(const admCmdDesc& cmd) const
+AdmRc Request::check(const AdmCmdDesc& cmd) const
 {
     static constexpr std::size_t longestLocation = 255;
     if (volume.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, volume);
@@ -110,7 +110,7 @@ bool Request::fits(M medium) const
 }
 
 // Completes the volume's data. False: the volume is left out.
-static bool look(tmTxnDesc* txn, MmsBatches& batches, Medium& medium)
+static bool look(TmTxnDesc* txn, MmsBatches& batches, Medium& medium)
 {
     SsMedia journey;
     const DevClassPointer devClass = pvrFindDevClass(medium.className);
@@ -132,11 +132,11 @@ static bool look(tmTxnDesc* txn, MmsBatches& batches, Medium& medium)
     return true;
 }
 
-static AdmRc findMedia(const admCmdDesc& cmd, const Request& request, std::vector<Medium>& found)
+static AdmRc findMedia(const AdmCmdDesc& cmd, const Request& request, std::vector<Medium>& found)
 {
     std::vector<VolumeView> volumes;
     if (const AdmRc rc = ssFindVolumes(cmd, request.volume, {.pool = request.pool}, volumes)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     request.batches->out = cmd.out;
     for (VolumeView& volume : volumes) {
@@ -161,10 +161,10 @@ static AdmCommandVolume describe(M medium, const std::string& location)
 
 namespace
 {
-class MediaMove final : public procStatus
+class MediaMove final : public ProcStatus
 {
 public:
-    explicit MediaMove(const admCmdDesc& cmd) : cmd(cmd)
+    explicit MediaMove(const AdmCmdDesc& cmd) : cmd(cmd)
     {
         this->cmd.out = nullptr;
         countsItems = true;
@@ -187,7 +187,7 @@ private:
     bool fail(M medium, SsRc rc);
     std::string placeFor(M medium) const;
 
-    admCmdDesc cmd; // a copy, since the command's session may have ended
+    AdmCmdDesc cmd; // a copy, since the command's session may have ended
     AdmCommandFile file;
     bool hasFailed = false;
 };
@@ -197,7 +197,7 @@ std::string MediaMove::placeFor(M medium) const
 {
     if (medium.state != MediaState::inLibrary) return "";
     if (place) return *place;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     StoragePool pool{medium.poolName};
     return txn && !ssFindPool(txn, pool) ? pool.overflowLocation : "";
 }
@@ -244,7 +244,7 @@ bool MediaMove::move(M medium)
     VolumeChange change(access, newPlace);
     change.mediaDate = localDate();
     change.mediaState = static_cast<std::uint16_t>(next);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return fail(medium, rc);
     if (!request.text.empty() && file.write(cmd, lines, medium.name)) {
@@ -279,7 +279,7 @@ bool MediaMove::run()
     return !hasFailed && !request.batches->hasFailed;
 }
 
-static AdmRc moveMedia(admCmdDesc& cmd)
+static AdmRc moveMedia(AdmCmdDesc& cmd)
 {
     Request request{.state = MediaState::inLibrary};
     std::optional<VolumeAccess> access;
@@ -307,7 +307,7 @@ static AdmRc moveMedia(admCmdDesc& cmd)
     work->checkout.how = checkout;
     ProcessNumber process = 0;
     const ProcRc rc = procBeginProcess(
-        cmd.name, work, [work](procStatus&) { return work->run(); }, &process);
+        cmd.name, work, [work](ProcStatus&) { return work->run(); }, &process);
     return admReplyProcess(cmd, rc, process);
 }
 
@@ -357,7 +357,7 @@ static constexpr AdmColumn<Medium> columns[] = {
     {{HD_ACCESS_STATE_GUI, 11}, inGui, [](M m) -> Cell { return static_cast<int>(m.status.access); }},
     {{HD_LRD, 19}, inLong, [](M m) { return dateOf(m.referenced); }}};
 
-static AdmRc writeCommands(const admCmdDesc& cmd, const std::vector<Medium>& found, const Request& request)
+static AdmRc writeCommands(const AdmCmdDesc& cmd, const std::vector<Medium>& found, const Request& request)
 {
     std::vector<AdmCommandVolume> volumes;
     for (M medium : found) volumes.push_back(describe(medium, medium.location));
@@ -365,7 +365,7 @@ static AdmRc writeCommands(const admCmdDesc& cmd, const std::vector<Medium>& fou
     return admWriteCommands(cmd, request.text, volumes, isShown ? "" : fileOf(request), request.appends);
 }
 
-static AdmRc queryMedia(admCmdDesc& cmd)
+static AdmRc queryMedia(AdmCmdDesc& cmd)
 {
     using Form = AdmMediaForm;
     Form form = Form::standard;
@@ -406,7 +406,7 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int listMedia(tmTxnDesc* txn, std::vector<Medium>& found)
+static int listMedia(TmTxnDesc* txn, std::vector<Medium>& found)
 {
     int rc;
     MmsBatches batches;

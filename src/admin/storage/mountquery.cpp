@@ -19,7 +19,7 @@ static const char* nameOf(DeviceType type)
     return row ? row->name : "?";
 }
 
-static void tell(outStreamDesc* out, const MmsMounted& one)
+static void tell(OutStreamDesc* out, const MmsMounted& one)
 {
     const char *const type = nameOf(one.devClass->type), *const mode = one.writes ? "R/W" : "R/O";
     const auto& [message, withDrive] = messages[static_cast<int>(one.use)];
@@ -29,7 +29,7 @@ static void tell(outStreamDesc* out, const MmsMounted& one)
     outTextf(out, message, type, one.volume, mode);
 }
 
-static AdmRc queryMount(admCmdDesc& cmd)
+static AdmRc queryMount(AdmCmdDesc& cmd)
 {
     std::string name = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aText(name, SIZE_MAX)})) return rc;
@@ -62,7 +62,7 @@ static AdmRc queryMount(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc dismountVolume(admCmdDesc& cmd)
+static AdmRc dismountVolume(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, SIZE_MAX)})) return rc;

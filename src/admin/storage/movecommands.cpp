@@ -16,7 +16,7 @@
 
 // ---- Rights --------------------------------------------------------------------------------------------------------
 
-static AdmRc demandPool(const admCmdDesc& cmd, const std::string& pool, Message<Text, Text, Text> refusal)
+static AdmRc demandPool(const AdmCmdDesc& cmd, const std::string& pool, Message<Text, Text, Text> refusal)
 {
     const AdmAnswer answer = cmd.administrator == serverConsole ? admOk : admAuthStorage(cmd.administrator, pool);
     if (answer == admNotAuthorized) return admRefuse(cmd, RC_NOAUTH, refusal, cmd.administrator, pool);
@@ -25,9 +25,9 @@ static AdmRc demandPool(const admCmdDesc& cmd, const std::string& pool, Message<
 
 // ---- MIGRATE STGPOOL -----------------------------------------------------------------------------------------------
 
-static AdmRc findPrimary(const admCmdDesc& cmd, StoragePool& pool)
+static AdmRc findPrimary(const AdmCmdDesc& cmd, StoragePool& pool)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     if (poolTypeOf(pool.id) != PoolType::primary)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
@@ -36,7 +36,7 @@ static AdmRc findPrimary(const admCmdDesc& cmd, StoragePool& pool)
     return demandPool(cmd, ssPoolName(txn, pool.next), ADM_NOT_AUTHORIZED_TARGET_POOL);
 }
 
-AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
+AdmRc bfReplyToRun(const AdmCmdDesc& cmd, BfRc rc, const PoolWork& work)
 {
     const std::string& pool = work.pool;
     switch (rc) {
@@ -64,7 +64,7 @@ AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work)
 
 // Begins a migration or reclamation of the pool. With WAIT=YES, first waits for the end of a running one.
 template <typename Request>
-static BfRc beginAfterRunning(const admCmdDesc& cmd, const StoragePool& pool, BfRc (*begin)(const Request&),
+static BfRc beginAfterRunning(const AdmCmdDesc& cmd, const StoragePool& pool, BfRc (*begin)(const Request&),
                               const Request& request)
 {
     for (;;) {
@@ -74,7 +74,7 @@ static BfRc beginAfterRunning(const admCmdDesc& cmd, const StoragePool& pool, Bf
     }
 }
 
-static AdmRc migratePool(admCmdDesc& cmd)
+static AdmRc migratePool(AdmCmdDesc& cmd)
 {
     StoragePool pool;
     MigrationRequest request;
@@ -96,9 +96,9 @@ static AdmRc migratePool(admCmdDesc& cmd)
 
 // ---- RECLAIM STGPOOL -----------------------------------------------------------------------------------------------
 
-static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
+static AdmRc findSequential(const AdmCmdDesc& cmd, StoragePool& pool)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     if (pool.strategy != Strategy::sequential) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SEQUENTIAL, pool.name);
     if (const AdmRc rc = demandPool(cmd, pool.name, ADM_NOT_AUTHORIZED_POOL)) return rc;
@@ -107,13 +107,13 @@ static AdmRc findSequential(const admCmdDesc& cmd, StoragePool& pool)
                             : RC_OK;
 }
 
-static AdmRc tellReclamation(const admCmdDesc& cmd, BfRc rc, const ReclamationRequest& request)
+static AdmRc tellReclamation(const AdmCmdDesc& cmd, BfRc rc, const ReclamationRequest& request)
 {
     if (rc == bfNotReclaimed) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_RCLM_NOT_REQUIRED_INFO, request.pool);
     return bfReplyToRun(cmd, rc, request);
 }
 
-static AdmRc reclaimPool(admCmdDesc& cmd)
+static AdmRc reclaimPool(AdmCmdDesc& cmd)
 {
     static constexpr const char* limitWord = "OFFSITERECLAIMLIMIT";
     StoragePool pool;
@@ -136,10 +136,10 @@ static AdmRc reclaimPool(admCmdDesc& cmd)
 
 // ---- BACKUP STGPOOL and COPY ACTIVEDATA ----------------------------------------------------------------------------
 
-static AdmRc findPools(const admCmdDesc& cmd, PoolType type, PoolBackupRequest& request, bool mayStayUnshredded)
+static AdmRc findPools(const AdmCmdDesc& cmd, PoolType type, PoolBackupRequest& request, bool mayStayUnshredded)
 {
     StoragePool pool{request.pool}, copyPool{request.copyPool};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = admDemandStorage(cmd, copyPool.name)) return rc;
     for (StoragePool* const one : {&pool, &copyPool})
@@ -161,7 +161,7 @@ static AdmRc findPools(const admCmdDesc& cmd, PoolType type, PoolBackupRequest& 
     return RC_OK;
 }
 
-static AdmRc copyPool(admCmdDesc& cmd, PoolType type)
+static AdmRc copyPool(AdmCmdDesc& cmd, PoolType type)
 {
     PoolBackupRequest request;
     bool mayStayUnshredded = false;
@@ -185,8 +185,8 @@ static AdmRc copyPool(admCmdDesc& cmd, PoolType type)
     return bfReplyToRun(cmd, rc, request);
 }
 
-static AdmRc backupPool(admCmdDesc& cmd) { return copyPool(cmd, PoolType::copy); }
-static AdmRc copyActiveData(admCmdDesc& cmd) { return copyPool(cmd, PoolType::activeData); }
+static AdmRc backupPool(AdmCmdDesc& cmd) { return copyPool(cmd, PoolType::copy); }
+static AdmRc copyActiveData(AdmCmdDesc& cmd) { return copyPool(cmd, PoolType::activeData); }
 
 // ---- MOVE DATA -----------------------------------------------------------------------------------------------------
 
@@ -196,7 +196,7 @@ static bool canMoveTo(const StoragePool& from, const StoragePool& to)
 }
 
 // Checks the other volumes on which files of this volume begin or continue.
-static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
+static AdmRc checkSpanning(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     BfVolumes others;
     if (const BfRc rc = afGetSpanningVolumes(txn, volume.id, others)) return bfReply(cmd, rc);
@@ -215,7 +215,7 @@ static AdmRc checkSpanning(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolu
     return RC_OK;
 }
 
-static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
+static AdmRc checkState(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     VolumeStatus status;
     BfContent first;
@@ -238,7 +238,7 @@ static AdmRc checkState(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume&
     return RC_NOTFOUND;
 }
 
-static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume& volume, const StoragePool& from,
+static AdmRc checkTarget(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume& volume, const StoragePool& from,
                          StoragePool& to, bool mayStayUnshredded)
 {
     if (const AdmRc rc = ssFindPool(cmd, txn, to)) return rc;
@@ -251,7 +251,7 @@ static AdmRc checkTarget(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolVolume
 }
 
 // Whether the disk pool has another volume that can take the data.
-static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& volume)
+static bool hasOther(TmTxnDesc* txn, const StoragePool& pool, const PoolVolume& volume)
 {
     std::vector<VolumeCandidate> found;
     return bfFindVolumes(txn, pool, found) && std::any_of(found.begin(), found.end(), [&](const VolumeCandidate& one) {
@@ -261,7 +261,7 @@ static bool hasOther(tmTxnDesc* txn, const StoragePool& pool, const PoolVolume& 
 }
 
 // Whether the volume has data other than cached copies.
-static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
+static bool needsOther(TmTxnDesc* txn, const PoolVolume& volume)
 {
     BfContents contents(txn, volume.id);
     BfContent one;
@@ -270,14 +270,14 @@ static bool needsOther(tmTxnDesc* txn, const PoolVolume& volume)
     return rc != bfNotFound;
 }
 
-static AdmRc tellInUse(const admCmdDesc& cmd, const PoolVolume& volume)
+static AdmRc tellInUse(const AdmCmdDesc& cmd, const PoolVolume& volume)
 {
     const SsLease lease(volume.id, VolumeWork::move);
     return lease ? admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_IN_USE, volume.name) // in use until a moment ago
                  : ssRefuseLeased(cmd, lease, volume.name);
 }
 
-static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const PoolVolume& volume, ProcessNumber process)
+static AdmRc tellMove(const AdmCmdDesc& cmd, BfRc rc, const PoolVolume& volume, ProcessNumber process)
 {
     switch (rc) {
     case bfOk:
@@ -298,7 +298,7 @@ static AdmRc tellMove(const admCmdDesc& cmd, BfRc rc, const PoolVolume& volume, 
     }
 }
 
-static AdmRc moveData(admCmdDesc& cmd)
+static AdmRc moveData(AdmCmdDesc& cmd)
 {
     VolumeMoveRequest request;
     std::string name;
@@ -314,7 +314,7 @@ static AdmRc moveData(admCmdDesc& cmd)
                                       {"SHREDTONOSHRED", aYesNo(mayStayUnshredded)}}))
         return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
         from.name = ssPoolName(txn, volume.pool);
         if (to.name.empty()) to.name = from.name;

@@ -32,7 +32,7 @@ static constexpr AdmColumn<Share> columns[] = {
      [](const Share& s) { return Cell(static_cast<double>(s.bytes) / (1 << 20), 2); }},
 };
 
-static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name)
+static AdmRc checkPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name)
 {
     StoragePool pool{name};
     if (textHasWildcards(name)) return RC_OK;
@@ -41,7 +41,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string&
     return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_SEQUENTIALPOOL, name);
 }
 
-AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
+AdmRc ssFindGroupMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name,
                          std::vector<std::string>& found)
 {
     CollocationGroup group{name};
@@ -55,7 +55,7 @@ AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc showVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
+static AdmRc showVolumes(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name,
                          const std::vector<VolumeView>& volumes, AdmTable<Share>& table)
 {
     const auto node = nodeDirectory.find(name);
@@ -70,7 +70,7 @@ static AdmRc showVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, const std::strin
     return RC_OK;
 }
 
-static AdmRc queryNodeData(admCmdDesc& cmd)
+static AdmRc queryNodeData(AdmCmdDesc& cmd)
 {
     Wanted wanted;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(wanted.nodes)},
@@ -79,7 +79,7 @@ static AdmRc queryNodeData(admCmdDesc& cmd)
                                       {"VOLUME", aText(wanted.volume, SIZE_MAX)}}))
         return rc;
     if (wanted.nodes.empty() == wanted.group.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_NODE_COLLGRP);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     std::vector<std::string> names;
     std::vector<VolumeView> volumes;

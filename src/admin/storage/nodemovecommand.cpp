@@ -23,7 +23,7 @@ struct MoveOperands {
 
 // ---- Nodes and filespaces ------------------------------------------------------------------------------------------
 
-static AdmRc addFilespaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, AdmFsNames names, ImCopy wanted,
+static AdmRc addFilespaces(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& node, AdmFsNames names, ImCopy wanted,
                            std::set<std::uint32_t>& groups)
 {
     if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
@@ -37,7 +37,7 @@ static AdmRc addFilespaces(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& no
 }
 
 // Adds the node to the request, with the groups (see bfGroupOf) of the data that moves. No groups: all its data moves.
-static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, const MoveOperands& operands,
+static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& node, const MoveOperands& operands,
                      NodeMoveRequest& request)
 {
     if (!operands.hasFilespaces() && operands.copy == ImCopy::any) {
@@ -62,7 +62,7 @@ static AdmRc addNode(const admCmdDesc& cmd, tmTxnDesc* txn, const Node& node, co
     return RC_OK;
 }
 
-static AdmRc addNodes(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands& operands, NodeMoveRequest& request)
+static AdmRc addNodes(const AdmCmdDesc& cmd, TmTxnDesc* txn, const MoveOperands& operands, NodeMoveRequest& request)
 {
     std::vector<std::string> names;
     if (const AdmRc rc = operands.group.empty() ? admFindNodes(cmd, operands.nodes, names)
@@ -78,7 +78,7 @@ static AdmRc addNodes(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands&
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-static AdmRc checkPools(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to, ImCopy copy)
+static AdmRc checkPools(const AdmCmdDesc& cmd, const StoragePool& from, const StoragePool& to, ImCopy copy)
 {
     const PoolType type = poolTypeOf(from.id);
     if (from.strategy != Strategy::sequential)
@@ -95,7 +95,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, const StoragePool& from, const St
     return type == PoolType::activeData && !isOfBackups ? admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_TYPE) : RC_OK;
 }
 
-static AdmRc readPools(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands& operands, NodeMoveRequest& request)
+static AdmRc readPools(const AdmCmdDesc& cmd, TmTxnDesc* txn, const MoveOperands& operands, NodeMoveRequest& request)
 {
     StoragePool from{request.pool}, to{request.target};
     for (const StoragePool* const pool : {&from, &to})
@@ -111,7 +111,7 @@ static AdmRc readPools(const admCmdDesc& cmd, tmTxnDesc* txn, const MoveOperands
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc answer(const admCmdDesc& cmd, BfRc rc, const NodeMoveRequest& request)
+static AdmRc answer(const AdmCmdDesc& cmd, BfRc rc, const NodeMoveRequest& request)
 {
     switch (rc) {
     case bfMovingNodes:
@@ -123,7 +123,7 @@ static AdmRc answer(const admCmdDesc& cmd, BfRc rc, const NodeMoveRequest& reque
     }
 }
 
-static AdmRc moveNodeData(admCmdDesc& cmd)
+static AdmRc moveNodeData(AdmCmdDesc& cmd)
 {
     MoveOperands operands;
     NodeMoveRequest request;
@@ -150,7 +150,7 @@ static AdmRc moveNodeData(admCmdDesc& cmd)
     if (request.target.empty()) request.target = request.pool;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = readPools(cmd, txn, operands, request)) return rc;
         const AdmRc failed = request.pool == request.target

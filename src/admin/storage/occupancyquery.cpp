@@ -33,7 +33,7 @@ struct Wanted {
 };
 } // namespace
 
-static int readPools(tmTxnDesc* txn, const std::string& pool, const std::string& deviceClass, Wanted& wanted)
+static int readPools(TmTxnDesc* txn, const std::string& pool, const std::string& deviceClass, Wanted& wanted)
 {
     const AdmNames pools = admNames(pool), classes = admNames(deviceClass);
     int rc;
@@ -43,7 +43,7 @@ static int readPools(tmTxnDesc* txn, const std::string& pool, const std::string&
     return rc;
 }
 
-static AdmAnswer readShares(tmTxnDesc* txn, const Node& node, const Wanted& wanted, std::vector<Share>& shares)
+static AdmAnswer readShares(TmTxnDesc* txn, const Node& node, const Wanted& wanted, std::vector<Share>& shares)
 {
     static constexpr ImCopy copies[] = {ImCopy::archive, ImCopy::backup, ImCopy::spaceManaged};
     std::vector<std::int32_t> pools;
@@ -88,7 +88,7 @@ static constexpr AdmColumn<Share> columns[] = {
     {{HD_LOGICAL_MB, 9, alignRight}, inAll, [](const Share& s) { return Cell(megabytes(s.space.logicalBytes), 2); }},
 };
 
-static AdmRc queryOccupancy(admCmdDesc& cmd)
+static AdmRc queryOccupancy(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     std::string pool = "*", deviceClass = "*";
@@ -107,7 +107,7 @@ static AdmRc queryOccupancy(admCmdDesc& cmd)
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, nodeNames)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const int rc = readPools(txn, pool, deviceClass, wanted)) return admReply(cmd, admAnswerOfTable(rc));
 
@@ -132,7 +132,7 @@ static AdmValue anExternalId(std::string& to)
     };
 }
 
-static std::vector<PoolVolume> volumesOf(tmTxnDesc* txn, const BfVolumes& ids) // without deleted ones
+static std::vector<PoolVolume> volumesOf(TmTxnDesc* txn, const BfVolumes& ids) // without deleted ones
 {
     std::vector<PoolVolume> volumes;
     for (const std::uint32_t id : ids) {
@@ -154,7 +154,7 @@ static constexpr AdmColumn<Share> volumeColumns[] = {
 };
 
 // Finds the node's active space-managed object with this external id.
-static int findObject(tmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& object)
+static int findObject(TmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& object)
 {
     ExternalId place{externalId};
     const int rc = externalIds.fetch(txn, place);
@@ -162,13 +162,13 @@ static int findObject(tmTxnDesc* txn, std::uint32_t node, const std::string& ext
     return spaceManagedObjects.first(txn, object, place.node, place.fs, ImState::active, externalId);
 }
 
-static AdmRc queryVolumeUsage(admCmdDesc& cmd)
+static AdmRc queryVolumeUsage(AdmCmdDesc& cmd)
 {
     std::string nodeName, externalId;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(nodeName)}, {{"EXTOBJID", anExternalId(externalId)}})) return rc;
     if (const AdmRc rc = admNeed(cmd, {{!externalId.empty(), "EXTOBJID"}})) return rc;
     const auto node = nodeDirectory.find(nodeName);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     SpaceManagedObject object;
     const int rc = node ? findObject(txn, node->id, externalId, object) : tbNotFound;
@@ -192,7 +192,7 @@ static AdmRc queryVolumeUsage(admCmdDesc& cmd)
 
 // ---- SHOW VOLUMEUSAGE ----------------------------------------------------------------------------------------------
 
-static AdmAnswer findSequential(tmTxnDesc* txn, const Node& node, const Wanted& wanted, std::set<std::string>& names)
+static AdmAnswer findSequential(TmTxnDesc* txn, const Node& node, const Wanted& wanted, std::set<std::string>& names)
 {
     std::vector<Share> shares;
     if (const AdmAnswer answer = readShares(txn, node, wanted, shares)) return answer;
@@ -206,7 +206,7 @@ static AdmAnswer findSequential(tmTxnDesc* txn, const Node& node, const Wanted& 
     return admOk;
 }
 
-static AdmRc showVolumeUsage(admCmdDesc& cmd)
+static AdmRc showVolumeUsage(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     Wanted wanted;
@@ -216,7 +216,7 @@ static AdmRc showVolumeUsage(admCmdDesc& cmd)
     AdmNames nodeNames;
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, nodeNames)) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     if (const int rc = readPools(txn, "*", "*", wanted)) return admReply(cmd, admAnswerOfTable(rc));
     AdmAnswer answer = admOk;
@@ -248,7 +248,7 @@ namespace
 class ShareReader final : public SqlReader<Share>
 {
 public:
-    ShareReader(tmTxnDesc* txn, bool ofVolumes) : txn(txn), ofVolumes(ofVolumes), nodes(nodeDirectory) {}
+    ShareReader(TmTxnDesc* txn, bool ofVolumes) : txn(txn), ofVolumes(ofVolumes), nodes(nodeDirectory) {}
     int reset(const SqlFrom& from) override;
     int next(const Share*& row) override;
 
@@ -257,7 +257,7 @@ private:
     AdmAnswer spread(std::uint32_t node);
     bool isBefore(const Share& share) const;
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const bool ofVolumes;
     SqlDirectoryReader<Node> nodes;
     Wanted wanted{};
@@ -340,7 +340,7 @@ int sqlDeclareOccupancy(SqlDb& db)
 {
     static const SqlRecords<Share> occupancy{
         "OCCUPANCY",
-        [](tmTxnDesc* txn) { return std::make_unique<ShareReader>(txn, false); },
+        [](TmTxnDesc* txn) { return std::make_unique<ShareReader>(txn, false); },
         {{"NODE_NAME", &Share::node},
          {"TYPE", kindWord},
          {"FILESPACE_NAME", &Share::filespace},
@@ -350,7 +350,7 @@ int sqlDeclareOccupancy(SqlDb& db)
          {"LOGICAL_MB", [](const Share& s) { return sqlRounded(megabytes(s.space.logicalBytes), 2); }},
          {"FILESPACE_ID", &Share::fs}}};
     static const SqlRecords<Share> volumes{"VOLUMEUSAGE",
-                                           [](tmTxnDesc* txn) { return std::make_unique<ShareReader>(txn, true); },
+                                           [](TmTxnDesc* txn) { return std::make_unique<ShareReader>(txn, true); },
                                            {{"NODE_NAME", &Share::node},
                                             {"COPY_TYPE", kindOrdinal},
                                             {"FILESPACE_NAME", &Share::filespace},

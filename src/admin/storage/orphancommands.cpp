@@ -10,7 +10,7 @@
 
 namespace
 {
-class OrphanRepair final : public procStatus
+class OrphanRepair final : public ProcStatus
 {
 public:
     explicit OrphanRepair(bool repairs)
@@ -41,25 +41,25 @@ bool OrphanRepair::run()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc begin(const admCmdDesc& cmd, bool repairs)
+static AdmRc begin(const AdmCmdDesc& cmd, bool repairs)
 {
     const auto repair = std::make_shared<OrphanRepair>(repairs);
-    const auto work = [repair](procStatus&) { return repair->run(); };
+    const auto work = [repair](ProcStatus&) { return repair->run(); };
     ProcessNumber process = 0;
     const ProcRc rc = procBeginProcess(processName, repair, work, &process);
     return admReplyProcess(cmd, rc, process);
 }
 
-static AdmRc end(const admCmdDesc& cmd)
+static AdmRc end(const AdmCmdDesc& cmd)
 {
     bool isRunning = false;
-    for (procInfo process; procNextInfo(process.number + 1, process);)
+    for (ProcInfo process; procNextInfo(process.number + 1, process);)
         if (process.name == processName && procCancelProcess(process.number) == procOk) isRunning = true;
     outPrintf(cmd.out, isRunning ? "Repair Orphans requested to cancel.~" : "Repair Orphans not running.~");
     return RC_OK;
 }
 
-static AdmRc reset(const admCmdDesc& cmd)
+static AdmRc reset(const AdmCmdDesc& cmd)
 {
     std::uint64_t last = 0;
     if (const BfRc rc = bfResetOrphans(last)) return bfReply(cmd, rc);
@@ -67,7 +67,7 @@ static AdmRc reset(const admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc repairOrphans(admCmdDesc& cmd)
+static AdmRc repairOrphans(AdmCmdDesc& cmd)
 {
     enum class Action { repair, scan, reset, end } action{};
     if (!admIsService(cmd)) return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
@@ -77,7 +77,7 @@ static AdmRc repairOrphans(admCmdDesc& cmd)
                                                              {"RESET", 5, Action::reset},
                                                              {"END", 3, Action::end}})}))
         return rc;
-    static pkMutex mutex("repair of orphans");
+    static PkMutex mutex("repair of orphans");
     const Locked lock(mutex);
     if (action == Action::end) return end(cmd);
     if (procIsRunning(processName)) {

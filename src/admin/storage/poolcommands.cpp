@@ -112,7 +112,7 @@ static Message<> wordOf(PoolType type)
     return type == PoolType::activeData ? HD_ACTIVEDATA_POOLTYPE : HD_COPY_POOLTYPE;
 }
 
-static AdmRc checkList(const admCmdDesc& cmd, PoolKeyword keyword, std::vector<std::string> names)
+static AdmRc checkList(const AdmCmdDesc& cmd, PoolKeyword keyword, std::vector<std::string> names)
 {
     std::sort(names.begin(), names.end());
     const auto twice = std::adjacent_find(names.begin(), names.end());
@@ -120,7 +120,7 @@ static AdmRc checkList(const admCmdDesc& cmd, PoolKeyword keyword, std::vector<s
     return admRefuse(cmd, RC_SYNTAX, ADM_COPY_POOL_ALREADY_DEFINED, *twice, ssKeywordName(keyword));
 }
 
-static AdmRc checkOperands(const admCmdDesc& cmd, const PoolRequest& request)
+static AdmRc checkOperands(const AdmCmdDesc& cmd, const PoolRequest& request)
 {
     const StoragePool& pool = request.pool;
     if (!admIsObjectName(pool.name, ssLongestName)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pool.name);
@@ -134,7 +134,7 @@ static AdmRc checkOperands(const admCmdDesc& cmd, const PoolRequest& request)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-static AdmRc refuseKeyword(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+static AdmRc refuseKeyword(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     const char* const keyword = ssKeywordName(request.fault);
     if (request.fault == PoolKeyword::reclamationType && !admIsArchRetProt())
@@ -145,7 +145,7 @@ static AdmRc refuseKeyword(const admCmdDesc& cmd, SsRc rc, const PoolRequest& re
     return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_COPY, keyword, outGetMsgText(wordOf(request.type)));
 }
 
-static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+static AdmRc refuseList(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     const bool isActive = request.fault == PoolKeyword::activePools;
     const std::string kind = outGetMsgText(wordOf(isActive ? PoolType::activeData : PoolType::copy));
@@ -161,7 +161,7 @@ static AdmRc refuseList(const admCmdDesc& cmd, SsRc rc, const PoolRequest& reque
     }
 }
 
-static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+static AdmRc refuseFormat(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     if (rc != ssBadForFormat) {
         const std::string& other = rc == ssNextNotNative      ? request.nextPool
@@ -174,7 +174,7 @@ static AdmRc refuseFormat(const admCmdDesc& cmd, SsRc rc, const PoolRequest& req
     return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_OPTION_INV_DATAFMT, ssKeywordName(request.fault));
 }
 
-static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
+static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
 {
     for (const SsRc each : {ssBadForFormat, ssNextNotNative, ssReclaimNotNative, ssListedNotNative})
         if (rc == each) return refuseFormat(cmd, rc, request);
@@ -223,7 +223,7 @@ static AdmRc reply(const admCmdDesc& cmd, SsRc rc, const PoolRequest& request)
     }
 }
 
-static AdmRc checkTargets(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolRequest& request)
+static AdmRc checkTargets(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolRequest& request)
 {
     for (const auto& [name, keyword] : {std::pair(&request.nextPool, PoolKeyword::nextPool),
                                         std::pair(&request.reclaimPool, PoolKeyword::reclaimPool)})
@@ -234,7 +234,7 @@ static AdmRc checkTargets(const admCmdDesc& cmd, tmTxnDesc* txn, const PoolReque
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-static void tellNotes(const admCmdDesc& cmd, AdmChange& change, const PoolRequest& request)
+static void tellNotes(const AdmCmdDesc& cmd, AdmChange& change, const PoolRequest& request)
 {
     if (request.has(PoolKeyword::verifyData) && !request.pool.verifies)
         change.tell(OPT_WITHOUT_EFFECT, cmd.name, "VERIFYDATA=NEVER");
@@ -244,7 +244,7 @@ static void tellNotes(const admCmdDesc& cmd, AdmChange& change, const PoolReques
         change.tell(DEVCLASS_INVALID_SNAPLOCK_DEVCLASS_DIR, request.className, directory);
 }
 
-static AdmRc definePool(admCmdDesc& cmd)
+static AdmRc definePool(AdmCmdDesc& cmd)
 {
     PoolRequest request;
     std::vector<AdmKeyword> keywords = keywordsOf(request);
@@ -275,7 +275,7 @@ static AdmRc definePool(admCmdDesc& cmd)
     });
 }
 
-static AdmRc updatePool(admCmdDesc& cmd)
+static AdmRc updatePool(AdmCmdDesc& cmd)
 {
     PoolRequest request;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(request.pool.name)}, keywordsOf(request))) return rc;
@@ -296,7 +296,7 @@ static AdmRc updatePool(admCmdDesc& cmd)
 // ---- RENAME and DELETE ---------------------------------------------------------------------------------------------
 
 // Moves the authority over a pool to the pool's new name, or deletes it if `to` is empty.
-static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::string& to = {})
+static AdmAnswer moveRights(TmTxnDesc* txn, const std::string& from, const std::string& to = {})
 {
     std::vector<ScopedHolder> holders;
     int rc;
@@ -311,12 +311,12 @@ static AdmAnswer moveRights(tmTxnDesc* txn, const std::string& from, const std::
     return admAnswerOfTable(rc);
 }
 
-static AdmRc checkName(const admCmdDesc& cmd, const std::string& name)
+static AdmRc checkName(const AdmCmdDesc& cmd, const std::string& name)
 {
     return admIsObjectName(name, ssLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, name);
 }
 
-static AdmRc renamePool(admCmdDesc& cmd)
+static AdmRc renamePool(AdmCmdDesc& cmd)
 {
     std::string from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from), aPattern(to)})) return rc;
@@ -351,12 +351,12 @@ static AdmAnswer warnOfLostDestinations(AdmChange& change, const std::string& po
     return admAnswerOfTable(rc);
 }
 
-static AdmRc forgetActivePool(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePool& pool)
+static AdmRc forgetActivePool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoragePool& pool)
 {
     return poolTypeOf(pool.id) == PoolType::activeData ? admReply(cmd, pmDeleteActiveDataPool(txn, pool.id)) : RC_OK;
 }
 
-static AdmRc deletePool(admCmdDesc& cmd)
+static AdmRc deletePool(AdmCmdDesc& cmd)
 {
     StoragePool pool;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(pool.name)})) return rc;

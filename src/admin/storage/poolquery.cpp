@@ -35,7 +35,7 @@ using Pool = const PoolView&;
 
 static const DataFormatRow* formatOf(Pool p) { return admDataFormat(static_cast<MoverFormat>(p.format)); }
 
-static PoolView view(tmTxnDesc* txn, const StoragePool& pool)
+static PoolView view(TmTxnDesc* txn, const StoragePool& pool)
 {
     PoolView view{pool};
     view.className = ssClassName(txn, pool.classId);
@@ -200,7 +200,7 @@ static constexpr AdmColumn<PoolView> columns[] = {
 
 // ---- QUERY STGPOOL -------------------------------------------------------------------------------------------------
 
-static AdmRc queryPool(admCmdDesc& cmd)
+static AdmRc queryPool(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     std::optional<PoolType> type;
@@ -216,7 +216,7 @@ static AdmRc queryPool(admCmdDesc& cmd)
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pattern);
     std::vector<PoolView> found;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         const AdmNames names = admNames(pattern);
         int rc;
@@ -240,7 +240,7 @@ namespace
 class PoolReader final : public SqlReader<PoolView>
 {
 public:
-    explicit PoolReader(tmTxnDesc* txn) : txn(txn), pools(txn, storagePools) {}
+    explicit PoolReader(TmTxnDesc* txn) : txn(txn), pools(txn, storagePools) {}
     int reset(const SqlFrom& from) override { return pools.reset(from); }
     int next(const PoolView*& row) override
     {
@@ -252,7 +252,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     SqlTableReader<StoragePool> pools;
     PoolView current;
 };
@@ -280,7 +280,7 @@ int sqlDeclareStoragePools(SqlDb& db)
     static constexpr std::size_t roomForPools = 41;
     static const SqlRecords<PoolView> pools{
         "STGPOOLS",
-        [](tmTxnDesc* txn) { return std::make_unique<PoolReader>(txn); },
+        [](TmTxnDesc* txn) { return std::make_unique<PoolReader>(txn); },
         {{"STGPOOL_NAME", [](Pool p) { return p.name; }},
          {"POOLTYPE", typeName},
          {"DEVCLASS", [](Pool p) { return p.className; }},

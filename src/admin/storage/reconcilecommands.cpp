@@ -28,7 +28,7 @@ struct LocalVolume {
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;
 
-class Reconciling final : public procStatus
+class Reconciling final : public ProcStatus
 {
 public:
     Reconciling(std::string command, std::string administrator, AdmNames wanted, bool fixes)
@@ -62,7 +62,7 @@ private:
     std::vector<std::string> beingMade{};
     unsigned processed = 0, bad = 0, fixed = 0;
 
-    pkMutex mutex{"volume being reconciled"};
+    PkMutex mutex{"volume being reconciled"};
     std::shared_ptr<VolumeReconciliation> there GUARDED_BY(mutex);
     std::string server GUARDED_BY(mutex), className GUARDED_BY(mutex), volume GUARDED_BY(mutex);
     VolumeReconciliation* remotes = nullptr; // same as `there`, for the process's own thread
@@ -103,7 +103,7 @@ void Reconciling::show(const std::string& name)
 
 bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) const
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return false;
     int rc;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))
@@ -185,7 +185,7 @@ Reconciling::Result Reconciling::compare(const DevClass& devClass, const Reconci
 
 Reconciling::Result Reconciling::admMarkVolumeUnavailable(const std::string& name)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SsRc rc = txn ? ssUpdateVolume(txn, administrator, name, {VolumeAccess::unavailable}) : ssNoMemory;
     if (!rc && txn.end() != tmOk) rc = ssInternal;
     static const std::map<SsRc, Message<Text>> reasons{{ssLockConflict, ADM_RECONCILE_LOCK_CONFLICT},
@@ -305,7 +305,7 @@ bool Reconciling::run()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc reconcileVolumes(admCmdDesc& cmd)
+static AdmRc reconcileVolumes(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     bool fixes = false;
@@ -323,7 +323,7 @@ static AdmRc reconcileVolumes(admCmdDesc& cmd)
     const std::string title = outGetMsgText(fixes ? ADM_RECONCILE_PROC_DESCR_FIX : ADM_RECONCILE_PROC_DESCR_NOFIX);
     ProcessNumber process = 0;
     const ProcRc rc = procBeginProcess(
-        strUpper(title), work, [work](procStatus&) { return work->run(); }, &process);
+        strUpper(title), work, [work](ProcStatus&) { return work->run(); }, &process);
     if (const AdmRc failed = admReplyProcess(cmd, rc)) return failed;
     outTextf(cmd.out, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name,
              static_cast<int>(process));
@@ -332,7 +332,7 @@ static AdmRc reconcileVolumes(admCmdDesc& cmd)
 
 // ---- SHOW VIRTVOL --------------------------------------------------------------------------------------------------
 
-static void showObject(outStreamDesc* out, const VolumeObject& one)
+static void showObject(OutStreamDesc* out, const VolumeObject& one)
 {
     outPrintf(out, "  HL=%s,  LL=%s,  objId=%s,  firstObjId=%s~", one.high.c_str(), one.low.c_str(),
               imFormatId(one.id).c_str(), imFormatId(one.info.first).c_str());
@@ -342,7 +342,7 @@ static void showObject(outStreamDesc* out, const VolumeObject& one)
     outPrintf(out, "  Marked For Delete: %s%s~", one.info.isMarked ? "TRUE" : "FALSE", marked.c_str());
 }
 
-static AdmRc showVirtualVolumes(admCmdDesc& cmd)
+static AdmRc showVirtualVolumes(AdmCmdDesc& cmd)
 {
     std::string server, pattern = "*";
     VolumeReconciliation there;

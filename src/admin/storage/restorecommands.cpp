@@ -26,13 +26,13 @@ static std::vector<AdmKeyword> keywordsOf(RestoreOperands& request)
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-static AdmRc findPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
+static AdmRc findPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
     const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
     return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
-static AdmRc findPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
+static AdmRc findPrimary(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
     if (const AdmRc rc = admDemandStorage(cmd, pool.name)) return rc;
     if (const AdmRc rc = findPool(cmd, txn, pool)) return rc;
@@ -41,7 +41,7 @@ static AdmRc findPrimary(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& poo
 }
 
 // Checks the copy pool or active-data pool to restore from.
-static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePool& primary, RestoreOperands& request)
+static AdmRc checkSource(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoragePool& primary, RestoreOperands& request)
 {
     const std::string& other = request.isInActivePools ? request.copyPool : request.activePool;
     if (!other.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_MISSING_ARG);
@@ -60,7 +60,7 @@ static AdmRc checkSource(const admCmdDesc& cmd, tmTxnDesc* txn, const StoragePoo
     return ssCheckFormats(cmd, primary, pool);
 }
 
-static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& request)
+static AdmRc checkPools(const AdmCmdDesc& cmd, TmTxnDesc* txn, RestoreOperands& request)
 {
     StoragePool pool{request.pool}, target{request.newPool.empty() ? request.pool : request.newPool};
     if (const AdmRc rc = findPrimary(cmd, txn, pool)) return rc;
@@ -71,7 +71,7 @@ static AdmRc checkPools(const admCmdDesc& cmd, tmTxnDesc* txn, RestoreOperands& 
 
 // ---- Common steps --------------------------------------------------------------------------------------------------
 
-static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
+static AdmRc begin(const AdmCmdDesc& cmd, PoolRestoreRequest& request)
 {
     request.command = cmd.name;
     request.out = cmd.out;
@@ -87,12 +87,12 @@ static AdmRc begin(const admCmdDesc& cmd, PoolRestoreRequest& request)
     }
 }
 
-static AdmRc restorePool(admCmdDesc& cmd)
+static AdmRc restorePool(AdmCmdDesc& cmd)
 {
     RestoreOperands request;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(request.pool, ssLongestName)}, keywordsOf(request))) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const AdmRc rc = checkPools(cmd, txn, request)) return rc;
     }
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
@@ -103,7 +103,7 @@ static AdmRc restorePool(admCmdDesc& cmd)
 
 // ---- RESTORE VOLUME ------------------------------------------------------------------------------------------------
 
-static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view list, PoolRestoreRequest& request)
+static AdmRc findVolumes(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string_view list, PoolRestoreRequest& request)
 {
     for (std::string_view item; psNextListItem(list, item);) {
         PoolVolume volume;
@@ -122,9 +122,9 @@ static AdmRc findVolumes(const admCmdDesc& cmd, tmTxnDesc* txn, std::string_view
 }
 
 // Marks the volume as destroyed. If this would delete the volume because it is empty, the volume stays unchanged.
-static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
+static AdmRc markDestroyed(const AdmCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, volume.name, {VolumeAccess::destroyed}) : ssNoMemory;
     isGone = rc == ssNoVol;
     if (isGone || rc == ssVolDeleted) return RC_OK;
@@ -138,7 +138,7 @@ static AdmRc markDestroyed(const admCmdDesc& cmd, const PoolVolume& volume, bool
     return RC_OK;
 }
 
-static AdmRc markAll(const admCmdDesc& cmd, PoolRestoreRequest& request)
+static AdmRc markAll(const AdmCmdDesc& cmd, PoolRestoreRequest& request)
 {
     if (bfGetPoolActivity(request.volumes[0].pool).isRestoring)
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, request.pool);
@@ -153,13 +153,13 @@ static AdmRc markAll(const admCmdDesc& cmd, PoolRestoreRequest& request)
     return RC_OK;
 }
 
-static AdmRc restoreVolume(admCmdDesc& cmd)
+static AdmRc restoreVolume(AdmCmdDesc& cmd)
 {
     std::string names;
     RestoreOperands request;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(names, SIZE_MAX)}, keywordsOf(request))) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const AdmRc rc = findVolumes(cmd, txn, names, request)) return rc;
         if (const AdmRc rc = checkPools(cmd, txn, request)) return rc;
     }

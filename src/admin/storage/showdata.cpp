@@ -12,7 +12,7 @@ using Number = unsigned long long; // for outPrintf
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static int showMembers(outStreamDesc* out, tmTxnDesc* txn, std::uint64_t id)
+static int showMembers(OutStreamDesc* out, TmTxnDesc* txn, std::uint64_t id)
 {
     Aggregate row{id};
     if (const int rc = aggregates.fetch(txn, row)) return rc;
@@ -28,17 +28,17 @@ static int showMembers(outStreamDesc* out, tmTxnDesc* txn, std::uint64_t id)
     return rc;
 }
 
-static AdmRc showAggregate(admCmdDesc& cmd)
+static AdmRc showAggregate(AdmCmdDesc& cmd)
 {
     std::uint64_t id = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const int rc = txn ? showMembers(cmd.out, txn, id) : static_cast<int>(tbNoMemory);
     return rc == tbNotFound ? admNothingFits(cmd) : admReply(cmd, admAnswerOfTable(rc));
 }
 
 template <typename Bitfile>
-static int showCopies(outStreamDesc* out, tmTxnDesc* txn, const Table<Bitfile>& bitfiles,
+static int showCopies(OutStreamDesc* out, TmTxnDesc* txn, const Table<Bitfile>& bitfiles,
                       const Table<BitfileSegment>& segments, std::uint64_t id, unsigned& count)
 {
     int rc;
@@ -55,11 +55,11 @@ static int showCopies(outStreamDesc* out, tmTxnDesc* txn, const Table<Bitfile>& 
     return rc;
 }
 
-static AdmRc showObject(admCmdDesc& cmd)
+static AdmRc showObject(AdmCmdDesc& cmd)
 {
     std::uint64_t id = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     int rc;
     unsigned count = 0;
@@ -81,11 +81,11 @@ static AdmRc showObject(admCmdDesc& cmd)
 
 // ---- Damaged copies ------------------------------------------------------------------------------------------------
 
-static AdmRc showDamaged(admCmdDesc& cmd)
+static AdmRc showDamaged(AdmCmdDesc& cmd)
 {
     StoragePool pool;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory)
         return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
     int rc;
@@ -110,7 +110,7 @@ struct Gathered { // the data of a node in primary pools
 } // namespace
 
 template <typename Bitfile>
-static int gather(tmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t node, Gathered& all)
+static int gather(TmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t node, Gathered& all)
 {
     int rc;
     for (const Bitfile& copy : bitfiles.scan(txn, rc)) {
@@ -130,14 +130,14 @@ static int gather(tmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t 
     return rc;
 }
 
-static AdmRc showGathered(admCmdDesc& cmd)
+static AdmRc showGathered(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
     const auto node = nodeDirectory.find(name);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
     Gathered all;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     int rc = txn ? gather(txn, diskBitfiles, node->id, all) : static_cast<int>(tbNoMemory);
     if (!rc) rc = gather(txn, sequentialBitfiles, node->id, all);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
@@ -149,12 +149,12 @@ static AdmRc showGathered(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showVariables(admCmdDesc& cmd)
+static AdmRc showVariables(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     LastCollocationGroup last;
     BfShredStatus shredding;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     const int missing = lastCollocationGroups.fetch(txn, last);
     if (missing && missing != tbNotFound) return admReply(cmd, admAnswerOfTable(missing));
@@ -166,19 +166,19 @@ static AdmRc showVariables(admCmdDesc& cmd)
 
 // ---- Disk volumes --------------------------------------------------------------------------------------------------
 
-template <auto display> static AdmRc showDisk(admCmdDesc& cmd)
+template <auto display> static AdmRc showDisk(AdmCmdDesc& cmd)
 {
     std::string name;
     PoolVolume volume;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     if (volume.strategy == Strategy::disk) return ssReply(cmd, display(cmd.out, txn, volume.id));
     outPrintf(cmd.out, "Volume %s is no disk volume.~", volume.name.c_str());
     return RC_OK;
 }
 
-static AdmRc showBlocks(admCmdDesc& cmd)
+static AdmRc showBlocks(AdmCmdDesc& cmd)
 {
     std::string name;
     PoolVolume volume;
@@ -187,7 +187,7 @@ static AdmRc showBlocks(admCmdDesc& cmd)
                                      {aText(name, ssLongestVolName), aNumber(blocks.first, 0, UINT32_MAX),
                                       aNumber(blocks.count, 1, UINT32_MAX)}))
         return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     const bool isDisk = volume.strategy == Strategy::disk;
     return ssReply(cmd, isDisk ? dsShowBlocks(cmd.out, txn, volume.id, blocks) : ssNoVol,
@@ -196,7 +196,7 @@ static AdmRc showBlocks(admCmdDesc& cmd)
                    volume.name);
 }
 
-static AdmRc showOnline(admCmdDesc& cmd)
+static AdmRc showOnline(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     dsShowOnline(cmd.out);

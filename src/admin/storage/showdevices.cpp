@@ -35,7 +35,7 @@ static MountCounts countMounts(const DevClass& one)
     return counts;
 }
 
-static void showClass(outStreamDesc* out, const DevClass& one)
+static void showClass(OutStreamDesc* out, const DevClass& one)
 {
     const MountCounts counts = countMounts(one);
     std::string directories;
@@ -50,7 +50,7 @@ static void showClass(outStreamDesc* out, const DevClass& one)
     outPrintf(out, "  dir=<%s>~", directories.c_str());
 }
 
-static void showClasses(outStreamDesc* out)
+static void showClasses(OutStreamDesc* out)
 {
     bool isEmpty = true;
     for (const DevClassPointer& one : pvrAllDevClasses()) {
@@ -63,7 +63,7 @@ static void showClasses(outStreamDesc* out)
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
 
-static void showMount(outStreamDesc* out, int index, const PvrMount& mount)
+static void showMount(OutStreamDesc* out, int index, const PvrMount& mount)
 {
     const bool isOpen = !mount.volume.empty();
     const auto seconds = static_cast<int>(std::max<std::int64_t>(clockSeconds() - mount.since, 0));
@@ -74,14 +74,14 @@ static void showMount(outStreamDesc* out, int index, const PvrMount& mount)
         outPrintf(out, "  mode=%s, volName=<%s>~", mount.mode == PvrMode::read ? "R/O" : "R/W", mount.volume.c_str());
 }
 
-static void showMounts(outStreamDesc* out)
+static void showMounts(OutStreamDesc* out)
 {
     int index = 0;
     for (const PvrMount& mount : pvrListMounts()) showMount(out, index++, mount);
     if (index == 0) outPrintf(out, "No mount points are allocated.~");
 }
 
-static void showVariables(outStreamDesc* out)
+static void showVariables(OutStreamDesc* out)
 {
     outPrintf(out, "PVR Global Variables:~  device classes=%zu, mount points=%zu, waiting=%zu~",
               pvrAllDevClasses().size(), pvrListMounts().size(), pvrListWaiters().size());

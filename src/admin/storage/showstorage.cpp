@@ -12,13 +12,13 @@ static const char* trueOrFalse(bool is) { return is ? "True" : "False"; }
 
 // ---- Volumes in use ------------------------------------------------------------------------------------------------
 
-static void showUse(outStreamDesc* out, const AsUse& use)
+static void showUse(OutStreamDesc* out, const AsUse& use)
 {
     outPrintf(out, "Volume %s(%u): Session=%u, Process=%u, Mode=%s, PoolId=%d~", use.name.c_str(), use.volume,
               use.user.session, use.user.process, use.isOutput ? "Output" : "Input", use.pool);
 }
 
-static void showAcquired(outStreamDesc* out)
+static void showAcquired(OutStreamDesc* out)
 {
     const std::vector<AsUse> uses = asListUses();
     outPrintf(out, uses.empty() ? "~No acquired removable volumes.~~" : "~Acquired removable volumes:~~");
@@ -31,7 +31,7 @@ static void showAcquired(outStreamDesc* out)
     }
 }
 
-static void showMounted(outStreamDesc* out)
+static void showMounted(OutStreamDesc* out)
 {
     bool isFirst = true;
     for (const PvrMount& mount : pvrListMounts()) {
@@ -44,7 +44,7 @@ static void showMounted(outStreamDesc* out)
     if (isFirst) outPrintf(out, "~No mounted (or mount in progress) volumes.~~");
 }
 
-static void showMountQueue(outStreamDesc* out)
+static void showMountQueue(OutStreamDesc* out)
 {
     const std::vector<PvrWaiter> waiters = pvrListWaiters();
     outPrintf(out, waiters.empty() ? "~Mount point queue empty.~~" : "~Mount Point Queue:~~");
@@ -54,7 +54,7 @@ static void showMountQueue(outStreamDesc* out)
 }
 
 // Tests the detection of deadlocks.
-static AdmRc showDeadlocks(admCmdDesc& cmd)
+static AdmRc showDeadlocks(AdmCmdDesc& cmd)
 {
     std::uint32_t volumes[4] = {};
     const auto id = [&](std::size_t i) { return aNumber(volumes[i], 1, UINT32_MAX); };
@@ -66,7 +66,7 @@ static AdmRc showDeadlocks(admCmdDesc& cmd)
 
 // ---- Transfers -----------------------------------------------------------------------------------------------------
 
-static void showSessions(outStreamDesc* out)
+static void showSessions(OutStreamDesc* out)
 {
     const std::vector<SsActivity> all = ssListActivities();
     outPrintf(out, all.empty() ? "~No storage service sessions active.~~" : "~Storage Service Sessions:~~");
@@ -78,7 +78,7 @@ static void showSessions(outStreamDesc* out)
                   static_cast<unsigned long long>(one.group), static_cast<unsigned long long>(one.bytes));
 }
 
-static void showOpenSegments(outStreamDesc* out)
+static void showOpenSegments(OutStreamDesc* out)
 {
     for (const SsActivity& one : ssListActivities())
         if (one.segment)
@@ -88,7 +88,7 @@ static void showOpenSegments(outStreamDesc* out)
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
-static AdmRc readVolume(admCmdDesc& cmd, tmTxnDesc* txn, PoolVolume& volume,
+static AdmRc readVolume(AdmCmdDesc& cmd, TmTxnDesc* txn, PoolVolume& volume,
                         const std::vector<AdmKeyword>& keywords = {})
 {
     std::string name;
@@ -96,11 +96,11 @@ static AdmRc readVolume(admCmdDesc& cmd, tmTxnDesc* txn, PoolVolume& volume,
     return rc ? rc : ssFindVolume(cmd, txn, name, volume);
 }
 
-static AdmRc showVolumeInUse(admCmdDesc& cmd)
+static AdmRc showVolumeInUse(AdmCmdDesc& cmd)
 {
     PoolVolume volume;
     bool removes = false;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = readVolume(cmd, txn, volume, {{"REMOVE", aWord<bool>(removes, {{"YES", 3, true}})}}))
         return rc;
     if (volume.strategy != Strategy::sequential) {
@@ -119,9 +119,9 @@ static AdmRc showVolumeInUse(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static void showLeased(outStreamDesc* out)
+static void showLeased(OutStreamDesc* out)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const std::vector<std::uint32_t> volumes = ssListLeases();
     outPrintf(out, volumes.empty() ? "~No leased volumes.~~" : "~Leased volumes:~~");
     for (const std::uint32_t id : volumes) {
@@ -130,7 +130,7 @@ static void showLeased(outStreamDesc* out)
     }
 }
 
-static AdmRc showErrors(admCmdDesc& cmd)
+static AdmRc showErrors(AdmCmdDesc& cmd)
 {
     std::uint32_t volume = 0;
     bool removes = false;
@@ -150,10 +150,10 @@ static AdmRc showErrors(admCmdDesc& cmd)
 
 // ---- Contents of a volume ------------------------------------------------------------------------------------------
 
-static AdmRc showContents(admCmdDesc& cmd)
+static AdmRc showContents(AdmCmdDesc& cmd)
 {
     PoolVolume volume;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = readVolume(cmd, txn, volume)) return rc;
     int rc;
     const bool isDisk = volume.strategy == Strategy::disk;
@@ -165,10 +165,10 @@ static AdmRc showContents(admCmdDesc& cmd)
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-static void showVariables(outStreamDesc* out)
+static void showVariables(OutStreamDesc* out)
 {
     StorageGlobals all;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || storageGlobals.fetch(txn, all)) return;
     outPrintf(out,
               "~Storage Service Global Variables:~~HwmClassId=%u, HwmPoolId=%d, LwmCopyPoolId=%d, "
@@ -176,7 +176,7 @@ static void showVariables(outStreamDesc* out)
               all.nextClass - 1, all.nextPool - 1, all.nextCopyPool + 1, all.nextActivePool + 1, all.nextVolume - 1);
 }
 
-static void showVolumeCounts(outStreamDesc* out, tmTxnDesc* txn, const StoragePool& pool)
+static void showVolumeCounts(OutStreamDesc* out, TmTxnDesc* txn, const StoragePool& pool)
 {
     int rc;
     unsigned all = 0, empty = 0, scratch = 0;
@@ -195,7 +195,7 @@ static void showVolumeCounts(outStreamDesc* out, tmTxnDesc* txn, const StoragePo
               scratch);
 }
 
-static void showPool(outStreamDesc* out, tmTxnDesc* txn, const StoragePool& pool)
+static void showPool(OutStreamDesc* out, TmTxnDesc* txn, const StoragePool& pool)
 {
     const std::string limit =
         pool.offsiteReclaimLimit == ssNoReclaimLimit ? "NoLimit" : std::to_string(pool.offsiteReclaimLimit);
@@ -219,18 +219,18 @@ static void showPool(outStreamDesc* out, tmTxnDesc* txn, const StoragePool& pool
     showVolumeCounts(out, txn, pool);
 }
 
-static void showPools(outStreamDesc* out)
+static void showPools(OutStreamDesc* out)
 {
     int rc;
     std::vector<StoragePool> pools;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return;
     for (const StoragePool& pool : storagePools.scan(txn, rc)) pools.push_back(pool);
     for (const StoragePool& pool : pools) showPool(out, txn, pool);
 }
 
 // The server formats no volumes for storage agents.
-static void showFormats(outStreamDesc* out) { outPrintf(out, "No stg pools have run a lfvol format process.~"); }
+static void showFormats(OutStreamDesc* out) { outPrintf(out, "No stg pools have run a lfvol format process.~"); }
 
 static constexpr AdmCommandRow rows[] = {
     {"SHOW ASACQUIRED", show<showAcquired>},  {"SHOW ASVOL", show<showAcquired>},

@@ -18,7 +18,7 @@ struct ShredView {
 
 static BfRc readView(ShredView& view)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     view.isActive = bfIsShredding();
     return txn ? bfQueryShredStatus(txn, view.status) : bfNoMemory;
 }
@@ -41,7 +41,7 @@ static constexpr AdmColumn<ShredView> columns[] = {
      [](const ShredView& v) -> Cell { return megabytes(v.status.bytesToWrite); }},
 };
 
-static AdmRc queryStatus(admCmdDesc& cmd)
+static AdmRc queryStatus(AdmCmdDesc& cmd)
 {
     AdmFormat format = AdmFormat::standard;
     ShredView view;
@@ -51,7 +51,7 @@ static AdmRc queryStatus(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc shredData(admCmdDesc& cmd)
+static AdmRc shredData(AdmCmdDesc& cmd)
 {
     ShredRequest request;
     request.out = cmd.out;
@@ -67,11 +67,11 @@ static AdmRc shredData(admCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static void showList(outStreamDesc* out)
+static void showList(OutStreamDesc* out)
 {
     int rc;
     unsigned count = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     for (const ShredEntry& entry : shredList.scan(txn, rc)) {
         count++;
         if (entry.volume) {
@@ -88,7 +88,7 @@ static void showList(outStreamDesc* out)
     outPrintf(out, "%u entries found in the shred list.~", count);
 }
 
-static AdmRc showShredList(admCmdDesc& cmd)
+static AdmRc showShredList(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     showList(cmd.out);

@@ -6,7 +6,7 @@
 
 namespace
 {
-class MapRepair final : public procStatus
+class MapRepair final : public ProcStatus
 {
 public:
     std::string text() override
@@ -37,13 +37,13 @@ bool MapRepair::run(const std::vector<PoolVolume>& volumes)
     return isDone;
 }
 
-static AdmRc recreateMaps(admCmdDesc& cmd)
+static AdmRc recreateMaps(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     std::vector<PoolVolume> volumes;
     {
         int rc;
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
             if (volume.strategy == Strategy::disk) volumes.push_back(volume);
@@ -51,7 +51,7 @@ static AdmRc recreateMaps(admCmdDesc& cmd)
     }
     const auto repair = std::make_shared<MapRepair>();
     repair->countsItems = true;
-    const auto work = [repair, volumes = std::move(volumes)](procStatus&) { return repair->run(volumes); };
+    const auto work = [repair, volumes = std::move(volumes)](ProcStatus&) { return repair->run(volumes); };
     ProcessNumber number = 0;
     const ProcRc failed = procBeginProcess("RECREATE BITVECTORS", repair, work, &number);
     if (const AdmRc rc = admReplyProcess(cmd, failed)) return rc;

@@ -94,7 +94,7 @@ static void removeTrigger(const std::string& name)
         if (name == kind.name) spcRemoveTrigger(kind.volume);
 }
 
-static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
 {
     TriggerRow row{name};
     const int rc = triggers.fetch(txn, row);
@@ -111,15 +111,15 @@ static int refresh(tmTxnDesc* txn, const std::string& name, AdmShow& show)
 void admStartSpaceTriggers()
 {
     tbFollow(triggers.name,
-             [](tmTxnDesc* txn, tbColumns key, int) { admRefreshAtCommit(txn, refresh, key[0].text()); });
-    tmTxn txn(HERE);
+             [](TmTxnDesc* txn, TbColumns key, int) { admRefreshAtCommit(txn, refresh, key[0].text()); });
+    TmTxn txn(HERE);
     int rc = tbNoMemory;
     if (txn)
         for (const TriggerRow& row : triggers.scan(txn, rc)) setTrigger(row);
     if (rc) outDiagf(HERE, "The space triggers cannot be read, result %d.", rc);
 }
 
-static AdmRc changeTrigger(const admCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
+static AdmRc changeTrigger(const AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     return admChange(cmd, [&](AdmChange& change) {
         const AdmRc rc = admReply(cmd, admLock(change, AdmLock::triggers));
@@ -143,10 +143,10 @@ static AdmValue aKind(const Kind*& to)
 }
 
 // Whether the command is on a trigger for storage pools.
-static bool isForPools(const admCmdDesc& cmd)
+static bool isForPools(const AdmCmdDesc& cmd)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),
-                       [](const admToken& token) { return !token.isKeyword && admFits(token.text, "STG", 3); });
+                       [](const AdmToken& token) { return !token.isKeyword && admFits(token.text, "STG", 3); });
 }
 
 static AdmKeyword poolKeyword(std::string& pool) { return {"STGPOOL", aName(pool, ssLongestName)}; }
@@ -165,7 +165,7 @@ static AdmValue aPrefixPair(TriggerRow& to)
     };
 }
 
-static AdmRc readTrigger(admCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger)
+static AdmRc readTrigger(AdmCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger)
 {
     const auto aMaximum = [&](std::string_view text) { // the kind is read before this
         return aNumber(trigger.maxMegabytes, 0, kind->mostMegabytes)(text);
@@ -185,7 +185,7 @@ static AdmRc readTrigger(admCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger
     return RC_OK;
 }
 
-static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const TriggerRow& trigger)
+static AdmRc checkPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const TriggerRow& trigger)
 {
     StoragePool pool{poolOf(trigger.name)};
     if (pool.name.empty()) return RC_OK;
@@ -198,7 +198,7 @@ static AdmRc checkPool(const admCmdDesc& cmd, tmTxnDesc* txn, const TriggerRow& 
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-static int sign(const admCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
+static int sign(const AdmCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
 {
     trigger.changed = localDate();
     trigger.changedBy = cmd.administrator;
@@ -211,7 +211,7 @@ static std::vector<std::string> prefixesOf(const TriggerRow& trigger)
     return {trigger.prefix, trigger.copyPrefix, trigger.secondCopyPrefix};
 }
 
-std::vector<std::string> admTriggerPrefixes(tmTxnDesc* txn)
+std::vector<std::string> admTriggerPrefixes(TmTxnDesc* txn)
 {
     int rc;
     std::vector<std::string> prefixes;
@@ -220,7 +220,7 @@ std::vector<std::string> admTriggerPrefixes(tmTxnDesc* txn)
     return prefixes;
 }
 
-static AdmRc readNewTrigger(admCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger)
+static AdmRc readNewTrigger(AdmCmdDesc& cmd, const Kind*& kind, TriggerRow& trigger)
 {
     if (const AdmRc rc = readTrigger(cmd, kind, trigger)) return rc;
     for (const std::string& prefix : prefixesOf(trigger))
@@ -228,7 +228,7 @@ static AdmRc readNewTrigger(admCmdDesc& cmd, const Kind*& kind, TriggerRow& trig
     return RC_OK;
 }
 
-static AdmRc defineTrigger(admCmdDesc& cmd)
+static AdmRc defineTrigger(AdmCmdDesc& cmd)
 {
     const Kind* kind = nullptr;
     TriggerRow trigger;
@@ -242,7 +242,7 @@ static AdmRc defineTrigger(admCmdDesc& cmd)
     });
 }
 
-static AdmRc updateTrigger(admCmdDesc& cmd)
+static AdmRc updateTrigger(AdmCmdDesc& cmd)
 {
     const Kind* kind = nullptr;
     TriggerRow trigger;
@@ -261,7 +261,7 @@ static AdmRc updateTrigger(admCmdDesc& cmd)
     });
 }
 
-static AdmRc deleteTrigger(admCmdDesc& cmd)
+static AdmRc deleteTrigger(AdmCmdDesc& cmd)
 {
     const Kind* kind = nullptr;
     std::string pool;
@@ -277,7 +277,7 @@ static AdmRc deleteTrigger(admCmdDesc& cmd)
     });
 }
 
-AdmRc admMovePoolTrigger(const admCmdDesc& cmd, AdmChange& change, const std::string& from, const std::string& to)
+AdmRc admMovePoolTrigger(const AdmCmdDesc& cmd, AdmChange& change, const std::string& from, const std::string& to)
 {
     if (const AdmRc rc = admReply(cmd, admLock(change, AdmLock::triggers))) return rc;
     TriggerRow trigger{ofPools.name + from};
@@ -326,7 +326,7 @@ static std::span<const AdmColumn<TriggerRow>> columnsOf(const Kind& kind)
     return kind.volume == lvDb ? dbColumns : logColumns;
 }
 
-static AdmRc queryTrigger(admCmdDesc& cmd)
+static AdmRc queryTrigger(AdmCmdDesc& cmd)
 {
     const Kind* kind = nullptr;
     std::string pool;

@@ -5,7 +5,7 @@
 #include "messages/device.h"
 #include "messages/output.h"
 
-AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool)
+AdmRc ssFindPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
     const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
     return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
@@ -17,7 +17,7 @@ static bool isOfCentera(const StoragePool& pool)
     return devClass && devClass->type == DeviceType::centera;
 }
 
-AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to)
+AdmRc ssCheckFormats(const AdmCmdDesc& cmd, const StoragePool& from, const StoragePool& to)
 {
     if (isOfCentera(from)) return admRefuse(cmd, RC_SYNTAX, ADM_INVALID_POOL2_CENTERA);
     if (isOfCentera(to)) return admRefuse(cmd, RC_SYNTAX, ADM_INVALID_POOL_CENTERA, "STGPOOL");
@@ -25,7 +25,7 @@ AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const Stora
                                       : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DATAFORMAT_NOT_MATCH, from.name, to.name);
 }
 
-AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume)
+AdmRc ssRefuseLeased(const AdmCmdDesc& cmd, const SsLease& lease, const std::string& volume)
 {
     const VolumeWork work = lease.others();
     return admRefuse(cmd, RC_NOTAVAILABLE,
@@ -35,7 +35,7 @@ AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::str
                      volume);
 }
 
-AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, PoolVolume& volume)
+AdmRc ssFindVolume(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string name, PoolVolume& volume)
 {
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
     SsRc rc = txn ? ssResolveVolName(txn, name) : ssNoMemory;

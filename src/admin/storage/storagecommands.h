@@ -11,14 +11,14 @@
 struct PoolWork;
 
 // The answer of a command that starts processes on a pool.
-[[nodiscard]] AdmRc bfReplyToRun(const admCmdDesc& cmd, BfRc rc, const PoolWork& work);
+[[nodiscard]] AdmRc bfReplyToRun(const AdmCmdDesc& cmd, BfRc rc, const PoolWork& work);
 AdmValue anAccess(VolumeAccess& to);
 Cell ssAccessWord(VolumeAccess access);
 const char* ssAccessName(VolumeAccess access); // the word that commands use
 // Finds the pool by its name, or reports that it is missing.
-[[nodiscard]] AdmRc ssFindPool(const admCmdDesc& cmd, tmTxnDesc* txn, StoragePool& pool);
+[[nodiscard]] AdmRc ssFindPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool);
 // Reports an error if files cannot be moved or copied between the pools.
-[[nodiscard]] AdmRc ssCheckFormats(const admCmdDesc& cmd, const StoragePool& from, const StoragePool& to);
+[[nodiscard]] AdmRc ssCheckFormats(const AdmCmdDesc& cmd, const StoragePool& from, const StoragePool& to);
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
@@ -45,22 +45,22 @@ struct VolumeFilter {
 AdmValue accessList(std::vector<VolumeAccess>& to);
 AdmValue stateList(std::vector<VolumeState>& to);
 // Finds the volume by its typed name, or reports that it is missing.
-[[nodiscard]] AdmRc ssFindVolume(const admCmdDesc& cmd, tmTxnDesc* txn, std::string name, PoolVolume& volume);
+[[nodiscard]] AdmRc ssFindVolume(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string name, PoolVolume& volume);
 // Finds the volumes whose names match, sorted by name.
-[[nodiscard]] AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter,
+[[nodiscard]] AdmRc ssFindVolumes(const AdmCmdDesc& cmd, std::string name, const VolumeFilter& filter,
                                   std::vector<VolumeView>& found);
 
 // Gives the names of the nodes in a collocation group.
-[[nodiscard]] AdmRc ssFindGroupMembers(const admCmdDesc& cmd, tmTxnDesc* txn, const std::string& name,
+[[nodiscard]] AdmRc ssFindGroupMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name,
                                        std::vector<std::string>& found);
 
-[[nodiscard]] AdmRc ssRefuseLeased(const admCmdDesc& cmd, const SsLease& lease, const std::string& volume);
+[[nodiscard]] AdmRc ssRefuseLeased(const AdmCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
 // Checks that the administrator may let the server create files at this place.
-[[nodiscard]] AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path);
+[[nodiscard]] AdmRc admDemandPlace(const AdmCmdDesc& cmd, const std::string& path);
 
 // Tells how to create the volume's file if it is missing.
-void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume);
+void admTellMissingFile(const AdmCmdDesc& cmd, const std::string& volume);
 
 // VARY for storage pool volumes on disk.
-AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, bool online);
+AdmRc admVaryDiskVolume(const AdmCmdDesc& cmd, std::string name, bool waits, bool online);

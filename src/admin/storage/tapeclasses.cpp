@@ -7,7 +7,7 @@
 #include "kernel/strings.h"
 #include "messages/device.h"
 
-static AdmRc takeFormat(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeFormat(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     const std::string name = strUpper(text);
     const TapeFormatRow* const format = tapeFindFormat(*tapeTypeOf(to.type), name);
@@ -16,12 +16,12 @@ static AdmRc takeFormat(const admCmdDesc& cmd, const std::string& text, ClassCha
     return RC_OK;
 }
 
-static AdmRc takeExpectedCapacity(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeExpectedCapacity(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     return admTakeCapacity(cmd, "ESTCAPACITY", text, &DeviceClass::expectedCapacity, to);
 }
 
-static AdmRc takeWorm(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeWorm(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     bool isWorm = false;
     const TapeType& type = *tapeTypeOf(to.type);
@@ -32,7 +32,7 @@ static AdmRc takeWorm(const admCmdDesc& cmd, const std::string& text, ClassChang
 
 static constexpr const char* encryptions[] = {"ALLOW", "OFF", "ON", "EXTERNAL"}; // in the order of DriveEncryption
 
-static AdmRc takeEncryption(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeEncryption(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     static constexpr unsigned least[] = {5, 3, 2, 3};
     for (std::uint32_t i = 0; i < std::size(encryptions); i++) {
@@ -43,7 +43,7 @@ static AdmRc takeEncryption(const admCmdDesc& cmd, const std::string& text, Clas
     return admIsBadForClass(cmd, "DRIVEENCRYPTION");
 }
 
-static AdmRc takeScale(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeScale(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     std::uint32_t percent = 0;
     if (!aNumber(percent, 0, 100)(text) || (percent != 100 && percent != 90 && percent != 20))
@@ -68,12 +68,12 @@ static void setDefaults(ClassChanges& to)
     if (tape.canBeScaled) to.set(&DeviceClass::scaledCapacityPct, ssClassNumber(100U));
 }
 
-static AdmRc check(const admCmdDesc& cmd, const ClassChanges& to)
+static AdmRc check(const AdmCmdDesc& cmd, const ClassChanges& to)
 {
     return admClassMustHave(cmd, to, &DeviceClass::library, "LIBRARY", *pvrTypeOf({.type = to.type}));
 }
 
-static AdmRc checkWhole(const admCmdDesc& cmd, const DeviceClass& one)
+static AdmRc checkWhole(const AdmCmdDesc& cmd, const DeviceClass& one)
 {
     if (ssNumberOf(one.isWorm) == 1 && ssNumberOf(one.scaledCapacityPct).value_or(100) != 100)
         return admIsBadForClass(cmd, "SCALECAPACITY");
@@ -150,7 +150,7 @@ std::span<const DeviceTypeRow> admTapeClasses()
 
 // ---- NAS -----------------------------------------------------------------------------------------------------------
 
-static AdmRc takeNoRetention(const admCmdDesc& cmd, const std::string& text, ClassChanges& to)
+static AdmRc takeNoRetention(const AdmCmdDesc& cmd, const std::string& text, ClassChanges& to)
 {
     std::uint32_t minutes = 1;
     if (!aNumber(minutes, 0, 9999)(text) || minutes) return admIsBadForClass(cmd, "MOUNTRETENTION");
@@ -166,7 +166,7 @@ static void setFilerDefaults(ClassChanges& to)
     to.set(&DeviceClass::prefix, "KORB");
 }
 
-static AdmRc checkFilerClass(const admCmdDesc& cmd, const ClassChanges& to)
+static AdmRc checkFilerClass(const AdmCmdDesc& cmd, const ClassChanges& to)
 {
     const PvrTypeRow& type = pvrFilerType();
     if (const AdmRc rc = admClassMustHave(cmd, to, &DeviceClass::mountRetentionMinutes, "MOUNTRETENTION", type))

@@ -11,7 +11,7 @@ static double average(std::uint64_t sum, std::uint64_t count)
 }
 static double averageKB(std::uint64_t bytes, std::uint64_t count) { return average(bytes, count) / 1024; }
 
-static void showTime(outStreamDesc* out, const TransferStats& stats)
+static void showTime(OutStreamDesc* out, const TransferStats& stats)
 {
     outPrintf(out, "   Start date/time: %s~", dateTimeStr(stats.started).c_str());
     outPrintf(out, "   Elapsed time: %u seconds~", stats.seconds);
@@ -21,7 +21,7 @@ static void showTime(outStreamDesc* out, const TransferStats& stats)
     outPrintf(out, "   Total duration of all processes: %u seconds~", seconds(stats.workedNs));
 }
 
-static void showFiles(outStreamDesc* out, const TransferStats& stats)
+static void showFiles(OutStreamDesc* out, const TransferStats& stats)
 {
     outPrintf(out, "   Total physical files: %s~", outFmtNumber64(stats.bitfiles).c_str());
     outPrintf(out, "   Total logical files: %s~", outFmtNumber64(stats.files).c_str());
@@ -30,7 +30,7 @@ static void showFiles(outStreamDesc* out, const TransferStats& stats)
     outPrintf(out, "   Average physical file size: %1.1f KB~", averageKB(stats.bytes, stats.bitfiles));
 }
 
-static void showRebuilt(outStreamDesc* out, const TransferStats& stats)
+static void showRebuilt(OutStreamDesc* out, const TransferStats& stats)
 {
     if (!stats.rebuilt) return;
     outPrintf(out, "   Reconstructed physical files: %s~", outFmtNumber64(stats.rebuilt).c_str());
@@ -39,13 +39,13 @@ static void showRebuilt(outStreamDesc* out, const TransferStats& stats)
     outPrintf(out, "   Bytes for post-reconstruction files: %s~", outFmtNumber64(stats.bytesAfter).c_str());
 }
 
-static void showTransactions(outStreamDesc* out, const TransferStats& stats)
+static void showTransactions(OutStreamDesc* out, const TransferStats& stats)
 {
     outPrintf(out, "   Number of transactions ended: %u~", stats.transactions);
     outPrintf(out, "   Number of transactions aborted: %u~~", stats.aborted);
 }
 
-static void showMigration(outStreamDesc* out, const StoragePool& pool)
+static void showMigration(OutStreamDesc* out, const StoragePool& pool)
 {
     TransferStats stats;
     const char* const name = pool.name.c_str();
@@ -60,7 +60,7 @@ static void showMigration(outStreamDesc* out, const StoragePool& pool)
     showTransactions(out, stats);
 }
 
-static void showBackup(outStreamDesc* out, const StoragePool& pool)
+static void showBackup(OutStreamDesc* out, const StoragePool& pool)
 {
     TransferStats stats;
     const char* const name = pool.name.c_str();
@@ -73,7 +73,7 @@ static void showBackup(outStreamDesc* out, const StoragePool& pool)
     showTransactions(out, stats);
 }
 
-static void showReclamation(outStreamDesc* out, const StoragePool& pool)
+static void showReclamation(OutStreamDesc* out, const StoragePool& pool)
 {
     TransferStats stats;
     const char* const name = pool.name.c_str();
@@ -87,11 +87,11 @@ static void showReclamation(outStreamDesc* out, const StoragePool& pool)
     showTransactions(out, stats);
 }
 
-static AdmRc showTransferStats(admCmdDesc& cmd)
+static AdmRc showTransferStats(AdmCmdDesc& cmd)
 {
     StoragePool pool;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)})) return rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     showMigration(cmd.out, pool);
     showBackup(cmd.out, pool);

@@ -35,7 +35,7 @@ struct Audited : BfAudited {
     bool stays = false; // bad, but not to be deleted
 };
 
-class VolumeAudit final : public procStatus
+class VolumeAudit final : public ProcStatus
 {
 public:
     VolumeAudit(const AuditOptions& options, const PoolVolume& volume, std::string pool)
@@ -59,10 +59,10 @@ private:
     void tell(const Audited& object);
     void count(const std::vector<Audited>& objects);
     BfRc change(const BfContent& bitfile, const std::vector<Audited>& objects);
-    BfRc correct(tmSteps& changes, const std::vector<Audited>& objects);
+    BfRc correct(TmSteps& changes, const std::vector<Audited>& objects);
 
     BfSession session{BfWork::audit};
-    tmTxn txn{HERE};                       // only for reading
+    TmTxn txn{HERE};                       // only for reading
     std::atomic<std::uint64_t> current{0}; // size of the current bitfile
     std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // numbers of files
     unsigned unread = 0; // files skipped, since one of their volumes cannot be read
@@ -134,7 +134,7 @@ static bool isPrimary(const BfContent& bitfile)
     return poolTypeOf(bitfile.pool) == PoolType::primary && !bitfile.isCached;
 }
 
-static bool isInGroup(tmTxnDesc* txn, std::uint64_t id)
+static bool isInGroup(TmTxnDesc* txn, std::uint64_t id)
 {
     BackupObject backup;
     const ImRc rc = imGetBackupRow(txn, id, backup);
@@ -176,7 +176,7 @@ void VolumeAudit::tell(const Audited& object)
             volume.name, info.node, info.kind, info.filespace, info.object, info.version, info.versions, info.fs);
 }
 
-BfRc VolumeAudit::correct(tmSteps& changes, const std::vector<Audited>& objects)
+BfRc VolumeAudit::correct(TmSteps& changes, const std::vector<Audited>& objects)
 {
     for (const Audited& object : objects) {
         std::uint32_t gone = 0;
@@ -204,7 +204,7 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
     const bool corrects = options.fixes() && (countBad(objects, false) || countHeaders(objects));
     const bool marks = !options.bypassesIo;
     if (!corrects && (!marks || isDamaged == bitfile.isDamaged)) return bfOk;
-    tmSteps changes(HERE);
+    TmSteps changes(HERE);
     if (!changes.txn()) return bfNoMemory;
     if (corrects)
         if (const BfRc rc = correct(changes, objects)) return rc;
@@ -261,7 +261,7 @@ std::string VolumeAudit::text()
 }
 
 // Whether files could not be read because they continue on volumes that are offsite.
-static bool continueOffsite(tmTxnDesc* txn, std::uint32_t volume)
+static bool continueOffsite(TmTxnDesc* txn, std::uint32_t volume)
 {
     BfVolumes others;
     (void)afGetSpanningVolumes(txn, volume, others);
@@ -323,17 +323,17 @@ struct AuditRun {
 using AuditRunPointer = std::shared_ptr<AuditRun>;
 } // namespace
 
-static bool isEmpty(tmTxnDesc* txn, std::uint32_t volume)
+static bool isEmpty(TmTxnDesc* txn, std::uint32_t volume)
 {
     BfContent first;
     return BfContents(txn, volume).next(first) == bfNotFound && !bfAwaitsShredding(txn, volume);
 }
 
-static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, const PoolVolume& volume)
+static AdmRc auditEmpty(const AdmCmdDesc& cmd, const AuditOptions& options, const PoolVolume& volume)
 {
     const bool wantsFix = options.fix == Fix::yes;
     bool fixes = wantsFix;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
     const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
     if (rc && rc != ssVolHasData) return ssReply(cmd, rc);
@@ -349,7 +349,7 @@ static AdmRc auditEmpty(const admCmdDesc& cmd, const AuditOptions& options, cons
     return RC_OK;
 }
 
-static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const VolumeStatus& status)
+static AdmRc checkState(const AdmCmdDesc& cmd, const PoolVolume& volume, const VolumeStatus& status)
 {
     switch (status.access) {
     case VolumeAccess::unavailable:
@@ -365,13 +365,13 @@ static AdmRc checkState(const admCmdDesc& cmd, const PoolVolume& volume, const V
 static void beginNext(const AuditRunPointer& run);
 
 // Begins the audit of one volume. An empty volume needs no process: `process` stays 0.
-static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
+static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
                         ProcessNumber& process)
 {
     PoolVolume volume;
     VolumeStatus status;
     BfContent first;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     if (const SsRc rc = ssGetVolumeStatus(txn, volume, status))
         return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
@@ -384,7 +384,7 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
 
     const bool fixes = run->options.fixes();
     const std::string title = outGetMsgText(fixes ? ADM_AUDITVOL_PROC_DESCR_FIX : ADM_AUDITVOL_PROC_DESCR_NOFIX);
-    const auto work = [audit, run](procStatus&) {
+    const auto work = [audit, run](ProcStatus&) {
         const bool isDone = audit->run();
         beginNext(run);
         return isDone;
@@ -398,7 +398,7 @@ static AdmRc beginAudit(const admCmdDesc& cmd, const AuditRunPointer& run, const
 // Starts a process for the next volume that needs one.
 static void beginNext(const AuditRunPointer& run)
 {
-    admCmdDesc cmd; // the original command may have ended
+    AdmCmdDesc cmd; // the original command may have ended
     cmd.name = run->command;
     ProcessNumber process = 0;
     while (!process && !admIsHalting()) {
@@ -424,7 +424,7 @@ struct Selection {
 };
 } // namespace
 
-static AdmRc checkOptions(const admCmdDesc& cmd, const AuditOptions& options)
+static AdmRc checkOptions(const AdmCmdDesc& cmd, const AuditOptions& options)
 {
     const struct {
         bool isWrong;
@@ -443,7 +443,7 @@ static AdmRc checkOptions(const admCmdDesc& cmd, const AuditOptions& options)
     return rc;
 }
 
-static AdmRc checkDates(const admCmdDesc& cmd, Selection& wanted)
+static AdmRc checkDates(const AdmCmdDesc& cmd, Selection& wanted)
 {
     if (!wanted.hasDates()) return RC_OK;
     Date today = localDate();
@@ -457,10 +457,10 @@ static AdmRc checkDates(const admCmdDesc& cmd, Selection& wanted)
     return RC_SYNTAX;
 }
 
-static AdmRc findOne(const admCmdDesc& cmd, const std::string& name, std::vector<std::string>& volumes)
+static AdmRc findOne(const AdmCmdDesc& cmd, const std::string& name, std::vector<std::string>& volumes)
 {
     PoolVolume volume;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     volumes.push_back(volume.name);
     return admDemandStorage(cmd, ssPoolName(txn, volume.pool));
@@ -473,12 +473,12 @@ static bool isWanted(const VolumeStatus& status, const Selection& wanted)
     return wanted.from <= status.sequential->lastWrite && status.sequential->lastWrite <= wanted.to;
 }
 
-static AdmRc findByPool(const admCmdDesc& cmd, const Selection& wanted, std::vector<std::string>& volumes)
+static AdmRc findByPool(const AdmCmdDesc& cmd, const Selection& wanted, std::vector<std::string>& volumes)
 {
     const std::string& name = wanted.pool;
     StoragePool pool{name};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const AdmRc rc = name.empty() ? RC_OK : ssFindPool(cmd, txn, pool)) return rc;
     }
     std::vector<VolumeView> found;
@@ -491,7 +491,7 @@ static AdmRc findByPool(const admCmdDesc& cmd, const Selection& wanted, std::vec
     return volumes.empty() ? admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NONE_SELECTED) : RC_OK;
 }
 
-static AdmRc findVolumes(const admCmdDesc& cmd, Selection& wanted, std::vector<std::string>& volumes)
+static AdmRc findVolumes(const AdmCmdDesc& cmd, Selection& wanted, std::vector<std::string>& volumes)
 {
     const bool selects = !wanted.pool.empty() || wanted.hasDates();
     if (wanted.isByVolume() && selects) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, wanted.volume);
@@ -500,7 +500,7 @@ static AdmRc findVolumes(const admCmdDesc& cmd, Selection& wanted, std::vector<s
     return wanted.isByVolume() ? findOne(cmd, wanted.volume, volumes) : findByPool(cmd, wanted, volumes);
 }
 
-static AdmRc confirm(const admCmdDesc& cmd, const AuditOptions& options, const std::vector<std::string>& volumes)
+static AdmRc confirm(const AdmCmdDesc& cmd, const AuditOptions& options, const std::vector<std::string>& volumes)
 {
     const bool changes = options.fix == Fix::yes;
     if (volumes.size() == 1)
@@ -509,7 +509,7 @@ static AdmRc confirm(const admCmdDesc& cmd, const AuditOptions& options, const s
                       static_cast<int>(volumes.size()));
 }
 
-static AdmRc auditVolume(admCmdDesc& cmd)
+static AdmRc auditVolume(AdmCmdDesc& cmd)
 {
     Selection wanted;
     AuditOptions options;

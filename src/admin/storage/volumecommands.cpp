@@ -32,13 +32,13 @@ static bool isVolumeName(const std::string& name)
            std::none_of(name.begin(), name.end(), isBad);
 }
 
-void admTellMissingFile(const admCmdDesc& cmd, const std::string& volume)
+void admTellMissingFile(const AdmCmdDesc& cmd, const std::string& volume)
 {
     if (pkIsAbsolutePath(volume) && !fileExists(volume))
         outTextf(cmd.out, folderExists(volume) ? FMT_IS_DIR : SS_VOLUME_FILE_MISSING, volume);
 }
 
-static AdmRc refuse(const admCmdDesc& cmd, SsRc rc, const std::string& volume)
+static AdmRc refuse(const AdmCmdDesc& cmd, SsRc rc, const std::string& volume)
 {
     return ssReply(cmd, rc,
                    {{ssVolExists, ADM_VOLUME_ALREADY_DEFINED, RC_EXISTS},
@@ -51,10 +51,10 @@ static AdmRc refuse(const admCmdDesc& cmd, SsRc rc, const std::string& volume)
                    volume);
 }
 
-static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
+static AdmRc define(const AdmCmdDesc& cmd, VolumeRequest volume)
 {
     const std::string typed = volume.name;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const SsRc rc = txn ? ssDefineVolume(txn, volume) : ssNoMemory;
     if (rc == ssVolNotAvailable) admTellMissingFile(cmd, volume.name);
     if (rc == ssNoPool) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_DEFINED, volume.pool);
@@ -67,7 +67,7 @@ static AdmRc define(const admCmdDesc& cmd, VolumeRequest volume)
     return RC_OK;
 }
 
-static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, psVolumeFormat& file)
+static AdmRc makeAndDefine(const AdmCmdDesc& cmd, const VolumeRequest& volume, PsVolumeFormat& file)
 {
     AdmRc rc = RC_NOTAVAILABLE;
     const auto take = [&] { return (rc = define(cmd, volume)) == RC_OK; };
@@ -75,14 +75,14 @@ static AdmRc makeAndDefine(const admCmdDesc& cmd, const VolumeRequest& volume, p
 }
 
 // Creates one volume. Unless the command waits, this is done in the background.
-static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std::shared_ptr<psVolumeFormat>& file)
+static AdmRc make(const AdmCmdDesc& cmd, const Definition& definition, const std::shared_ptr<PsVolumeFormat>& file)
 {
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
-    admCmdDesc worker = cmd;
+    AdmCmdDesc worker = cmd;
     if (!definition.waits) worker.out = nullptr;
     VolumeRequest volume = definition.volume;
     volume.name = file->path;
-    const auto work = [=](procStatus&) {
+    const auto work = [=](ProcStatus&) {
         *result = makeAndDefine(worker, volume, *file);
         return *result == RC_OK;
     };
@@ -95,9 +95,9 @@ static AdmRc make(const admCmdDesc& cmd, const Definition& definition, const std
 }
 
 // Reports why the name cannot be used.
-static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
+static AdmRc refuseName(const AdmCmdDesc& cmd, const std::string& name)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const SsRc rc = txn ? ssCheckVolumeFree(txn, name, false) : ssNoMemory) return refuse(cmd, rc, name);
     if (!fileExists(name) && !folderExists(name)) return refuse(cmd, ssVolInUse, name);
     psTellFormatFault(cmd.out, name, FMT_EXISTS);
@@ -105,7 +105,7 @@ static AdmRc refuseName(const admCmdDesc& cmd, const std::string& name)
 }
 
 // Creates the requested number of files.
-static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
+static AdmRc makeAll(const AdmCmdDesc& cmd, const Definition& definition)
 {
     static constexpr unsigned mostNumbers = 0x1000;
     const std::string& base = definition.volume.name;
@@ -115,7 +115,7 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
         if (number == (definition.count > 1 ? mostNumbers : 1))
             return definition.count > 1 ? refuse(cmd, ssVolNotAvailable, base) : refuseName(cmd, base);
         if (definition.count > 1) std::snprintf(suffix, sizeof suffix, "%03X", number);
-        const auto file = std::make_shared<psVolumeFormat>(base + suffix, definition.megabytes);
+        const auto file = std::make_shared<PsVolumeFormat>(base + suffix, definition.megabytes);
         if (!file->isNew()) continue;
         file->tellNewFolder(cmd.out);
         if (const AdmRc rc = make(cmd, definition, file)) return rc;
@@ -126,7 +126,7 @@ static AdmRc makeAll(const admCmdDesc& cmd, const Definition& definition)
 
 static constexpr std::uint32_t mostDiskMegabytes = 2'008'000; // the limit of a volume's map of free blocks
 
-static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, const Definition& definition)
+static AdmRc checkNewFiles(const AdmCmdDesc& cmd, const StoragePool& pool, const Definition& definition)
 {
     static constexpr int suffixLength = 3;
     const std::string& name = definition.volume.name;
@@ -146,11 +146,11 @@ static AdmRc checkNewFiles(const admCmdDesc& cmd, const StoragePool& pool, const
     return RC_OK;
 }
 
-static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
+static AdmRc makeOrDefine(const AdmCmdDesc& cmd, Definition& definition)
 {
     StoragePool pool{definition.volume.pool};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     }
     std::string& full = definition.volume.name;
@@ -160,13 +160,13 @@ static AdmRc makeOrDefine(const admCmdDesc& cmd, Definition& definition)
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
         return rc ? rc : makeAll(cmd, definition);
     }
-    const psVolumeName name(full);
+    const PsVolumeName name(full);
     return name ? define(cmd, definition.volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, full);
 }
 
 static constexpr int longestLocation = 255;
 
-static AdmRc defineVolume(admCmdDesc& cmd)
+static AdmRc defineVolume(AdmCmdDesc& cmd)
 {
     Definition definition;
     VolumeRequest& volume = definition.volume;
@@ -193,10 +193,10 @@ static AdmRc defineVolume(admCmdDesc& cmd)
 
 // ---- UPDATE VOLUME -------------------------------------------------------------------------------------------------
 
-static AdmRc updateOne(const admCmdDesc& cmd, const std::string& name, const std::string& pool,
+static AdmRc updateOne(const AdmCmdDesc& cmd, const std::string& name, const std::string& pool,
                        const VolumeChange& change, bool previews, unsigned& updated)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
     if (rc == ssNoVol || rc == ssVolHasData) return RC_OK;
     if (rc && rc != ssVolDeleted) {
@@ -238,7 +238,7 @@ static AdmValue aJourneyState(Journey& to)
     };
 }
 
-static AdmRc updateVolume(admCmdDesc& cmd)
+static AdmRc updateVolume(AdmCmdDesc& cmd)
 {
     Journey journey;
     VolumeFilter filter;
@@ -286,9 +286,9 @@ static AdmRc updateVolume(admCmdDesc& cmd)
 
 // ---- VARY ----------------------------------------------------------------------------------------------------------
 
-AdmRc admVaryDiskVolume(const admCmdDesc& cmd, std::string name, bool waits, bool online)
+AdmRc admVaryDiskVolume(const AdmCmdDesc& cmd, std::string name, bool waits, bool online)
 {
-    outStreamDesc* const out = waits ? cmd.out : nullptr;
+    OutStreamDesc* const out = waits ? cmd.out : nullptr;
     if (const SsRc rc = online ? ssVaryOnVol(name, out) : ssVaryOffVol(name, out))
         return ssReply(cmd, rc,
                        {{ssNoVol, ADM_VOLUME_NOT_DEFINED_DISK, RC_NOTFOUND},

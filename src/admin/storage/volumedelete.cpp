@@ -19,10 +19,10 @@
 
 namespace
 {
-class VolumeDeletion final : public procStatus
+class VolumeDeletion final : public ProcStatus
 {
 public:
-    VolumeDeletion(const admCmdDesc& cmd, const PoolVolume& volume, std::string pool, bool waits)
+    VolumeDeletion(const AdmCmdDesc& cmd, const PoolVolume& volume, std::string pool, bool waits)
         : command(cmd.name), volume(volume), pool(std::move(pool)), out(waits ? cmd.out : nullptr), lease(volume.id)
     {
         countsItems = countsBytes = true;
@@ -38,7 +38,7 @@ public:
     const std::string command;
     const PoolVolume volume;
     const std::string pool;
-    outStreamDesc* const out; // the waiting command's output; null: messages only go to the log
+    OutStreamDesc* const out; // the waiting command's output; null: messages only go to the log
     const SsLease lease;
 
 private:
@@ -47,7 +47,7 @@ private:
     bool removeData();
     bool removeVolume() const;
 
-    tmSteps steps{HERE};
+    TmSteps steps{HERE};
     std::uint64_t files = 0, size = 0; // not committed yet
 };
 } // namespace
@@ -117,7 +117,7 @@ bool VolumeDeletion::commit()
 
 bool VolumeDeletion::removeData()
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     BfContents contents(txn, volume.id);
     BfContent bitfile;
     ImRc rc = imOk;
@@ -170,11 +170,11 @@ bool VolumeDeletion::run()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc beginDeletion(const admCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool waits)
+static AdmRc beginDeletion(const AdmCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool waits)
 {
     const auto deletion = std::make_shared<VolumeDeletion>(cmd, volume, pool, waits);
     if (!deletion->lease) return ssRefuseLeased(cmd, deletion->lease, volume.name);
-    const auto work = [deletion](procStatus&) { return deletion->run(); };
+    const auto work = [deletion](ProcStatus&) { return deletion->run(); };
     ProcessNumber process = 0;
     const std::string name = strUpper(outGetMsgText(ADM_DELVOL_PROC_DESCR));
     const ProcRc failed = procBeginProcess(name, deletion, work, &process, deletion->out);
@@ -184,7 +184,7 @@ static AdmRc beginDeletion(const admCmdDesc& cmd, const PoolVolume& volume, cons
 }
 
 // Deletes the volume at once, unless it has data.
-static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool discards,
+static AdmRc deleteEmpty(const AdmCmdDesc& cmd, const PoolVolume& volume, const std::string& pool, bool discards,
                          bool hasData)
 {
     const SsLease lease(volume.id);
@@ -204,7 +204,7 @@ static AdmRc deleteEmpty(const admCmdDesc& cmd, const PoolVolume& volume, const 
     return RC_OK;
 }
 
-static AdmRc deleteVolume(admCmdDesc& cmd)
+static AdmRc deleteVolume(AdmCmdDesc& cmd)
 {
     PoolVolume volume;
     StoragePool pool;
@@ -215,7 +215,7 @@ static AdmRc deleteVolume(admCmdDesc& cmd)
                         {{"DISCARDDATA", aYesNo(discards)}, {"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}}))
         return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         BfContent first;
         if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
         pool.name = ssPoolName(txn, volume.pool);

@@ -25,10 +25,10 @@ struct Wanted {
     ObjectRange range{};
 };
 
-class VolumeSearch final : public procStatus
+class VolumeSearch final : public ProcStatus
 {
 public:
-    VolumeSearch(const admCmdDesc& cmd, Wanted wanted) : cmd(cmd), wanted(std::move(wanted)) { countsItems = true; }
+    VolumeSearch(const AdmCmdDesc& cmd, Wanted wanted) : cmd(cmd), wanted(std::move(wanted)) { countsItems = true; }
     std::string text() override { return "Number of matching volumes found: " + std::to_string(items) + "."; }
     bool run();
 
@@ -37,7 +37,7 @@ private:
     BfRc hasObject(std::uint32_t volume, bool& has) const;
     bool writeCommands(const std::vector<std::string>& volumes) const;
 
-    const admCmdDesc cmd; // a copy, since the command's session may have ended
+    const AdmCmdDesc cmd; // a copy, since the command's session may have ended
     const Wanted wanted;
 };
 } // namespace
@@ -67,7 +67,7 @@ bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
 BfRc VolumeSearch::hasObject(std::uint32_t volume, bool& has) const
 {
     const ObjectRange& range = wanted.range;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     BfContents contents(txn, volume);
     for (BfContent bitfile; !has && !isCancelled();) {
@@ -121,7 +121,7 @@ bool VolumeSearch::run()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc checkCommandText(const admCmdDesc& cmd, const Wanted& wanted)
+static AdmRc checkCommandText(const AdmCmdDesc& cmd, const Wanted& wanted)
 {
     if (const AdmRc rc = admCheckCommandText(cmd, wanted.command, wanted.file)) return rc;
     if (!wanted.makesCommands) return RC_OK;
@@ -131,7 +131,7 @@ static AdmRc checkCommandText(const admCmdDesc& cmd, const Wanted& wanted)
     return RC_SYNTAX;
 }
 
-static AdmRc generateVolumeList(admCmdDesc& cmd)
+static AdmRc generateVolumeList(AdmCmdDesc& cmd)
 {
     Wanted wanted;
     const auto aType = [&type = wanted.type](std::string_view text) {
@@ -154,12 +154,12 @@ static AdmRc generateVolumeList(admCmdDesc& cmd)
         return RC_NOTFOUND;
     }
     const std::string begin = dateTimeStr(wanted.range.begin), end = dateTimeStr(wanted.range.end);
-    admCmdDesc worker = cmd;
+    AdmCmdDesc worker = cmd;
     worker.out = nullptr;
     const auto search = std::make_shared<VolumeSearch>(worker, std::move(wanted));
     ProcessNumber process = 0;
     const ProcRc failed = procBeginProcess(
-        cmd.name, search, [search](procStatus&) { return search->run(); }, &process);
+        cmd.name, search, [search](ProcStatus&) { return search->run(); }, &process);
     if (const AdmRc rc = admReplyProcess(cmd, failed)) return rc;
     outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
     outPrintf(cmd.out, "%s looks for objects stored from %s to %s.~", cmd.name.c_str(), begin.c_str(), end.c_str());

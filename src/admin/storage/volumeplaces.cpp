@@ -13,7 +13,7 @@
 
 // Collects the directories of volumes, device classes and triggers. Links in their names are not followed, since a file
 // system that does not answer would block the command.
-static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
+static std::set<std::string> placesOfVolumes(const AdmCmdDesc& cmd)
 {
     std::set<std::string> places{"/dev", folderOf(psGetInstancePath())};
     const auto add = [&places](const std::string& file) { places.insert(folderOf(psInInstance(file))); };
@@ -27,7 +27,7 @@ static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
         return RC_OK;
     });
     int rc = tbOk;
-    if (const tmTxn txn(HERE); txn) {
+    if (const TmTxn txn(HERE); txn) {
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) add(volume.name);
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
             if (icIsDatabaseBackup(entry.type)) add(entry.volume);
@@ -35,7 +35,7 @@ static std::set<std::string> placesOfVolumes(const admCmdDesc& cmd)
     return places;
 }
 
-AdmRc admDemandPlace(const admCmdDesc& cmd, const std::string& path)
+AdmRc admDemandPlace(const AdmCmdDesc& cmd, const std::string& path)
 {
     const std::string& who = cmd.administrator; // empty: a command in the device configuration file
     if (who.empty() || who == serverConsole || admAuthSystem(who) == admOk) return RC_OK;

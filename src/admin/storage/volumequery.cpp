@@ -55,7 +55,7 @@ template <typename T> static bool lists(const std::vector<T>& wanted, T one)
 }
 
 // Completes the volume's data. False: its status cannot be read.
-static bool look(tmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
+static bool look(TmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
 {
     static_cast<PoolVolume&>(view) = volume;
     view.poolName = ssPoolName(txn, volume.pool);
@@ -100,10 +100,10 @@ bool VolumeNames::fits(const std::string& name) const
                        [&name](const std::string& pattern) { return matchPattern(name, pattern); });
 }
 
-AdmRc ssFindVolumes(const admCmdDesc& cmd, std::string name, const VolumeFilter& filter, std::vector<VolumeView>& found)
+AdmRc ssFindVolumes(const AdmCmdDesc& cmd, std::string name, const VolumeFilter& filter, std::vector<VolumeView>& found)
 {
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     const bool isOne = !textHasWildcards(name);
     if (isOne)
@@ -214,7 +214,7 @@ static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_VOL_EKM, 22, alignLeft, 748}, inLong, keyManager},
 };
 
-static AdmRc queryVolume(admCmdDesc& cmd)
+static AdmRc queryVolume(AdmCmdDesc& cmd)
 {
     VolumeFilter filter;
     std::string name = "*";
@@ -244,7 +244,7 @@ namespace
 class VolumeReader final : public SqlReader<VolumeView>
 {
 public:
-    explicit VolumeReader(tmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
+    explicit VolumeReader(TmTxnDesc* txn) : txn(txn), volumes(txn, poolVolumes) {}
     int reset(const SqlFrom& from) override { return volumes.reset(from); }
     int next(const VolumeView*& row) override
     {
@@ -257,7 +257,7 @@ public:
     }
 
 private:
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     SqlTableReader<PoolVolume> volumes;
     VolumeView current;
 };
@@ -283,7 +283,7 @@ int sqlDeclareVolumes(SqlDb& db)
 {
     static const SqlRecords<VolumeView> volumes{
         "VOLUMES",
-        [](tmTxnDesc* txn) { return std::make_unique<VolumeReader>(txn); },
+        [](TmTxnDesc* txn) { return std::make_unique<VolumeReader>(txn); },
         {{"VOLUME_NAME", [](Volume v) { return v.name; }},
          {"STGPOOL_NAME", [](Volume v) { return v.poolName; }},
          {"DEVCLASS_NAME", [](Volume v) { return v.className; }},

@@ -23,7 +23,7 @@ static const Table<RepairState> repairStates{
 
 static int keepState(const RepairState& state)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const int failed = txn ? repairStates.remove(txn, state) : static_cast<int>(tbNoMemory);
     if (failed && failed != tbNotFound) return failed;
     if (const int rc = repairStates.insert(txn, state)) return rc;
@@ -32,7 +32,7 @@ static int keepState(const RepairState& state)
 
 static int dropState()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const int rc = txn ? repairStates.remove(txn, {}) : static_cast<int>(tbNoMemory);
     return rc ? rc : static_cast<int>(txn.end());
 }
@@ -41,7 +41,7 @@ static int dropState()
 
 namespace
 {
-class VolumeRepair final : public procStatus
+class VolumeRepair final : public ProcStatus
 {
 public:
     VolumeRepair(std::vector<PoolVolume> volumes, bool isOfAll) : volumes(std::move(volumes)), isOfAll(isOfAll) {}
@@ -105,17 +105,17 @@ bool VolumeRepair::run()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc reset(const admCmdDesc& cmd)
+static AdmRc reset(const AdmCmdDesc& cmd)
 {
     const int rc = dropState();
     outTextLogf(cmd.out, rc ? REPAIRSTGVOL_RESET_ERROR : REPAIRSTGVOL_RESET);
     return rc && rc != tbNotFound ? admReply(cmd, admInternal) : RC_OK;
 }
 
-static AdmRc findAll(const admCmdDesc& cmd, std::vector<PoolVolume>& volumes)
+static AdmRc findAll(const AdmCmdDesc& cmd, std::vector<PoolVolume>& volumes)
 {
     RepairState state;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
     int rc = repairStates.fetch(txn, state);
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
@@ -127,7 +127,7 @@ static AdmRc findAll(const admCmdDesc& cmd, std::vector<PoolVolume>& volumes)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc repairVolumes(admCmdDesc& cmd)
+static AdmRc repairVolumes(AdmCmdDesc& cmd)
 {
     static constexpr const char* process = "REPAIR STGVOL";
     std::string name;
@@ -145,12 +145,12 @@ static AdmRc repairVolumes(admCmdDesc& cmd)
         volumes.clear();
         if (const AdmRc rc = findAll(cmd, volumes)) return rc;
     } else {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const AdmRc rc = ssFindVolume(cmd, txn, name, volumes.front())) return rc;
     }
     if (volumes.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
     const auto repair = std::make_shared<VolumeRepair>(std::move(volumes), name.empty());
-    const auto work = [repair](procStatus&) { return repair->run(); };
+    const auto work = [repair](ProcStatus&) { return repair->run(); };
     ProcessNumber number = 0;
     const ProcRc rc = procBeginProcess(process, repair, work, &number);
     return admReplyProcess(cmd, rc, number);
@@ -158,14 +158,14 @@ static AdmRc repairVolumes(admCmdDesc& cmd)
 
 // ---- REPAIR VOLSEG -------------------------------------------------------------------------------------------------
 
-static AdmRc repairSegments(admCmdDesc& cmd)
+static AdmRc repairSegments(AdmCmdDesc& cmd)
 {
     std::string name;
     PoolVolume volume;
     std::uint32_t removed = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)})) return rc;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     }
     const bool isSequential = volume.strategy == Strategy::sequential;

@@ -11,16 +11,16 @@ namespace
 class CommandOutput final : public HtOutput
 {
 public:
-    explicit CommandOutput(outStreamDesc* out) : out(out) {}
+    explicit CommandOutput(OutStreamDesc* out) : out(out) {}
     void begin(const HtAnswer&) override { outWriteText(out, "Content-type: text/html\n"); }
     void send(std::string_view text) override { outWriteBytes(out, text); }
 
 private:
-    outStreamDesc* const out;
+    OutStreamDesc* const out;
 };
 } // namespace
 
-static AdmRc htmlCommand(admCmdDesc& cmd)
+static AdmRc htmlCommand(AdmCmdDesc& cmd)
 {
     std::string url = "/";
     std::optional<std::string> sent;

@@ -16,7 +16,7 @@ using Names = std::set<std::string, std::less<>>;
 class Audit
 {
 public:
-    Audit(tmTxnDesc* txn, const admCmdDesc& cmd) : txn(txn), out(cmd.out), administrator(cmd.administrator) {}
+    Audit(TmTxnDesc* txn, const AdmCmdDesc& cmd) : txn(txn), out(cmd.out), administrator(cmd.administrator) {}
     [[nodiscard]] bool run();
 
 private:
@@ -38,8 +38,8 @@ private:
     void checkParameter(const IdOpParm& parm, const std::string& named);
     void checkSelect(const std::string& named, const char* what, const std::string& text);
 
-    tmTxnDesc* const txn;
-    outStreamDesc* const out;
+    TmTxnDesc* const txn;
+    OutStreamDesc* const out;
     const std::string administrator;
     bool isSound = true;
     std::vector<IdGroup> groups;
@@ -322,10 +322,10 @@ bool Audit::run()
     return isSound;
 }
 
-AdmRc idAudit(admCmdDesc& cmd)
+AdmRc idAudit(AdmCmdDesc& cmd)
 {
     outMsgf(IDL_AUDIT_START);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const bool isSound = txn && Audit(txn, cmd).run();
     outTextLogf(cmd.out, isSound ? IDL_AUDIT_END : IDL_AUDIT_FAILED);
     return isSound ? RC_OK : RC_ERROR;

@@ -53,14 +53,14 @@ static AdmValue aStatement(std::string& to)
     };
 }
 
-static bool isTooShort(const admCmdDesc& cmd, std::size_t tokens)
+static bool isTooShort(const AdmCmdDesc& cmd, std::size_t tokens)
 {
     if (cmd.tokens.size() >= tokens) return false;
     outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
     return true;
 }
 
-static AdmRc refuse(const admCmdDesc& cmd, const std::string& fault)
+static AdmRc refuse(const AdmCmdDesc& cmd, const std::string& fault)
 {
     outPrintf(cmd.out, "%s: %s~", cmd.name.c_str(), fault.c_str());
     return RC_SYNTAX;
@@ -75,7 +75,7 @@ struct Stored { // texts for messages about a definition
 };
 } // namespace
 
-static AdmRc tellResult(const admCmdDesc& cmd, const Stored& stored, int rc)
+static AdmRc tellResult(const AdmCmdDesc& cmd, const Stored& stored, int rc)
 {
     switch (rc) {
     case tbOk:
@@ -88,8 +88,8 @@ static AdmRc tellResult(const admCmdDesc& cmd, const Stored& stored, int rc)
     }
 }
 
-static AdmRc store(const admCmdDesc& cmd, const Stored& stored, const std::function<int(tmTxnDesc*)>& insert,
-                   const std::function<AdmRc(tmTxnDesc*)>& check = nullptr)
+static AdmRc store(const AdmCmdDesc& cmd, const Stored& stored, const std::function<int(TmTxnDesc*)>& insert,
+                   const std::function<AdmRc(TmTxnDesc*)>& check = nullptr)
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         const AdmRc fault = check ? check(change) : RC_OK;
@@ -104,7 +104,7 @@ static AdmRc store(const admCmdDesc& cmd, const Stored& stored, const std::funct
 static std::string titled(std::uint32_t title) { return "with title \"" + idTitle(title, "") + "\""; }
 
 template <typename Row, typename... Key>
-static int takeSequence(tmTxnDesc* txn, const Table<Row>& table, std::optional<std::uint32_t> given,
+static int takeSequence(TmTxnDesc* txn, const Table<Row>& table, std::optional<std::uint32_t> given,
                         std::uint32_t& sequence, const Key&... key)
 {
     if (!given) return idNextSequence(txn, table, sequence, key...);
@@ -114,7 +114,7 @@ static int takeSequence(tmTxnDesc* txn, const Table<Row>& table, std::optional<s
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-static AdmRc idDefineGroup(admCmdDesc& cmd)
+static AdmRc idDefineGroup(AdmCmdDesc& cmd)
 {
     IdGroup group{.name = idMainGroup};
     if (isTooShort(cmd, 3)) return RC_SYNTAX;
@@ -123,7 +123,7 @@ static AdmRc idDefineGroup(admCmdDesc& cmd)
             {{"TITLE", aTitle(group.title)}, {"ICON", aFile(group.icon)}, {"HELP", aText(group.help, longestFile)}}))
         return rc;
     return store(cmd, {"Group", group.name, "Group " + group.name + " " + titled(group.title) + " added."},
-                 [&group](tmTxnDesc* txn) { return idGroups.insert(txn, group); });
+                 [&group](TmTxnDesc* txn) { return idGroups.insert(txn, group); });
 }
 
 static const char* wordFor(IdMember type)
@@ -131,7 +131,7 @@ static const char* wordFor(IdMember type)
     return type == IdMember::group ? "Group" : type == IdMember::ofClass ? "Class" : "Task";
 }
 
-static int fetchMember(tmTxnDesc* txn, IdMember type, const std::string& name)
+static int fetchMember(TmTxnDesc* txn, IdMember type, const std::string& name)
 {
     IdGroup group;
     IdClass ofClass;
@@ -140,7 +140,7 @@ static int fetchMember(tmTxnDesc* txn, IdMember type, const std::string& name)
     return type == IdMember::ofClass ? idClassQuery(txn, name, ofClass) : idTaskQuery(txn, name, task);
 }
 
-static int warnIfMissing(const admCmdDesc& cmd, tmTxnDesc* txn, IdMember type, const std::string& name)
+static int warnIfMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, IdMember type, const std::string& name)
 {
     const int rc = fetchMember(txn, type, name);
     if (rc != tbNotFound) return rc;
@@ -148,7 +148,7 @@ static int warnIfMissing(const admCmdDesc& cmd, tmTxnDesc* txn, IdMember type, c
     return tbOk;
 }
 
-static AdmRc idDefineGroupMember(admCmdDesc& cmd)
+static AdmRc idDefineGroupMember(AdmCmdDesc& cmd)
 {
     IdGroupMember member{.group = idMainGroup};
     std::optional<IdMember> type;
@@ -164,7 +164,7 @@ static AdmRc idDefineGroupMember(admCmdDesc& cmd)
     if (!type) return refuse(cmd, "Member type was not specified.");
     member.type = *type;
     return store(cmd, {"Group member", member.name, "Member " + member.name + " added to group " + member.group + "."},
-                 [&](tmTxnDesc* txn) {
+                 [&](TmTxnDesc* txn) {
                      int rc = warnIfMissing(cmd, txn, member.type, member.name);
                      if (!rc) rc = takeSequence(txn, idGroupMembers, sequence, member.sequence, member.group);
                      return rc ? rc : idGroupMembers.insert(txn, member);
@@ -200,7 +200,7 @@ static const char* faultOf(const IdClass& one, const IdNames& contents)
     return nullptr;
 }
 
-static int insertClass(tmTxnDesc* txn, const IdClass& one, const IdNames& contents)
+static int insertClass(TmTxnDesc* txn, const IdClass& one, const IdNames& contents)
 {
     if (const int rc = idClasses.insert(txn, one)) return rc;
     std::uint32_t sequence = 0;
@@ -209,7 +209,7 @@ static int insertClass(tmTxnDesc* txn, const IdClass& one, const IdNames& conten
     return tbOk;
 }
 
-static AdmRc idDefineClass(admCmdDesc& cmd)
+static AdmRc idDefineClass(AdmCmdDesc& cmd)
 {
     IdClass one;
     std::string contains;
@@ -239,7 +239,7 @@ static AdmRc idDefineClass(admCmdDesc& cmd)
     one.isComplex = !contents.empty();
     if (const char* const fault = faultOf(one, contents)) return refuse(cmd, fault);
     return store(cmd, {"Class", one.name, "Class " + one.name + " " + titled(one.title) + " created."},
-                 [&](tmTxnDesc* txn) { return insertClass(txn, one, contents); });
+                 [&](TmTxnDesc* txn) { return insertClass(txn, one, contents); });
 }
 
 // ---- Operations ----------------------------------------------------------------------------------------------------
@@ -267,7 +267,7 @@ static AdmValue aRightList(std::optional<std::uint8_t>& to)
 }
 
 // Checks that the class can get the operation.
-static AdmRc checkOperation(const admCmdDesc& cmd, tmTxnDesc* txn, const IdClassOp& operation)
+static AdmRc checkOperation(const AdmCmdDesc& cmd, TmTxnDesc* txn, const IdClassOp& operation)
 {
     IdClass ofClass;
     IdClassOp other;
@@ -290,7 +290,7 @@ static AdmRc checkOperation(const admCmdDesc& cmd, tmTxnDesc* txn, const IdClass
     return RC_OK;
 }
 
-static AdmRc idDefineOperation(admCmdDesc& cmd)
+static AdmRc idDefineOperation(AdmCmdDesc& cmd)
 {
     using enum IdOpKind;
     IdClassOp operation;
@@ -314,11 +314,11 @@ static AdmRc idDefineOperation(admCmdDesc& cmd)
         "Class " + operation.ofClass + " operation " + operation.name + " " + titled(operation.title) + " created.";
     return store(
         cmd, {"Class operation", operation.name, done},
-        [&](tmTxnDesc* txn) {
+        [&](TmTxnDesc* txn) {
             const int rc = takeSequence(txn, idClassOps, sequence, operation.sequence, operation.ofClass);
             return rc ? rc : idClassOps.insert(txn, operation);
         },
-        [&](tmTxnDesc* txn) { return checkOperation(cmd, txn, operation); });
+        [&](TmTxnDesc* txn) { return checkOperation(cmd, txn, operation); });
 }
 
 static const char* faultOf(const IdOpParm& parm, bool hasLength)
@@ -334,7 +334,7 @@ static const char* faultOf(const IdOpParm& parm, bool hasLength)
     return nullptr;
 }
 
-static AdmRc idDefineParameter(admCmdDesc& cmd)
+static AdmRc idDefineParameter(AdmCmdDesc& cmd)
 {
     using enum IdInput;
     IdOpParm parm;
@@ -372,11 +372,11 @@ static AdmRc idDefineParameter(admCmdDesc& cmd)
         "Class " + parm.ofClass + " operation " + parm.operation + " parm " + parm.name + " created.";
     return store(
         cmd, {"Parameter", parm.name, done},
-        [&](tmTxnDesc* txn) {
+        [&](TmTxnDesc* txn) {
             const int rc = takeSequence(txn, idOpParms, sequence, parm.sequence, parm.ofClass, parm.operation);
             return rc ? rc : idOpParms.insert(txn, parm);
         },
-        [&](tmTxnDesc* txn) -> AdmRc {
+        [&](TmTxnDesc* txn) -> AdmRc {
             IdClassOp operation;
             const int rc = idGetOp(txn, parm.ofClass, parm.operation, operation);
             if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
@@ -386,7 +386,7 @@ static AdmRc idDefineParameter(admCmdDesc& cmd)
 
 // ---- Tasks ---------------------------------------------------------------------------------------------------------
 
-static AdmRc idDefineTask(admCmdDesc& cmd)
+static AdmRc idDefineTask(AdmCmdDesc& cmd)
 {
     IdTask task;
     if (isTooShort(cmd, 4)) return RC_SYNTAX;
@@ -398,10 +398,10 @@ static AdmRc idDefineTask(admCmdDesc& cmd)
                                       {"HELP", aText(task.help, longestFile)}}))
         return rc;
     return store(cmd, {"Task", task.name, "Task " + task.name + " " + titled(task.title) + " added."},
-                 [&task](tmTxnDesc* txn) { return idTasks.insert(txn, task); });
+                 [&task](TmTxnDesc* txn) { return idTasks.insert(txn, task); });
 }
 
-static int warnOfMember(const admCmdDesc& cmd, tmTxnDesc* txn, const IdTaskMember& member)
+static int warnOfMember(const AdmCmdDesc& cmd, TmTxnDesc* txn, const IdTaskMember& member)
 {
     if (member.type == IdTaskStep::task) return warnIfMissing(cmd, txn, IdMember::task, member.name);
     IdTask task;
@@ -416,7 +416,7 @@ static int warnOfMember(const admCmdDesc& cmd, tmTxnDesc* txn, const IdTaskMembe
 }
 
 // Accepts the misspelled type "OPERASTION", which files of definitions contain.
-static AdmRc idDefineTaskMember(admCmdDesc& cmd)
+static AdmRc idDefineTaskMember(AdmCmdDesc& cmd)
 {
     using enum IdTaskStep;
     IdTaskMember member;
@@ -430,7 +430,7 @@ static AdmRc idDefineTaskMember(admCmdDesc& cmd)
         return rc;
     if (member.name.empty()) return refuse(cmd, "Member name was not specified.");
     return store(cmd, {"Task member", member.name, "Member " + member.name + " added to task " + member.task + "."},
-                 [&](tmTxnDesc* txn) {
+                 [&](TmTxnDesc* txn) {
                      int rc = warnOfMember(cmd, txn, member);
                      if (!rc) rc = takeSequence(txn, idTaskMembers, sequence, member.sequence, member.task);
                      return rc ? rc : idTaskMembers.insert(txn, member);
@@ -439,14 +439,14 @@ static AdmRc idDefineTaskMember(admCmdDesc& cmd)
 
 // ---- The table of commands -----------------------------------------------------------------------------------------
 
-static AdmRc idSetQuietMode(admCmdDesc& cmd)
+static AdmRc idSetQuietMode(AdmCmdDesc& cmd)
 {
     isQuiet = true;
     outTextf(cmd.out, ID_QUIET_INFO);
     return RC_OK;
 }
 
-static AdmRc idDeleteAllObjects(admCmdDesc& cmd)
+static AdmRc idDeleteAllObjects(AdmCmdDesc& cmd)
 {
     return admChange(cmd, [&cmd](AdmChange& change) {
         const int rc = idDeleteAll(change);

@@ -3,4 +3,4 @@
 
 #include "command/command.h"
 
-AdmRc idAudit(admCmdDesc& cmd); // DAUDIT
+AdmRc idAudit(AdmCmdDesc& cmd); // DAUDIT

@@ -22,7 +22,7 @@ DiskBitfile dfRowOf(const BfCopy& copy)
             copy.stored.writtenAs};
 }
 
-static BfRc dfAdd(tmTxnDesc* txn, const BfCopy& copy)
+static BfRc dfAdd(TmTxnDesc* txn, const BfCopy& copy)
 {
     const BfCluster& in = copy.cluster;
     if (const BfRc rc = dfPlaces.add(txn, copy)) return rc;
@@ -42,12 +42,12 @@ static std::optional<BfCopy> copyOf(const DiskBitfile& row)
                   row.kind == DiskCopy::cached};
 }
 
-static BfRc dfFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+static BfRc dfFind(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
     return dfPlaces.find(txn, diskBitfiles, id, copyOf, copies);
 }
 
-static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
+static BfRc eraseRows(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfCluster& in = copy.cluster;
     DiskBitfile row{copy.id, in.pool};
@@ -64,13 +64,13 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
     return times ? dfLeaveToShred(txn, copy, times) : dfPlaces.erase(txn, copy);
 }
 
-static BfRc dfErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
+static BfRc dfErase(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfRc rc = eraseRows(txn, copy, keepsData);
     return rc == bfNotFound ? bfInternal : rc;
 }
 
-static BfRc dfEraseByForce(tmTxnDesc* txn, std::uint64_t id)
+static BfRc dfEraseByForce(TmTxnDesc* txn, std::uint64_t id)
 {
     bool found = false;
     if (const BfRc rc = bfEraseByForce(txn, diskBitfiles, id, found)) return rc;
@@ -80,14 +80,14 @@ static BfRc dfEraseByForce(tmTxnDesc* txn, std::uint64_t id)
     return found ? bfOk : bfNotFound;
 }
 
-static BfRc dfSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
+static BfRc dfSetDamaged(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 {
     return dfPlaces.setDamaged(txn, copy, isDamaged);
 }
 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
-static BfRc dfChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
+static BfRc dfChangeCluster(TmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
 {
     if (const BfRc rc = bfLockCluster(txn, in)) return rc;
     DiskCluster row{in.pool, in.node, in.group};

@@ -5,7 +5,7 @@
 
 using Pools = std::pair<std::int32_t, std::int32_t>; // a pool and a copy pool
 
-static pkMutex mutex("copied disk files");
+static PkMutex mutex("copied disk files");
 static std::map<Pools, std::uint64_t> allCopied GUARDED_BY(mutex); // the first bitfile that may lack a copy
 static std::set<DfBackup*> running GUARDED_BY(mutex);
 static std::set<const DfAddedBitfiles*> uncommitted GUARDED_BY(mutex);

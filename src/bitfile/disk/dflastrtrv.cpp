@@ -7,10 +7,10 @@
 #include "platform/clock.h"
 
 using Retrieved = std::pair<std::uint64_t, std::int32_t>; // a bitfile and its pool
-static pkMutex mutex("last retrievals");
-static pkCondition wanted;
+static PkMutex mutex("last retrievals");
+static PkCondition wanted;
 static std::set<Retrieved> queue GUARDED_BY(mutex);
-static pkWorker agent(mutex, wanted);
+static PkWorker agent(mutex, wanted);
 
 void dfQueueLastRtrv(const BfCopy& copy)
 {
@@ -20,7 +20,7 @@ void dfQueueLastRtrv(const BfCopy& copy)
     queue.insert({copy.id, copy.cluster.pool});
 }
 
-static BfRc dfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
+static BfRc dfUpdateLastRtrv(TmTxnDesc* txn, const Retrieved& one)
 {
     DiskBitfile row{one.first, one.second};
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
@@ -39,7 +39,7 @@ static BfRc dfUpdateLastRtrv(tmTxnDesc* txn, const Retrieved& one)
 
 static void update(const std::set<Retrieved>& batch)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return;
     for (const Retrieved& one : batch) {
         const BfRc rc = dfUpdateLastRtrv(txn, one);

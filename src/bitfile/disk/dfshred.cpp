@@ -34,7 +34,7 @@ void dfTellShredder()
 
 // ---- Data that waits for shredding ---------------------------------------------------------------------------------
 
-BfRc dfGetShredCount(tmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
+BfRc dfGetShredCount(TmTxnDesc* txn, std::int32_t id, std::uint32_t& times)
 {
     StoragePool pool;
     const BfTxn* const part = bfParticipate(txn);
@@ -55,7 +55,7 @@ static ShredEntry entryOf(const DiskBitfile& row, std::uint32_t times)
     return {.id = row.id, .pool = row.pool, .times = times, .action = deletesCopy, .segments = row.segments};
 }
 
-static BfRc enlist(tmTxnDesc* txn, ShredEntry entry)
+static BfRc enlist(TmTxnDesc* txn, ShredEntry entry)
 {
     BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
@@ -65,7 +65,7 @@ static BfRc enlist(tmTxnDesc* txn, ShredEntry entry)
     return rc == tbExists ? bfOk : bfTableRc(HERE, rc, DIAG_TB_INSERT, shredList);
 }
 
-BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times)
+BfRc dfLeaveToShred(TmTxnDesc* txn, BfCopy copy, std::uint32_t times)
 {
     if (const BfRc rc = dfPlaces.forget(txn, copy)) return rc;
     if (smAssignId(IdKind::object, copy.id)) return bfInternal;
@@ -78,7 +78,7 @@ BfRc dfLeaveToShred(tmTxnDesc* txn, BfCopy copy, std::uint32_t times)
     return enlist(txn, entryOf(row, times));
 }
 
-BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
+BfRc dfChangeDeadPart(TmTxnDesc* txn, const BfCopy& copy, double before, double now)
 {
     std::uint32_t times = 0;
     if (now <= before) return bfOk;
@@ -88,7 +88,7 @@ BfRc dfChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double 
     return enlist(txn, {.file = copy.id, .id = copy.id, .pool = copy.cluster.pool, .length = length, .times = times});
 }
 
-bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume)
+bool bfAwaitsShredding(TmTxnDesc* txn, std::uint32_t volume)
 {
     int rc;
     for (const VolumeContent& place : diskContents.scan(txn, rc, volume)) {
@@ -98,9 +98,9 @@ bool bfAwaitsShredding(tmTxnDesc* txn, std::uint32_t volume)
     return false;
 }
 
-bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out)
+bool bfLeaveToShredder(const PoolVolume& volume, OutStreamDesc* out)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || !bfAwaitsShredding(txn, volume.id) || ssSetVolPending(txn, volume) ||
         enlist(txn, {.file = UINT64_MAX, .id = UINT64_MAX, .pool = volume.pool, .volume = volume.id}) ||
         txn.end() != tmOk)
@@ -109,7 +109,7 @@ bool bfLeaveToShredder(const PoolVolume& volume, outStreamDesc* out)
     return true;
 }
 
-static BfRc sizeOf(tmTxnDesc* txn, const ShredEntry& entry, std::uint64_t& bytes)
+static BfRc sizeOf(TmTxnDesc* txn, const ShredEntry& entry, std::uint64_t& bytes)
 {
     DiskBitfile row{entry.id, entry.pool};
     const BfRc rc = kindOf(entry) != Kind::bitfile ? bfOk : bfFetch(txn, diskBitfiles, row);
@@ -117,7 +117,7 @@ static BfRc sizeOf(tmTxnDesc* txn, const ShredEntry& entry, std::uint64_t& bytes
     return rc == bfNotFound ? bfOk : rc;
 }
 
-BfRc bfQueryShredStatus(tmTxnDesc* txn, BfShredStatus& status)
+BfRc bfQueryShredStatus(TmTxnDesc* txn, BfShredStatus& status)
 {
     int rc;
     status = {};
@@ -168,7 +168,7 @@ public:
 
 private:
     BfRc readSome(Kind wanted, ShredEntry& last, Step& step);
-    BfRc find(tmTxnDesc* txn, const ShredEntry& entry, std::vector<Waiting>& found) const;
+    BfRc find(TmTxnDesc* txn, const ShredEntry& entry, std::vector<Waiting>& found) const;
     BfRc shred(const Step& step);
     void makeRoom();
     BfRc rebuild(const ShredEntry& entry);
@@ -189,11 +189,11 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
     static constexpr std::uint64_t mostFiles = 64, mostBytes = 64 << 20;
     std::uint64_t sum = 0;
     const bool hasLast = last.seconds != 0;
-    const std::vector<tbColValue> after =
+    const std::vector<TbColValue> after =
         shredList.keyOf(last.seconds, last.file, last.id, last.strategy, last.pool, last.volume);
-    const tbBounds bounds{hasLast ? tbColumns(after) : tbColumns(), {}, hasLast};
+    const TbBounds bounds{hasLast ? TbColumns(after) : TbColumns(), {}, hasLast};
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     for (const ShredEntry& entry : shredList.scanBetween(txn, rc, bounds)) {
         if (kindOf(entry) != wanted) continue;
@@ -210,7 +210,7 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 }
 
 // Locks an entry's bitfile and reads the entry again, since the transaction that made the entry may have been undone.
-BfRc Pass::find(tmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
+BfRc Pass::find(TmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, listed.id, LockMode::exclusive, false)) return rc;
@@ -236,7 +236,7 @@ BfRc Pass::shred(const Step& step)
     std::vector<Waiting> found;
     std::vector<SsSegment> segments;
     std::uint64_t bytes = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     for (const ShredEntry& entry : step)
         if (const BfRc rc = find(txn, entry, found)) return rc;
@@ -267,7 +267,7 @@ void Pass::makeRoom()
 // Rebuilds an aggregate without its deleted files.
 BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (const BfRc rc = bfLockId(txn, BfLock::bitfile, entry.id, LockMode::shared, false)) return rc;
     Aggregate row{entry.id};
@@ -303,7 +303,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     if (rc != bfNoSpace) return rc;
     StoragePool pool;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn || ssFindPool(txn, entry.pool, pool) || !pool.next) return rc;
     }
     return rebuildIn(entry, pool.next);
@@ -312,7 +312,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
 static BfRc deleteVolume(const ShredEntry& entry)
 {
     VolumeName volume{entry.volume};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     const std::string pool = ssPoolName(txn, entry.pool);
     const BfRc missing = bfFetch(txn, volumeNames, volume);
@@ -329,7 +329,7 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
 {
     if (!rc) return;
     if (rc == bfLockConflict) figures.hadConflicts = true;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::uint64_t bytes = 0;
     if (txn) (void)sizeOf(txn, entry, bytes);
     figures.skippedFiles++;

@@ -10,7 +10,7 @@
 
 // ---- Data that can migrate -----------------------------------------------------------------------------------------
 
-static pkMutex mutex("migratable space");
+static PkMutex mutex("migratable space");
 static std::map<std::int32_t, std::uint64_t> migratable GUARDED_BY(mutex); // bytes, by pool
 static std::atomic<BfPoolWatch> poolWatch = nullptr;
 
@@ -49,7 +49,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
 }
 
 // Locks the pool, since transactions that store or delete data replace rows of migrationCandidates.
-BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
+BfRc bfFindMigratable(TmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);
     const auto nameSpace = static_cast<std::uint32_t>(pool);
@@ -65,7 +65,7 @@ BfRc bfFindMigratable(tmTxnDesc* txn, std::int32_t pool, const std::function<boo
     return isTaken ? bfOk : bfNotFound;
 }
 
-BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::function<bool(const DiskBitfile&)>& take,
+BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last, const std::function<bool(const DiskBitfile&)>& take,
                       std::uint64_t first)
 {
     int rc;
@@ -91,7 +91,7 @@ BfRc bfReadMigratable(tmTxnDesc* txn, MigrationBitfile& last, const std::functio
 
 BfRc dfStart()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     int rc;
     std::map<std::int32_t, std::uint64_t> found;
@@ -112,15 +112,15 @@ CachedBitfile dfCachedRowOf(const DiskBitfile& row)
     return {row.pool, size > day ? 0 : day - static_cast<std::uint32_t>(size), row.id, row.storedSize};
 }
 
-BfRc dfForgetCached(tmTxnDesc* txn, const DiskBitfile& row)
+BfRc dfForgetCached(TmTxnDesc* txn, const DiskBitfile& row)
 {
     const BfRc rc = bfRemove(txn, cachedBitfiles, dfCachedRowOf(row));
     return rc == bfNotFound ? bfOk : rc;
 }
 
-BfRc dfRankCached(tmTxnDesc* txn, const DiskBitfile& row) { return bfInsert(txn, cachedBitfiles, dfCachedRowOf(row)); }
+BfRc dfRankCached(TmTxnDesc* txn, const DiskBitfile& row) { return bfInsert(txn, cachedBitfiles, dfCachedRowOf(row)); }
 
-BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
+BfRc dfKeepCached(TmTxnDesc* txn, const BfCopy& copy)
 {
     const BfCluster& in = copy.cluster;
     DiskBitfile row{copy.id, in.pool};
@@ -132,7 +132,7 @@ BfRc dfKeepCached(tmTxnDesc* txn, const BfCopy& copy)
     return dfRankCached(txn, row);
 }
 
-static BfRc eraseCached(tmTxnDesc* txn, const CachedBitfile& row, std::uint64_t& freed)
+static BfRc eraseCached(TmTxnDesc* txn, const CachedBitfile& row, std::uint64_t& freed)
 {
     const BfRc rc = bfDeleteCachedCopy(txn, row.pool, row.id);
     if (!rc) freed += row.size;
@@ -155,10 +155,10 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
         const Locked lock(mutex);
         last = lastNeeded[pool];
     }
-    const tmTxn reads(HERE);
+    const TmTxn reads(HERE);
     if (!reads) return false;
     int rc;
-    tmSteps steps(HERE);
+    TmSteps steps(HERE);
     const auto from = cachedBitfiles.keyOf(pool, last.rank, last.id), all = cachedBitfiles.keyOf(pool);
     for (const CachedBitfile& row : cachedBitfiles.scanBetween(reads, rc, {from, all, true})) {
         if (freed >= std::max(bytes, least) || !mostNeeded || !steps.txn()) {

@@ -8,7 +8,7 @@ static constexpr BfPlaces places{sequentialFileSegments, sequentialContents, dam
 
 // ---- Copies --------------------------------------------------------------------------------------------------------
 
-static void noteVolumes(tmTxnDesc* txn, const BfCopy& copy, bool isNew)
+static void noteVolumes(TmTxnDesc* txn, const BfCopy& copy, bool isNew)
 {
     BfTxn::Change& change = bfParticipate(txn)->clusters[copy.cluster];
     for (const SsSegment& at : copy.stored.segments) {
@@ -24,7 +24,7 @@ static VolumeContent partialContent(const BfCopy& copy, std::uint32_t number)
     return {at.volume, at.start, at.offset, copy.cluster.pool, copy.id, number};
 }
 
-static BfRc afAdd(tmTxnDesc* txn, const BfCopy& copy)
+static BfRc afAdd(TmTxnDesc* txn, const BfCopy& copy)
 {
     const BfCluster& in = copy.cluster;
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
@@ -46,12 +46,12 @@ static std::optional<BfCopy> copyOf(const SequentialBitfile& row)
                   {static_cast<SsFormat>(row.format), {}, row.size, row.writtenAs}};
 }
 
-static BfRc afFind(tmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
+static BfRc afFind(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
     return places.find(txn, sequentialBitfiles, id, copyOf, copies);
 }
 
-static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
+static BfRc eraseRows(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
     if (const BfRc rc = bfRemove(txn, sequentialBitfiles, {copy.id, copy.cluster.pool})) return rc;
@@ -62,13 +62,13 @@ static BfRc eraseRows(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
     return keepsData ? places.forget(txn, copy) : places.erase(txn, copy);
 }
 
-static BfRc afErase(tmTxnDesc* txn, const BfCopy& copy, bool keepsData)
+static BfRc afErase(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfRc rc = eraseRows(txn, copy, keepsData);
     return rc == bfNotFound ? bfInternal : rc;
 }
 
-static BfRc afEraseByForce(tmTxnDesc* txn, std::uint64_t id)
+static BfRc afEraseByForce(TmTxnDesc* txn, std::uint64_t id)
 {
     bool found = false;
     if (const BfRc rc = bfEraseByForce(txn, sequentialBitfiles, id, found)) return rc;
@@ -77,7 +77,7 @@ static BfRc afEraseByForce(tmTxnDesc* txn, std::uint64_t id)
     return found ? bfOk : bfNotFound;
 }
 
-static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
+static BfRc afSetDamaged(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 {
     BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
@@ -89,7 +89,7 @@ static BfRc afSetDamaged(tmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 
 // Counts a cluster's usage anew when the recorded one is wrong. The transaction has already changed the rows of the
 // cluster's bitfiles.
-static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
+static BfRc countCluster(TmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
 {
     int rc;
     usage = {};
@@ -105,7 +105,7 @@ static BfRc countCluster(tmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
 }
 
-static BfRc countVolume(tmTxnDesc* txn, VolumeCluster& cluster)
+static BfRc countVolume(TmTxnDesc* txn, VolumeCluster& cluster)
 {
     int rc;
     cluster.bytes = 0;
@@ -119,7 +119,7 @@ static BfRc countVolume(tmTxnDesc* txn, VolumeCluster& cluster)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialContents);
 }
 
-static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, BfUsage& usage)
+static BfRc apply(TmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, BfUsage& usage)
 {
     struct Figure {
         std::uint64_t BfUsage::*value;
@@ -141,7 +141,7 @@ static BfRc apply(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, 
 // ---- Clusters ------------------------------------------------------------------------------------------------------
 
 // Called when a cluster has no data left on a volume. If the volume is empty, forgets how far backups have examined it.
-static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
+static BfRc leaveVolume(TmTxnDesc* txn, const BfCluster& in, std::uint32_t volume)
 {
     VolumeCluster other;
     if (poolTypeOf(in.pool) != PoolType::primary) return bfOk;
@@ -150,7 +150,7 @@ static BfRc leaveVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volum
     return bfResetBackupOptimization(txn, volume, 0);
 }
 
-static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volume, std::int64_t bytes)
+static BfRc changeVolume(TmTxnDesc* txn, const BfCluster& in, std::uint32_t volume, std::int64_t bytes)
 {
     VolumeCluster row{volume, in.node, in.group, in.pool};
     const BfRc missing = bfFetch(txn, volumeClusters, row);
@@ -168,7 +168,7 @@ static BfRc changeVolume(tmTxnDesc* txn, const BfCluster& in, std::uint32_t volu
     return row.bytes ? bfInsert(txn, volumeClusters, row) : leaveVolume(txn, in, volume);
 }
 
-static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
+static BfRc afChangeCluster(TmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by)
 {
     if (const BfRc rc = bfLockCluster(txn, in)) return rc;
     SequentialCluster row{in.pool, in.node, in.group};
@@ -196,7 +196,7 @@ static BfRc afChangeCluster(tmTxnDesc* txn, const BfCluster& in, const BfTxn::Ch
 
 // Updates how much of each volume is needed. In active-data pools, deleted files were already subtracted when they
 // became inactive.
-static BfRc afChangeDeadPart(tmTxnDesc* txn, const BfCopy& copy, double before, double now)
+static BfRc afChangeDeadPart(TmTxnDesc* txn, const BfCopy& copy, double before, double now)
 {
     if (poolTypeOf(copy.cluster.pool) == PoolType::activeData) return bfOk;
     for (const SsSegment& at : copy.stored.segments) {

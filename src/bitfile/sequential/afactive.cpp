@@ -5,7 +5,7 @@
 
 static bool isInActivePool(const BfCopy& copy) { return poolTypeOf(copy.cluster.pool) == PoolType::activeData; }
 
-static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `part`: -1 to 1 of the copy's size
+static BfRc changeWanted(TmTxnDesc* txn, const BfCopy& copy, double part) // `part`: -1 to 1 of the copy's size
 {
     for (const SsSegment& at : copy.stored.segments) {
         const auto bytes = static_cast<std::int64_t>(static_cast<double>(at.size) * part);
@@ -16,9 +16,9 @@ static BfRc changeWanted(tmTxnDesc* txn, const BfCopy& copy, double part) // `pa
 
 // ---- Whole copies --------------------------------------------------------------------------------------------------
 
-bool afIsActive(tmTxnDesc* txn, std::uint64_t id) { return bfInventory().isActive(txn, id); }
+bool afIsActive(TmTxnDesc* txn, std::uint64_t id) { return bfInventory().isActive(txn, id); }
 
-static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
+static BfRc findInactivePart(TmTxnDesc* txn, std::uint64_t id, double& part)
 {
     Aggregate row{id};
     const BfRc missing = bfFetch(txn, aggregates, row);
@@ -35,7 +35,7 @@ static BfRc findInactivePart(tmTxnDesc* txn, std::uint64_t id, double& part)
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
-BfRc afNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes)
+BfRc afNoteInactive(TmTxnDesc* txn, const BfCopy& copy, bool comes)
 {
     if (!isInActivePool(copy)) return bfOk;
     double part;
@@ -45,7 +45,7 @@ BfRc afNoteInactive(tmTxnDesc* txn, const BfCopy& copy, bool comes)
 
 // ---- One version ---------------------------------------------------------------------------------------------------
 
-static BfRc eraseCopies(tmTxnDesc* txn, std::uint64_t id)
+static BfRc eraseCopies(TmTxnDesc* txn, std::uint64_t id)
 {
     BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
@@ -59,7 +59,7 @@ static BfRc eraseCopies(tmTxnDesc* txn, std::uint64_t id)
     return bfOk;
 }
 
-static BfRc changeWantedOf(tmTxnDesc* txn, const AggregatedFile& file, int sign)
+static BfRc changeWantedOf(TmTxnDesc* txn, const AggregatedFile& file, int sign)
 {
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, file.aggregate, copies)) return rc;
@@ -71,7 +71,7 @@ static BfRc changeWantedOf(tmTxnDesc* txn, const AggregatedFile& file, int sign)
     return bfOk;
 }
 
-static BfRc changeLogOcc(tmTxnDesc* txn, std::uint64_t id, int sign)
+static BfRc changeLogOcc(TmTxnDesc* txn, std::uint64_t id, int sign)
 {
     if (!ssAreActivePoolsDefined(txn)) return bfOk;
     std::vector<AggregatedFile> places;
@@ -83,7 +83,7 @@ static BfRc changeLogOcc(tmTxnDesc* txn, std::uint64_t id, int sign)
     return bfOk;
 }
 
-BfRc bfNoteActive(tmTxnDesc* txn, std::uint64_t id, bool isActive)
+BfRc bfNoteActive(TmTxnDesc* txn, std::uint64_t id, bool isActive)
 {
     if (!isActive) return changeLogOcc(txn, id, -1);
     BfTxn* const part = bfParticipate(txn);

@@ -11,7 +11,7 @@ const Table<BackupOptimization> backupOptimizations{
     2,
     {&BackupOptimization::volume, &BackupOptimization::pool, &BackupOptimization::start, &BackupOptimization::offset}};
 
-static BfRc afLockBackupOptimization(tmTxnDesc* txn)
+static BfRc afLockBackupOptimization(TmTxnDesc* txn)
 {
     static constexpr std::uint32_t lock = 48060; // fixed
     static constexpr LockType names[] = {{lock, "af backup optimization"}};
@@ -21,11 +21,11 @@ static BfRc afLockBackupOptimization(tmTxnDesc* txn)
 
 // ---- For the backup ------------------------------------------------------------------------------------------------
 
-static BfRc commit(tmTxn& txn) { return txn.end() == tmOk ? bfOk : bfAborted; }
+static BfRc commit(TmTxn& txn) { return txn.end() == tmOk ? bfOk : bfAborted; }
 
 BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (const BfRc rc = afLockBackupOptimization(txn)) return rc;
     BackupOptimization row{volume, pool};
@@ -42,7 +42,7 @@ BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
 
 BfRc afCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
     if (const BfRc rc = afLockBackupOptimization(txn)) return rc;
     BackupOptimization row{volume, pool};
@@ -57,7 +57,7 @@ BfRc afCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const
 // ---- Lost copies ---------------------------------------------------------------------------------------------------
 
 template <typename Wanted>
-static BfRc reset(tmTxnDesc* txn, TableScan<BackupOptimization> scan, const int& rc, const Wanted& isWanted)
+static BfRc reset(TmTxnDesc* txn, TableScan<BackupOptimization> scan, const int& rc, const Wanted& isWanted)
 {
     std::vector<BackupOptimization> rows;
     for (const BackupOptimization& row : scan)
@@ -68,7 +68,7 @@ static BfRc reset(tmTxnDesc* txn, TableScan<BackupOptimization> scan, const int&
     return bfOk;
 }
 
-BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_t pool)
+BfRc bfResetBackupOptimization(TmTxnDesc* txn, std::uint32_t volume, std::int32_t pool)
 {
     int rc;
     if (const BfRc refused = afLockBackupOptimization(txn)) return refused;
@@ -76,7 +76,7 @@ BfRc bfResetBackupOptimization(tmTxnDesc* txn, std::uint32_t volume, std::int32_
                  [pool](const BackupOptimization& row) { return !pool || row.pool == pool; });
 }
 
-BfRc afResetBackupOptimization(tmTxnDesc* txn, const std::set<std::int32_t>& pools)
+BfRc afResetBackupOptimization(TmTxnDesc* txn, const std::set<std::int32_t>& pools)
 {
     int rc;
     if (pools.empty()) return bfOk;

@@ -4,25 +4,25 @@
 #include "bitfile/bfcopy.h"
 #include "storage/sequential/as.h"
 
-static std::uint32_t groupOf(tmTxnDesc* txn, std::uint32_t node) // 0: in no group
+static std::uint32_t groupOf(TmTxnDesc* txn, std::uint32_t node) // 0: in no group
 {
     CollocatedNode member{node};
     return bfFetch(txn, collocatedNodes, member) ? 0 : member.group;
 }
 
-static bool hasFilespace(tmTxnDesc* txn, std::uint32_t volume, const BfCluster& in)
+static bool hasFilespace(TmTxnDesc* txn, std::uint32_t volume, const BfCluster& in)
 {
     VolumeCluster row{volume, in.node, in.group};
     return bfFetch(txn, volumeClusters, row) == bfOk;
 }
 
-static bool hasNode(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t node)
+static bool hasNode(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t node)
 {
     VolumeCluster row;
     return volumeClusters.first(txn, row, volume, node) == tbOk;
 }
 
-static bool hasGroup(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t group)
+static bool hasGroup(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t group)
 {
     int rc;
     for (const VolumeCluster& one : volumeClusters.scan(txn, rc, volume))
@@ -30,13 +30,13 @@ static bool hasGroup(tmTxnDesc* txn, std::uint32_t volume, std::uint32_t group)
     return false;
 }
 
-static std::uint32_t lastVolumeOf(tmTxnDesc* txn, const BfCluster& in)
+static std::uint32_t lastVolumeOf(TmTxnDesc* txn, const BfCluster& in)
 {
     SequentialCluster row{in.pool, in.node, in.group};
     return bfFetch(txn, sequentialClusters, row) ? 0 : row.lastVolume;
 }
 
-static std::uint64_t numberOf(tmTxnDesc* txn, Collocation how, std::uint32_t node, std::uint32_t filespace)
+static std::uint64_t numberOf(TmTxnDesc* txn, Collocation how, std::uint32_t node, std::uint32_t filespace)
 {
     static constexpr std::uint64_t isGroup = std::uint64_t{1} << 63;
     if (how == Collocation::none) return 0;
@@ -44,7 +44,7 @@ static std::uint64_t numberOf(tmTxnDesc* txn, Collocation how, std::uint32_t nod
     return (std::uint64_t{node} << 32) + (how == Collocation::filespace ? filespace : 0);
 }
 
-static AsCluster clusterOf(tmTxnDesc* txn, Collocation how, const BfCluster& in)
+static AsCluster clusterOf(TmTxnDesc* txn, Collocation how, const BfCluster& in)
 {
     if (how == Collocation::none) return {};
     const std::uint64_t number = numberOf(txn, how, in.node, in.group);
@@ -56,25 +56,25 @@ static AsCluster clusterOf(tmTxnDesc* txn, Collocation how, const BfCluster& in)
     return {number, last, [txn, id = in.node](std::uint32_t volume) { return hasNode(txn, volume, id); }};
 }
 
-BfClusters::BfClusters(tmTxnDesc* txn, std::int32_t id)
+BfClusters::BfClusters(TmTxnDesc* txn, std::int32_t id)
 {
     StoragePool pool;
     if (!ssFindPool(txn, id, pool) && pool.strategy == Strategy::sequential) how = pool.collocation;
 }
 
-std::uint64_t BfClusters::of(tmTxnDesc* txn, std::uint32_t node, std::uint32_t group)
+std::uint64_t BfClusters::of(TmTxnDesc* txn, std::uint32_t node, std::uint32_t group)
 {
     const auto [one, isNew] = known.emplace(std::pair(node, group), 0);
     if (isNew) one->second = numberOf(txn, how, node, group);
     return one->second;
 }
 
-std::uint64_t BfClusters::ofNode(tmTxnDesc* txn, std::uint32_t node) const
+std::uint64_t BfClusters::ofNode(TmTxnDesc* txn, std::uint32_t node) const
 {
     return numberOf(txn, how == Collocation::group ? how : Collocation::node, node, 0);
 }
 
-void bfCollocate(tmTxnDesc* txn, const StoragePool& pool, const BfCluster& in)
+void bfCollocate(TmTxnDesc* txn, const StoragePool& pool, const BfCluster& in)
 {
     if (pool.strategy == Strategy::sequential) asKeepTogether(txn, pool.id, clusterOf(txn, pool.collocation, in));
 }

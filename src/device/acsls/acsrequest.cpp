@@ -22,7 +22,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // ---- The client module ---------------------------------------------------------------------------------------------
 
-static pkMutex apiMutex("&ResponseListP->single_api_mutex"); // held during every call of the client module
+static PkMutex apiMutex("&ResponseListP->single_api_mutex"); // held during every call of the client module
 static std::optional<AcsApi> api GUARDED_BY(apiMutex);
 
 bool acsLoad()
@@ -137,8 +137,8 @@ static constexpr Action actions[] = {{"acs_audit_acs", "ACS_AUDIT", 0, 1800, 100
                                      {"acs_unlock_drive", "ACS_DRVUNLOCK", 37, 600, 100}};
 
 static constexpr AcsSequence ofCancels = 65000;     // the sequence number of all cancel requests
-static pkMutex mutex("&ResponseListP->resp_mutex"); // taken after apiMutex
-static pkCondition arrived;
+static PkMutex mutex("&ResponseListP->resp_mutex"); // taken after apiMutex
+static PkCondition arrived;
 static std::map<AcsSequence, Pending> all GUARDED_BY(mutex);
 
 namespace
@@ -302,7 +302,7 @@ bool acsAsk(AcsAction what, AcsReply& reply, const AcsCall& call)
     return false;
 }
 
-void acsShowRequests(outStreamDesc* out)
+void acsShowRequests(OutStreamDesc* out)
 {
     std::map<AcsSequence, Pending> now;
     {

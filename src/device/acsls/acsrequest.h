@@ -12,7 +12,7 @@
 
 #include "device/acsls/acsapi.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 [[nodiscard]] bool acsLoad(); // loads the client module; false after a message
 
@@ -47,4 +47,4 @@ AcsUserId acsUser();                   // the server's user name at the system
 void acsSetAccess();
 AcsVolumeId acsVolume(const std::string& name);
 
-void acsShowRequests(outStreamDesc* out);
+void acsShowRequests(OutStreamDesc* out);

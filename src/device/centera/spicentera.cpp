@@ -57,7 +57,7 @@ struct OpenPool {
 } // namespace
 
 static std::array<void*, std::size(names)> routines; // set before other threads run
-static pkMutex mutex("&SPIV->centeraMutex");
+static PkMutex mutex("&SPIV->centeraMutex");
 static std::list<OpenPool> pools GUARDED_BY(mutex);
 static bool isActive GUARDED_BY(mutex) = false;
 
@@ -219,7 +219,7 @@ void spiHalt()
     }
 }
 
-void spiCenteraShow(outStreamDesc* out)
+void spiCenteraShow(OutStreamDesc* out)
 {
     outPrintf(out, "~Server Plug-In Global Variables:~");
     outPrintf(out, "~Open Centera pools:~");

@@ -10,7 +10,7 @@
 #include "kernel/pkthread.h"
 #include "platform/mutex.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum SpiRc : int {
     spiOk = 0,
@@ -21,7 +21,7 @@ enum SpiRc : int {
 int spiInit(); // loads the module if there is one; returns 0
 void spiHalt();
 bool spiHasCentera();
-void spiCenteraShow(outStreamDesc* out);
+void spiCenteraShow(OutStreamDesc* out);
 
 class CenteraExchange // passes one buffer at a time between the server and the module
 {
@@ -36,8 +36,8 @@ public:
     void end(); // the module's call has returned
 
 private:
-    pkMutex mutex{"Centera transfer"};
-    pkCondition changed;
+    PkMutex mutex{"Centera transfer"};
+    PkCondition changed;
     std::span<std::byte> buffer GUARDED_BY(mutex);
     std::size_t moved GUARDED_BY(mutex) = 0;
     bool isGiven GUARDED_BY(mutex) = false, isLeft GUARDED_BY(mutex) = false, isEnded GUARDED_BY(mutex) = false;

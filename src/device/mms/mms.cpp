@@ -9,8 +9,8 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-pkMutex mmsMutex("&MMSV->mutex", LockRank::libraries);
-pkCondition mmsChanged;
+PkMutex mmsMutex("&MMSV->mutex", LockRank::libraries);
+PkCondition mmsChanged;
 std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots;
 
 // ---- Library types -------------------------------------------------------------------------------------------------
@@ -188,7 +188,7 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     mmsChanged.broadcast();
 }
 
-static int refreshLibrary(tmTxnDesc* txn, const std::string& name, AdmShow& shows)
+static int refreshLibrary(TmTxnDesc* txn, const std::string& name, AdmShow& shows)
 {
     auto row = std::make_shared<Library>();
     row->name = name;
@@ -209,7 +209,7 @@ static void followUse(const DrivePointer& drive, bool isUsable)
 
 static constexpr char between = ' '; // names contain no blank
 
-static int refreshDrive(tmTxnDesc* txn, const std::string& both, AdmShow& shows)
+static int refreshDrive(TmTxnDesc* txn, const std::string& both, AdmShow& shows)
 {
     const std::size_t end = both.find(between);
     auto row = std::make_shared<Drive>();
@@ -235,8 +235,8 @@ static std::string keyOf(std::string_view library, std::string_view drive)
 static void followTables()
 {
     tbFollow(libraries.name,
-             [](tmTxnDesc* txn, tbColumns key, int) { admRefreshAtCommit(txn, refreshLibrary, key[0].text()); });
-    tbFollow(drives.name, [](tmTxnDesc* txn, tbColumns key, int) {
+             [](TmTxnDesc* txn, TbColumns key, int) { admRefreshAtCommit(txn, refreshLibrary, key[0].text()); });
+    tbFollow(drives.name, [](TmTxnDesc* txn, TbColumns key, int) {
         admRefreshAtCommit(txn, refreshDrive, keyOf(key[0].text(), key[1].text()));
     });
 }
@@ -255,7 +255,7 @@ void mmsSetPaths(const MmsPaths* paths)
     if (paths && hasTables) mmsConvertDevices(*paths);
 }
 
-static int load(tmTxnDesc* txn)
+static int load(TmTxnDesc* txn)
 {
     int rc;
     for (const Library& row : libraries.scan(txn, rc)) show(row.name, std::make_shared<Library>(row));
@@ -272,7 +272,7 @@ int mmsInit()
     static constexpr LockType locks[] = {{23000, "mms universe"}};
     tmRegisterLockTypes(locks);
     followTables();
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     const int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
     if (rc) outDiagf(HERE, "The libraries and drives cannot be read, result %d.", rc);
     hasTables = !rc;

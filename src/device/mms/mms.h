@@ -264,7 +264,7 @@ struct MmsLabel;
 struct MmsAudit;
 struct MmsElement;
 class MmsRobot;
-class outStreamDesc;
+class OutStreamDesc;
 class MmsBatch;
 
 struct MmsTypeRow { // a library type; a null member: there is nothing to do, or the type cannot do it
@@ -329,7 +329,7 @@ struct MmsTypeRow { // a library type; a null member: there is nothing to do, or
     MmsRc (*clean)(const std::string& library, const std::string& drive) = nullptr;
     // Called when the server starts, on a thread of its own.
     void (*start)(const std::string& library) = nullptr;
-    void (*show)(outStreamDesc* out, const Drive& drive) = nullptr; // adds to the output of SHOW LIBRARY
+    void (*show)(OutStreamDesc* out, const Drive& drive) = nullptr; // adds to the output of SHOW LIBRARY
 };
 const MmsTypeRow& mmsTypeOf(LibraryType type); // MANUAL for unknown types
 std::span<const MmsTypeRow* const> mmsAllTypes();
@@ -357,11 +357,11 @@ struct MmsPaths {
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // the path from another server
-    MmsRc (*exists)(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists);
+    MmsRc (*exists)(TmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists);
     void (*takeOffline)(const std::string& library, const std::string& drive); // this server's path; with a message
-    MmsRc (*removeAll)(tmTxnDesc* txn, const std::string& library, const std::string& drive);
+    MmsRc (*removeAll)(TmTxnDesc* txn, const std::string& library, const std::string& drive);
     // Defines a path. An existing path is no error. A missing server is reported, but is no error either.
-    MmsRc (*define)(tmTxnDesc* txn, const MmsOldPath& path);
+    MmsRc (*define)(TmTxnDesc* txn, const MmsOldPath& path);
 };
 void mmsSetPaths(const MmsPaths* paths); // set while the component of the paths runs; else null
 
@@ -377,20 +377,20 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
 
 // The following routines run in the caller's transaction, which then holds the lock of all libraries. The state in
 // memory changes when it commits. `keyword` names the keyword that an error is about.
-[[nodiscard]] MmsRc mmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+[[nodiscard]] MmsRc mmsDefineLibrary(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                      const LibraryChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc mmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+[[nodiscard]] MmsRc mmsUpdateLibrary(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                                      const LibraryChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc mmsDeleteLibrary(tmTxnDesc* txn, const std::string& name);
-[[nodiscard]] MmsRc mmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+[[nodiscard]] MmsRc mmsDeleteLibrary(TmTxnDesc* txn, const std::string& name);
+[[nodiscard]] MmsRc mmsDefineDrive(TmTxnDesc* txn, const std::string& administrator, const std::string& library,
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc mmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& library,
+[[nodiscard]] MmsRc mmsUpdateDrive(TmTxnDesc* txn, const std::string& administrator, const std::string& library,
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc mmsDeleteDrive(tmTxnDesc* txn, const std::string& library, const std::string& name,
+[[nodiscard]] MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& library, const std::string& name,
                                    bool withPaths = false);
 // For the definition of a path: identifies the drive that it leads to, or with an empty name the library. The known
 // serial number must match, unless the device may have been replaced.
-[[nodiscard]] MmsRc mmsIdentify(tmTxnDesc* txn, const std::string& library, const std::string& drive,
+[[nodiscard]] MmsRc mmsIdentify(TmTxnDesc* txn, const std::string& library, const std::string& drive,
                                 const std::vector<MmsDevice>& devices, bool mayBeReplaced = false);
 // Clears the drive's serial number, and its element if the library can tell that again.
 void mmsForgetIdentity(Drive& drive, const MmsDevice& device);
@@ -399,13 +399,13 @@ void mmsForgetIdentity(Drive& drive, const MmsDevice& device);
 [[nodiscard]] MmsRc mmsDescribeDrive(LibraryType type, Drive& drive, const DriveChanges& changes, const char*& keyword);
 
 // Rows as the transaction sees them.
-[[nodiscard]] MmsRc mmsFetchLibrary(tmTxnDesc* txn, Library& library); // by its name
-[[nodiscard]] MmsRc mmsFetchDrive(tmTxnDesc* txn, Drive& drive);       // by both names
+[[nodiscard]] MmsRc mmsFetchLibrary(TmTxnDesc* txn, Library& library); // by its name
+[[nodiscard]] MmsRc mmsFetchDrive(TmTxnDesc* txn, Drive& drive);       // by both names
 
 // The lock under which all tables of libraries, drives and their volumes are changed (exclusive) or read (shared).
-[[nodiscard]] MmsRc mmsLockUniverse(tmTxnDesc* txn, LockMode mode);
+[[nodiscard]] MmsRc mmsLockUniverse(TmTxnDesc* txn, LockMode mode);
 // Runs the work when the outcome of the transaction is known. False: the transaction cannot take the work.
-[[nodiscard]] bool mmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work);
+[[nodiscard]] bool mmsAtEnd(TmTxnDesc* txn, std::function<void(bool aborts)> work);
 // Reports a failed table operation, and returns the answer for it; mmsOk for 0.
 [[nodiscard]] MmsRc mmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
 

@@ -20,8 +20,8 @@ struct MmsLibrarySlot {
     bool isBeingDeleted = false;
 };
 extern thread_local bool mmsServesAll; // this thread works for all libraries, and does not wait for people
-extern pkMutex mmsMutex;
-extern pkCondition mmsChanged; // a library or drive has changed, or the watch halts
+extern PkMutex mmsMutex;
+extern PkCondition mmsChanged; // a library or drive has changed, or the watch halts
 extern std::map<std::string, MmsLibrarySlot, std::less<>> mmsSlots GUARDED_BY(mmsMutex);
 
 MmsLibrarySlot* mmsFindSlot(std::string_view library) REQUIRES(mmsMutex);
@@ -47,5 +47,5 @@ const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
 
 // Until the transaction ends, the drive gets no new work; with `removes`, nor does the library, which must be idle.
-[[nodiscard]] MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
-[[nodiscard]] MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes);
+[[nodiscard]] MmsRc mmsReserveDrive(TmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
+[[nodiscard]] MmsRc mmsReserveLibrary(TmTxnDesc* txn, const std::string& name, bool removes);

@@ -32,8 +32,8 @@ struct State { // of a library
 };
 } // namespace
 
-static pkMutex mutex("work in libraries");
-static pkCondition changed;
+static PkMutex mutex("work in libraries");
+static PkCondition changed;
 static std::map<std::string, State> states GUARDED_BY(mutex);
 
 static bool goTogether(MmsWork wanted, MmsWork other)

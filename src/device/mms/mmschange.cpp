@@ -12,12 +12,12 @@
 
 namespace
 {
-class MmsTxn final : public tmParticipant
+class MmsTxn final : public TmParticipant
 {
 public:
     void atEnd(std::function<void(bool aborts)> work) { works.push_back(std::move(work)); }
-    TmVote prepare(tmTxnDesc*) override { return works.empty() ? TmVote::readOnly : TmVote::commit; }
-    void end(tmTxnDesc*, bool aborts) override
+    TmVote prepare(TmTxnDesc*) override { return works.empty() ? TmVote::readOnly : TmVote::commit; }
+    void end(TmTxnDesc*, bool aborts) override
     {
         if (aborts) std::reverse(works.begin(), works.end());
         for (const auto& work : works) work(aborts);
@@ -28,7 +28,7 @@ private:
 };
 } // namespace
 
-bool mmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work)
+bool mmsAtEnd(TmTxnDesc* txn, std::function<void(bool aborts)> work)
 {
     if (!tmGetAnchor(tmPartMms, txn) && tmAddParticipant(tmPartMms, txn, std::make_unique<MmsTxn>()) != tmOk)
         return false;
@@ -36,7 +36,7 @@ bool mmsAtEnd(tmTxnDesc* txn, std::function<void(bool aborts)> work)
     return true;
 }
 
-MmsRc mmsLockUniverse(tmTxnDesc* txn, LockMode mode)
+MmsRc mmsLockUniverse(TmTxnDesc* txn, LockMode mode)
 {
     static constexpr std::uint32_t universe = 23000;
     return tmLock(HERE, txn, universe, 0, {}, mode) ? mmsLockConflict : mmsOk;
@@ -47,30 +47,30 @@ MmsRc mmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, c
     return tbAnswer<MmsRc>({mmsNoMemory, mmsNoDbSpace, mmsNoLogSpace, mmsInternal}, place, tbRc, message, table);
 }
 
-template <typename Row> static MmsRc fetch(tmTxnDesc* txn, const Table<Row>& table, Row& row, MmsRc missing)
+template <typename Row> static MmsRc fetch(TmTxnDesc* txn, const Table<Row>& table, Row& row, MmsRc missing)
 {
     const int rc = table.fetch(txn, row);
     return rc == tbNotFound ? missing : mmsTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
-template <typename Row> static MmsRc insert(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> static MmsRc insert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return mmsTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
 }
-template <typename Row> static MmsRc remove(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> static MmsRc remove(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return mmsTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
 }
-template <typename Row> static MmsRc replace(tmTxnDesc* txn, const Table<Row>& table, const Row& row)
+template <typename Row> static MmsRc replace(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
     return mmsTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
 }
 
-MmsRc mmsFetchLibrary(tmTxnDesc* txn, Library& library) { return fetch(txn, libraries, library, mmsNoLibrary); }
-MmsRc mmsFetchDrive(tmTxnDesc* txn, Drive& drive) { return fetch(txn, drives, drive, mmsNoDrive); }
+MmsRc mmsFetchLibrary(TmTxnDesc* txn, Library& library) { return fetch(txn, libraries, library, mmsNoLibrary); }
+MmsRc mmsFetchDrive(TmTxnDesc* txn, Drive& drive) { return fetch(txn, drives, drive, mmsNoDrive); }
 
 // ---- Reservations --------------------------------------------------------------------------------------------------
 
-MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes)
+MmsRc mmsReserveLibrary(TmTxnDesc* txn, const std::string& name, bool removes)
 {
     if (!removes) {
         const Locked locked(mmsMutex);
@@ -91,7 +91,7 @@ MmsRc mmsReserveLibrary(tmTxnDesc* txn, const std::string& name, bool removes)
     return mmsInternal;
 }
 
-MmsRc mmsReserveDrive(tmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly)
+MmsRc mmsReserveDrive(TmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly)
 {
     const auto mark = [library = drive.library, name = drive.name, isFreeOnly](DriveChange next,
                                                                                bool isRepaired = false) {
@@ -156,7 +156,7 @@ template <typename Row> static void sign(Row& row, const std::string& administra
 
 // ---- Libraries -----------------------------------------------------------------------------------------------------
 
-MmsRc mmsDefineLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+MmsRc mmsDefineLibrary(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                        const LibraryChanges& changes, const char*& keyword)
 {
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
@@ -190,7 +190,7 @@ static MmsRc checkSerial(Library& library, const Library& old)
     return device.answers ? identify(library, device) : mmsOk;
 }
 
-MmsRc mmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const std::string& name,
+MmsRc mmsUpdateLibrary(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                        const LibraryChanges& changes, const char*& keyword)
 {
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
@@ -211,7 +211,7 @@ MmsRc mmsUpdateLibrary(tmTxnDesc* txn, const std::string& administrator, const s
     return replace(txn, libraries, library);
 }
 
-static MmsRc removeVolumes(tmTxnDesc* txn, const std::string& library)
+static MmsRc removeVolumes(TmTxnDesc* txn, const std::string& library)
 {
     std::vector<LibVolume> rows;
     int rc;
@@ -222,14 +222,14 @@ static MmsRc removeVolumes(tmTxnDesc* txn, const std::string& library)
     return mmsOk;
 }
 
-static MmsRc hasPaths(tmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
+static MmsRc hasPaths(TmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
 {
     const MmsPaths* const paths = mmsPaths();
     exists = false;
     return paths ? paths->exists(txn, library, drive, exists) : mmsOk;
 }
 
-MmsRc mmsDeleteLibrary(tmTxnDesc* txn, const std::string& name)
+MmsRc mmsDeleteLibrary(TmTxnDesc* txn, const std::string& name)
 {
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{name};
@@ -258,7 +258,7 @@ static std::string serialNow(const Drive& drive)
 
 // Checks that no other drive of the library has the same serial number. If this drive's device has just told its number
 // (`isTold`), a drive with the same recorded number is asked, too.
-static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive, bool isTold = false)
+static MmsRc checkSerial(TmTxnDesc* txn, const Drive& drive, bool isTold = false)
 {
     if (drive.serial.value_or("").empty()) return mmsOk;
     int rc;
@@ -268,7 +268,7 @@ static MmsRc checkSerial(tmTxnDesc* txn, const Drive& drive, bool isTold = false
     return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
 }
 
-static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
+static MmsRc checkElement(TmTxnDesc* txn, const Drive& drive)
 {
     if (!drive.element) return mmsOk;
     int rc;
@@ -280,7 +280,7 @@ static MmsRc checkElement(tmTxnDesc* txn, const Drive& drive)
 // Locks all libraries, and then calls `describe`, which fills in the drive. With `all`, the library is first asked for
 // its drives: before the lock, so that others need not wait for the answer.
 template <typename Describe>
-static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
+static MmsRc describeAndLock(TmTxnDesc* txn, const Library& library, Drive& drive, std::vector<MmsDriveElement>* all,
                              const char*& keyword, Describe describe)
 {
     if (all) {
@@ -297,7 +297,7 @@ static MmsRc describeAndLock(tmTxnDesc* txn, const Library& library, Drive& driv
     return rc ? rc : checkElement(txn, drive);
 }
 
-MmsRc mmsDefineDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
+MmsRc mmsDefineDrive(TmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
                      const std::string& name, const DriveChanges& changes, const char*& keyword)
 {
     Library library{libraryName};
@@ -342,7 +342,7 @@ static bool areDetected(const DriveChanges& changes)
     return !drive.element || drive.serial->empty();
 }
 
-static MmsRc identify(tmTxnDesc* txn, LibraryType type, Drive& drive, const MmsDevice& device)
+static MmsRc identify(TmTxnDesc* txn, LibraryType type, Drive& drive, const MmsDevice& device)
 {
     if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
     const auto identify = mmsTypeOf(type).identifyDrive;
@@ -350,7 +350,7 @@ static MmsRc identify(tmTxnDesc* txn, LibraryType type, Drive& drive, const MmsD
     return rc ? rc : checkSerial(txn, drive, true);
 }
 
-static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
+static MmsRc tellIfBusy(TmTxnDesc* txn, const Drive& drive)
 {
     DriveView now;
     if (drive.isOnline || !mmsFindDriveDesc(drive.library, drive.name, now) || !now.isInUse) return mmsOk;
@@ -362,7 +362,7 @@ static MmsRc tellIfBusy(tmTxnDesc* txn, const Drive& drive)
                : mmsInternal;
 }
 
-MmsRc mmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
+MmsRc mmsUpdateDrive(TmTxnDesc* txn, const std::string& administrator, const std::string& libraryName,
                      const std::string& name, const DriveChanges& changes, const char*& keyword)
 {
     Library library{libraryName};
@@ -386,13 +386,13 @@ MmsRc mmsUpdateDrive(tmTxnDesc* txn, const std::string& administrator, const std
     return replace(txn, drives, drive);
 }
 
-static MmsRc removePaths(tmTxnDesc* txn, const Drive& drive)
+static MmsRc removePaths(TmTxnDesc* txn, const Drive& drive)
 {
     const MmsPaths* const paths = mmsPaths();
     return paths ? paths->removeAll(txn, drive.library, drive.name) : mmsOk;
 }
 
-MmsRc mmsDeleteDrive(tmTxnDesc* txn, const std::string& libraryName, const std::string& name, bool withPaths)
+MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& libraryName, const std::string& name, bool withPaths)
 {
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
@@ -425,7 +425,7 @@ MmsDevice mmsAskDrive(const std::string& library, const std::string& name)
     return device;
 }
 
-static MmsRc identifyLibrary(tmTxnDesc* txn, Library& library, const MmsDevice& device)
+static MmsRc identifyLibrary(TmTxnDesc* txn, Library& library, const MmsDevice& device)
 {
     const auto identify = mmsTypeOf(library.type).identifyLibrary;
     if (const MmsRc rc = identify ? identify(library, device) : mmsOk) return rc;
@@ -439,7 +439,7 @@ void mmsForgetIdentity(Drive& drive, const MmsDevice& device)
     if (std::any_of(device.drives.begin(), device.drives.end(), tellsSerial)) drive.element.reset();
 }
 
-MmsRc mmsIdentify(tmTxnDesc* txn, const std::string& libraryName, const std::string& name,
+MmsRc mmsIdentify(TmTxnDesc* txn, const std::string& libraryName, const std::string& name,
                   const std::vector<MmsDevice>& devices, bool mayBeReplaced)
 {
     const auto answering =

@@ -11,7 +11,7 @@ static bool hasFrequency(const Drive& drive)
     return drive.cleanFrequency.value_or(mmsNeverCleaned) != mmsNeverCleaned && *drive.cleanFrequency;
 }
 
-static MmsRc addToRow(tmTxnDesc* txn, const Drive& drive, std::uint64_t kilobytes, std::uint64_t& total)
+static MmsRc addToRow(TmTxnDesc* txn, const Drive& drive, std::uint64_t kilobytes, std::uint64_t& total)
 {
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Drive row{drive.library, drive.name};
@@ -29,7 +29,7 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
 {
     if (!hasFrequency(drive) || !mmsHasTables()) return 0;
     std::uint64_t total = 0;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const MmsRc rc = txn ? addToRow(txn, drive, kilobytes, total) : mmsNoMemory;
     if (rc || txn.end()) outDiagf(HERE, "What drive %s has processed cannot be counted.", drive.name.c_str());
     return total;

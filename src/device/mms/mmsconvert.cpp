@@ -5,7 +5,7 @@
 #include "output/outmsg.h"
 
 template <typename Row>
-static std::vector<Row> findOld(tmTxnDesc* txn, const Table<Row>& table, int& rc,
+static std::vector<Row> findOld(TmTxnDesc* txn, const Table<Row>& table, int& rc,
                                 std::optional<std::string> Row::*device)
 {
     std::vector<Row> found;
@@ -15,7 +15,7 @@ static std::vector<Row> findOld(tmTxnDesc* txn, const Table<Row>& table, int& rc
 }
 
 // Old rows of L8TX libraries have the scratch category of the oldest drive type. Newer drives use the next category.
-static MmsRc convertCategory(tmTxnDesc* txn, Library& library)
+static MmsRc convertCategory(TmTxnDesc* txn, Library& library)
 {
     static constexpr std::uint32_t oldestType = 3;
     bool hasNewer = false;
@@ -26,7 +26,7 @@ static MmsRc convertCategory(tmTxnDesc* txn, Library& library)
     return mmsTableRc(HERE, libraries.update(txn, library, &Library::scratchCategory), DIAG_TB_UPDATE, libraries);
 }
 
-static MmsRc convertCategories(tmTxnDesc* txn)
+static MmsRc convertCategories(TmTxnDesc* txn)
 {
     std::vector<Library> old;
     int rc;
@@ -40,7 +40,7 @@ static MmsRc convertCategories(tmTxnDesc* txn)
     return mmsOk;
 }
 
-static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
+static MmsRc convert(TmTxnDesc* txn, const MmsPaths& paths)
 {
     if (const MmsRc failed = convertCategories(txn)) return failed;
     int rc;
@@ -68,7 +68,7 @@ static MmsRc convert(tmTxnDesc* txn, const MmsPaths& paths)
 // 9 directory.
 static constexpr const char* oldMappings = "MMS.Drives.Mapped";
 
-static MmsRc convertMapping(tmTxnDesc* txn, const tbRow& row, const MmsPaths& paths)
+static MmsRc convertMapping(TmTxnDesc* txn, const TbRow& row, const MmsPaths& paths)
 {
     const auto text = [&row](std::size_t column) { return std::string(row[column].text()); };
     Drive drive{text(1), text(2)};
@@ -84,15 +84,15 @@ static MmsRc convertMapping(tmTxnDesc* txn, const tbRow& row, const MmsPaths& pa
                               .initiator = static_cast<std::uint32_t>(row[6].number())});
 }
 
-static MmsRc convertMappings(tmTxnDesc* txn, const MmsPaths& paths)
+static MmsRc convertMappings(TmTxnDesc* txn, const MmsPaths& paths)
 {
-    tbHandle* table;
+    TbHandle* table;
     int rc = tbOpen(txn, oldMappings, table);
     if (rc == tbNoTable) return mmsOk;
     if (!rc) rc = tbSearchBounds(*table, {});
-    for (tbRow row; !rc && !(rc = tbFetchNext(*table, row));) {
+    for (TbRow row; !rc && !(rc = tbFetchNext(*table, row));) {
         if (const MmsRc failed = convertMapping(txn, row, paths)) return failed;
-        rc = tbDelete(*table, tbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
+        rc = tbDelete(*table, TbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
     }
     if (rc == tbNotFound) return mmsOk;
     outMsgf(DIAG_TB_FETCH, HERE, rc, oldMappings);
@@ -101,7 +101,7 @@ static MmsRc convertMappings(tmTxnDesc* txn, const MmsPaths& paths)
 
 void mmsConvertDevices(const MmsPaths& paths)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     MmsRc rc = txn ? convert(txn, paths) : mmsNoMemory;
     if (!rc) rc = convertMappings(txn, paths);
     if (rc || txn.end()) outDiagf(HERE, "The devices of old libraries and drives cannot be converted, result %d.", rc);

@@ -302,7 +302,7 @@ static DrivePointer identified(const DrivePointer& drive, const std::string& dev
     if (drive->deviceType != mmsUnknownDevice || !mmsHasTables()) return drive;
     if (!paths || paths->find(drive->library, drive->name, own)) return drive;
     const MmsDevice found = mmsAskDrive(drive->library, device);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (found.type == DeviceType::none || !txn) return drive;
     if (mmsIdentify(txn, drive->library, drive->name, {found}) || txn.end()) return drive;
     DriveView now;

@@ -16,7 +16,7 @@
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 using Key = std::pair<std::string, std::string>; // library and volume
-static pkMutex mutex("volumes of the device configuration");
+static PkMutex mutex("volumes of the device configuration");
 static std::map<Key, LibVolume> fromConfig GUARDED_BY(mutex);
 
 static MmsRc answerOf(SourceLine place, int tbRc, Message<Here, Int, Text> message)
@@ -27,21 +27,21 @@ static MmsRc answerOf(SourceLine place, int tbRc, Message<Here, Int, Text> messa
 
 template <typename Work> static MmsRc inTxn(LockMode mode, Work work)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = mmsLockUniverse(txn, mode)) return rc;
     if (const MmsRc rc = work(txn)) return rc;
     return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
 }
 
-MmsRc mmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row)
+MmsRc mmsFetchLibVolume(TmTxnDesc* txn, LibVolume& row)
 {
     return answerOf(HERE, libVolumes.fetch(txn, row), DIAG_TB_FETCH);
 }
 
 MmsRc mmsFindLibVolume(LibVolume& row)
 {
-    if (mmsHasTables()) return inTxn(LockMode::shared, [&](tmTxnDesc* txn) { return mmsFetchLibVolume(txn, row); });
+    if (mmsHasTables()) return inTxn(LockMode::shared, [&](TmTxnDesc* txn) { return mmsFetchLibVolume(txn, row); });
     {
         const Locked lock(mutex);
         const auto at = fromConfig.find({row.library, row.name});
@@ -57,7 +57,7 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
 {
     all.clear();
     if (mmsHasTables())
-        return inTxn(LockMode::shared, [&](tmTxnDesc* txn) {
+        return inTxn(LockMode::shared, [&](TmTxnDesc* txn) {
             int rc;
             for (const LibVolume& row : libVolumes.scan(txn, rc, library)) all.push_back(row);
             return answerOf(HERE, rc, DIAG_TB_FETCH);
@@ -70,7 +70,7 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
 
 MmsRc mmsInsertInvEntry(const LibVolume& row)
 {
-    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         LibVolume added = row;
         std::string owner;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, row.name, owner)) return rc;
@@ -91,7 +91,7 @@ MmsRc mmsUpdateInvEntry(const std::string& library, const std::string& volume,
     const DbVitalWork vital;
     LibVolume row{library, volume};
     LibVolumeStatus before{};
-    const MmsRc rc = inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+    const MmsRc rc = inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         if (const MmsRc failed = mmsFetchLibVolume(txn, row)) return failed;
         before = row.status;
         change(row);
@@ -110,7 +110,7 @@ void mmsFollowStatus(const LibVolume& row)
 
 MmsRc mmsDeleteInvEntry(const std::string& library, const std::string& volume)
 {
-    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         return answerOf(HERE, libVolumes.remove(txn, LibVolume{library, volume}), DIAG_TB_DELETE);
     });
 }

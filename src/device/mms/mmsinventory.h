@@ -8,7 +8,7 @@
 
 #include "device/mms/mms.h"
 
-[[nodiscard]] MmsRc mmsFetchLibVolume(tmTxnDesc* txn, LibVolume& row); // by its key
+[[nodiscard]] MmsRc mmsFetchLibVolume(TmTxnDesc* txn, LibVolume& row); // by its key
 [[nodiscard]] MmsRc mmsFindLibVolume(LibVolume& row);                  // the same, without a transaction of the caller
 [[nodiscard]] MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // ordered by name
 [[nodiscard]] MmsRc mmsInsertInvEntry(const LibVolume& row);

@@ -34,7 +34,7 @@ MmsRc MmsBatches::open(const std::string& library, MmsBatch*& batch)
     return batch ? mmsOk : mmsLibraryOffline; // a library that has not answered is not asked again
 }
 
-MmsRc mmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume, MmsBatches& batches,
+MmsRc mmsCheckLibVolume(TmTxnDesc* txn, const std::string& library, const std::string& volume, MmsBatches& batches,
                         bool& isThere)
 {
     MmsBatch* batch = nullptr;

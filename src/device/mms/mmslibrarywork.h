@@ -38,14 +38,14 @@ class MmsBatches // the conversations of one command
 public:
     [[nodiscard]] MmsRc open(const std::string& library, MmsBatch*& batch);
 
-    class outStreamDesc* out = nullptr; // for messages about libraries that did not answer
+    class OutStreamDesc* out = nullptr; // for messages about libraries that did not answer
     bool hasFailed = false;             // a library did not answer
 
 private:
     std::vector<std::pair<std::string, std::unique_ptr<MmsBatch>>> all{};
 };
 // Whether the volume is in the library, as the library's manager says; without a manager, as the inventory says.
-[[nodiscard]] MmsRc mmsCheckLibVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
+[[nodiscard]] MmsRc mmsCheckLibVolume(TmTxnDesc* txn, const std::string& library, const std::string& volume,
                                       MmsBatches& batches, bool& isThere);
 
 // ---- Taking volumes out --------------------------------------------------------------------------------------------

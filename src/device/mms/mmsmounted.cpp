@@ -36,8 +36,8 @@ struct Mounted {
 using MountedPointer = std::shared_ptr<Mounted>;
 } // namespace
 
-static pkMutex mutex("mounted volumes", LockRank::mounted);
-static pkCondition changed;
+static PkMutex mutex("mounted volumes", LockRank::mounted);
+static PkCondition changed;
 static std::list<MountedPointer> mounted GUARDED_BY(mutex);
 static std::uint64_t mounts GUARDED_BY(mutex);
 static std::list<std::function<void()>> later GUARDED_BY(mutex);

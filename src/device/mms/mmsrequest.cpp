@@ -14,14 +14,14 @@
 
 static constexpr std::uint64_t minuteNs = 60'000'000'000;
 
-static pkMutex mutex("requests to operators");
-static pkCondition answered;
+static PkMutex mutex("requests to operators");
+static PkCondition answered;
 static std::list<OpRequest*> requests GUARDED_BY(mutex);
 
 // ---- Texts of requests ---------------------------------------------------------------------------------------------
 
 template <typename... I>
-static void say(outStreamDesc* out, Message<I...> message, const std::type_identity_t<I>&... inserts)
+static void say(OutStreamDesc* out, Message<I...> message, const std::type_identity_t<I>&... inserts)
 {
     if (out)
         outTextf(out, message, inserts...);
@@ -29,7 +29,7 @@ static void say(outStreamDesc* out, Message<I...> message, const std::type_ident
         outMountMsgf(message, inserts...);
 }
 
-static void ask(outStreamDesc* out, int number, const OpQuestion& of, int minutes)
+static void ask(OutStreamDesc* out, int number, const OpQuestion& of, int minutes)
 {
     const char* const mode = of.writes ? "R/W" : "R/O";
     const int slot = static_cast<int>(of.slot);
@@ -152,7 +152,7 @@ bool mmsHasOpRequests()
     return !requests.empty();
 }
 
-int mmsQueryOpRequests(outStreamDesc* out, int number)
+int mmsQueryOpRequests(OutStreamDesc* out, int number)
 {
     struct Open {
         int number, minutes;
@@ -170,7 +170,7 @@ int mmsQueryOpRequests(outStreamDesc* out, int number)
     return static_cast<int>(all.size());
 }
 
-int mmsShowOpRequests(outStreamDesc* out, int number)
+int mmsShowOpRequests(OutStreamDesc* out, int number)
 {
     std::vector<std::string> all;
     {

@@ -13,7 +13,7 @@
 
 #include "device/mms/mms.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum class OpAsk {
     mount,
@@ -64,8 +64,8 @@ public:
     const int number;
 
 private:
-    friend int mmsQueryOpRequests(outStreamDesc*, int);
-    friend int mmsShowOpRequests(outStreamDesc*, int);
+    friend int mmsQueryOpRequests(OutStreamDesc*, int);
+    friend int mmsShowOpRequests(OutStreamDesc*, int);
     friend bool mmsReplyOpRequest(int, const std::string&);
     friend std::vector<struct OpCancelled> mmsCancelOpRequest(int, bool);
     int minutesLeft() const;
@@ -97,8 +97,8 @@ public:
 
 // For the commands of operators. The number 0 stands for all requests, except in a reply.
 bool mmsHasOpRequests();
-int mmsQueryOpRequests(outStreamDesc* out, int number); // returns how many it has shown
-int mmsShowOpRequests(outStreamDesc* out, int number);
+int mmsQueryOpRequests(OutStreamDesc* out, int number); // returns how many it has shown
+int mmsShowOpRequests(OutStreamDesc* out, int number);
 bool mmsReplyOpRequest(int number, const std::string& label);
 struct OpCancelled {
     int number;

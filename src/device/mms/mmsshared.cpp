@@ -38,12 +38,12 @@ static bool isShared(const std::string& library)
     return found && found->isShared.value_or(0);
 }
 
-static MmsRc nothing(tmTxnDesc*) { return mmsOk; }
+static MmsRc nothing(TmTxnDesc*) { return mmsOk; }
 
-template <typename Work, typename First = MmsRc (*)(tmTxnDesc*)>
+template <typename Work, typename First = MmsRc (*)(TmTxnDesc*)>
 static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = first(txn)) return rc;
     if (const MmsRc rc = mmsLockUniverse(txn, mode)) return rc;
@@ -54,7 +54,7 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 // ---- Entries of the history ----------------------------------------------------------------------------------------
 
 // Finds another server's volume in the volume history. If it is not there, `found.volume` is empty.
-static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHistRow& found)
+static MmsRc findRemoteVolume(TmTxnDesc* txn, const std::string& volume, VolHistRow& found)
 {
     int rc;
     found = {};
@@ -66,7 +66,7 @@ static MmsRc findRemoteVolume(tmTxnDesc* txn, const std::string& volume, VolHist
     return mmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
 }
 
-MmsRc mmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner)
+MmsRc mmsFindRemoteOwner(TmTxnDesc* txn, const std::string& volume, std::string& owner)
 {
     VolHistRow entry;
     const MmsRc rc = findRemoteVolume(txn, volume, entry);
@@ -81,7 +81,7 @@ static std::string classOf(const std::string& library)
     return {};
 }
 
-static MmsRc addRemoteVolume(tmTxnDesc* txn, const std::string& library, const std::string& volume,
+static MmsRc addRemoteVolume(TmTxnDesc* txn, const std::string& library, const std::string& volume,
                              const std::string& server)
 {
     VolHistRow entry;
@@ -93,7 +93,7 @@ static MmsRc addRemoteVolume(tmTxnDesc* txn, const std::string& library, const s
     return mmsTableRc(HERE, icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory);
 }
 
-static MmsRc removeRemoteVolume(tmTxnDesc* txn, const VolHistRow& entry)
+static MmsRc removeRemoteVolume(TmTxnDesc* txn, const VolHistRow& entry)
 {
     const int rc = volumeHistory.remove(txn, entry);
     icNoteHistoryChange(txn);
@@ -102,7 +102,7 @@ static MmsRc removeRemoteVolume(tmTxnDesc* txn, const VolHistRow& entry)
 
 // ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
-MmsRc mmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
+MmsRc mmsCheckOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server)
 {
     std::string recorded;
     if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, recorded)) return rc;
@@ -110,7 +110,7 @@ MmsRc mmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string
     return isThisServer(server) || !mmsPools.isUsed(txn, volume, true) ? mmsOk : mmsOwnerRefused;
 }
 
-MmsRc mmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server)
+MmsRc mmsChangeOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server)
 {
     VolHistRow entry;
     if (icLockVolHist(txn)) return mmsLockConflict;
@@ -124,7 +124,7 @@ MmsRc mmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::strin
     return mmsTableRc(HERE, volumeHistory.update(txn, entry, &VolHistRow::location), DIAG_TB_UPDATE, volumeHistory);
 }
 
-MmsRc mmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
+MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     if (status == LibVolumeStatus::scratch) return mmsPools.isUsed(txn, volume, true) ? mmsWrongStatus : mmsOk;
     return owner.empty() ? mmsOk : mmsCheckOwner(txn, volume, owner);
@@ -132,7 +132,7 @@ MmsRc mmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus 
 
 MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn ? mmsCheckStatus(txn, volume, status, owner) : mmsNoMemory;
 }
 
@@ -145,7 +145,7 @@ bool mmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
 }
 
 // Reads the volume's row. Refuses the volume if it belongs to another server that still exists.
-static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
+static MmsRc fetchFor(TmTxnDesc* txn, const std::string& server, LibVolume& row)
 {
     if (const MmsRc rc = mmsFetchLibVolume(txn, row)) return rc;
     if (row.status == LibVolumeStatus::cleaner) return mmsNotForType;
@@ -155,14 +155,14 @@ static MmsRc fetchFor(tmTxnDesc* txn, const std::string& server, LibVolume& row)
 
 MmsRc mmsCheckSharedLibVolOwner(const std::string& library, const std::string& volume, const std::string& server)
 {
-    const auto check = [&](tmTxnDesc* txn) {
+    const auto check = [&](TmTxnDesc* txn) {
         LibVolume row{library, volume};
         return fetchFor(txn, nameOf(server), row);
     };
-    return inTxn(LockMode::shared, check, [&](tmTxnDesc* txn) { return mmsCheckOwner(txn, volume, server); });
+    return inTxn(LockMode::shared, check, [&](TmTxnDesc* txn) { return mmsCheckOwner(txn, volume, server); });
 }
 
-static MmsRc setOwner(tmTxnDesc* txn, LibVolume& row, const std::string& server)
+static MmsRc setOwner(TmTxnDesc* txn, LibVolume& row, const std::string& server)
 {
     const bool isNew = !row.owner && row.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
     const bool wasScratch = isNew || row.status == LibVolumeStatus::scratch;
@@ -191,7 +191,7 @@ static MmsRc findFile(const std::string& library, const std::string& volume)
     return isThere && pvrIsFileVolume(volume) ? mmsOk : mmsVolumeIsNotThere;
 }
 
-static MmsRc takeRow(tmTxnDesc* txn, const std::string& library, const std::string& volume, const std::string& owner)
+static MmsRc takeRow(TmTxnDesc* txn, const std::string& library, const std::string& volume, const std::string& owner)
 {
     LibVolume row{library, volume};
     const MmsRc rc = fetchFor(txn, owner, row);
@@ -201,14 +201,14 @@ static MmsRc takeRow(tmTxnDesc* txn, const std::string& library, const std::stri
 MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
-    const auto acquire = [&](tmTxnDesc* txn) {
+    const auto acquire = [&](TmTxnDesc* txn) {
         std::string recorded;
         if (const MmsRc rc = isOfFiles(library) ? findFile(library, volume) : takeRow(txn, library, volume, owner))
             return rc;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, recorded)) return rc;
         return isThisServer(server) || !recorded.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
     };
-    return inTxn(LockMode::exclusive, acquire, [&](tmTxnDesc* txn) {
+    return inTxn(LockMode::exclusive, acquire, [&](TmTxnDesc* txn) {
         std::string before;
         if (const MmsRc rc = mmsCheckOwner(txn, volume, owner)) return rc;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, before)) return rc;
@@ -220,7 +220,7 @@ MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volu
 {
     const std::string owner = nameOf(server);
     std::optional<PvrBegun> ends; // if the server stops before it deletes the file, its next start deletes the file
-    const auto release = [&](tmTxnDesc* txn) {
+    const auto release = [&](TmTxnDesc* txn) {
         LibVolume row{library, volume};
         VolHistRow entry;
         const MmsRc rc = mmsFetchLibVolume(txn, row);
@@ -233,7 +233,7 @@ MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volu
         if (isOfFiles(library)) ends.emplace(DevClass{.type = DeviceType::file}, volume);
         return removeRemoteVolume(txn, entry);
     };
-    const auto lock = [](tmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
+    const auto lock = [](TmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
     if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
     if (mmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // a storage agent may release a volume that is still used
     mmsDeleteVolume(library, volume);
@@ -247,7 +247,7 @@ static std::string shownOwner(const LibVolume& row)
     return row.status == LibVolumeStatus::scratch ? " " : row.owner.value_or(admGetServerName());
 }
 
-static MmsRc listHistory(tmTxnDesc* txn, const std::string& library, const std::string& volume,
+static MmsRc listHistory(TmTxnDesc* txn, const std::string& library, const std::string& volume,
                          std::vector<MmsSharedVolume>& volumes)
 {
     std::set<std::string> known;
@@ -271,7 +271,7 @@ MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volum
         outMsgf(MMS_LIB_NOT_SHARED2, library);
         return mmsOk;
     }
-    return inTxn(LockMode::shared, [&](tmTxnDesc* txn) {
+    return inTxn(LockMode::shared, [&](TmTxnDesc* txn) {
         int rc;
         for (const LibVolume& row : libVolumes.scan(txn, rc, library))
             if (row.status != LibVolumeStatus::cleaner && (volume.empty() || volume == row.name))
@@ -285,7 +285,7 @@ MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volum
 
 static MmsRc syncOwner(const std::string& library, const std::string& volume, bool isOwn)
 {
-    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         LibVolume row{library, volume};
         std::string owner = isOwn ? admGetServerName() : "";
         if (const MmsRc rc = mmsFetchLibVolume(txn, row)) return rc == mmsVolumeIsNotThere ? mmsOk : rc;
@@ -309,7 +309,7 @@ MmsRc mmsSyncLibOwnership(const std::string& library)
 
 MmsRc mmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume)
 {
-    return inTxn(LockMode::exclusive, [&](tmTxnDesc* txn) {
+    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         Drive row{drive.library, drive.name};
         if (const MmsRc rc = mmsFetchDrive(txn, row)) return rc;
         row.owner = client.empty() ? std::nullopt : std::optional(client);

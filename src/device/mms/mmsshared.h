@@ -23,18 +23,18 @@ struct MmsSharedVolume {
                                            const std::string& server);
 // Checks in the volume history and the pools whether a server (empty: this server) may use the volume. mmsOwnerRefused:
 // another server uses it. Call this before the libraries are locked: it waits for transactions that take the volume.
-[[nodiscard]] MmsRc mmsCheckOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
+[[nodiscard]] MmsRc mmsCheckOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server);
 // Checks whether the volume can get this status and, if given, this owner; else mmsWrongStatus or mmsOwnerRefused.
-[[nodiscard]] MmsRc mmsCheckStatus(tmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
+[[nodiscard]] MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
 [[nodiscard]] MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
 // Whether the volume can be checked in with the request's status and owner.
 bool mmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
 // Changes the volume's owner in the volume history, if the volume is recorded there. mmsOwnerRefused: another server
 // still uses the volume. Call this before the libraries are locked.
-[[nodiscard]] MmsRc mmsChangeOwner(tmTxnDesc* txn, const std::string& volume, const std::string& server);
+[[nodiscard]] MmsRc mmsChangeOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server);
 // Finds the volume's owner in the volume history. `owner` is empty if no other server owns the volume.
-[[nodiscard]] MmsRc mmsFindRemoteOwner(tmTxnDesc* txn, const std::string& volume, std::string& owner);
+[[nodiscard]] MmsRc mmsFindRemoteOwner(TmTxnDesc* txn, const std::string& volume, std::string& owner);
 // Gives up the server's volume: makes it a scratch volume, or deletes its file.
 [[nodiscard]] MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);

@@ -10,20 +10,20 @@ bool mmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
 bool mmsIsVolumeUsed(const std::string& volume)
 {
     if (!mmsKnowsVolumes()) return mmsPools.isUsed(nullptr, volume, false);
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return !txn || mmsPools.isUsed(txn, volume, false);
 }
 
 std::string mmsLocationOf(const std::string& volume)
 {
     if (!mmsHasTables()) return {};
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn ? mmsPools.locationOf(txn, volume) : std::string();
 }
 
 MmsRc mmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = mmsPools.list(txn, library, volumes)) return rc;
     if (icLockVolHist(txn, LockMode::shared)) return mmsLockConflict;

@@ -18,8 +18,8 @@ std::string mmsLocationOf(const std::string& volume);
 struct MmsPools {
     // Whether the volume is used; also true if that is unknown. With a transaction, the volume's name stays locked
     // until the transaction ends, exclusively if `takes` is set.
-    bool (*isUsed)(tmTxnDesc* txn, const std::string& volume, bool takes);
-    std::string (*locationOf)(tmTxnDesc* txn, const std::string& volume);
-    MmsRc (*list)(tmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // only pool volumes
+    bool (*isUsed)(TmTxnDesc* txn, const std::string& volume, bool takes);
+    std::string (*locationOf)(TmTxnDesc* txn, const std::string& volume);
+    MmsRc (*list)(TmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // only pool volumes
 };
 extern const MmsPools mmsPools;

@@ -24,7 +24,7 @@ static void takeOffline(const Drive& drive)
         row.isOnline = 0;
         return mmsPutDrive(std::move(row));
     }
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || mmsUpdateDrive(txn, serverConsole, drive.library, drive.name, changes, keyword) || txn.end())
         outDiagf(HERE, "Drive %s is broken, but goes on being online.", drive.name.c_str());
 }
@@ -74,7 +74,7 @@ bool mmsCanReadElsewhere(const std::string& device)
 
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? secondNs / 10 : 5 * secondNs; }
-static pkWorker watcher(mmsMutex, mmsChanged);
+static PkWorker watcher(mmsMutex, mmsChanged);
 
 int mmsAsk(const MmsDrive& drive)
 {

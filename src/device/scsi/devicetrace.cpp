@@ -14,7 +14,7 @@ struct Line {
 };
 } // namespace
 
-static pkMutex mutex("device trace");
+static PkMutex mutex("device trace");
 static std::map<std::string, unsigned, std::less<>> targets GUARDED_BY(mutex);
 static std::deque<Line> lines GUARDED_BY(mutex);
 static std::size_t bytes GUARDED_BY(mutex) = 0;

@@ -242,7 +242,7 @@ int LoadedTape::moveToWrite(std::uint32_t block, std::uint32_t volume)
 
 PvrRc LoadedTape::guard()
 {
-    static pkMutex toldMutex("unguarded drives");
+    static PkMutex toldMutex("unguarded drives");
     static std::set<std::string> told GUARDED_BY(toldMutex);
     const bool isWanted = options.tapePositionCheck == tapeCheckBoth || options.tapePositionCheck == tapeCheckDrive;
     if (!drive || isGuarded || !isWanted || !drive->info().guardsData || itsMedium.isWorm) return pvrOk;

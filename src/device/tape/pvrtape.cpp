@@ -49,7 +49,7 @@ static std::uint32_t ownId() { return isStorageAgent() ? writesFor.load() : dbGe
 
 static bool wasOurs(const std::string& volume)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     int rc = 0;
     bool wasOurs = false;
     if (txn)

@@ -49,7 +49,7 @@ static std::vector<std::uint64_t> findWithoutData(AuditTables& tables, const Aud
     return found;
 }
 
-static void tellName(tmTxnDesc* txn, const StoredObject& object)
+static void tellName(TmTxnDesc* txn, const StoredObject& object)
 {
     ImObjectNames names;
     if (imResolveObject(txn, object.id, names)) return;
@@ -59,7 +59,7 @@ static void tellName(tmTxnDesc* txn, const StoredObject& object)
 
 static void removeObject(AuditTables& tables, std::uint64_t id)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     std::uint32_t deleted = 0;
     ImRc rc = txn ? imDeleteObject(txn, {.id = id, .isForced = true, .ignoresRetention = true}, deleted) : imNoMemory;
     if (!rc) rc = imCommit(HERE, txn);
@@ -116,7 +116,7 @@ static void auditNodes(AuditControl& control, AuditTables& tables, const std::se
         outDiagf(HERE, "Delta-stored flag %s for node %s.", control.fix ? "has been set" : "not set",
                  node->name.c_str());
         (control.fix ? control.corrections : control.faults)++;
-        if (control.fix) tables.write([&node](tmTxnDesc* txn) { return admSetDeltaStored(txn, node->name); });
+        if (control.fix) tables.write([&node](TmTxnDesc* txn) { return admSetDeltaStored(txn, node->name); });
     }
 }
 

@@ -30,7 +30,7 @@ std::uint64_t idOf(const SequentialBitfile& row) { return row.id; }
 template <typename Row> class DataIds // looks for ids in a table that is sorted by them
 {
 public:
-    DataIds(tmTxnDesc* txn, const Table<Row>& table) : rows(table.scan(txn, rc)), at(rows.begin()) {}
+    DataIds(TmTxnDesc* txn, const Table<Row>& table) : rows(table.scan(txn, rc)), at(rows.begin()) {}
     bool has(std::uint64_t id) // `id` must ascend from call to call
     {
         while (at != rows.end() && idOf(*at) < id) ++at;

@@ -271,7 +271,7 @@ static void checkNextId(AuditControl& control, AuditTables& tables, std::uint32_
     if (!tables.find(nodeCounters, counters) || counters.nextDescription.value_or(1) > highest) return;
     if (!control.found(IM_AUDIT_FS_HWM, IM_AUDIT_FS_HWM_FIX, static_cast<int>(node))) return;
     counters.nextDescription = highest + 1;
-    tables.write([&](tmTxnDesc* txn) { return nodeCounters.update(txn, counters, &NodeCounters::nextDescription); });
+    tables.write([&](TmTxnDesc* txn) { return nodeCounters.update(txn, counters, &NodeCounters::nextDescription); });
 }
 
 template <typename Entry, typename Other>
@@ -295,10 +295,10 @@ static void auditNode(AuditControl& control, AuditTables& tables, std::uint32_t 
 }
 
 // Audits a node while the server is running.
-static bool auditHeld(std::uint32_t node, bool fixes, const procStatus& status)
+static bool auditHeld(std::uint32_t node, bool fixes, const ProcStatus& status)
 {
     AuditControl control{.name = "AUDITARCHD", .fix = fixes};
-    tmTxn holder(HERE);
+    TmTxn holder(HERE);
     outMsgf(AUDIT_DB_BEGIN, control.name);
     const LockMode mode = fixes ? LockMode::exclusive : LockMode::shared;
     const bool isHeld = holder && !imLockNodeOrFs(holder, node, 0, true, mode);
@@ -313,8 +313,8 @@ static bool auditHeld(std::uint32_t node, bool fixes, const procStatus& status)
 
 ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& process)
 {
-    const auto work = [node, fixes](const procStatus& status) { return auditHeld(node, fixes, status); };
-    return procBeginProcess("AUDIT ARCHDESCRIPTIONS", std::make_shared<procStatus>(), work, &process);
+    const auto work = [node, fixes](const ProcStatus& status) { return auditHeld(node, fixes, status); };
+    return procBeginProcess("AUDIT ARCHDESCRIPTIONS", std::make_shared<ProcStatus>(), work, &process);
 }
 
 // ---- All nodes -----------------------------------------------------------------------------------------------------

@@ -164,7 +164,7 @@ void FilespaceAudit::checkNodes()
         const bool isGood = nodeDirectory.find(row.node) && (!row.fs || all.contains({row.node, row.fs}));
         if (!isGood && control.found(IM_AUDIT_AUTH_RULE, IM_AUDIT_AUTH_RULE_FIX, static_cast<int>(row.node),
                                      static_cast<int>(row.fs)))
-            tables.write([&row](tmTxnDesc* txn) { return imRemoveAuthRule(txn, row); });
+            tables.write([&row](TmTxnDesc* txn) { return imRemoveAuthRule(txn, row); });
     });
 }
 

@@ -25,7 +25,7 @@
 #include "inventory/imobjectset.h"
 #include "inventory/imtables.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 enum TocRc : int { // fixed: shown
     tocOk = 0,
@@ -104,7 +104,7 @@ private:
     void putPlaces();
 
     TocRc failure = tocOk;
-    std::unique_ptr<tbHandle> table;
+    std::unique_ptr<TbHandle> table;
     struct Awaited {
         BfSetPlace place{};
         std::uint64_t number = 0; // 0: no object was added at this place
@@ -113,7 +113,7 @@ private:
     std::uint64_t records = 0, objects = 0, allBytes = 0;
     std::vector<std::byte> object;
     BfSetPlace itsPlace;
-    tbRow row;
+    TbRow row;
     bool hasRow = false;
 };
 
@@ -126,12 +126,12 @@ struct TocOf {
     std::string filespace = tocFilespaceOfSets;
 };
 // Stores the table, and deletes an older one of the same set. Reports failures to the log and, if given, to `out`.
-[[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out);
+[[nodiscard]] TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, OutStreamDesc* out);
 // As tocStore, but in the caller's transaction.
-[[nodiscard]] TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
-                                 outStreamDesc* out);
+[[nodiscard]] TocRc tocStoreWith(TmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries,
+                                 OutStreamDesc* out);
 // Reads the stored table once, and reports what is wrong with it.
-[[nodiscard]] TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc* out);
+[[nodiscard]] TocRc tocTest(std::uint64_t contents, const std::string& nodeName, OutStreamDesc* out);
 
 inline constexpr std::uint64_t tocNoPosition = UINT64_MAX; // fixed: stored
 struct TocFile {                                           // a file in an image
@@ -144,7 +144,7 @@ struct TocFile {                                           // a file in an image
 };
 // Reads the table of an image, and gives each file to `take` until `take` returns false.
 [[nodiscard]] TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace,
-                               outStreamDesc* out, const std::function<bool(const TocFile&)>& take);
+                               OutStreamDesc* out, const std::function<bool(const TocFile&)>& take);
 
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
@@ -158,7 +158,7 @@ struct TocRequest {
     std::string filespace = tocFilespaceOfSets;
 };
 // Begins to load the tables, or shares the tables of an earlier request. An older handle in `handle` is given up.
-[[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle);
+[[nodiscard]] TocRc tocLoadTocSet(const TocRequest& request, OutStreamDesc* out, std::uint32_t& handle);
 
 struct TocStatus {
     enum Load : std::uint8_t { // fixed: sent
@@ -179,9 +179,9 @@ void tocUnloadNodeSets(std::uint32_t node); // only tables loaded with `merges`
 // ---- Finding files -------------------------------------------------------------------------------------------------
 
 // From now on the transaction sees the loaded objects, not the inventory. Only for the node that has loaded them.
-[[nodiscard]] TocRc tocShowSet(std::uint32_t handle, std::uint32_t node, tmTxnDesc* txn);
+[[nodiscard]] TocRc tocShowSet(std::uint32_t handle, std::uint32_t node, TmTxnDesc* txn);
 // Opens the table of places, for imGetObjectPosition.
-[[nodiscard]] TocRc tocOpenPosQuery(std::uint32_t handle, std::uint32_t node, std::unique_ptr<tbHandle>& positions);
+[[nodiscard]] TocRc tocOpenPosQuery(std::uint32_t handle, std::uint32_t node, std::unique_ptr<TbHandle>& positions);
 // The sets whose tables are loaded, by their ids, with the names of their filespaces.
 using TocSets = std::map<std::uint64_t, ImSetNames>;
 [[nodiscard]] TocRc tocGetBaseObjIds(std::uint32_t handle, std::uint32_t node, TocSets& sets);
@@ -195,6 +195,6 @@ struct TocOwner {
 };
 [[nodiscard]] TocRc tocLoadGetNodeInfo(std::uint32_t handle, TocOwner& node);
 
-void tocShowVars(outStreamDesc* out);
+void tocShowVars(OutStreamDesc* out);
 enum class TocChange { none, expire, touch };
-void tocShowSets(outStreamDesc* out, TocChange change = TocChange::none, std::uint32_t handle = 0);
+void tocShowSets(OutStreamDesc* out, TocChange change = TocChange::none, std::uint32_t handle = 0);

@@ -11,7 +11,7 @@
 enum class TocType : std::uint8_t { build, load };
 enum class TocState : std::uint8_t { writing, loading, loaded, cancelling };
 
-extern pkMutex tocMutex;
+extern PkMutex tocMutex;
 
 struct TocSession {
     // Not changed after the session has begun.
@@ -48,7 +48,7 @@ struct TocFailure { // maps another component's result to an answer and a messag
     Message<Text, Text> message; // with the node and the filespace
 };
 struct TocReporter {              // issues messages about a node's filespace
-    outStreamDesc* out = nullptr; // null: the messages only go to the log
+    OutStreamDesc* out = nullptr; // null: the messages only go to the log
     const std::string& nodeName;
     const std::string& filespace;
     template <typename... Inserts> void tell(Message<Text, Text, Inserts...> message, const Inserts&... more) const

@@ -11,7 +11,7 @@ static constexpr std::size_t longestPath = 8191;
 static constexpr const char* nameTable = "NDMP.Nodes(TEMP)";
 static constexpr const char* contentTable = "NDMP.Image.Contents(TEMP)";
 
-TocHistory::TocHistory(std::string nodeName, std::string filespace, outStreamDesc* out)
+TocHistory::TocHistory(std::string nodeName, std::string filespace, OutStreamDesc* out)
     : nodeName(std::move(nodeName)), filespace(std::move(filespace)), out(out)
 {
     begin();
@@ -63,7 +63,7 @@ bool TocHistory::addName(std::uint64_t number, std::uint64_t parent, std::string
                     std::to_string(number), std::to_string(parent));
         return fail(tocInternal);
     }
-    const tbColValue columns[] = {number, parent, name};
+    const TbColValue columns[] = {number, parent, name};
     const TbRc rc = tbInsert(*names, columns);
     return !rc || rc == tbExists ? true : fail(rc, nameTable); // a file server may send a name twice
 }
@@ -71,12 +71,12 @@ bool TocHistory::addName(std::uint64_t number, std::uint64_t parent, std::string
 bool TocHistory::addFile(std::uint64_t number, const TocFile& file)
 {
     if (failure) return false;
-    const tbColValue key[] = {number};
+    const TbColValue key[] = {number};
     int rc = tbSearchBounds(*names, {key, key});
     bool hasName = false;
-    for (tbRow found; !rc && !(rc = tbFetchNext(*names, found)); hasName = true) {
+    for (TbRow found; !rc && !(rc = tbFetchNext(*names, found)); hasName = true) {
         if (isItselfOrAbove(found[2].text())) continue;
-        const tbColValue columns[] = {
+        const TbColValue columns[] = {
             found[1].number(), file.number,   found[2].text(), static_cast<std::uint8_t>(file.isDirectory),
             file.size,         file.position, file.modified,   file.changed,
             file.accessed};
@@ -106,8 +106,8 @@ TocRc TocHistory::findPath(std::uint64_t wanted)
     folder = wanted;
     path = "/";
     for (std::uint64_t number = wanted;;) {
-        const tbColValue key[] = {number};
-        tbRow found;
+        const TbColValue key[] = {number};
+        TbRow found;
         std::optional<std::uint64_t> parent;
         int rc = tbSearchBounds(*names, {key, key});
         while (!rc && !parent && !(rc = tbFetchNext(*names, found)))

@@ -9,7 +9,7 @@
 class TocHistory final : public TocSource
 {
 public:
-    TocHistory(std::string nodeName, std::string filespace, outStreamDesc* out);
+    TocHistory(std::string nodeName, std::string filespace, OutStreamDesc* out);
     void begin(); // begins anew, when the image is sent again
 
     // Adds a name in the folder `parent`; the root is its own parent. False, after a message: the image gets no table.
@@ -36,14 +36,14 @@ private:
     [[nodiscard]] TocRc findPath(std::uint64_t folder);
 
     const std::string nodeName, filespace;
-    outStreamDesc* const out;
+    OutStreamDesc* const out;
     TocRc failure = tocOk;
-    std::unique_ptr<tbHandle> names;    // key: number, parent, name
-    std::unique_ptr<tbHandle> contents; // key: parent, number, name
+    std::unique_ptr<TbHandle> names;    // key: number, parent, name
+    std::unique_ptr<TbHandle> contents; // key: parent, number, name
     std::atomic<std::uint64_t> files{0}, written{0};
     std::atomic<bool> isWriting{false};
 
-    tbRow row;
+    TbRow row;
     bool hasRow = false;
     std::optional<std::uint64_t> folder; // the folder that `path` belongs to
     std::string path;

@@ -21,7 +21,7 @@ static ImRc addFile(TocSession& session, ImTocObject like, const TocFile& file, 
     return imInsertTempObjectPosition(*session.tables.positions, inImage);
 }
 
-static ImRc findImage(tmTxnDesc* txn, const TocRequest& request, std::uint64_t contents, ImTocObject& like)
+static ImRc findImage(TmTxnDesc* txn, const TocRequest& request, std::uint64_t contents, ImTocObject& like)
 {
     ImAttributePair pair;
     Date deactivated;
@@ -33,7 +33,7 @@ static ImRc findImage(tmTxnDesc* txn, const TocRequest& request, std::uint64_t c
     return rc;
 }
 
-static ImRc begin(tmTxnDesc* txn, TocSession& session)
+static ImRc begin(TmTxnDesc* txn, TocSession& session)
 {
     Filespace fs;
     if (!txn) return imNoMemory;
@@ -45,7 +45,7 @@ static ImRc begin(tmTxnDesc* txn, TocSession& session)
 TocRc tocLoadImages(TocSession& session)
 {
     const TocReporter teller = tocReporterOf(session);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const ImRc rc = begin(txn, session)) return teller.tellReading(rc);
     std::uint64_t lastId = 0;
     for (auto at = session.contents.rbegin(); at != session.contents.rend(); ++at) { // the newest first
@@ -62,7 +62,7 @@ TocRc tocLoadImages(TocSession& session)
     return tocOk;
 }
 
-TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace, outStreamDesc* out,
+TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace, OutStreamDesc* out,
                  const std::function<bool(const TocFile&)>& take)
 {
     BfSession storage(BfWork::client);

@@ -59,7 +59,7 @@ TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporte
 {
     std::uint64_t entries = 0;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const ImRc rc = txn ? imGetTocObjectInfo(txn, contents, entries) : imNoMemory;
         if (rc) return teller.tellReading(rc);
     }
@@ -71,7 +71,7 @@ TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporte
     return isWhole ? tocOk : tellReading(teller, rc && rc != bfSinkFailed ? rc : bfDamaged);
 }
 
-TocRc tocTest(std::uint64_t contents, const std::string& nodeName, outStreamDesc* out)
+TocRc tocTest(std::uint64_t contents, const std::string& nodeName, OutStreamDesc* out)
 {
     BfSession storage(BfWork::client);
     TocRecords records;
@@ -105,7 +105,7 @@ private:
     std::uint64_t set = 0;                           // the set whose table is being read
     Date dateOfSet;
     std::map<std::uint64_t, Date> gone; // ids of objects that the node no longer had at this date
-    tmTxn txn{HERE}, loaded{HERE};      // `loaded` sees the temporary tables
+    TmTxn txn{HERE}, loaded{HERE};      // `loaded` sees the temporary tables
 };
 } // namespace
 

@@ -11,13 +11,13 @@
 #include "output/stream.h"
 #include "session/smmonitor.h"
 
-pkMutex tocMutex("&TOCV->mutex");
+PkMutex tocMutex("&TOCV->mutex");
 
 static std::vector<TocSessionPointer> sessions GUARDED_BY(tocMutex); // the newest one first
 static std::uint32_t lastHandle GUARDED_BY(tocMutex) = 0;
 static unsigned loading GUARDED_BY(tocMutex) = 0;
 static bool halts GUARDED_BY(tocMutex) = false;
-static pkCondition hasLoaded;
+static PkCondition hasLoaded;
 
 // ---- The list ------------------------------------------------------------------------------------------------------
 
@@ -123,7 +123,7 @@ static int load(const TocSessionPointer& session)
     return running.result = tocLoad(*session);
 }
 
-static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
+static TocRc begin(const TocSessionPointer& session, OutStreamDesc* out)
 {
     {
         const Locked lock(tocMutex);
@@ -144,7 +144,7 @@ static TocRc begin(const TocSessionPointer& session, outStreamDesc* out)
 }
 
 // Finds the table of contents of a set or an image. `object` can also be the table itself.
-static ImRc findContents(tmTxnDesc* txn, const TocRequest& request, std::uint64_t object, std::uint64_t& contents)
+static ImRc findContents(TmTxnDesc* txn, const TocRequest& request, std::uint64_t object, std::uint64_t& contents)
 {
     std::uint64_t set;
     const bool isTable = request.type == ImObject::tableOfContents;
@@ -160,7 +160,7 @@ static ImRc findContents(tmTxnDesc* txn, const TocRequest& request, std::uint64_
 }
 
 // Finds the tables of all objects of the request, without duplicates and sorted by their ids.
-static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocReporter& teller,
+static TocRc resolve(TmTxnDesc* txn, const TocRequest& request, const TocReporter& teller,
                      std::vector<std::uint64_t>& contents)
 {
     for (const std::uint64_t object : request.objects) {
@@ -176,7 +176,7 @@ static TocRc resolve(tmTxnDesc* txn, const TocRequest& request, const TocReporte
     return tocOk;
 }
 
-static ImRc findNames(tmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, TocSets& sets)
+static ImRc findNames(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, TocSets& sets)
 {
     std::uint64_t id;
     ArchiveObject set;
@@ -206,14 +206,14 @@ static void giveUp(std::uint32_t node, std::uint32_t handle) REQUIRES(tocMutex)
     if (session && session->users) session->users--;
 }
 
-TocRc tocLoadTocSet(const TocRequest& request, outStreamDesc* out, std::uint32_t& handle)
+TocRc tocLoadTocSet(const TocRequest& request, OutStreamDesc* out, std::uint32_t& handle)
 {
     const std::uint32_t before = handle;
     const TocReporter teller{out, request.nodeName, request.filespace};
     const auto session = std::make_shared<TocSession>();
     session->request = request;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return teller.tellReading(imNoMemory);
         if (const TocRc rc = resolve(txn, request, teller, session->contents)) return rc;
         for (const std::uint64_t contents : session->contents) {
@@ -294,14 +294,14 @@ static TocRc use(std::uint32_t handle, const std::uint32_t* node, TocSessionPoin
     return tocOk;
 }
 
-TocRc tocShowSet(std::uint32_t handle, std::uint32_t node, tmTxnDesc* txn)
+TocRc tocShowSet(std::uint32_t handle, std::uint32_t node, TmTxnDesc* txn)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
     return imShowTables(txn, session->tables) ? tocInternal : tocOk;
 }
 
-TocRc tocOpenPosQuery(std::uint32_t handle, std::uint32_t node, std::unique_ptr<tbHandle>& positions)
+TocRc tocOpenPosQuery(std::uint32_t handle, std::uint32_t node, std::unique_ptr<TbHandle>& positions)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
@@ -352,7 +352,7 @@ TocRc tocLoadGetNodeInfo(std::uint32_t handle, TocOwner& node)
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-void tocShowVars(outStreamDesc* out)
+void tocShowVars(OutStreamDesc* out)
 {
     const int minutes = admGetSettings().tocLoadRetentionMinutes;
     std::uint32_t last;
@@ -384,7 +384,7 @@ struct ShownSession {
 };
 } // namespace
 
-static void show(outStreamDesc* out, const ShownSession& shown)
+static void show(OutStreamDesc* out, const ShownSession& shown)
 {
     const TocSession& session = *shown.session;
     const Date& used = shown.lastUsed;
@@ -401,7 +401,7 @@ static void show(outStreamDesc* out, const ShownSession& shown)
               used.minute, used.second);
 }
 
-void tocShowSets(outStreamDesc* out, TocChange change, std::uint32_t handle)
+void tocShowSets(OutStreamDesc* out, TocChange change, std::uint32_t handle)
 {
     std::vector<ShownSession> all;
     {

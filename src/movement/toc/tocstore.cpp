@@ -22,7 +22,7 @@ static bool canHoldContents(const std::string& name) // the pool must take clien
 {
     StoragePool pool;
     pool.name = name;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn && !ssFindPool(txn, pool) && ssIsNative(pool);
 }
 
@@ -51,7 +51,7 @@ void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view
 {
     if (!table && !failure && tbCreateTempTable({3, 2, 0}, table)) failure = tocNoDbSpace;
     if (failure) return;
-    const tbColValue row[] = {number, piece, bytes};
+    const TbColValue row[] = {number, piece, bytes};
     if (const TbRc rc = tbInsert(*table, row)) failure = rc == tbNoDbSpace ? tocNoDbSpace : tocInternal;
 }
 
@@ -237,7 +237,7 @@ private:
 };
 } // namespace
 
-static ImRc removeOld(tmTxnDesc* txn, const TocOf& of)
+static ImRc removeOld(TmTxnDesc* txn, const TocOf& of)
 {
     std::uint64_t old;
     std::uint32_t deleted;
@@ -245,7 +245,7 @@ static ImRc removeOld(tmTxnDesc* txn, const TocOf& of)
     return rc == imNotFound ? imOk : rc ? rc : imDeleteObject(txn, {.id = old, .isForced = true}, deleted);
 }
 
-static ImRc insert(tmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint64_t bytes, TocBegin begin,
+static ImRc insert(TmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint64_t bytes, TocBegin begin,
                    std::uint64_t entries)
 {
     const bool isOfSet = of.fs == imObjectSetFs;
@@ -262,7 +262,7 @@ static ImRc insert(tmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint6
     return isOfSet ? imSetHasContents(txn, of.object, true) : imOk;
 }
 
-TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out)
+TocRc tocStoreWith(TmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries, OutStreamDesc* out)
 {
     const TocReporter teller{out, of.nodeName, of.filespace};
     const Shown shown(of, entries.count());
@@ -285,10 +285,10 @@ TocRc tocStoreWith(tmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSourc
     return rc ? tellInventory(teller, rc) : tocOk;
 }
 
-TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, outStreamDesc* out)
+TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, OutStreamDesc* out)
 {
     const TocReporter teller{out, of.nodeName, of.filespace};
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return tellInventory(teller, imNoMemory);
     if (const TocRc rc = tocStoreWith(txn, storage, of, entries, out)) return rc;
     return txn.end() == tmOk ? tocOk : tellInventory(teller, imAborted);

@@ -104,9 +104,9 @@ public:
     BfRc run() override;
 
 private:
-    [[nodiscard]] BfRc store(tmTxnDesc* txn, NdmpStored& stored);
-    [[nodiscard]] BfRc record(tmTxnDesc* txn, const NdmpStored& stored);
-    [[nodiscard]] bool storeContents(tmTxnDesc* txn);
+    [[nodiscard]] BfRc store(TmTxnDesc* txn, NdmpStored& stored);
+    [[nodiscard]] BfRc record(TmTxnDesc* txn, const NdmpStored& stored);
+    [[nodiscard]] bool storeContents(TmTxnDesc* txn);
     [[nodiscard]] BfRc storeAll();
     void addContents();
 
@@ -129,7 +129,7 @@ std::string Backup::text()
                          backup->nodeName, fs, backup->pool, moved, percent);
 }
 
-BfRc Backup::store(tmTxnDesc* txn, NdmpStored& stored)
+BfRc Backup::store(TmTxnDesc* txn, NdmpStored& stored)
 {
     StoragePool pool{backup->pool};
     if (ssFindPool(txn, pool)) {
@@ -151,7 +151,7 @@ BfRc Backup::store(tmTxnDesc* txn, NdmpStored& stored)
     return rc ? rc : bfEndObject(storage, txn);
 }
 
-BfRc Backup::record(tmTxnDesc* txn, const NdmpStored& stored)
+BfRc Backup::record(TmTxnDesc* txn, const NdmpStored& stored)
 {
     ImBackupInsert image{{backup->node, backup->fs, typeOf(*backup), std::string(nasImageHigh),
                           std::string(lowNameOf(*backup)), backup->copyGroup}};
@@ -170,7 +170,7 @@ BfRc Backup::record(tmTxnDesc* txn, const NdmpStored& stored)
     return nasResultOf(rc);
 }
 
-bool Backup::storeContents(tmTxnDesc* txn)
+bool Backup::storeContents(TmTxnDesc* txn)
 {
     const TocOf of{id, backup->node, backup->nodeName, backup->contents, backup->fs, backup->filespace};
     return history->contents.isGood() && !tocStoreWith(txn, storage, of, history->contents, backup->out);
@@ -180,7 +180,7 @@ BfRc Backup::storeAll()
 {
     NdmpStored stored;
     const bool needsContents = backup->toc == NasToc::yes;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     BfRc rc = txn ? nasResultOf(imAssignObjId(id)) : bfNoMemory;
     if (!rc) rc = store(txn, stored);
     (void)POINT("nas.backup.stored");
@@ -198,7 +198,7 @@ BfRc Backup::storeAll()
 
 void Backup::addContents()
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (txn && storeContents(txn) && txn.end() == tmOk) return;
     outTextLogf(backup->out, BF_TOCCREATE_FAILED, backup->nodeName, outDisplayName(backup->filespace),
                 backup->contents.pool);
@@ -223,7 +223,7 @@ BfRc Backup::run()
 // Finds the full image for a differential one. If a table of contents is wanted, the full image must have one, too.
 static ImRc findBase(const NasBackup& backup, Base& base)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return imNoMemory;
     const ImObjectDesc image{
         backup.node,     backup.fs, ImObject::imageBase, std::string(nasImageHigh), std::string(nasImageLow),

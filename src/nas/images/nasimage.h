@@ -62,7 +62,7 @@ struct NasWork {
     std::string filespace{}; // as the node calls it
     NasPlace place{};        // what is backed up, or the target of a restore
     bool isSnapMirror = false;
-    outStreamDesc* out = nullptr; // of a command that waits for the end
+    OutStreamDesc* out = nullptr; // of a command that waits for the end
 };
 
 enum class NasToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
@@ -88,7 +88,7 @@ struct NasRestore : NasWork {
 };
 
 // The place of a virtual filespace. imNotFound: `place` is the file system of that name.
-[[nodiscard]] ImRc nasFindPlace(tmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place);
+[[nodiscard]] ImRc nasFindPlace(TmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place);
 
 class NasProcess;
 using NasProcessPointer = std::shared_ptr<NasProcess>;

@@ -11,8 +11,8 @@
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 
-static pkMutex mutex("work of file servers");
-static pkCondition oneEnded;
+static PkMutex mutex("work of file servers");
+static PkCondition oneEnded;
 static std::vector<NasProcessPointer> active GUARDED_BY(mutex);
 
 struct Ended {
@@ -171,7 +171,7 @@ BfRc NasProcess::begin(const NasProcessPointer& self)
     const std::string description = outGetMsgText(words.description);
     ProcessNumber begun = 0;
     if (procBeginProcess(
-            description, self, [self](procStatus&) { return self->work(); }, &begun) == procOk) {
+            description, self, [self](ProcStatus&) { return self->work(); }, &begun) == procOk) {
         const Locked lock(mutex);
         if (!number) number = begun; // the process's own thread may have set it already
         return bfOk;

@@ -13,7 +13,7 @@ struct NasWords {
     Message<Text, Text, Int> started;
 };
 
-class NasProcess : public procStatus
+class NasProcess : public ProcStatus
 {
 public:
     NasProcess(const NasWork& work, const NasWords& words, bool restores)

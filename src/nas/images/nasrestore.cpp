@@ -76,7 +76,7 @@ void Restore::lookForFiles(Image& image, std::uint64_t contents)
 
 BfRc Restore::describe(Image& image)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     StoredObject stored;
     ImRc rc = txn ? imGetObject(txn, image.id, stored) : imNoMemory;
     if (!rc) rc = imGetDependentAttribs(txn, image.id, image.token);
@@ -92,7 +92,7 @@ BfRc Restore::look(Image& image)
     for (const NasFile& file : restore->files) image.files[withoutRoot(file.name)] = file;
     std::uint64_t contents = 0;
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         const ImGroupMember member{restore->node, restore->fs, image.id};
         const ImRc rc = txn ? imGetObjAttr(txn, member, ImObject::tableOfContents, contents) : imNoMemory;
         if (rc && rc != imNotFound) return nasResultOf(rc);
@@ -159,7 +159,7 @@ BfRc Restore::run()
     return isAnythingLost ? bfSinkFailed : isAnythingThere ? bfOk : bfNotFound;
 }
 
-ImRc nasFindPlace(tmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place)
+ImRc nasFindPlace(TmTxnDesc* txn, std::uint32_t node, const std::string& name, NasPlace& place)
 {
     VirtualFilespace vfs;
     place = {name};

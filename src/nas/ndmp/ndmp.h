@@ -119,7 +119,7 @@ struct NdmpStored {
 // Stores one image. The caller then enters the object into the inventory, and commits; after a failure it must abort.
 // bfNoData: the file server sent no data. bfSourceFailed: the file server or its connection has failed. bfUnavailable,
 // after a message: the file server cannot be reached.
-[[nodiscard]] BfRc ndmpStoreImage(BfSession& storage, tmTxnDesc* txn, const std::string& mover,
+[[nodiscard]] BfRc ndmpStoreImage(BfSession& storage, TmTxnDesc* txn, const std::string& mover,
                                   const BfNewObject& object, const NdmpBackup& backup, NdmpStored& stored);
 
 struct NdmpName {       // a file, or a folder with all that is in it
@@ -141,6 +141,6 @@ inline constexpr BfRc bfFilesLost = static_cast<BfRc>(219); // some files were n
 [[nodiscard]] BfRc ndmpRestoreImage(BfSession& storage, const std::string& mover, std::uint64_t object,
                                     const NdmpRestore& restore);
 
-class outStreamDesc;
+class OutStreamDesc;
 // Reports why a session could not be opened.
-void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc);
+void ndmpTellOpen(OutStreamDesc* out, const DataMover& mover, NdmpRc rc);

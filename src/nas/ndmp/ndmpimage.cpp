@@ -128,7 +128,7 @@ static NdmpRc start(NdmpData& data, const NdmpBackup& backup, const std::string&
     return data.startBackup(type, values, backup.history);
 }
 
-static BfRc storeHere(BfSession& storage, tmTxnDesc* txn, const BfNewObject& object, const NdmpBackup& backup,
+static BfRc storeHere(BfSession& storage, TmTxnDesc* txn, const BfNewObject& object, const NdmpBackup& backup,
                       const std::string& type, NdmpData& data)
 {
     NdmpRc failure = data.connect();
@@ -140,7 +140,7 @@ static BfRc storeHere(BfSession& storage, tmTxnDesc* txn, const BfNewObject& obj
     return rc == bfSourceFailed ? whyFailed(incoming.failure(), rc) : rc;
 }
 
-static BfRc storeOnTapes(BfSession& storage, tmTxnDesc* txn, const BfNewObject& object, NdmpTapeImage& image)
+static BfRc storeOnTapes(BfSession& storage, TmTxnDesc* txn, const BfNewObject& object, NdmpTapeImage& image)
 {
     bool isTaken = false;
     const std::optional<BfRc> taken = bfCreateByAgent(storage, txn, object, {}, image, isTaken);
@@ -150,7 +150,7 @@ static BfRc storeOnTapes(BfSession& storage, tmTxnDesc* txn, const BfNewObject& 
     return rc == bfSourceFailed ? whyFailed(image.failure(), rc) : rc;
 }
 
-BfRc ndmpStoreImage(BfSession& storage, tmTxnDesc* txn, const std::string& name, const BfNewObject& object,
+BfRc ndmpStoreImage(BfSession& storage, TmTxnDesc* txn, const std::string& name, const BfNewObject& object,
                     const NdmpBackup& backup, NdmpStored& stored)
 {
     NdmpSession session;

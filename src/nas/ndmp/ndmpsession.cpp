@@ -99,7 +99,7 @@ NdmpRc NdmpSession::open(const DataMover& mover)
     return isRefused ? ndmpNotAuthorized : rc;
 }
 
-void ndmpTellOpen(outStreamDesc* out, const DataMover& mover, NdmpRc rc)
+void ndmpTellOpen(OutStreamDesc* out, const DataMover& mover, NdmpRc rc)
 {
     if (rc == ndmpNotAuthorized || rc == ndmpNotConnected) outTextf(out, SPI_NAS_CONNECTION_FAILED, mover.highAddress);
     if (rc == ndmpBadLevel) outTextf(out, SPI_NAS_INVALID_OS_LEVEL, mover.highAddress);

@@ -333,7 +333,7 @@ static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
     return nullptr;
 }
 
-BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy)
+BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy)
 {
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;

@@ -32,7 +32,7 @@ private:
 };
 
 // Copies an image from tape to tape; see BfCopyRemote.
-BfRc ndmpCopyImage(tmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy);
+BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy);
 
 // Has the file server read an image from tapes in its drives. None: the image cannot be read in this way.
 std::optional<BfRc> ndmpReadTapes(const BfPlace& place, NdmpSession& session, NdmpData& data, const std::string& mover,

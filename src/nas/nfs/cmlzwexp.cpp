@@ -6,7 +6,7 @@
 // ---- Codes ---------------------------------------------------------------------------------------------------------
 
 // Reads the next group of codes: first the bytes that clear() has kept in `replay`, then new input.
-bool cmExpander::nextGroup()
+bool CmExpander::nextGroup()
 {
     group.assign(bits, std::byte{});
     const std::size_t again = std::min<std::size_t>(replay.size(), bits);
@@ -19,12 +19,12 @@ bool cmExpander::nextGroup()
     return bitEnd > 0;
 }
 
-void cmExpander::noteGroup()
+void CmExpander::noteGroup()
 {
     if (isGrouped && ++groups == 1u << (mostBits - 4)) savedGroup = group;
 }
 
-bool cmExpander::nextCode(unsigned& code)
+bool CmExpander::nextCode(unsigned& code)
 {
     const bool isFull = nextFree > (bits == mostBits ? 1u << mostBits : (1u << bits) - 1);
     if (isCleared || isFull || bitAt >= bitEnd) {
@@ -46,7 +46,7 @@ bool cmExpander::nextCode(unsigned& code)
 }
 
 // Clears the table of strings. Behind the clear code, its group can have more codes, which are kept and read again.
-void cmExpander::clear()
+void CmExpander::clear()
 {
     constexpr std::ptrdiff_t codeBytes = 2;
     std::fill_n(prefixes.begin(), 256, std::uint16_t{0});
@@ -60,7 +60,7 @@ void cmExpander::clear()
 
 // ---- Strings -------------------------------------------------------------------------------------------------------
 
-bool cmExpander::begin()
+bool CmExpander::begin()
 {
     constexpr std::byte magic[] = {std::byte{0xF1}, std::byte{0xD9}}, widthBits{0x1F}, notGrouped{0x40};
     std::array<std::byte, 3> head{};
@@ -84,7 +84,7 @@ bool cmExpander::begin()
 
 // Pushes the string of a code, its last byte first. A code that is not in the table yet means the previous string and
 // its first byte again. The length is limited, since damaged data can give a string without an end.
-void cmExpander::pushString(unsigned code)
+void CmExpander::pushString(unsigned code)
 {
     const unsigned whole = code;
     if (code >= nextFree) {
@@ -101,7 +101,7 @@ void cmExpander::pushString(unsigned code)
     previous = std::min(whole, nextFree - 1);
 }
 
-bool cmExpander::read(std::span<std::byte> to, std::size_t& got)
+bool CmExpander::read(std::span<std::byte> to, std::size_t& got)
 {
     got = 0;
     if (!hasBegun && !begin()) return false;

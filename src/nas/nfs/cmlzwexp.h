@@ -7,11 +7,11 @@
 #include <span>
 #include <vector>
 
-class cmExpander
+class CmExpander
 {
 public:
     using Source = std::function<std::size_t(std::span<std::byte>)>; // fewer bytes than asked for: the end
-    explicit cmExpander(Source source, unsigned mostBits = 16) : source(std::move(source)), mostBits(mostBits) {}
+    explicit CmExpander(Source source, unsigned mostBits = 16) : source(std::move(source)), mostBits(mostBits) {}
 
     // Fills `to`, or gives fewer bytes at the end of the data. False: the data is not compressed in this form.
     [[nodiscard]] bool read(std::span<std::byte> to, std::size_t& got);

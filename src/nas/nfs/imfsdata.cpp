@@ -33,7 +33,7 @@ private:
     std::uint64_t storedSize = 0;
     std::uint64_t streamAt = 0;
     std::uint64_t dataAt = 0; // offset of the file's first byte in the expanded stream
-    std::optional<cmExpander> expander;
+    std::optional<CmExpander> expander;
     std::uint64_t inputAt = 0, expandedAt = 0;
     bool hasFailed = false;
 
@@ -137,7 +137,7 @@ bool StoredFile::open(std::uint64_t wanted)
     constexpr std::size_t recordSize = 10; // a byte, and a record that tells how the rest is compressed
     KvsStored stored;
     {
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         if (!kvsReadStored(txn, wanted, stored) || stored.object.type != ImObject::file) return false;
     }
     id = wanted;
@@ -171,7 +171,7 @@ bool StoredFile::read(std::uint64_t offset, std::span<std::byte> buffer, std::si
 
 // ---- Open files ----------------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"&cacheMutex"};
+static PkMutex mutex{"&cacheMutex"};
 static std::list<std::unique_ptr<StoredFile>> resting GUARDED_BY(mutex); // open files that no client is reading now
 
 void kvsCloseFiles()

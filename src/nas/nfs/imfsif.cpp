@@ -42,7 +42,7 @@ std::uint32_t imfsifEncodeIno32(std::uint64_t id)
 
 static std::atomic<unsigned> objectsAsked, namesAsked, scansOpened, foldersRead;
 
-void imfsifShowStatistics(outStreamDesc* out)
+void imfsifShowStatistics(OutStreamDesc* out)
 {
     outPrintf(out, "lookupObject    : %u~openDirScan     : %u~lookupInParent  : %u~populate_rd_tbl : %u~~",
               objectsAsked.load(), scansOpened.load(), namesAsked.load(), foldersRead.load());
@@ -118,7 +118,7 @@ static void takeAttributes(const KvsStored& stored, KvsObject& object)
 
 // ---- Stored objects ------------------------------------------------------------------------------------------------
 
-template <typename Row> static bool takeRow(tmTxnDesc* txn, ImRc rc, Row& row, KvsStored& stored)
+template <typename Row> static bool takeRow(TmTxnDesc* txn, ImRc rc, Row& row, KvsStored& stored)
 {
     if (rc || imFetchInfo(txn, row)) return false;
     BfObjectState state;
@@ -130,7 +130,7 @@ template <typename Row> static bool takeRow(tmTxnDesc* txn, ImRc rc, Row& row, K
     return imFetchLongName(txn, row.node, row.fs, stored.object.high, stored.object.low) == imOk;
 }
 
-bool kvsReadStored(tmTxnDesc* txn, std::uint64_t id, KvsStored& stored)
+bool kvsReadStored(TmTxnDesc* txn, std::uint64_t id, KvsStored& stored)
 {
     if (!txn || imGetObject(txn, id, stored.object)) return false;
     const ImObject type = stored.object.type;
@@ -174,7 +174,7 @@ static std::string entryName(std::string_view low, char delimiter)
 }
 
 // Finds where the inventory has the objects of a folder.
-static bool openFolder(tmTxnDesc* txn, std::uint64_t id, Folder& folder)
+static bool openFolder(TmTxnDesc* txn, std::uint64_t id, Folder& folder)
 {
     KvsStored stored;
     if (isVirtual(id)) {
@@ -204,7 +204,7 @@ static void nameApart(std::vector<KvsEntry>& entries, const std::string& name, s
     entries.push_back({id, name});
 }
 
-static int addStored(tmTxnDesc* txn, const Folder& folder, ImObject type, std::vector<KvsEntry>& entries)
+static int addStored(TmTxnDesc* txn, const Folder& folder, ImObject type, std::vector<KvsEntry>& entries)
 {
     int rc = tbOk;
     for (const std::string& high : folder.highNames()) {
@@ -230,7 +230,7 @@ static bool isShown(const Filespace& fs)
 }
 
 // Lists what a folder has. `foldersOnly`: only the folders in it.
-static bool readFolder(tmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::vector<KvsEntry>& entries)
+static bool readFolder(TmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::vector<KvsEntry>& entries)
 {
     foldersRead++;
     if (isVirtual(id) && nodeOf(id) == 0) {
@@ -271,7 +271,7 @@ struct ReadFolder {
 };
 using ReadFolders = std::deque<ReadFolder>; // the newest first
 } // namespace
-static pkMutex mutex{"&rdMutex"};
+static PkMutex mutex{"&rdMutex"};
 static ReadFolders listed GUARDED_BY(mutex), counted GUARDED_BY(mutex);
 
 static std::optional<ReadFolder> find(const ReadFolders& in, std::uint64_t id) REQUIRES(mutex)
@@ -288,7 +288,7 @@ static void keep(ReadFolders& in, const ReadFolder& folder) REQUIRES(mutex)
     if (in.size() > most) in.pop_back();
 }
 
-static bool countFolders(tmTxnDesc* txn, std::uint64_t id, std::size_t& count)
+static bool countFolders(TmTxnDesc* txn, std::uint64_t id, std::size_t& count)
 {
     {
         const Locked lock(mutex);
@@ -308,7 +308,7 @@ static bool countFolders(tmTxnDesc* txn, std::uint64_t id, std::size_t& count)
 
 // ---- Looking up ----------------------------------------------------------------------------------------------------
 
-static bool findParent(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& parent)
+static bool findParent(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& parent)
 {
     if (isVirtual(id)) {
         parent = fsOf(id) ? placeOf(rootOf(id), nodeOf(id)) : rootOf(id);
@@ -328,7 +328,7 @@ static bool findParent(tmTxnDesc* txn, std::uint64_t id, std::uint64_t& parent)
     return true;
 }
 
-static bool describe(tmTxnDesc* txn, std::uint64_t id, KvsObject& object)
+static bool describe(TmTxnDesc* txn, std::uint64_t id, KvsObject& object)
 {
     object = {.id = id, .node = nodeOf(id)};
     if (!isVirtual(id)) {
@@ -358,7 +358,7 @@ static bool describe(tmTxnDesc* txn, std::uint64_t id, KvsObject& object)
 bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
 {
     objectsAsked++;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn || !describe(txn, id, object)) return false;
     if (object.type != KvsType::directory) return true;
     std::size_t folders = 0;
@@ -370,7 +370,7 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
 }
 
 // Lists the entries of a folder. A client that continues with a listing (`goesOn`) gets the listing that was kept.
-static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
+static KvsEntries listFolder(TmTxnDesc* txn, std::uint64_t id, bool goesOn)
 {
     constexpr std::uint64_t ownCookie = 1, parentCookie = 2;
     {
@@ -395,7 +395,7 @@ static KvsEntries listFolder(tmTxnDesc* txn, std::uint64_t id, bool goesOn)
     return shared;
 }
 
-static bool findStored(tmTxnDesc* txn, const Folder& folder, const std::string& name, std::uint64_t& child)
+static bool findStored(TmTxnDesc* txn, const Folder& folder, const std::string& name, std::uint64_t& child)
 {
     for (const std::string& high : folder.highNames())
         for (const std::string& low : {folder.stored(folder.delimiter + name), folder.stored(name)})
@@ -411,7 +411,7 @@ static bool findStored(tmTxnDesc* txn, const Folder& folder, const std::string& 
 bool lookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& child)
 {
     namesAsked++;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     child = parent;
     if (!txn) return false;
     if (name == ".") return true;
@@ -433,7 +433,7 @@ bool lookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& 
 KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie)
 {
     scansOpened++;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn ? listFolder(txn, directory, cookie != 0) : nullptr;
 }
 

@@ -10,7 +10,7 @@
 #include <vector>
 
 class BfSession;
-class outStreamDesc;
+class OutStreamDesc;
 
 inline constexpr std::uint64_t kvsBackupRoot = 0x8000000000000000, kvsArchiveRoot = 0x4000000000000000; // fixed: sent
 
@@ -44,5 +44,5 @@ using KvsEntries = std::shared_ptr<const std::vector<KvsEntry>>;
                                        std::span<std::byte> buffer, std::size_t& got, bool& isEnd);
 [[nodiscard]] bool kvs_readLink(BfSession& storage, std::uint64_t id, std::string& target);
 
-void imfsifShowStatistics(outStreamDesc* out);
+void imfsifShowStatistics(OutStreamDesc* out);
 void imfsifHalt(); // releases the listings and files that are kept for readers

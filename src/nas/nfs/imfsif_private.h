@@ -11,7 +11,7 @@ struct KvsStored { // a backup or an archive
     std::string info{};            // as its client sent it
     std::uint64_t storedBytes = 0; // with the description that stands before the data
 };
-[[nodiscard]] bool kvsReadStored(tmTxnDesc* txn, std::uint64_t id, KvsStored& stored);
+[[nodiscard]] bool kvsReadStored(TmTxnDesc* txn, std::uint64_t id, KvsStored& stored);
 
 // Reads the attributes that a client has stored with an object. Two forms are known, from UNIX and Windows clients,
 // which store files as streams of blocks.

@@ -5,7 +5,7 @@
 
 #include "nas/rpc.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // Start step: begins the service if the options want it and something is exported.
 int nfsStart();
@@ -25,7 +25,7 @@ struct NfsRights {
 std::string nfsHandleOf(std::uint64_t object);
 
 extern const RpcProgram nfsProgram, mountProgram;
-void mountStatus(outStreamDesc* out);
+void mountStatus(OutStreamDesc* out);
 void mountForgetAll();
 
 struct NfsPorts {

@@ -40,7 +40,7 @@ bool NfsRights::coversNode(std::uint32_t id) const
 }
 
 // Of the nodes with this address, the one that was used last.
-static std::string admNFSFindNodeByAddr(tmTxnDesc* txn, const std::string& client)
+static std::string admNFSFindNodeByAddr(TmTxnDesc* txn, const std::string& client)
 {
     int rc;
     std::shared_ptr<const Node> last;
@@ -54,7 +54,7 @@ static std::string admNFSFindNodeByAddr(tmTxnDesc* txn, const std::string& clien
 
 static int readRights(const std::string& client, NfsRights& rights)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return -1;
     rights.node = admNFSFindNodeByAddr(txn, client);
     int rc = tbOk;
@@ -73,7 +73,7 @@ struct KnownRights {
     std::uint64_t untilNs = 0;
 };
 } // namespace
-static pkMutex mutex{"NFS clients' rights"};
+static PkMutex mutex{"NFS clients' rights"};
 static std::map<std::string, KnownRights> known GUARDED_BY(mutex); // by client
 
 static void forgetRights()
@@ -104,7 +104,7 @@ bool nfsRightsOf(const std::string& client, NfsRights& rights)
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-static bool nfsServiceStart(outStreamDesc* out)
+static bool nfsServiceStart(OutStreamDesc* out)
 {
     nfsServiceHalt();
     if (rpcRegisterService(nfsProgram, nfsPorts.nfs) != 0 || rpcRegisterService(mountProgram, nfsPorts.mount) != 0) {
@@ -128,7 +128,7 @@ int nfsStart()
     if (!options.nearlineNfsServer) return 0;
     ExportedPath row;
     {
-        const tmTxn txn(HERE);
+        const TmTxn txn(HERE);
         if (!txn || exportedPaths.first(txn, row) != tbOk) return 0;
     }
     (void)nfsServiceStart(nullptr);
@@ -137,7 +137,7 @@ int nfsStart()
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-static AdmRc showStatus(admCmdDesc& cmd)
+static AdmRc showStatus(AdmCmdDesc& cmd)
 {
     outPrintf(cmd.out, "  NFS Service Version 1.1 Active.~");
     mountStatus(cmd.out);
@@ -145,26 +145,26 @@ static AdmRc showStatus(admCmdDesc& cmd)
     return RC_OK;
 }
 
-static AdmRc showStatistics(admCmdDesc& cmd)
+static AdmRc showStatistics(AdmCmdDesc& cmd)
 {
     imfsifShowStatistics(cmd.out);
     return RC_OK;
 }
 
-static AdmRc startService(admCmdDesc& cmd) { return nfsServiceStart(cmd.out) ? RC_OK : RC_ERROR; }
+static AdmRc startService(AdmCmdDesc& cmd) { return nfsServiceStart(cmd.out) ? RC_OK : RC_ERROR; }
 
-static AdmRc haltService(admCmdDesc& cmd)
+static AdmRc haltService(AdmCmdDesc& cmd)
 {
     nfsServiceHalt();
     outTextLogf(cmd.out, NFS_ENDED);
     return RC_OK;
 }
 
-static AdmRc showExports(admCmdDesc& cmd)
+static AdmRc showExports(AdmCmdDesc& cmd)
 {
     bool isAny = false;
     int rc;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admInternal);
     for (const ExportedPath& row : exportedPaths.scan(txn, rc)) {
         outPrintf(cmd.out, "%-64s %s~", row.node.c_str(), row.path.c_str());
@@ -174,7 +174,7 @@ static AdmRc showExports(admCmdDesc& cmd)
     return isAny ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
 }
 
-static AdmRc changeExport(admCmdDesc& cmd, const ExportedPath& row, bool adds)
+static AdmRc changeExport(AdmCmdDesc& cmd, const ExportedPath& row, bool adds)
 {
     for (const std::string& node : {row.node, row.path})
         if (adds && node != "*" && !nodeDirectory.find(node))
@@ -189,11 +189,11 @@ static AdmRc changeExport(admCmdDesc& cmd, const ExportedPath& row, bool adds)
     return result;
 }
 
-static AdmRc nfsCommand(admCmdDesc& cmd)
+static AdmRc nfsCommand(AdmCmdDesc& cmd)
 {
     static constexpr struct {
         const char* name;
-        AdmRc (*run)(admCmdDesc& cmd);
+        AdmRc (*run)(AdmCmdDesc& cmd);
     } words[] = {{"STATUS", showStatus},
                  {"STATISTICS", showStatistics},
                  {"HALT", haltService},

@@ -23,7 +23,7 @@ struct Mount {
 } // namespace
 static constexpr std::string_view backupPath = "/kvs", archivePath = "/kvs-archive";
 
-static pkMutex mutex{"&NFSV->mutex"};
+static PkMutex mutex{"&NFSV->mutex"};
 static std::vector<Mount> mounts GUARDED_BY(mutex);
 
 // ---- The table -----------------------------------------------------------------------------------------------------
@@ -61,7 +61,7 @@ static std::vector<Mount> allMounts()
     return mounts;
 }
 
-void mountStatus(outStreamDesc* out)
+void mountStatus(OutStreamDesc* out)
 {
     const std::vector<Mount> all = allMounts();
     if (all.empty()) return outPrintf(out, "~** No active mounts found. **~~");

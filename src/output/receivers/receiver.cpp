@@ -66,8 +66,8 @@ struct ReceiverThreads {
     [[nodiscard]] bool add(const std::shared_ptr<ReceiverThread>& thread);
     void remove(int receiver);
 
-    pkMutex mutex{"threads of event receivers", LockRank::events};
-    pkCondition ended; // signalled when a receiver has ended or is to end
+    PkMutex mutex{"threads of event receivers", LockRank::events};
+    PkCondition ended; // signalled when a receiver has ended or is to end
     std::shared_ptr<ReceiverThread> threads[receiverCount] GUARDED_BY(mutex);
     std::string targets[receiverCount] GUARDED_BY(mutex); // files and libraries from the options
 };
@@ -159,7 +159,7 @@ static std::string targetOf(int receiver)
     return begun.targets[receiver];
 }
 
-int psStartEventReceiver(int receiver, bool quiet, outStreamDesc* out)
+int psStartEventReceiver(int receiver, bool quiet, OutStreamDesc* out)
 {
     if (receiver < receiverFile || receiver > receiverFileText) return 1;
     if (admElIsRunning(receiver)) return -1;

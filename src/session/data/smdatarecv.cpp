@@ -8,7 +8,7 @@
 
 int smBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
 {
-    smTransport& transport = smTransportOf(sess);
+    SmTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;
     if (transport.hasPushed || transport.isInObject) {
         outDiagf(HERE, "Session %u cannot receive an object: %s is still pending.", sess.sessNum,
@@ -28,7 +28,7 @@ int smBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
 
 enum class Next { data, end, failed };
 
-static Next endObject(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
+static Next endObject(SESSDESC& sess, SmTransport& transport, const VerbHeader& header)
 {
     if (!smReceiveVerb(sess, transport, header, transport.pushed)) return Next::failed;
     transport.hasPushed = true;
@@ -37,7 +37,7 @@ static Next endObject(SESSDESC& sess, smTransport& transport, const VerbHeader& 
 }
 
 // Receives the header of the next data verb, or the verb that ends the object.
-static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t confirmStatus)
+static Next nextDataVerb(SESSDESC& sess, SmTransport& transport, std::uint8_t confirmStatus)
 {
     VerbHeader header;
     for (;;) {
@@ -54,7 +54,7 @@ static Next nextDataVerb(SESSDESC& sess, smTransport& transport, std::uint8_t co
 }
 
 // Receives data. Its checksum is computed in pieces, while these are in the processor's cache.
-static bool receiveData(SESSDESC& sess, smTransport& transport, std::span<std::byte> place)
+static bool receiveData(SESSDESC& sess, SmTransport& transport, std::span<std::byte> place)
 {
     static constexpr std::size_t cachePiece = 128 * 1024;
     while (!place.empty()) {
@@ -70,7 +70,7 @@ static bool receiveData(SESSDESC& sess, smTransport& transport, std::span<std::b
 
 // ---- The storage's source ------------------------------------------------------------------------------------------
 
-static std::size_t takeHeader(smTransport& transport, std::span<std::byte> buffer)
+static std::size_t takeHeader(SmTransport& transport, std::span<std::byte> buffer)
 {
     const std::size_t count = std::min(buffer.size(), transport.storedHeader.size() - transport.storedHeaderTaken);
     std::copy_n(transport.storedHeader.data() + transport.storedHeaderTaken, count, buffer.data());
@@ -81,7 +81,7 @@ static std::size_t takeHeader(smTransport& transport, std::span<std::byte> buffe
 int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received)
 {
     received = 0;
-    smTransport& transport = smTransportOf(sess);
+    SmTransport& transport = smTransportOf(sess);
     if (!smKeepServerAwake()) return -1;
     if (smHasEnded(sess)) return -1;
     if (!transport.isInObject) return 0;
@@ -104,7 +104,7 @@ int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
 
 // ---- Dropping unwanted data ----------------------------------------------------------------------------------------
 
-static bool dropData(SESSDESC& sess, smTransport& transport, std::span<std::byte> scratch)
+static bool dropData(SESSDESC& sess, SmTransport& transport, std::span<std::byte> scratch)
 {
     while (transport.dataLeft > 0)
         if (!receiveData(sess, transport, scratch.first(std::min(scratch.size(), transport.dataLeft)))) return false;
@@ -113,7 +113,7 @@ static bool dropData(SESSDESC& sess, smTransport& transport, std::span<std::byte
 
 int smAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus)
 {
-    smTransport& transport = smTransportOf(sess);
+    SmTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;
     if (!transport.isInObject) return 0;
     std::vector<std::byte> scratch(64 * 1024);

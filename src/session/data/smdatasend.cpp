@@ -11,7 +11,7 @@ SmRestore& smRestoreOf(SESSDESC& sess) { return smTransportOf(sess).restore; }
 
 void smBeginDataSend(SESSDESC& sess, const ObjectSend& object)
 {
-    smTransport& transport = smTransportOf(sess);
+    SmTransport& transport = smTransportOf(sess);
     transport.object = object;
     transport.storedSize = 0;
     transport.isAtStart = !object.isPartial && !object.isBegun;
@@ -39,7 +39,7 @@ static bool sendDataVerb(SESSDESC& sess, std::uint32_t code, std::span<const std
 
 static constexpr std::size_t shortDataLimit = shortVerbLimit - shortVerbHeader;
 
-static VerbCode dataCode(const SESSDESC& sess, const smTransport& transport)
+static VerbCode dataCode(const SESSDESC& sess, const SmTransport& transport)
 {
     if (transport.object.isPartial) return VB_PartialObjData;
     return sess.funcMap.has(canExtendedData) ? VB_ExtendedData : VB_Data;
@@ -87,7 +87,7 @@ static bool isQuestionDue(SmRestore& restore)
     return true;
 }
 
-static bool isThresholdReached(smTransport& transport)
+static bool isThresholdReached(SmTransport& transport)
 {
     const std::uint64_t threshold = transport.object.confirmAt;
     if (threshold == 0 || transport.restore.isRunning || transport.restore.objectBytes < threshold) return false;
@@ -95,7 +95,7 @@ static bool isThresholdReached(smTransport& transport)
     return true;
 }
 
-static int sendData(SESSDESC& sess, smTransport& transport, std::span<const std::byte> data)
+static int sendData(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> data)
 {
     const VerbCode code = dataCode(sess, transport);
     transport.restore.objectBytes += data.size();
@@ -160,7 +160,7 @@ static std::uint64_t objectSize(const Verb& header)
     }
 }
 
-static int describeObject(SESSDESC& sess, smTransport& transport, std::span<const std::byte> stored)
+static int describeObject(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> stored)
 {
     SmRestore& restore = transport.restore;
     if (stored.empty() || (!restore.isRunning && !transport.object.sendsHeader)) return 0;
@@ -190,7 +190,7 @@ static int describeFromInventory(SESSDESC& sess, SmRestore& restore)
     return 0;
 }
 
-static int sendOn(SESSDESC& sess, smTransport& transport, std::span<const std::byte> data)
+static int sendOn(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> data)
 {
     if (data.empty()) return 0;
     if (const int rc = describeFromInventory(sess, transport.restore)) return rc;
@@ -198,7 +198,7 @@ static int sendOn(SESSDESC& sess, smTransport& transport, std::span<const std::b
 }
 
 // Sends an object's beginning, or keeps it until the whole stored header has come.
-static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std::byte> start)
+static int sendStart(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> start)
 {
     std::size_t headerSize = 0;
     if (start.size() >= shortVerbHeader)
@@ -217,7 +217,7 @@ static int sendStart(SESSDESC& sess, smTransport& transport, std::span<const std
 
 int smSendData(SESSDESC& sess, std::span<const std::byte> piece)
 {
-    smTransport& transport = smTransportOf(sess);
+    SmTransport& transport = smTransportOf(sess);
     if (piece.empty()) return 0;
     if (!smKeepServerAwake()) return sendDataFailed;
     if (smHasEnded(sess)) return sendDataFailed;

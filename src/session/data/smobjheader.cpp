@@ -141,7 +141,7 @@ static int sendMigratedHeader(SESSDESC& sess, const Verb& stored, const ObjectNo
 
 int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData)
 {
-    const smTransport& transport = smTransportOf(sess);
+    const SmTransport& transport = smTransportOf(sess);
     const SmRestore& restore = transport.restore;
     const bool isEnhanced = stored.code() == VB_BackInsNormEnhanced;
     noData = false;

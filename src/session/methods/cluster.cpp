@@ -30,7 +30,7 @@ static bool clusterIsAlive(Tsn& lastOldest)
     lastOldest = oldest;
     if (!isStill) return true;
     TRACE(SHMINFO, "transaction %s is still the oldest one", tmFormatTsn(oldest).c_str());
-    return static_cast<bool>(tmTxn(HERE));
+    return static_cast<bool>(TmTxn(HERE));
 }
 
 static ClusterCode answerTo(int request, Tsn& lastOldest)

@@ -15,10 +15,10 @@ struct PeerAddress { // empty: not known
 };
 
 // A connection. Only its session's thread uses it, but any thread may call abort and hasPeer at any time.
-class smConnection
+class SmConnection
 {
 public:
-    virtual ~smConnection() = default;
+    virtual ~SmConnection() = default;
 
     virtual const char* methodName() const = 0;
     // Called before anything is sent or received. False: no session can begin on this connection.
@@ -52,7 +52,7 @@ public:
     // Whether the peer came to the clients' port (true) or the administrators' (false); nothing: one port serves both.
     virtual std::optional<bool> onClientPort() const { return {}; }
 };
-using Connection = std::shared_ptr<smConnection>;
+using Connection = std::shared_ptr<SmConnection>;
 
 // Runs a whole session on the calling thread. 0, or 3: the server halts, and no session began.
 int smExecuteSession(const Connection& connection);

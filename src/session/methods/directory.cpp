@@ -16,7 +16,7 @@
 #include "platform/socket.h"
 #include "session/methods/np.h"
 
-static pkMutex writing{"directory entry"};        // held from reading the nodes to the end of writing
+static PkMutex writing{"directory entry"};        // held from reading the nodes to the end of writing
 static std::string entryFile GUARDED_BY(writing); // empty: the server does not register
 static std::string serverPart GUARDED_BY(writing);
 static std::set<std::string> listed GUARDED_BY(writing); // the nodes in the server's entry

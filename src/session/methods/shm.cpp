@@ -19,7 +19,7 @@
 
 namespace
 {
-class ShmConnection : public smConnection
+class ShmConnection : public SmConnection
 {
 public:
     ShmConnection(Socket connected, std::unique_ptr<SharedMemory> shared, bool isServer);

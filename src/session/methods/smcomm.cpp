@@ -12,7 +12,7 @@ struct Method {
 };
 } // namespace
 
-static pkMutex mutex{"communication methods"};
+static PkMutex mutex{"communication methods"};
 static std::array<Method, 7> methods GUARDED_BY(mutex);
 
 static Method* find(CommMethod method) REQUIRES(mutex)

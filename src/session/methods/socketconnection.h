@@ -23,7 +23,7 @@ struct SocketBuffer {                          // the bytes from `begin` to `end
     std::size_t take(std::span<std::byte> data); // returns how many bytes it has copied
 };
 
-class SocketConnection : public smConnection
+class SocketConnection : public SmConnection
 {
 public:
     bool begin(std::uint32_t sessNum) override;

@@ -21,7 +21,7 @@ public:
 
     bool begin(std::uint32_t sessNum) override;
     bool send(std::span<const std::byte> data) override;
-    bool sendAll(std::span<const std::span<const std::byte>> pieces) override { return smConnection::sendAll(pieces); }
+    bool sendAll(std::span<const std::span<const std::byte>> pieces) override { return SmConnection::sendAll(pieces); }
     void close() override;
     void tellCipher();
 

@@ -78,7 +78,7 @@ static void warnOfEnd(const std::string& database, int daysLeft)
 static SslKeyringSource keyringSource;
 void sslSetKeyringSource(SslKeyringSource source) { keyringSource = source; }
 
-static pkMutex mutex{"TLS keys"};
+static PkMutex mutex{"TLS keys"};
 namespace
 {
 struct Keys {

@@ -55,7 +55,7 @@ std::shared_ptr<TcpConnection> tcpMakeConnection(const TcpPortKind& kind, Socket
 
 enum PortSlot { clients, admins, sslClients, sslAdmins, browsers, sslBrowsers, portCount };
 
-static pkMutex mutex{"TCP ports"};
+static PkMutex mutex{"TCP ports"};
 static std::array<std::unique_ptr<TcpPort>, portCount> ports GUARDED_BY(mutex);
 static std::optional<TcpPortKind> clientKind GUARDED_BY(mutex); // none while TCP/IP is not started
 

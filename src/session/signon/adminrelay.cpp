@@ -19,7 +19,7 @@
 
 // ---- Sessions that stay --------------------------------------------------------------------------------------------
 
-static pkMutex mutex{"relayed administrators"};
+static PkMutex mutex{"relayed administrators"};
 static std::map<std::uint32_t, std::shared_ptr<SmServSess>> relays GUARDED_BY(mutex); // by the administrator's session
 
 std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client)

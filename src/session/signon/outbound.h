@@ -37,7 +37,7 @@ struct ServOpen {
     std::string highAddress{}, lowAddress{}; // for registration and upgrade
     std::string owner{};                     // the owner that the session states; empty: connectAs
     bool renewsPassword = false;             // when it has expired
-    outStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
+    OutStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
 };
 
 class SmServSess

@@ -9,7 +9,7 @@
 static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 using Times = std::map<SmTurn, std::uint64_t>;
-static pkMutex mutex{"guesses of passwords"};
+static PkMutex mutex{"guesses of passwords"};
 static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address and name
 static Times debts GUARDED_BY(mutex);   // a try moves its time ahead of the clock, and must wait if this is too far
 
@@ -19,7 +19,7 @@ static constexpr std::string_view thisMachine = "local";
 static SmTurn turnOf(const SESSDESC& sess, AdmParty party, std::string_view name, bool isToken = false)
 {
     constexpr std::size_t longest = 80; // no valid name is longer
-    const smConnection& connection = *sess.connection;
+    const SmConnection& connection = *sess.connection;
     return {connection.isRemote() ? connection.peerDigits() : std::string(thisMachine), party,
             std::string(name.substr(0, longest)), isToken};
 }
@@ -45,7 +45,7 @@ static bool isKnown(SmTurn turn)
     }
     if (turn.party != AdmParty::node || isStorageAgent()) return false;
     NodeAddress last{.node = turn.name};
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn && !nodeAddresses.fetch(txn, last) && last.hostAddress == turn.address;
 }
 

@@ -36,7 +36,7 @@ static std::uint16_t namesOf(const SESSDESC& sess)
 static bool hasUnicodeNames(const SESSDESC& sess)
 {
     const std::optional<std::uint32_t> node = admGetNodeId(sess.id);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return node && (!txn || admInventory.hasUnicodeFs(txn, *node));
 }
 
@@ -102,7 +102,7 @@ static bool isCalled(const SESSDESC& sess, std::uint32_t node)
 {
     bool mayAct = false;
     if (!sess.isServerInitiated || sess.nodeId == node) return sess.isServerInitiated;
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     return txn && !admCheckProxyNode(txn, sess.nodeId, node, mayAct) && mayAct;
 }
 

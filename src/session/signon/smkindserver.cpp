@@ -42,7 +42,7 @@ bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state)
 
 static bool takeNewKey(SESSDESC& sess)
 {
-    const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) {
+    const auto serve = [&sess](TmTxnDesc* txn, const Verb& verb) {
         const std::string_view key = verb[vb::ServerUpdKey::key];
         const bool isStored = !key.empty() && admSetServerKey(txn, sess.id, key, false) == admOk;
         if (!isStored) smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);

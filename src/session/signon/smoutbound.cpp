@@ -95,7 +95,7 @@ static Message<> reasonText(ClientType who, int reason)
 static int refuse(const SmServSess& server, int reason, int rc)
 {
     constexpr int registrationClosed = 6;
-    outStreamDesc* const out = server.request.out;
+    OutStreamDesc* const out = server.request.out;
     const ClientType who = smOpenMode(server.request.mode).signsOnAs;
     if (reason == registrationClosed)
         outTextf(out, SESS_VVOL_REGISTER_ERROR, server.request.server);

@@ -14,7 +14,7 @@
 
 static constexpr std::size_t longestVerifier = 80; // the longest password, filled up to whole blocks of AES
 
-static std::uint8_t store(SESSDESC& sess, tmTxnDesc* txn, std::string_view password)
+static std::uint8_t store(SESSDESC& sess, TmTxnDesc* txn, std::string_view password)
 {
     const AdmAnswer answer = smIsAdminKind(sess.kind) ? admSetAdminPassword(txn, sess.id, password)
                                                       : admSetNodePassword(txn, sess.id, password);
@@ -37,7 +37,7 @@ static std::uint8_t store(SESSDESC& sess, tmTxnDesc* txn, std::string_view passw
 }
 
 // Deciphers the new password and stores it. Without a key the password has come in clear text.
-static std::uint8_t pwSetNewVerifier(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, const SecretKey& key)
+static std::uint8_t pwSetNewVerifier(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, const SecretKey& key)
 {
     const std::span<std::byte> verifier = verb[vb::VerUpd::newVerifier];
     std::vector<std::byte> password(verifier.begin(), verifier.end());
@@ -59,7 +59,7 @@ static bool pwCheckOldVerifier(const Verb& verb, std::string_view current, const
     return isRight;
 }
 
-static std::uint8_t update(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
+static std::uint8_t update(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current)
 {
     if (sess.key.size() == 0) return pwSetNewVerifier(sess, txn, verb, sess.key); // the old password is not checked
     SecretKey key;
@@ -73,7 +73,7 @@ static std::uint8_t update(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std
 
 int smPwUpdateSession(SESSDESC& sess, std::string_view current)
 {
-    const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
+    const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
     const int rc = smRunRequest(sess, VB_VerUpd, serve, true);
     TRACE(SESSION, "session %u: the password change of %s ended with %d", sess.sessNum, sess.id.c_str(), rc);
     return rc;
@@ -93,7 +93,7 @@ static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, s
     return true;
 }
 
-static std::uint8_t tolvUpdatePassword(SESSDESC& sess, tmTxnDesc* txn, const Verb& verb, std::string_view current)
+static std::uint8_t tolvUpdatePassword(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current)
 {
     using namespace vb::UpdIDParms1;
     std::vector<std::byte> old, next;
@@ -111,6 +111,6 @@ static std::uint8_t tolvUpdatePassword(SESSDESC& sess, tmTxnDesc* txn, const Ver
 
 int tolvPasswordExchange(SESSDESC& sess, std::string_view current)
 {
-    const auto serve = [&](tmTxnDesc* txn, const Verb& verb) { return tolvUpdatePassword(sess, txn, verb, current); };
+    const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return tolvUpdatePassword(sess, txn, verb, current); };
     return smRunRequest(sess, VB_UpdIDParms1, serve, true);
 }

@@ -40,7 +40,7 @@ static std::uint8_t explain(const SESSDESC& sess, AdmAnswer answer)
     return reasonError;
 }
 
-static AdmAnswer registerBoth(const SESSDESC& sess, tmTxnDesc* txn, const NodeRegistration& node)
+static AdmAnswer registerBoth(const SESSDESC& sess, TmTxnDesc* txn, const NodeRegistration& node)
 {
     if (const AdmAnswer answer = admRegisterNode(txn, node)) return answer;
     AdminRegistration admin{
@@ -51,7 +51,7 @@ static AdmAnswer registerBoth(const SESSDESC& sess, tmTxnDesc* txn, const NodeRe
     return answer == admAdminExists ? admOk : answer;
 }
 
-static std::uint8_t doOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, const Verb& verb)
+static std::uint8_t doOpenRegistration(const SESSDESC& sess, TmTxnDesc* txn, const Verb& verb)
 {
     constexpr std::uint16_t stateOfOldNames = 2, stateOfNewNames = 3;
     const std::span<std::byte> verifier = verb[vb::OpenReg::verifier];
@@ -70,6 +70,6 @@ static std::uint8_t doOpenRegistration(const SESSDESC& sess, tmTxnDesc* txn, con
 
 void smOpenRegSession(SESSDESC& sess)
 {
-    const auto serve = [&sess](tmTxnDesc* txn, const Verb& verb) { return doOpenRegistration(sess, txn, verb); };
+    const auto serve = [&sess](TmTxnDesc* txn, const Verb& verb) { return doOpenRegistration(sess, txn, verb); };
     (void)smRunRequest(sess, VB_OpenReg, serve, true);
 }

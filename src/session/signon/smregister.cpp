@@ -45,14 +45,14 @@ static bool takeAgentName(std::string& command)
     return true;
 }
 
-static bool isDefinition(const std::vector<admToken>& words)
+static bool isDefinition(const std::vector<AdmToken>& words)
 {
     return words.size() > 2 && !words[0].isKeyword && strAbbrevMatch(strUpper(words[0].text), "DEFINE", 3) &&
            strAbbrevMatch(strUpper(words[1].text), "SERVER", 3);
 }
 
 // Whether the command contains the password of the server's present definition.
-static bool hasPresentPassword(const std::vector<admToken>& words)
+static bool hasPresentPassword(const std::vector<AdmToken>& words)
 {
     const std::string name = strUpper(words[2].text);
     ServerDefinition known;
@@ -60,7 +60,7 @@ static bool hasPresentPassword(const std::vector<admToken>& words)
     admReleaseServer(name);
     smForget(known.nodePassword);
     bool isProven = false;
-    for (const admToken& word : words) {
+    for (const AdmToken& word : words) {
         if (!word.isKeyword || !admFits(word.text, "SERVERPASSWORD", 7)) continue;
         const AdmSecret given{strUpper(word.value)}; // the last password in the command counts
         isProven = !given.text.empty() && given.text == known.password;
@@ -71,12 +71,12 @@ static bool hasPresentPassword(const std::vector<admToken>& words)
 
 static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
 {
-    admCmdDesc cmd;
+    AdmCmdDesc cmd;
     cmd.administrator = sess.id;
     cmd.isRegistration = true;
     cmd.text = bytesAsText(text);
     const bool isAgent = takeAgentName(cmd.text);
-    std::vector<admToken> words;
+    std::vector<AdmToken> words;
     if (admTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;
     if (isAgent && hasPresentPassword(words)) {
         cmd.text.erase(0, cmd.text.find_first_not_of(' '));

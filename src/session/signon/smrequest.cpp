@@ -16,7 +16,7 @@ static int expect(SESSDESC& sess, VerbCode code, Verb& verb)
     return requestProtocol;
 }
 
-static std::uint8_t commit(const SESSDESC& sess, tmTxn& txn)
+static std::uint8_t commit(const SESSDESC& sess, TmTxn& txn)
 {
     const std::string number = tmFormatTsn(tmGetTsn(txn));
     switch (txn.end()) {
@@ -43,7 +43,7 @@ static int answer(SESSDESC& sess, std::uint8_t reason)
 static int runInTxn(SESSDESC& sess, VerbCode request, const ServeRequest& serve)
 {
     constexpr std::uint8_t undo = 2;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) outDiagf(HERE, "Error beginning transaction for session %u.~", sess.sessNum);
     Verb verb;
     if (const int rc = expect(sess, request, verb)) return rc;

@@ -6,7 +6,7 @@
 
 #include "session/session.h"
 
-class tmTxnDesc;
+class TmTxnDesc;
 
 enum RequestRc : int {
     requestDone = 0,
@@ -26,6 +26,6 @@ enum RequestReason : std::uint8_t { // fixed: sent; 0: done
 };
 
 // Serves the request inside the transaction, and returns its RequestReason.
-using ServeRequest = std::function<std::uint8_t(tmTxnDesc* txn, const Verb& request)>;
+using ServeRequest = std::function<std::uint8_t(TmTxnDesc* txn, const Verb& request)>;
 // Runs a session for one request, and returns a RequestRc. With endsSession, the peer can only sign off afterwards.
 [[nodiscard]] int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession);

@@ -42,7 +42,7 @@ static void followPeer(SESSDESC& sess, std::uint32_t code)
     sess.crcMode = code == VB_Data || code == VB_ExtendedData ? CrcMode::data : CrcMode::all;
 }
 
-bool smReceiveCrc(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
+bool smReceiveCrc(SESSDESC& sess, SmTransport& transport, const VerbHeader& header)
 {
     std::array<std::byte, 21> bytes;
     if (header.size != bytes.size()) {
@@ -67,7 +67,7 @@ static bool mayComeBetween(std::uint32_t code)
            code == VB_Identify || code == VB_PSQryEnhanced || code == VB_QueryConfig;
 }
 
-bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& header)
+bool smCheckAnnounced(SESSDESC& sess, SmTransport& transport, const VerbHeader& header)
 {
     if (!transport.announced || transport.announced->code == header.code) return true;
     TRACE(CRCPROTO, "session %u: a checksum for %s came before %s", sess.sessNum,
@@ -91,9 +91,9 @@ static bool hasClientTxns(const SESSDESC& sess)
     }
 }
 
-bool smCheckCrc(SESSDESC& sess, smTransport& transport, std::uint32_t crc)
+bool smCheckCrc(SESSDESC& sess, SmTransport& transport, std::uint32_t crc)
 {
-    const smTransport::Announced expected = *transport.announced;
+    const SmTransport::Announced expected = *transport.announced;
     transport.announced.reset();
     if (crc == expected.crc) return true;
     TRACE(CRCPROTO, "session %u: checksum %u of a verb %s should be %u", sess.sessNum, crc,

@@ -20,7 +20,7 @@ bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code)
     return holdsDefinitions(code);
 }
 
-bool smDecipherVerb(SESSDESC& sess, smTransport& transport, std::span<std::byte> verb)
+bool smDecipherVerb(SESSDESC& sess, SmTransport& transport, std::span<std::byte> verb)
 {
     const VerbHeader header = verbReadHeader(verb.data());
     const std::span<std::byte> body = verb.subspan(header.headerSize);

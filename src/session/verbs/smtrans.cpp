@@ -16,9 +16,9 @@
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"
 
-smTransport& smTransportOf(SESSDESC& sess)
+SmTransport& smTransportOf(SESSDESC& sess)
 {
-    if (!sess.transport) sess.transport = std::make_shared<smTransport>();
+    if (!sess.transport) sess.transport = std::make_shared<SmTransport>();
     return *sess.transport;
 }
 
@@ -55,7 +55,7 @@ template <typename Call> static bool transfer(SESSDESC& sess, SessState state, c
     sess.stateNs = endNs;
     sess.state = before;
 
-    smTransport& transport = smTransportOf(sess);
+    SmTransport& transport = smTransportOf(sess);
     if (state != SessState::sendWait) {
         sess.receiveWaitNs += endNs - startNs;
         sess.receiveWaits++;
@@ -72,7 +72,7 @@ bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data)
 {
     while (!data.empty()) {
         const std::span<const std::byte> piece = data.first(std::min(data.size(), transferPiece));
-        if (!transfer(sess, SessState::sendWait, [piece](smConnection& to) { return to.send(piece); })) return false;
+        if (!transfer(sess, SessState::sendWait, [piece](SmConnection& to) { return to.send(piece); })) return false;
         sess.bytesSent += piece.size();
         data = data.subspan(piece.size());
     }
@@ -81,7 +81,7 @@ bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data)
 
 bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces)
 {
-    if (!transfer(sess, SessState::sendWait, [pieces](smConnection& to) { return to.sendAll(pieces); })) return false;
+    if (!transfer(sess, SessState::sendWait, [pieces](SmConnection& to) { return to.sendAll(pieces); })) return false;
     for (const std::span<const std::byte> piece : pieces) sess.bytesSent += piece.size();
     return true;
 }
@@ -91,7 +91,7 @@ bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data)
     const SessState state = sess.inTxn ? SessState::recvWait : SessState::idleWait;
     while (!data.empty()) {
         const std::span<std::byte> piece = data.first(std::min(data.size(), transferPiece));
-        if (!transfer(sess, state, [piece](smConnection& from) { return from.receive(piece); })) return false;
+        if (!transfer(sess, state, [piece](SmConnection& from) { return from.receive(piece); })) return false;
         sess.bytesReceived += piece.size();
         data = data.subspan(piece.size());
     }
@@ -100,7 +100,7 @@ bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data)
 
 int smFlushVerb(SESSDESC& sess)
 {
-    return transfer(sess, SessState::sendWait, [](smConnection& to) { return to.flush(); }) ? 0 : -1;
+    return transfer(sess, SessState::sendWait, [](SmConnection& to) { return to.flush(); }) ? 0 : -1;
 }
 
 int smSendStream(SESSDESC& sess, std::span<const std::byte> bytes) { return smSendBytes(sess, bytes) ? 0 : -1; }
@@ -195,7 +195,7 @@ static bool isSound(SESSDESC& sess, const VerbHeader& header)
     return false;
 }
 
-static bool receiveOneHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
+static bool receiveOneHeader(SESSDESC& sess, SmTransport& transport, VerbHeader& header)
 {
     const std::span<std::byte> bytes(transport.header);
     std::fill(bytes.begin(), bytes.end(), std::byte{0});
@@ -208,7 +208,7 @@ static bool receiveOneHeader(SESSDESC& sess, smTransport& transport, VerbHeader&
     return isSound(sess, header);
 }
 
-bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header)
+bool smReceiveHeader(SESSDESC& sess, SmTransport& transport, VerbHeader& header)
 {
     transport.announced.reset();
     for (;;) {
@@ -234,7 +234,7 @@ static bool receiveBody(SESSDESC& sess, const VerbHeader& header, std::vector<st
     return true;
 }
 
-bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header, std::vector<std::byte>& buffer)
+bool smReceiveVerb(SESSDESC& sess, SmTransport& transport, const VerbHeader& header, std::vector<std::byte>& buffer)
 {
     if (buffer.size() < header.headerSize) buffer.resize(header.headerSize);
     if (!receiveBody(sess, header, buffer)) return false;
@@ -250,7 +250,7 @@ static bool isChecked(std::uint32_t code)
     return options.verbCheck || (verb && verb->isAlwaysChecked);
 }
 
-static Verb handOut(SESSDESC& sess, smTransport& transport, VerbWay way)
+static Verb handOut(SESSDESC& sess, SmTransport& transport, VerbWay way)
 {
     const Verb verb(transport.received);
     smTraceVerb(sess, verb, way);
@@ -264,14 +264,14 @@ static bool sendConfirmResp(SESSDESC& sess, std::uint8_t status)
     return smSendVerb(sess, answer) == 0;
 }
 
-bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& header, std::uint8_t status)
+bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& header, std::uint8_t status)
 {
     return smReceiveVerb(sess, transport, header, transport.received) && sendConfirmResp(sess, status);
 }
 
 Verb smRecvVerb(SESSDESC& sess)
 {
-    smTransport& transport = smTransportOf(sess);
+    SmTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return {};
     if (transport.isInObject) {
         outDiagf(HERE, "Data still pending for session %u.", sess.sessNum);

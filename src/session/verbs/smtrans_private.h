@@ -7,7 +7,7 @@
 #include "session/data/smdata.h"
 #include "session/session.h"
 
-struct smTransport {
+struct SmTransport {
     std::vector<std::byte> received, pushed; // each holds one verb, and can be larger
     bool hasPushed = false;                  // the next receive returns `pushed`, the verb that ended an object
     std::vector<std::byte> cipherText;
@@ -35,7 +35,7 @@ struct smTransport {
 
     std::uint64_t idleWaitNs = 0, commWaitNs = 0; // not yet in the session's totals
 };
-smTransport& smTransportOf(SESSDESC& sess);
+SmTransport& smTransportOf(SESSDESC& sess);
 
 // These routines return false when the session has ended; the session's termReason tells why.
 
@@ -47,11 +47,11 @@ smTransport& smTransportOf(SESSDESC& sess);
 [[nodiscard]] bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body);
 
 // Receives the next verb's header, and keeps its bytes in transport.header.
-[[nodiscard]] bool smReceiveHeader(SESSDESC& sess, smTransport& transport, VerbHeader& header);
+[[nodiscard]] bool smReceiveHeader(SESSDESC& sess, SmTransport& transport, VerbHeader& header);
 // Receives the rest of the verb. The buffer then begins with the whole verb, checked and deciphered.
-[[nodiscard]] bool smReceiveVerb(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
+[[nodiscard]] bool smReceiveVerb(SESSDESC& sess, SmTransport& transport, const VerbHeader& header,
                                  std::vector<std::byte>& buffer);
-[[nodiscard]] bool smAnswerConfirm(SESSDESC& sess, smTransport& transport, const VerbHeader& header,
+[[nodiscard]] bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& header,
                                    std::uint8_t status); // answers a VB_Confirm whose header has been received
 void smRefuseLength(SESSDESC& sess);
 
@@ -59,14 +59,14 @@ void smRefuseLength(SESSDESC& sess);
 
 bool smSendsCrc(const SESSDESC& sess, std::uint32_t code);
 VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t crc); // to be sent before the verb `code`
-[[nodiscard]] bool smReceiveCrc(SESSDESC& sess, smTransport& transport, const VerbHeader& header);
-[[nodiscard]] bool smCheckAnnounced(SESSDESC& sess, smTransport& transport, const VerbHeader& header);
-[[nodiscard]] bool smCheckCrc(SESSDESC& sess, smTransport& transport, std::uint32_t crc);
+[[nodiscard]] bool smReceiveCrc(SESSDESC& sess, SmTransport& transport, const VerbHeader& header);
+[[nodiscard]] bool smCheckAnnounced(SESSDESC& sess, SmTransport& transport, const VerbHeader& header);
+[[nodiscard]] bool smCheckCrc(SESSDESC& sess, SmTransport& transport, std::uint32_t crc);
 
 // ---- Encryption ----------------------------------------------------------------------------------------------------
 
 bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code);
-[[nodiscard]] bool smDecipherVerb(SESSDESC& sess, smTransport& transport, std::span<std::byte> verb); // in place
+[[nodiscard]] bool smDecipherVerb(SESSDESC& sess, SmTransport& transport, std::span<std::byte> verb); // in place
 
 // ---- Stored headers ------------------------------------------------------------------------------------------------
 

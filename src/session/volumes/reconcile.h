@@ -36,6 +36,6 @@ private:
 
     std::string server;
     VolumeSessionPointer session;
-    pkMutex mutex{"reconciling session"};
+    PkMutex mutex{"reconciling session"};
     Session conversation GUARDED_BY(mutex);
 };

@@ -38,7 +38,7 @@ struct Written {
 };
 } // namespace
 
-static pkMutex mutex("virtual volumes");
+static PkMutex mutex("virtual volumes");
 static std::map<std::string, Written> written GUARDED_BY(mutex); // by server and name
 
 static std::string keyOf(const VirtualVolumeName& name) { return name.server + ":" + name.prefix + "/" + name.name; }
@@ -430,7 +430,7 @@ struct Deletion {
 
 static std::vector<Deletion> deletions GUARDED_BY(mutex);
 static bool isDeleting GUARDED_BY(mutex);
-static pkCondition deleted;
+static PkCondition deleted;
 
 static int deleteVolumes()
 {

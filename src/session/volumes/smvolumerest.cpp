@@ -28,7 +28,7 @@ struct Used {
 };
 } // namespace
 
-static pkMutex mutex("sessions with virtual volumes");
+static PkMutex mutex("sessions with virtual volumes");
 static std::vector<Resting>& resting GUARDED_BY(mutex) = *new std::vector<Resting>; // never destroyed
 static std::vector<Used> inUse GUARDED_BY(mutex);
 static std::map<std::string, std::uint64_t> refusedUntilNs GUARDED_BY(mutex); // by server

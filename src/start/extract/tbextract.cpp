@@ -48,7 +48,7 @@ public:
     void tellEnd();
 
 private:
-    pkMutex mutex{"&streamP->mutex"};
+    PkMutex mutex{"&streamP->mutex"};
     bool write(std::span<const std::byte> verbs) REQUIRES(mutex);
     bool write(VerbBuilder& verb) REQUIRES(mutex) { return write(verb.finish()); }
     std::string timeNeeded() const;
@@ -123,7 +123,7 @@ bool Stream::beginTable(std::string_view name, Table& table)
     const Locked locked(mutex);
     if (table.hasBegun) return !hasFailed;
     const auto chosen = static_cast<int>(table.rule->columns.size());
-    const tbHandle::Counts counts = chosen ? tbHandle::Counts{chosen, chosen, 0} : table.counts;
+    const TbHandle::Counts counts = chosen ? TbHandle::Counts{chosen, chosen, 0} : table.counts;
     const auto number = [](int value) { return static_cast<std::uint16_t>(value); };
     VerbBuilder verb(VB_BeginTable);
     verb.set(vb::BeginTable::version, 1)
@@ -281,19 +281,19 @@ bool Reader::read(std::atomic<PageAddr>& next)
 
 // Whether the newer server needs the table: expiringObjects only if there can be archives that lack the date on which
 // their retention has begun.
-static bool isNeeded(tmTxnDesc* txn, const TbxiParms& parms, const std::string& table)
+static bool isNeeded(TmTxnDesc* txn, const TbxiParms& parms, const std::string& table)
 {
     if (table != expiringObjects.name) return true;
     RetentionVerified verified;
     return parms.hasEventRetention && retentionVerified.fetch(txn, verified) != tbOk;
 }
 
-static int addTable(tmTxnDesc* txn, const TbxiParms& parms, const std::string& name, Tables& tables)
+static int addTable(TmTxnDesc* txn, const TbxiParms& parms, const std::string& name, Tables& tables)
 {
     const TbxiRule* const rule = tbxiFindRule(name);
     if (!rule) outMsgf(DB_UPGRD_EXTRACTDB_UNKNOWN_TABLE, parms.command, name);
     if (!rule || !rule->isExtracted || !isNeeded(txn, parms, name)) return tbOk;
-    tbHandle* table;
+    TbHandle* table;
     const int rc = tbOpen(txn, name, table);
     if (rc)
         outMsgf(DIAG_TB_OPEN, HERE, rc, name);
@@ -304,11 +304,11 @@ static int addTable(tmTxnDesc* txn, const TbxiParms& parms, const std::string& n
 
 static bool findTables(const TbxiParms& parms, Tables& tables)
 {
-    tmTxn txn(HERE);
-    tbHandle* directory;
+    TmTxn txn(HERE);
+    TbHandle* directory;
     int rc = txn ? int{tbOpen(txn, directoryName, directory)} : int{tbNoMemory};
     if (!rc) rc = tbSearchBounds(*directory, {});
-    for (tbRow row; !rc && !(rc = tbFetchNext(*directory, row));)
+    for (TbRow row; !rc && !(rc = tbFetchNext(*directory, row));)
         if (row[1].number() == objTable) rc = addTable(txn, parms, std::string(row[0].text()), tables);
     if (rc == tbNotFound) return true;
     outMsgf(DIAG_TB_FETCH, HERE, rc, directoryName);

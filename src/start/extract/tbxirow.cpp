@@ -13,7 +13,7 @@ TbxiRow::TbxiRow(bool hasEventRetention)
 {
 }
 
-bool TbxiRow::put(tbColumns values)
+bool TbxiRow::put(TbColumns values)
 {
     const int added = tbNetEncodeCols(values, std::span(encoded).subspan(size));
     if (added < 0) return false;
@@ -24,7 +24,7 @@ bool TbxiRow::put(tbColumns values)
 bool TbxiRow::putText(std::string_view text)
 {
     if (encoded.size() - size < 3 + text.size()) return false;
-    encoded[size] = static_cast<std::byte>(tbColType::text);
+    encoded[size] = static_cast<std::byte>(TbColType::text);
     putBe16(&encoded[size + 1], static_cast<std::uint16_t>(text.size()));
     std::memcpy(&encoded[size + 3], text.data(), text.size());
     size += 3 + text.size();
@@ -44,18 +44,18 @@ bool TbxiRow::addFilespace()
         }
         filespace = found;
     }
-    const tbColValue added[] = {tbfield::get(filespace.delimiter), tbfield::get(filespace.nameCode)};
+    const TbColValue added[] = {tbfield::get(filespace.delimiter), tbfield::get(filespace.nameCode)};
     return put(added);
 }
 
 bool TbxiRow::addToArchive()
 {
     static constexpr std::size_t type = 2, stored = 7, retention = 18;
-    tbColValue since = columns[retention];
+    TbColValue since = columns[retention];
     if (imIsObjectSet(ImObject(columns[type].number())))
         since = nullptr;
     else if (since.text().size() != sizeof(Date))
-        since = hasEventRetention ? tbColValue() : columns[stored];
+        since = hasEventRetention ? TbColValue() : columns[stored];
     return addFilespace() && put({&since, 1});
 }
 
@@ -67,7 +67,7 @@ bool TbxiRow::addToBackup()
         return false;
     }
     if (!addFilespace() || !put({&columns[groupMap], 1})) return false;
-    static constexpr tbColValue none[2]{};
+    static constexpr TbColValue none[2]{};
     std::string high(columns[highName].text()), low(columns[lowName].text());
     if (!imIsLongNameReference(high)) return put(none);
     const ImRc rc = imFetchLongName(txn, static_cast<std::uint32_t>(columns[0].number()),

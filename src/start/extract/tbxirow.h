@@ -15,13 +15,13 @@ struct TbxiRule {
     int most = 64;                             // number of columns that newer servers have
     int added = 0;                             // number of columns that `add` appends
     bool (TbxiRow::*add)() = nullptr;          // false: the row cannot be extracted
-    bool (*isWanted)(tbColumns row) = nullptr; // null: all rows are
+    bool (*isWanted)(TbColumns row) = nullptr; // null: all rows are
 };
 const TbxiRule* tbxiFindRule(std::string_view table); // null: the table is unknown
 
 struct TbxiTable {
     const TbxiRule* rule;
-    tbHandle::Counts counts;
+    TbHandle::Counts counts;
 };
 
 inline constexpr std::size_t tbxiLongestRow = 12'800;
@@ -40,13 +40,13 @@ public:
     bool addToBackup();
 
 private:
-    bool put(tbColumns values);
+    bool put(TbColumns values);
     bool putText(std::string_view text); // also longer than tbMaxTextBytes
 
     const bool hasEventRetention;
-    tmTxn txn;
+    TmTxn txn;
     Filespace filespace;
-    std::vector<tbColValue> columns;
+    std::vector<TbColValue> columns;
     std::vector<char> texts;
     std::vector<std::byte> encoded;
     std::size_t size = 0;

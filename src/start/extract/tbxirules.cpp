@@ -164,7 +164,7 @@ static constexpr const char* otherTables[] = {
 
 using Rules = std::map<std::string_view, TbxiRule>;
 
-static bool isOfArchive(tbColumns row) { return ImCopy(row[2].number()) == ImCopy::archive; }
+static bool isOfArchive(TbColumns row) { return ImCopy(row[2].number()) == ImCopy::archive; }
 
 static Rules makeRules()
 {

@@ -9,24 +9,24 @@
 int dsStart(); // not 0: failed, with a message
 void dsHalt();
 std::vector<std::string> dsVolumeNames(); // of all defined volumes
-[[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits);
-[[nodiscard]] SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits);
+[[nodiscard]] SsRc dsVaryOn(std::uint32_t volume, OutStreamDesc* waits);
+[[nodiscard]] SsRc dsVaryOff(std::uint32_t volume, OutStreamDesc* waits);
 // Checks a volume on which no objects are known. ssVolHasData: blocks or segments are allocated. With `fixes` they are
 // freed if the volume is read-only; if not, `fixes` becomes false.
-[[nodiscard]] SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
+[[nodiscard]] SsRc dsAuditEmptyVol(TmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 
 // Makes a volume's map of free blocks from its segments, if the map is missing.
 [[nodiscard]] SsRc dsRecreateMap(std::uint32_t volume, bool& isMissing);
 
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
-void dsShowOnline(outStreamDesc* out);
-[[nodiscard]] SsRc dsShowVolume(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume);
-[[nodiscard]] SsRc dsShowFreeMap(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume);
+void dsShowOnline(OutStreamDesc* out);
+[[nodiscard]] SsRc dsShowVolume(OutStreamDesc* out, TmTxnDesc* txn, std::uint32_t volume);
+[[nodiscard]] SsRc dsShowFreeMap(OutStreamDesc* out, TmTxnDesc* txn, std::uint32_t volume);
 struct DsBlocks {
     std::uint32_t first = 0, count = 1;
 };
-[[nodiscard]] SsRc dsShowBlocks(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t volume, const DsBlocks& blocks);
+[[nodiscard]] SsRc dsShowBlocks(OutStreamDesc* out, TmTxnDesc* txn, std::uint32_t volume, const DsBlocks& blocks);
 
 // ---- The audit of the database -------------------------------------------------------------------------------------
 

@@ -25,7 +25,7 @@ extern const Table<DiskVolume> diskVolumes;
 
 inline std::uint32_t dsBlocksOf(const DiskVolume& volume) { return volume.pages - 1; }
 std::string dsBitVectorName(std::uint32_t volume);
-[[nodiscard]] SsRc dsOpenMap(tmTxnDesc* txn, std::uint32_t volume, bvHandle*& map); // the map of free blocks
+[[nodiscard]] SsRc dsOpenMap(TmTxnDesc* txn, std::uint32_t volume, BvHandle*& map); // the map of free blocks
 
 // ---- Volumes online ------------------------------------------------------------------------------------------------
 
@@ -37,8 +37,8 @@ struct DsVolume { // an open volume
     const std::int32_t pool;
     const std::uint32_t pages;
     const std::string name;
-    blkDisk disk;
-    blkDisk direct; // the same volume without the system's cache
+    BlkDisk disk;
+    BlkDisk direct; // the same volume without the system's cache
 
     // Guarded by dsMutex.
     DsState state = DsState::online;
@@ -47,9 +47,9 @@ struct DsVolume { // an open volume
 };
 using DsVolumePointer = std::shared_ptr<DsVolume>;
 
-extern pkMutex dsMutex;
+extern PkMutex dsMutex;
 extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex);
-extern pkCondition dsReleased;
+extern PkCondition dsReleased;
 
 DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: offline
 // Holds a volume: it remains online until the pointer is released.
@@ -63,7 +63,7 @@ bool dsIsUsed(std::uint32_t volume);
 struct DsTransfer {
     DsVolumePointer volume{};
     BlkOperation operation = BlkOperation::read;
-    std::vector<blkDiskElement> pages{};
+    std::vector<BlkDiskElement> pages{};
     void add(std::span<const std::uint32_t> blocks, std::byte* data); // `data` has all blocks, one after the other
     int run() const; // 0, or the system's error, which has been reported
 };
@@ -101,12 +101,12 @@ std::vector<DiskSegment> dsFindOverwritten(AuditTables& tables, const DiskVolume
 // Converts a result of the volume's map of free blocks. Unexpected errors are reported.
 SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume);
 std::uint64_t dsBlocksFor(std::uint64_t size, std::optional<std::uint32_t> frameSize); // for frames of this total size
-[[nodiscard]] SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);
-[[nodiscard]] SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges);
-[[nodiscard]] SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);
-[[nodiscard]] SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+[[nodiscard]] SsRc dsInsertSegment(TmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges);
+[[nodiscard]] SsRc dsReadRanges(TmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges);
+[[nodiscard]] SsRc dsDeallocSeg(TmTxnDesc* txn, const SsSegment& segment);
+[[nodiscard]] SsRc dsStore(TmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);
-std::unique_ptr<SsInput> dsRetrieve(tmTxnDesc* txn);
+std::unique_ptr<SsInput> dsRetrieve(TmTxnDesc* txn);
 
 // ---- Shredding -----------------------------------------------------------------------------------------------------
 
@@ -124,12 +124,12 @@ inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 [[nodiscard]] SsRc dsEnterRegion(const DsRegion& region);
 void dsLeaveRegion(const DsRegion& region);
 void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
-[[nodiscard]] SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
+[[nodiscard]] SsRc dsFindFree(TmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
 void dsShredUnfinished(); // called at the start, before any store
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
 enum class DsLabel { good, blank, otherVolume, unreadable };
-[[nodiscard]] int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& administrator);
-[[nodiscard]] int dsClearLabel(blkDisk& disk);
-DsLabel dsCheckLabel(blkDisk& disk, const DiskVolume& volume);
+[[nodiscard]] int dsWriteLabel(BlkDisk& disk, const DiskVolume& volume, const std::string& administrator);
+[[nodiscard]] int dsClearLabel(BlkDisk& disk);
+DsLabel dsCheckLabel(BlkDisk& disk, const DiskVolume& volume);

@@ -7,7 +7,7 @@
 
 // ---- A volume without objects --------------------------------------------------------------------------------------
 
-template <typename Row> static SsRc hasRows(tmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume, bool& has)
+template <typename Row> static SsRc hasRows(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume, bool& has)
 {
     Row row;
     const int rc = table.first(txn, row, volume);
@@ -15,10 +15,10 @@ template <typename Row> static SsRc hasRows(tmTxnDesc* txn, const Table<Row>& ta
     return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
-SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
+SsRc dsAuditEmptyVol(TmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 {
     DiskVolume row{volume};
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     if (dsIsUsed(volume) || !ssLockAllSegments(txn, volume)) return ssOk;
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
     if (const SsRc rc = dsOpenMap(txn, volume, map)) return rc;
@@ -41,7 +41,7 @@ SsRc dsAuditEmptyVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 // 0: the volume has no map.
 static std::uint32_t mappedBlocks(AuditTables& tables, std::uint32_t volume)
 {
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     const BvRc rc = bvOpen(tables.txn(), dsBitVectorName(volume), map);
     if (rc && rc != bvTooFew) tables.fail(dsMapRc(HERE, rc, volume));
     return rc ? 0 : bvGetStatus(*map).capacity;

@@ -55,7 +55,7 @@ private:
     AuditControl& control;
     AuditTables& tables;
     const DiskVolume& volume;
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     std::vector<std::uint8_t> users; // number of segments that use each block
     Ranges lost;                     // allocated blocks that belong to no segment
 };

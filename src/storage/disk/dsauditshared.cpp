@@ -24,7 +24,7 @@ private:
     AuditTables& tables;
     const DiskVolume& volume;
     const std::vector<bool>& shared;
-    blkDisk disk;
+    BlkDisk disk;
     bool hasFailed = false;
 
     std::vector<std::uint32_t> blocks; // of the segment, in the order of its data
@@ -62,7 +62,7 @@ bool SharedBlocks::readFrame(std::uint32_t length)
 {
     const std::size_t end = next + (ssBlockHeader + length + blkPageSize - 1) / blkPageSize;
     if (end > blocks.size()) return false;
-    std::vector<blkDiskElement> pages;
+    std::vector<BlkDiskElement> pages;
     first = blocks[next];
     for (; next < end; next++)
         pages.push_back({blocks[next] + std::uint64_t{1}, frame.bytes.get() + pages.size() * blkPageSize});

@@ -90,7 +90,7 @@ public:
 private:
     void take(const BvRange& range);
     void settleShared();
-    SsRc open(tmTxnDesc* txn, bvHandle*& map);
+    SsRc open(TmTxnDesc* txn, BvHandle*& map);
     SsRc checkMap();
     template <typename IsWrong> std::vector<BvRange> findRuns(IsWrong isWrong) const;
 
@@ -126,7 +126,7 @@ template <typename IsWrong> std::vector<BvRange> SpaceAudit::findRuns(IsWrong is
     return runs;
 }
 
-SsRc SpaceAudit::open(tmTxnDesc* txn, bvHandle*& map)
+SsRc SpaceAudit::open(TmTxnDesc* txn, BvHandle*& map)
 {
     const std::string name = dsBitVectorName(volume.id);
     BvRc rc = bvOpen(txn, name, map);
@@ -138,8 +138,8 @@ SsRc SpaceAudit::open(tmTxnDesc* txn, bvHandle*& map)
 
 SsRc SpaceAudit::checkMap()
 {
-    tmTxn txn(HERE);
-    bvHandle* map = nullptr;
+    TmTxn txn(HERE);
+    BvHandle* map = nullptr;
     if (!txn) return ssNoMemory;
     if (const SsRc rc = open(txn, map)) return rc == ssNoVol ? ssOk : rc;
     BvRc rc = bvOk;

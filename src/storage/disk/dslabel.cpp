@@ -26,7 +26,7 @@ static std::uint32_t checksum(const std::byte* page)
     return crc32Update(crc, {page + checksumAt + 4, blkPageSize - checksumAt - 4});
 }
 
-int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& administrator)
+int dsWriteLabel(BlkDisk& disk, const DiskVolume& volume, const std::string& administrator)
 {
     const PagePointer page = pkNewPage();
     std::byte* const at = page.get();
@@ -51,7 +51,7 @@ int dsWriteLabel(blkDisk& disk, const DiskVolume& volume, const std::string& adm
 }
 
 // A zeroed buffer for the first megabyte. To see if a file is used, one page is not enough: it can be empty.
-static std::vector<std::byte> beginningOf(const blkDisk& disk)
+static std::vector<std::byte> beginningOf(const BlkDisk& disk)
 {
     static constexpr std::uint64_t markedPages = 256;
     return std::vector<std::byte>(std::min(disk.pages, markedPages) * blkPageSize);
@@ -59,7 +59,7 @@ static std::vector<std::byte> beginningOf(const blkDisk& disk)
 
 static bool isZero(std::byte one) { return one == std::byte{}; }
 
-static DsLabel checkBlank(blkDisk& disk)
+static DsLabel checkBlank(BlkDisk& disk)
 {
     std::vector<std::byte> bytes = beginningOf(disk);
     std::size_t got = 0;
@@ -67,7 +67,7 @@ static DsLabel checkBlank(blkDisk& disk)
     return std::all_of(bytes.begin(), bytes.end(), isZero) ? DsLabel::blank : DsLabel::otherVolume;
 }
 
-int dsClearLabel(blkDisk& disk)
+int dsClearLabel(BlkDisk& disk)
 {
     const int error = disk.file.writeAt(0, beginningOf(disk));
     return error ? error : blkDiskSync(disk);
@@ -79,7 +79,7 @@ static bool namesVolume(const std::byte* page, const std::string& name)
     return size == name.size() && at + size <= blkPageSize && std::memcmp(page + at, name.data(), size) == 0;
 }
 
-DsLabel dsCheckLabel(blkDisk& disk, const DiskVolume& volume)
+DsLabel dsCheckLabel(BlkDisk& disk, const DiskVolume& volume)
 {
     const PagePointer page = pkNewPage();
     const std::byte* const at = page.get();

@@ -10,7 +10,7 @@ namespace
 class DsInput final : public SsInput
 {
 public:
-    explicit DsInput(tmTxnDesc* txn) : txn(txn) {}
+    explicit DsInput(TmTxnDesc* txn) : txn(txn) {}
     SsRc open(const SsSegment& segment) override;
     SsRc skipFrames(std::uint64_t count, std::uint32_t size) override;
     SsRc read(std::span<const std::byte>& data) override;
@@ -31,7 +31,7 @@ private:
     bool readAhead();
     SsRc checkHeader(const Frame& frame) const;
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     DsVolumePointer volume;
     std::vector<BvRange> ranges;
     std::size_t nextRange = 0;
@@ -46,7 +46,7 @@ private:
 };
 } // namespace
 
-std::unique_ptr<SsInput> dsRetrieve(tmTxnDesc* txn) { return std::make_unique<DsInput>(txn); }
+std::unique_ptr<SsInput> dsRetrieve(TmTxnDesc* txn) { return std::make_unique<DsInput>(txn); }
 
 SsRc DsInput::open(const SsSegment& segment)
 {

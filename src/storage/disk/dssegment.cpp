@@ -15,7 +15,7 @@ const Table<DiskRange> diskRanges{
     {&DiskRange::volume, &DiskRange::segment, &DiskRange::number, &DiskRange::start, &DiskRange::blocks},
     1};
 
-SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges)
+SsRc dsInsertSegment(TmTxnDesc* txn, DiskSegment segment, std::span<const BvRange> ranges)
 {
     segment.start = ranges.front().start;
     segment.blocks = static_cast<std::int32_t>(ranges.front().count);
@@ -29,7 +29,7 @@ SsRc dsInsertSegment(tmTxnDesc* txn, DiskSegment segment, std::span<const BvRang
     return ssInsert(txn, diskSegments, segment);
 }
 
-SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges)
+SsRc dsReadRanges(TmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRange>& ranges)
 {
     ranges = {{segment.start, static_cast<std::uint32_t>(std::abs(segment.blocks))}};
     if (segment.furtherRanges == 0) return ssOk;
@@ -45,13 +45,13 @@ SsRc dsReadRanges(tmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRang
     return ssDamaged;
 }
 
-SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
+SsRc dsDeallocSeg(TmTxnDesc* txn, const SsSegment& given)
 {
     DiskSegment segment{given.volume, given.start, given.offset};
     if (const SsRc rc = ssFetch(txn, diskSegments, segment, ssNoSegment)) return rc;
     std::vector<BvRange> ranges;
     if (const SsRc rc = dsReadRanges(txn, segment, ranges); rc && rc != ssDamaged) return rc;
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(segment.volume), map), segment.volume)) return rc;
     for (const BvRange& range : ranges)
         if (const SsRc rc = dsMapRc(HERE, bvDealloc(*map, range), segment.volume)) return rc;
@@ -64,7 +64,7 @@ SsRc dsDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
 // ---- The map -------------------------------------------------------------------------------------------------------
 
 // Allocates all blocks in portions, since bvAlloc lists each block.
-static SsRc takeAll(bvHandle& map, std::uint32_t volume, std::uint32_t blocks)
+static SsRc takeAll(BvHandle& map, std::uint32_t volume, std::uint32_t blocks)
 {
     static constexpr std::uint32_t mostAtOnce = 1 << 20;
     std::uint32_t granted = 0;
@@ -75,7 +75,7 @@ static SsRc takeAll(bvHandle& map, std::uint32_t volume, std::uint32_t blocks)
     return rc ? dsMapRc(HERE, rc, volume) : granted == blocks ? ssOk : ssInternal;
 }
 
-static SsRc findTaken(tmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>& taken)
+static SsRc findTaken(TmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>& taken)
 {
     int rc;
     for (const DiskSegment& row : diskSegments.scan(txn, rc, volume))
@@ -87,7 +87,7 @@ static SsRc findTaken(tmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
 }
 
-static SsRc fillMap(tmTxnDesc* txn, bvHandle& map, const DiskVolume& volume)
+static SsRc fillMap(TmTxnDesc* txn, BvHandle& map, const DiskVolume& volume)
 {
     std::vector<BvRange> taken;
     if (const SsRc rc = findTaken(txn, volume.id, taken)) return rc;
@@ -104,9 +104,9 @@ static SsRc fillMap(tmTxnDesc* txn, bvHandle& map, const DiskVolume& volume)
 
 SsRc dsRecreateMap(std::uint32_t id, bool& isMissing)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     DiskVolume volume{id};
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     if (!txn) return ssNoMemory;
     if (const SsRc rc = ssFetch(txn, diskVolumes, volume, ssNoVol)) return rc;
     const BvRc missing = bvOpen(txn, dsBitVectorName(id), map);

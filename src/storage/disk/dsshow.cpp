@@ -4,7 +4,7 @@
 #include "output/stream.h"
 #include "storage/disk/ds_private.h"
 
-void dsShowOnline(outStreamDesc* out)
+void dsShowOnline(OutStreamDesc* out)
 {
     std::vector<std::string> lines; // output may take long and must not hold the mutex
     {
@@ -18,10 +18,10 @@ void dsShowOnline(outStreamDesc* out)
     for (const std::string& line : lines) outPrintf(out, "%s~", line.c_str());
 }
 
-SsRc dsShowVolume(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id)
+SsRc dsShowVolume(OutStreamDesc* out, TmTxnDesc* txn, std::uint32_t id)
 {
     DiskVolume row{id};
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
     if (const SsRc rc = dsOpenMap(txn, id, map)) return rc;
     const BvStatus status = bvGetStatus(*map);
@@ -31,7 +31,7 @@ SsRc dsShowVolume(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id)
     return ssOk;
 }
 
-SsRc dsShowFreeMap(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id)
+SsRc dsShowFreeMap(OutStreamDesc* out, TmTxnDesc* txn, std::uint32_t id)
 {
     DsPlace free;
     if (const SsRc rc = dsFindFree(txn, id, {0, UINT32_MAX}, free)) return rc;
@@ -40,7 +40,7 @@ SsRc dsShowFreeMap(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id)
     return ssOk;
 }
 
-SsRc dsShowBlocks(outStreamDesc* out, tmTxnDesc* txn, std::uint32_t id, const DsBlocks& blocks)
+SsRc dsShowBlocks(OutStreamDesc* out, TmTxnDesc* txn, std::uint32_t id, const DsBlocks& blocks)
 {
     DiskVolume row{id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;

@@ -18,14 +18,14 @@ public:
     int overwrite(const DsPlace& place);
 
 private:
-    int writeFrame(blkDisk& disk);
+    int writeFrame(BlkDisk& disk);
 
     SsBuffer random, old; // `old`: a frame's first page
-    std::vector<blkDiskElement> pages;
+    std::vector<BlkDiskElement> pages;
 };
 } // namespace
 
-int Overwriting::writeFrame(blkDisk& disk)
+int Overwriting::writeFrame(BlkDisk& disk)
 {
     std::byte* const data = random.bytes.get();
     if (pages.empty()) return 0;
@@ -74,7 +74,7 @@ int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times)
     return result;
 }
 
-static SsRc findPlace(tmTxnDesc* txn, const SsSegment& segment, DsPlace& place)
+static SsRc findPlace(TmTxnDesc* txn, const SsSegment& segment, DsPlace& place)
 {
     DiskSegment row{segment.volume, segment.start, segment.offset};
     if (const SsRc rc = ssFetch(txn, diskSegments, row, ssNoSegment)) return rc;
@@ -87,14 +87,14 @@ static SsRc findPlace(tmTxnDesc* txn, const SsSegment& segment, DsPlace& place)
     return ssUnavailable;
 }
 
-static bool isDestroyed(tmTxnDesc* txn, std::uint32_t volume)
+static bool isDestroyed(TmTxnDesc* txn, std::uint32_t volume)
 {
     DiskVolume row{volume};
     const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol);
     return rc == ssNoVol || (!rc && row.access == VolumeAccess::destroyed);
 }
 
-SsRc ssShred(tmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times, bool ignoresErrors)
+SsRc ssShred(TmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times, bool ignoresErrors)
 {
     std::vector<DsPlace> places;
     for (const SsSegment& segment : segments) {

@@ -25,18 +25,18 @@ static const Table<NotedRegion> notedRegions{"DS.InFlight.Segments",
                                               &NotedRegion::region, &NotedRegion::start, &NotedRegion::blocks, nullptr,
                                               nullptr, nullptr}};
 
-static pkMutex mutex("unfinished disk regions");
+static PkMutex mutex("unfinished disk regions");
 static std::map<DsRegion, Use> uses GUARDED_BY(mutex);
 
 // Serializes the recording and the deletion of a region's row.
-static SsRc lockRegion(tmTxnDesc* txn, const DsRegion& region)
+static SsRc lockRegion(TmTxnDesc* txn, const DsRegion& region)
 {
     return ssLockSegment(txn, region.first, region.second, UINT32_MAX);
 }
 
 static SsRc note(const DsRegion& region)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     if (const SsRc rc = lockRegion(txn, region)) return rc;
     const NotedRegion row{0, 0, region.first, region.second, region.second * dsBlocksOfRegion, dsBlocksOfRegion};
@@ -54,7 +54,7 @@ static bool isUsed(const DsRegion& region)
 
 static void forget(const DsRegion& region)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn || lockRegion(txn, region) || isUsed(region)) return;
     const int rc = notedRegions.remove(txn, {0, 0, region.first, region.second});
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Region %u of volume %u stays noted.", region.second, region.first);
@@ -96,9 +96,9 @@ void dsLeaveRegion(const DsRegion& region)
 
 // ---- The start -----------------------------------------------------------------------------------------------------
 
-SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free)
+SsRc dsFindFree(TmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free)
 {
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     if (const SsRc rc = dsOpenMap(txn, volume, map)) return rc;
     const std::uint32_t capacity = bvGetStatus(*map).capacity, start = std::min(range.start, capacity);
     const std::uint32_t end = start + std::min(range.count, capacity - start);
@@ -116,7 +116,7 @@ SsRc dsFindFree(tmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& fr
 // Overwrites the free blocks of a recorded region. If the volume is offline, the row stays for a later start.
 static SsRc shred(const NotedRegion& row)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     DiskVolume volume{row.volume};
     const SsRc missing = ssFetch(txn, diskVolumes, volume, ssNoVol);
@@ -143,7 +143,7 @@ void dsShredUnfinished()
         uses.clear();
     }
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return;
         for (const NotedRegion& row : notedRegions.scan(txn, rc)) rows.push_back(row);
         (void)ssTableRc(HERE, rc, DIAG_TB_FETCH, notedRegions);

@@ -3,9 +3,9 @@
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
-pkMutex dsMutex("disk volumes", LockRank::storage);
+PkMutex dsMutex("disk volumes", LockRank::storage);
 std::map<std::uint32_t, DsVolumePointer> dsOnline;
-pkCondition dsReleased;
+PkCondition dsReleased;
 static bool halts GUARDED_BY(dsMutex);
 
 DsVolumePointer dsFind(std::uint32_t volume)
@@ -55,13 +55,13 @@ void dsStopWriting(const DsVolumePointer& volume)
         volume->access = VolumeAccess::readOnly;
     }
     outMsgf(SS_VOL_NOW_READO_ERR, volume->name);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     const DiskVolume row{volume->id, {}, 0, VolumeAccess::readOnly};
     if (!txn || diskVolumes.update(txn, row, &DiskVolume::access) || txn.end())
         outDiagf(HERE, "That %s may only be read could not be kept.", volume->name.c_str());
 }
 
-static void tell(outStreamDesc* out, Message<Text> message, const std::string& volume)
+static void tell(OutStreamDesc* out, Message<Text> message, const std::string& volume)
 {
     if (out)
         outTextf(out, message, volume);
@@ -73,15 +73,15 @@ static void tell(outStreamDesc* out, Message<Text> message, const std::string& v
 
 static SsRc checkMap(const DiskVolume& row)
 {
-    tmTxn txn(HERE);
-    bvHandle* map = nullptr;
+    TmTxn txn(HERE);
+    BvHandle* map = nullptr;
     if (!txn) return ssNoMemory;
     return bvOpen(txn, dsBitVectorName(row.id), map) || bvGetStatus(*map).capacity != dsBlocksOf(row) ? ssInternal
                                                                                                       : ssOk;
 }
 
 // Null: the volume cannot go online, which has been reported.
-static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
+static DsVolumePointer open(const DiskVolume& row, OutStreamDesc* out)
 {
     auto volume = std::make_shared<DsVolume>(row);
     volume->access = row.access;
@@ -99,7 +99,7 @@ static DsVolumePointer open(const DiskVolume& row, outStreamDesc* out)
     return checkMap(row) ? refuse(SS_VARYON_INTERNAL_ERROR) : volume;
 }
 
-static int bringOnline(const DiskVolume& row, outStreamDesc* out)
+static int bringOnline(const DiskVolume& row, OutStreamDesc* out)
 {
     const DsVolumePointer volume = open(row, out);
     if (!volume) return ssVolNotAvailable;
@@ -111,7 +111,7 @@ static int bringOnline(const DiskVolume& row, outStreamDesc* out)
     return ssOk;
 }
 
-static SsRc run(const char* name, outStreamDesc* waits, std::function<int()> work) // null: does not wait
+static SsRc run(const char* name, OutStreamDesc* waits, std::function<int()> work) // null: does not wait
 {
     ThreadIndex thread = 0;
     if (pkCreateThread(name, std::move(work), waits ? &thread : nullptr)) return ssNoThread;
@@ -130,11 +130,11 @@ static bool isOnline(std::uint32_t volume, bool& stays)
     return true;
 }
 
-SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits)
+SsRc dsVaryOn(std::uint32_t volume, OutStreamDesc* waits)
 {
     DiskVolume row{volume};
     {
-        tmTxn txn(HERE);
+        TmTxn txn(HERE);
         if (!txn) return ssNoMemory;
         if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
     }
@@ -147,7 +147,7 @@ SsRc dsVaryOn(std::uint32_t volume, outStreamDesc* waits)
 
 // ---- Offline -------------------------------------------------------------------------------------------------------
 
-static int takeOffline(const DsVolumePointer& volume, outStreamDesc* out)
+static int takeOffline(const DsVolumePointer& volume, OutStreamDesc* out)
 {
     {
         const Locked lock(dsMutex);
@@ -160,7 +160,7 @@ static int takeOffline(const DsVolumePointer& volume, outStreamDesc* out)
     return ssOk;
 }
 
-SsRc dsVaryOff(std::uint32_t volume, outStreamDesc* waits)
+SsRc dsVaryOff(std::uint32_t volume, OutStreamDesc* waits)
 {
     DsVolumePointer online;
     {
@@ -196,7 +196,7 @@ static void startVolume(const DiskVolume& row)
 
 static SsRc readVolumes(std::vector<DiskVolume>& rows)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     int rc;
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) rows.push_back(row);

@@ -41,14 +41,14 @@ SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume)
     }
 }
 
-SsRc dsOpenMap(tmTxnDesc* txn, std::uint32_t volume, bvHandle*& map)
+SsRc dsOpenMap(TmTxnDesc* txn, std::uint32_t volume, BvHandle*& map)
 {
     return dsMapRc(HERE, bvOpen(txn, dsBitVectorName(volume), map), volume);
 }
 
-static SsRc mapOf(tmTxnDesc* txn, std::uint32_t volume, BvStatus& status)
+static SsRc mapOf(TmTxnDesc* txn, std::uint32_t volume, BvStatus& status)
 {
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     if (const SsRc rc = dsOpenMap(txn, volume, map)) return rc;
     status = bvGetStatus(*map);
     return ssOk;
@@ -68,7 +68,7 @@ static SsRc openNew(DsVolume& volume, DiskVolume& row)
 
 static SsRc measure(const std::string& path, DiskVolume& row)
 {
-    blkDisk disk;
+    BlkDisk disk;
     const int error = blkDiskOpen(path, BlkCache::use, disk);
     if (error == ENXIO || (!error && disk.pages < 2)) return ssVolNoRoom;
     if (error) return ssVolNotAvailable;
@@ -77,7 +77,7 @@ static SsRc measure(const std::string& path, DiskVolume& row)
     return ssOk;
 }
 
-static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request)
+static SsRc defineVolume(TmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request)
 {
     const VolumeAccess access = request.access;
     DiskVolume row{volume.id, volume.name, volume.pool, access};
@@ -117,14 +117,14 @@ static void forget(const DiskVolume& row)
         online = dsFind(row.id);
         dsOnline.erase(row.id);
     }
-    blkDisk disk;
+    BlkDisk disk;
     const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
-    blkDisk& open = online ? online->disk : disk;
+    BlkDisk& open = online ? online->disk : disk;
     if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open);
     if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);
 }
 
-static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
+static SsRc deleteVolume(TmTxnDesc* txn, const PoolVolume& volume)
 {
     DiskVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssInternal)) return rc;
@@ -149,7 +149,7 @@ static bool isOffline(std::uint32_t volume)
     return !dsFind(volume);
 }
 
-static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
+static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
 {
     const VolumeAccess access = change.access;
     const bool isOut = access == VolumeAccess::unavailable || access == VolumeAccess::destroyed;
@@ -172,7 +172,7 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     return ssOk;
 }
 
-SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
+SsRc ssSetVolPending(TmTxnDesc* txn, const PoolVolume& volume)
 {
     DiskVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
@@ -186,7 +186,7 @@ SsRc ssSetVolPending(tmTxnDesc* txn, const PoolVolume& volume)
 
 static constexpr double pagesInMegabyte = 256;
 
-static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
+static SsRc describeVolume(TmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
 {
     DiskVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
@@ -202,7 +202,7 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
     return ssOk;
 }
 
-static SsRc describePool(tmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
+static SsRc describePool(TmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
 {
     double pages = 0, used = 0, writablePages = 0, writableUsed = 0;
     int rc;

@@ -68,7 +68,7 @@ private:
 class DsOutput final : public SsOutput
 {
 public:
-    DsOutput(tmTxnDesc* txn, DsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool) {}
+    DsOutput(TmTxnDesc* txn, DsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool) {}
     ~DsOutput() override;
     SsRc reserve(std::uint32_t wanted);
     bool leaves(std::uint64_t blocks) const;
@@ -80,7 +80,7 @@ public:
 private:
     struct Use {
         DsVolumePointer volume;
-        bvHandle* map;
+        BvHandle* map;
         std::uint32_t left; // reserved and not yet used
     };
     SsRc reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uint32_t& wanted);
@@ -88,7 +88,7 @@ private:
     SsRc makeRoom(std::uint32_t needed);
     SsRc endSegment();
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     DsTxn& part;
     const std::int32_t pool;
     std::vector<Use> uses; // data is written to the first one
@@ -222,7 +222,7 @@ bool DsTxn::prepare()
     return true;
 }
 
-SsRc dsStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+SsRc dsStore(TmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
              std::unique_ptr<SsOutput>& output)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
@@ -270,7 +270,7 @@ SsRc DsOutput::reserveOn(const DsVolumePointer& volume, bool takesBusy, std::uin
     const auto isThis = [&](const Use& use) { return use.volume->id == volume->id; };
     const auto used = std::find_if(uses.begin(), uses.end(), isThis);
     const std::uint32_t has = used == uses.end() ? 0 : used->left;
-    bvHandle* map = nullptr;
+    BvHandle* map = nullptr;
     if (const SsRc rc = dsMapRc(HERE, bvOpen(txn, dsBitVectorName(volume->id), map), volume->id)) return rc;
     if (!takesBusy && wanted > largeRequest && bvGetStatus(*map).reserved > busyBlocks) return ssOk;
     std::uint32_t granted = 0;

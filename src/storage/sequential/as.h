@@ -21,9 +21,9 @@ struct AsCluster {
     std::function<bool(std::uint32_t volume)> isOn = nullptr;
 };
 // From now on the transaction stores data of this cluster in the pool.
-void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
+void asKeepTogether(TmTxnDesc* txn, std::int32_t pool, AsCluster cluster);
 // The transaction only writes to these volumes if no other volume is free.
-void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes);
+void asAvoid(TmTxnDesc* txn, std::set<std::uint32_t> volumes);
 
 struct AsUse { // a volume in use
     std::uint32_t volume = 0;
@@ -42,7 +42,7 @@ bool asHasKey(std::uint32_t volume); // whether the volume has its own encryptio
 // True: the volume's row has been changed.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);
 
-void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volumes);
+void asShowVolDeadlock(OutStreamDesc* out, std::span<const std::uint32_t> volumes);
 
 struct AsVolumeContent { // what a volume should contain
     std::uint32_t id = 0;
@@ -62,13 +62,13 @@ std::vector<AsErrors> asListErrors();
 bool asForgetErrors(std::uint32_t volume); // false: there were none
 
 // Changes the recorded number of bytes that are still needed on a volume.
-[[nodiscard]] SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
+[[nodiscard]] SsRc asChangeVolLogOcc(TmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes);
 // How a volume can be read: as a file, in another way without an operator, or after an operator has brought it.
 enum class AsDistance { file, library, outside };
-AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access); // destroyed: there is no volume
+AsDistance asDistanceOf(TmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access); // destroyed: there is no volume
 
 // Checks the rows of a volume without known objects. ssVolHasData: rows were wrong; with `fixes` they are corrected.
-[[nodiscard]] SsRc asAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes);
+[[nodiscard]] SsRc asAuditVol(TmTxnDesc* txn, std::uint32_t volume, bool& fixes);
 // Corrects the rows of a volume according to its segments, unless the volume is in use.
 [[nodiscard]] SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired);
 

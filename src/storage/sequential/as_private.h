@@ -62,11 +62,11 @@ struct SequentialSegment {                           // a part of an object
 extern const Table<SequentialSegment> sequentialSegments;
 
 // Insert or remove a volume's row, its assignment and its retention dates.
-[[nodiscard]] SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume);
-[[nodiscard]] SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume);
+[[nodiscard]] SsRc asInsertVolume(TmTxnDesc* txn, const SequentialVolume& volume);
+[[nodiscard]] SsRc asRemoveVolume(TmTxnDesc* txn, const SequentialVolume& volume);
 // Updates the same rows. Readers without a lock always find the volume's row, but may miss the assignment.
-[[nodiscard]] SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
-[[nodiscard]] SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& volume); // changes `volume`, not its rows
+[[nodiscard]] SsRc asReplaceVolume(TmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed);
+[[nodiscard]] SsRc asEmptyVolume(TmTxnDesc* txn, SequentialVolume& volume); // changes `volume`, not its rows
 
 std::uint64_t asCapacityOf(const SequentialVolume& volume, const DevClass& devClass);
 struct AsExtent { // bytes of a volume's file
@@ -100,28 +100,28 @@ extern const Table<ReclaimDelete> reclaimDeletes;
 bool asHasDates(const SequentialVolume& volume);
 ReclaimPeriod asPeriodOf(const SequentialVolume& volume);
 ReclaimDelete asDeleteOf(const SequentialVolume& volume);
-[[nodiscard]] SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume); // only if the volume has dates
-[[nodiscard]] SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume);
+[[nodiscard]] SsRc asInsertDates(TmTxnDesc* txn, const SequentialVolume& volume); // only if the volume has dates
+[[nodiscard]] SsRc asRemoveDates(TmTxnDesc* txn, const SequentialVolume& volume);
 
 void asKeepVolume(SequentialVolume& volume, int days); // for `days` days and the reclamation period after them
 bool asIsKept(const SequentialVolume& volume);         // under retention, so it must not be deleted
 bool asCanReclaim(const SequentialVolume& volume);     // false: under retention, too early for reclamation
 void asProtectVolume(const SequentialVolume& volume);  // write-protects a full volume's file, if under retention
 // Treats a volume under retention as full after a write error.
-[[nodiscard]] SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume);
+[[nodiscard]] SsRc asEndWormVolume(TmTxnDesc* txn, SequentialVolume& volume);
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
 void asRegisterLocks();
 // Reads a volume's row, which stays locked until the transaction ends. Several volumes must be locked by ascending id.
-[[nodiscard]] SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol: it is gone
+[[nodiscard]] SsRc asLockVolume(TmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol: it is gone
 // Reads the committed row, and keeps no lock.
-[[nodiscard]] SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume);
+[[nodiscard]] SsRc asReadVolume(TmTxnDesc* txn, SequentialVolume& volume);
 
 // Takes the exclusive right to write to a volume, or to use a tape, until asUnclaim or the end of the transaction.
 // ssVolInUse: another transaction has the claim or, with `waits`, waiting would be a deadlock.
-[[nodiscard]] SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits);
-void asUnclaim(tmTxnDesc* txn, std::uint32_t volume);
+[[nodiscard]] SsRc asClaim(TmTxnDesc* txn, std::uint32_t volume, bool waits);
+void asUnclaim(TmTxnDesc* txn, std::uint32_t volume);
 
 class AsUsed // an entry in the list of volumes in use
 {
@@ -140,14 +140,14 @@ private:
 bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
 // Waits for a volume in use and claims it. ssVolInUse: a deadlock.
-[[nodiscard]] SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
+[[nodiscard]] SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
 
 // Chooses and claims the pool's next volume to be written, or a new one. ssVolInUse: only volumes in use are left, such
 // as `busy`. With `isForAgent` a new volume may have no name until the storage agent has mounted it.
-[[nodiscard]] SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
+[[nodiscard]] SsRc asChooseVolume(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
 struct SESSDESC;
@@ -175,14 +175,14 @@ struct AsChosen {
     std::set<std::uint32_t> avoided{}; // only used if no other volume is free
 };
 // Whether the volume was chosen for the cluster whose data is stored now.
-bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume);
+bool asFitsCluster(TmTxnDesc* txn, const SequentialVolume& volume);
 // Lists the volume as in use.
-void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
+void asTellOutput(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 // Makes a scratch volume, and adds it to the pool if its name is known. ssNoSpace: the pool can have no more volumes.
-[[nodiscard]] SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
+[[nodiscard]] SsRc asMakeScratch(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                  SequentialVolume& volume, bool isForAgent);
 // Adds a scratch volume to its pool after the mount has shown its name.
-[[nodiscard]] SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
+[[nodiscard]] SsRc asAddScratch(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
 void asNoteNoScratch(const DevClass& devClass);
 bool asHasScratch(const DevClass& devClass);            // false for up to a minute after the library had none
@@ -205,7 +205,7 @@ void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes);
 // Records in the volume history that an emptied volume is reused. Commits at once.
 [[nodiscard]] SsRc asNoteReuse(const SequentialVolume& volume);
 enum class VolHistType : std::uint16_t;
-[[nodiscard]] SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
+[[nodiscard]] SsRc asNoteHistory(TmTxnDesc* txn, VolHistType type, const SequentialVolume& volume);
 
 // The bytes by which a pool can still grow, new scratch volumes included. `onVolumes`: the growth of existing volumes.
 std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std::uint64_t onVolumes);
@@ -242,7 +242,7 @@ class AsRoom;
 class AsTxn final : public SsStrategyTxn
 {
 public:
-    explicit AsTxn(tmTxnDesc* txn) : txn(txn), whole(this) {}
+    explicit AsTxn(TmTxnDesc* txn) : txn(txn), whole(this) {}
     void beginForce() override;
     bool prepare() override;
     AsTxn& partOf(std::int32_t pool);
@@ -282,7 +282,7 @@ public:
     AsMountCount mountPoint; // for this transaction and its copy pools
 
 private:
-    AsTxn(tmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
+    AsTxn(TmTxnDesc* txn, AsTxn* whole) : txn(txn), whole(whole) {}
     SsRc flushOutput();
     bool keepWritten(const Mark& before);
     SsRc closeOutput();
@@ -302,7 +302,7 @@ private:
     void addChanged(std::set<std::uint32_t>& changed) const;
     SsRc apply(std::uint32_t volume);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     AsTxn* const whole;                                    // the main AsTxn, which has all others in `copies`
     std::map<std::int32_t, std::unique_ptr<AsTxn>> copies; // by copy pool; 0: atAgent()
     std::unique_ptr<PvrVolume> open;
@@ -323,11 +323,11 @@ private:
     std::map<std::uint32_t, Freed> freed;
     bool hasFailed = false;
 };
-AsTxn* asGetTxn(tmTxnDesc* txn); // null: no memory
+AsTxn* asGetTxn(TmTxnDesc* txn); // null: no memory
 
-[[nodiscard]] SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+[[nodiscard]] SsRc asStore(TmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);
-std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn);
+std::unique_ptr<SsInput> asRetrieve(TmTxnDesc* txn);
 // Deletes a part of an object from a content-addressed device.
 void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);
-[[nodiscard]] SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& segment);
+[[nodiscard]] SsRc asDeallocSeg(TmTxnDesc* txn, const SsSegment& segment);

@@ -43,7 +43,7 @@ static bool isEmpty(const SequentialVolume& row)
     return row.status != AsStatus::full && stateOf(row) == stateOf(empty);
 }
 
-static SequentialVolume correctRow(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found)
+static SequentialVolume correctRow(TmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found)
 {
     SequentialVolume right = row;
     if (!found.bytes) return isEmpty(row) || asEmptyVolume(txn, right) ? row : right;
@@ -335,13 +335,13 @@ int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
 
 // ---- One volume, while the server is running -----------------------------------------------------------------------
 
-static SsRc dropAssignment(tmTxnDesc* txn, const SequentialVolume& row)
+static SsRc dropAssignment(TmTxnDesc* txn, const SequentialVolume& row)
 {
     const int rc = volumeAssignments.remove(txn, asAssignmentOf(row));
     return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_DELETE, volumeAssignments);
 }
 
-static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
+static SsRc findSegments(TmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
 {
     int rc;
     for (const SequentialSegment& segment : sequentialSegments.scan(txn, rc, volume)) found.add(segment);
@@ -349,12 +349,12 @@ static SsRc findSegments(tmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
 }
 
 // Claims the volume and its segments.
-static bool hasNoWriter(tmTxnDesc* txn, std::uint32_t volume)
+static bool hasNoWriter(TmTxnDesc* txn, std::uint32_t volume)
 {
     return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);
 }
 
-static SsRc replaceRows(tmTxnDesc* txn, const SequentialVolume& row, const SequentialVolume& right)
+static SsRc replaceRows(TmTxnDesc* txn, const SequentialVolume& row, const SequentialVolume& right)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
@@ -365,7 +365,7 @@ static SsRc replaceRows(tmTxnDesc* txn, const SequentialVolume& row, const Seque
     return rc ? rc : asReplaceVolume(txn, row, right);
 }
 
-static SsRc correctRows(tmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found, bool fixes, bool& isWrong)
+static SsRc correctRows(TmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found, bool fixes, bool& isWrong)
 {
     VolumeAssignment assignment = asAssignmentOf(row);
     const SsRc missing = ssFetch(txn, volumeAssignments, assignment, ssNoVol);
@@ -375,7 +375,7 @@ static SsRc correctRows(tmTxnDesc* txn, const SequentialVolume& row, const OnVol
     return isWrong && fixes ? replaceRows(txn, row, right) : ssOk;
 }
 
-SsRc asAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
+SsRc asAuditVol(TmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 {
     SequentialVolume row{volume};
     OnVolume lost;
@@ -391,7 +391,7 @@ SsRc asAuditVol(tmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 
 SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     if (!hasNoWriter(txn, volume.id)) return ssOk;
     SequentialVolume row{volume.id};

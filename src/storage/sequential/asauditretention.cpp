@@ -116,7 +116,7 @@ static bool isProtected(const SequentialVolume& volume)
 
 SsRc asAuditVolRetention(const std::string& command, std::uint32_t id, bool fixes)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{id};
     Date held;
     if (!txn) return ssNoMemory;

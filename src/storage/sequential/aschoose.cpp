@@ -5,7 +5,7 @@
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------
 
-void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
+void asKeepTogether(TmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
 {
     AsTxn* const part = asGetTxn(txn);
     if (!part) return;
@@ -14,12 +14,12 @@ void asKeepTogether(tmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
     now = std::move(cluster);
 }
 
-void asAvoid(tmTxnDesc* txn, std::set<std::uint32_t> volumes)
+void asAvoid(TmTxnDesc* txn, std::set<std::uint32_t> volumes)
 {
     if (AsTxn* const part = asGetTxn(txn)) part->chosen.avoided = std::move(volumes);
 }
 
-bool asFitsCluster(tmTxnDesc* txn, const SequentialVolume& volume)
+bool asFitsCluster(TmTxnDesc* txn, const SequentialVolume& volume)
 {
     AsChosen& chosen = asGetTxn(txn)->chosen;
     return chosen.volumes[volume.id].cluster == chosen.clusters[volume.pool].id;
@@ -32,7 +32,7 @@ namespace
 class Choice
 {
 public:
-    Choice(tmTxnDesc* txn, AsChosen& chosen, const StoragePool& pool, const std::set<std::uint32_t>& passedOver,
+    Choice(TmTxnDesc* txn, AsChosen& chosen, const StoragePool& pool, const std::set<std::uint32_t>& passedOver,
            SequentialVolume& volume, std::uint32_t& busy, bool isForAgent)
         : txn(txn), chosen(chosen), cluster(chosen.clusters[pool.id]), pool(pool), passedOver(passedOver),
           volume(volume), busy(busy), isForAgent(isForAgent)
@@ -49,7 +49,7 @@ private:
     SsRc takeAny();
     SsRc claim(std::uint32_t id);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     AsChosen& chosen;
     const AsCluster& cluster;
     const StoragePool& pool;
@@ -142,13 +142,13 @@ SsRc Choice::choose(const DevClass& devClass)
     return rc == ssNoVol ? (busy ? ssVolInUse : ssNoSpace) : rc;
 }
 
-void asTellOutput(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
+void asTellOutput(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
 {
     asGetTxn(txn)->chosen.volumes[volume.id].use =
         std::make_unique<AsUsed>(AsUse{volume.id, volume.name, pool.id, pool.name, true});
 }
 
-SsRc asChooseVolume(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
+SsRc asChooseVolume(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                     const std::set<std::uint32_t>& passedOver, SequentialVolume& volume, std::uint32_t& busy,
                     bool isForAgent)
 {

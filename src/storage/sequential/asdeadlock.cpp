@@ -15,10 +15,10 @@ struct Circle {
     std::atomic<unsigned> detected{0}; // a bit for each session
 
 private:
-    SsRc takeFirst(tmTxnDesc* txn, std::uint32_t volume);
+    SsRc takeFirst(TmTxnDesc* txn, std::uint32_t volume);
 
-    pkMutex mutex{"circle of waiting users"};
-    pkCondition changed;
+    PkMutex mutex{"circle of waiting users"};
+    PkCondition changed;
     std::size_t ready GUARDED_BY(mutex) = 0;
     bool isBroken GUARDED_BY(mutex) = false; // not every session has got its first volume
 };
@@ -32,7 +32,7 @@ void Circle::giveUp()
     changed.broadcast();
 }
 
-SsRc Circle::takeFirst(tmTxnDesc* txn, std::uint32_t volume)
+SsRc Circle::takeFirst(TmTxnDesc* txn, std::uint32_t volume)
 {
     const SsRc rc = txn ? asClaim(txn, volume, false) : ssNoMemory;
     const Locked lock(mutex);
@@ -45,13 +45,13 @@ SsRc Circle::takeFirst(tmTxnDesc* txn, std::uint32_t volume)
 
 int Circle::wait(std::size_t place)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (const SsRc rc = takeFirst(txn, volumes[place])) return rc;
     if (asClaim(txn, volumes[(place + 1) % volumes.size()], true) == ssVolInUse) detected |= 1U << place;
     return ssOk;
 }
 
-static void test(outStreamDesc* out, std::span<const std::uint32_t> volumes)
+static void test(OutStreamDesc* out, std::span<const std::uint32_t> volumes)
 {
     const int count = static_cast<int>(volumes.size());
     outPrintf(out, "SHOW VOLDEADLOCK: Performing %d session test.~", count);
@@ -75,7 +75,7 @@ static void test(outStreamDesc* out, std::span<const std::uint32_t> volumes)
     outPrintf(out, "SHOW VOLDEADLOCK: Completed %d session test.~", count);
 }
 
-void asShowVolDeadlock(outStreamDesc* out, std::span<const std::uint32_t> volumes)
+void asShowVolDeadlock(OutStreamDesc* out, std::span<const std::uint32_t> volumes)
 {
     outPrintf(out, "SHOW VOLDEADLOCK - Starting tests.~");
     for (std::size_t count = 2; count <= volumes.size(); count++) test(out, volumes.first(count));

@@ -9,7 +9,7 @@
 #include "process/process.h"
 #include "storage/sequential/as_private.h"
 
-static pkMutex mutex("sequential volumes in use");
+static PkMutex mutex("sequential volumes in use");
 static std::list<AsUse> uses GUARDED_BY(mutex);
 static std::list<AsUse> forgotten GUARDED_BY(mutex); // removed from the list while still in use
 static std::vector<AsErrors> errors GUARDED_BY(mutex);

@@ -54,7 +54,7 @@ void AsTxn::endLent()
 
 // ---- Begin ---------------------------------------------------------------------------------------------------------
 
-AsAgentStore::AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_t id)
+AsAgentStore::AsAgentStore(TmTxnDesc* txn, const StoragePool& pool, std::uint64_t id)
     : txn(txn), pool(pool), part(asGetTxn(txn)->atAgent()), active(true, pool.id, id)
 {
     ssGetTxnDesc(txn)->openStores++;
@@ -71,7 +71,7 @@ static SsRc findRoom(AsTxn& part, std::int32_t pool, std::uint64_t unreported, s
     return part.expect(pool, unreported + room);
 }
 
-SsRc AsAgentStore::open(tmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, std::uint64_t size,
+SsRc AsAgentStore::open(TmTxnDesc* txn, std::int32_t id, std::uint64_t bitfile, std::uint64_t size,
                         std::unique_ptr<AsAgentStore>& store, std::span<const AgentVolume> sources)
 {
     AsTxn* const whole = asGetTxn(txn);

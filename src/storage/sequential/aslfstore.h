@@ -19,7 +19,7 @@ public:
 
     // After an error the transaction can go on without the bitfile. `sources`: volumes that are read meanwhile, and so
     // cannot be written.
-    [[nodiscard]] static SsRc open(tmTxnDesc* txn, std::int32_t pool, std::uint64_t id, std::uint64_t size,
+    [[nodiscard]] static SsRc open(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, std::uint64_t size,
                                    std::unique_ptr<AsAgentStore>& store, std::span<const AgentVolume> sources = {});
     [[nodiscard]] SsRc expect(std::uint64_t size);           // reserves space for more bytes
     void count(std::uint64_t bytes) { active.count(bytes); } // for displays
@@ -39,11 +39,11 @@ public:
                              SsStored& stored);
 
 private:
-    AsAgentStore(tmTxnDesc* txn, const StoragePool& pool, std::uint64_t id);
+    AsAgentStore(TmTxnDesc* txn, const StoragePool& pool, std::uint64_t id);
     SsRc take(const AgentSegment& told, SsStored& stored);
     SsRc noteNew(const AgentVolume& told);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     const StoragePool pool;
     AsTxn& part;
     SsActive active;

@@ -17,7 +17,7 @@ namespace
 class AsInput final : public SsInput
 {
 public:
-    explicit AsInput(tmTxnDesc* txn) : txn(txn) {}
+    explicit AsInput(TmTxnDesc* txn) : txn(txn) {}
     ~AsInput() override { close(); }
     SsRc open(const SsSegment& segment) override;
     SsRc skipFrames(std::uint64_t count, std::uint32_t size) override;
@@ -40,7 +40,7 @@ private:
     void readAhead();
     SsRc readAgain(std::span<const std::byte>& data);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     std::unique_ptr<PvrVolume> volume;
     std::uint32_t volumeId = 0;
     bool isAlone = false; // the transaction has claimed the volume
@@ -58,7 +58,7 @@ private:
 };
 } // namespace
 
-std::unique_ptr<SsInput> asRetrieve(tmTxnDesc* txn) { return std::make_unique<AsInput>(txn); }
+std::unique_ptr<SsInput> asRetrieve(TmTxnDesc* txn) { return std::make_unique<AsInput>(txn); }
 
 void AsInput::close()
 {
@@ -95,7 +95,7 @@ void asNoteRead(const SequentialVolume& seen)
     const Date now = localDate();
     const bool isMounted = asIsMountedAnew(seen);
     if (!isMounted && seen.lastRead && daysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{seen.id};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
     row.lastRead = now;

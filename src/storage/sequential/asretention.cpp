@@ -33,14 +33,14 @@ ReclaimDelete asDeleteOf(const SequentialVolume& volume)
             std::uint16_t{volume.written == 0}};
 }
 
-SsRc asInsertDates(tmTxnDesc* txn, const SequentialVolume& volume)
+SsRc asInsertDates(TmTxnDesc* txn, const SequentialVolume& volume)
 {
     if (!asHasDates(volume)) return ssOk;
     const SsRc rc = ssInsert(txn, reclaimPeriods, asPeriodOf(volume));
     return rc ? rc : ssInsert(txn, reclaimDeletes, asDeleteOf(volume));
 }
 
-SsRc asRemoveDates(tmTxnDesc* txn, const SequentialVolume& volume)
+SsRc asRemoveDates(TmTxnDesc* txn, const SequentialVolume& volume)
 {
     if (!asHasDates(volume)) return ssOk;
     const SsRc rc = ssRemove(txn, reclaimPeriods, asPeriodOf(volume));
@@ -87,7 +87,7 @@ void asProtectVolume(const SequentialVolume& volume)
         (void)pvrCommitWORM(volume.name); // errors have been reported
 }
 
-SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume)
+SsRc asEndWormVolume(TmTxnDesc* txn, SequentialVolume& volume)
 {
     if (!volume.endReclaim || !volume.written || volume.status != AsStatus::filling || !isHere(volume)) return ssOk;
     SsTxn* const part = ssGetTxnDesc(txn);
@@ -105,7 +105,7 @@ SsRc asEndWormVolume(tmTxnDesc* txn, SequentialVolume& volume)
 static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
 {
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     for (const ReclaimPeriod& row : reclaimPeriods.scan(txn, rc, pool)) {
         if (!hasCome(row.begin)) break;
@@ -115,7 +115,7 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
 }
 
 // Extends a volume's retention. If the database and the volume's file have different dates, the later one counts.
-static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
+static SsRc extend(TmTxnDesc* txn, const SequentialVolume& volume)
 {
     SequentialVolume kept = volume;
     Date held;
@@ -132,7 +132,7 @@ static SsRc extend(tmTxnDesc* txn, const SequentialVolume& volume)
 // Extends a volume's retention if little of the volume can be reclaimed. Volumes in use are left to the next run.
 static SsRc extendWhereWorth(std::uint32_t id, std::uint32_t threshold)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{id};
     VolumeStatus status;
     if (!txn) return ssNoMemory;
@@ -155,10 +155,10 @@ SsRc asExtendWormVols(std::int32_t pool, std::uint32_t threshold)
 
 // ---- Volumes whose retention is over -------------------------------------------------------------------------------
 
-static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uint32_t>& over)
+static SsRc findOver(std::int32_t pool, OutStreamDesc* out, std::vector<std::uint32_t>& over)
 {
     int rc;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     for (const ReclaimDelete& row : reclaimDeletes.scan(txn, rc, pool)) {
         if (!admHasCome(row.end)) break;
@@ -170,10 +170,10 @@ static SsRc findOver(std::int32_t pool, outStreamDesc* out, std::vector<std::uin
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimDeletes);
 }
 
-static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDesc* out, std::uint32_t& deleted)
+static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, OutStreamDesc* out, std::uint32_t& deleted)
 {
     const SsLease lease(id);
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{id};
     if (!txn) return ssNoMemory;
     if (!lease || asReadVolume(txn, row) || !isHere(row) || !row.isScratch) return ssOk;
@@ -186,7 +186,7 @@ static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, outStreamDes
     return ssOk;
 }
 
-SsRc asDeleteEmptyWormVols(const StoragePool& pool, outStreamDesc* out, std::uint32_t& deleted)
+SsRc asDeleteEmptyWormVols(const StoragePool& pool, OutStreamDesc* out, std::uint32_t& deleted)
 {
     std::vector<std::uint32_t> over;
     SsRc rc = findOver(pool.id, out, over);

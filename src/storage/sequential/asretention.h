@@ -4,12 +4,12 @@
 
 #include "storage/ss.h"
 
-class outStreamDesc;
+class OutStreamDesc;
 
 // Extends the retention of volumes whose reclamation period has begun, unless `threshold` percent can be reclaimed.
 [[nodiscard]] SsRc asExtendWormVols(std::int32_t pool, std::uint32_t threshold);
 // Deletes empty volumes whose retention has ended.
-[[nodiscard]] SsRc asDeleteEmptyWormVols(const StoragePool& pool, outStreamDesc* out, std::uint32_t& deleted);
+[[nodiscard]] SsRc asDeleteEmptyWormVols(const StoragePool& pool, OutStreamDesc* out, std::uint32_t& deleted);
 
 struct AuditControl;
 [[nodiscard]] int asAuditRetention(AuditControl& control); // 0, or why it stopped

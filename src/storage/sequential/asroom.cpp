@@ -7,7 +7,7 @@ static constexpr std::uint32_t pauseMs = 50; // enough for other transactions to
 
 // ---- Room that is kept free ----------------------------------------------------------------------------------------
 
-static pkMutex mutex("claimed room");
+static PkMutex mutex("claimed room");
 struct Claim {
     std::int32_t pool = 0;
     std::uint64_t bytes = 0;

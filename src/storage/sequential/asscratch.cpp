@@ -14,13 +14,13 @@
 #include "storage/sequential/assdstream.h"
 #include "storage/ssmedia.h"
 
-static pkMutex mutex("scratch volumes", LockRank::storage);
-static pkCondition wanted;
+static PkMutex mutex("scratch volumes", LockRank::storage);
+static PkCondition wanted;
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex);
 static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
 static std::map<std::uint32_t, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // device classes without scratch volumes
-static pkCondition checked;
-static pkWorker watcher(mutex, wanted);
+static PkCondition checked;
+static PkWorker watcher(mutex, wanted);
 static constexpr std::uint32_t againMs = 20;
 
 // ---- New volumes ---------------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ static bool reserve(const StoragePool& pool)
 
 static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     if (const SsRc rc = ssLock(txn, SsLock::pool, LockMode::shared, seen.name)) return rc;
     StoragePool pool{seen.name};
@@ -97,13 +97,13 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
 
 static bool isDefined(const std::string& volume)
 {
-    const tmTxn txn(HERE);
+    const TmTxn txn(HERE);
     PoolVolume row{volume};
     return txn && poolVolumes.fetch(txn, row) == tbOk;
 }
 
 // Claims the id before other transactions can see the row.
-static SsRc make(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
+static SsRc make(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
                  bool isForAgent)
 {
     const PvrTypeRow* const type = pvrTypeOf(devClass);
@@ -133,14 +133,14 @@ static void noteMade(SsTxn& part, const StoragePool& pool, const SequentialVolum
     part.atEnd([id = volume.id](bool) { asCheckEmpty(id); }); // the new volume may have remained unused
 }
 
-SsRc asAddScratch(tmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
+SsRc asAddScratch(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)
 {
     if (const SsRc rc = insert(pool, volume)) return rc;
     noteMade(*ssGetTxnDesc(txn), pool, volume);
     return ssOk;
 }
 
-SsRc asMakeScratch(tmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
+SsRc asMakeScratch(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass, SequentialVolume& volume,
                    bool isForAgent)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
@@ -169,7 +169,7 @@ void asCheckEmpty(std::uint32_t volume)
 }
 
 // Sets `goes` if the volume is empty, and can now be deleted or used again.
-static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
+static SsRc isToGo(TmTxnDesc* txn, SequentialVolume& row, bool& goes)
 {
     goes = false;
     if (const SsRc rc = asReadVolume(txn, row)) return rc;
@@ -182,7 +182,7 @@ static SsRc isToGo(tmTxnDesc* txn, SequentialVolume& row, bool& goes)
     return ssOk;
 }
 
-static SsRc reuse(tmTxnDesc* txn, SequentialVolume& row)
+static SsRc reuse(TmTxnDesc* txn, SequentialVolume& row)
 {
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
     SequentialVolume changed = row;
@@ -197,7 +197,7 @@ static bool isBusy(SsRc rc) { return rc == ssVolInUse || rc == ssLockConflict; }
 // other transactions choose another volume. If the result isBusy(), the volume must be checked again.
 static SsRc check(std::uint32_t id, bool mayWait = false)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     SequentialVolume row{id};
     bool goes = false;
@@ -223,7 +223,7 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
 // was never written according to the database stays: after RESTORE DB it may have newer data.
 static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std::uint32_t>& counts)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     int rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
@@ -272,7 +272,7 @@ static int watchEmpty()
 
 static bool isNeeded(const std::string& volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     return !txn || ssCheckVolumeFree(txn, volume, false);
 }
 

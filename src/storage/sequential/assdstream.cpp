@@ -24,7 +24,7 @@ struct Stream {
 };
 } // namespace
 
-static pkMutex mutex("streams being written");
+static PkMutex mutex("streams being written");
 static std::map<const AsSdOutput*, Stream> beingWritten GUARDED_BY(mutex);
 
 std::vector<std::string> asListSdVolumes()
@@ -98,9 +98,9 @@ static SsRc measure(const DevClass& devClass, const std::string& name)
 // Checks and registers the volume in one step, under the lock of its name.
 SsRc AsSdOutput::take(const std::string& name)
 {
-    std::optional<tmTxn> txn;
+    std::optional<TmTxn> txn;
     if (wanted.hasDatabase && !txn.emplace(HERE)) return ssNoMemory;
-    if (ssCheckVolumeFree(txn ? static_cast<tmTxnDesc*>(*txn) : nullptr, name, true)) return ssVolInUse;
+    if (ssCheckVolumeFree(txn ? static_cast<TmTxnDesc*>(*txn) : nullptr, name, true)) return ssVolInUse;
     const Locked lock(mutex);
     beingWritten[this].volumes.push_back(name);
     return ssOk;
@@ -242,7 +242,7 @@ SsRc AsSdOutput::close()
     return ssOk;
 }
 
-SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume)
+SsRc asGiveUpSdVolume(TmTxnDesc* txn, const std::string& className, const std::string& volume)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
@@ -258,7 +258,7 @@ SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::s
 }
 
 // Releases the volumes of a backup set. Defined here, since the volume history has no access to devices.
-int icDelObjectSetVols(tmTxnDesc* txn, std::uint32_t time, std::uint64_t object, std::string& deviceClass)
+int icDelObjectSetVols(TmTxnDesc* txn, std::uint32_t time, std::uint64_t object, std::string& deviceClass)
 {
     static constexpr int noDatabaseRoom = 1, noLogRoom = 2, failed = 6, noClass = 19, noVolumes = 26;
     const auto answer = [](int rc) {

@@ -148,4 +148,4 @@ private:
                                   std::vector<std::byte>& header);
 
 // After the commit, deletes a volume or returns it to its library, unless a pool or the volume history still has it.
-[[nodiscard]] SsRc asGiveUpSdVolume(tmTxnDesc* txn, const std::string& className, const std::string& volume);
+[[nodiscard]] SsRc asGiveUpSdVolume(TmTxnDesc* txn, const std::string& className, const std::string& volume);

@@ -152,7 +152,7 @@ std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegme
 
 // ---- The server's side ---------------------------------------------------------------------------------------------
 
-static SsRc describeVolume(tmTxnDesc* txn, std::uint32_t id, AgentVolume& volume)
+static SsRc describeVolume(TmTxnDesc* txn, std::uint32_t id, AgentVolume& volume)
 {
     SequentialVolume row{id};
     if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return rc;
@@ -169,7 +169,7 @@ static SsRc describeVolume(tmTxnDesc* txn, std::uint32_t id, AgentVolume& volume
     return ssOk;
 }
 
-SsRc asDescribeShared(tmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
+SsRc asDescribeShared(TmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
                       std::vector<AgentVolume>& volumes)
 {
     for (const SsSegment& at : stored.segments) {

@@ -29,6 +29,6 @@ std::unique_ptr<SsReader> asReadShared(AsFindShared find, std::vector<AgentSegme
                                        const SsGroup& group);
 
 // For the server: finds what an agent needs to read the object. Not ssOk: the agent cannot read the object now.
-[[nodiscard]] SsRc asDescribeShared(tmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
+[[nodiscard]] SsRc asDescribeShared(TmTxnDesc* txn, const SsStored& stored, std::vector<AgentSegment>& segments,
                                     std::vector<AgentVolume>& volumes);
 void asNoteReadError(std::uint32_t volume);

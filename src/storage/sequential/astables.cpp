@@ -59,21 +59,21 @@ VolumeAssignment asAssignmentOf(const SequentialVolume& volume)
     return {volume.pool, volume.status, volume.written, volume.name, volume.id};
 }
 
-SsRc asInsertVolume(tmTxnDesc* txn, const SequentialVolume& volume)
+SsRc asInsertVolume(TmTxnDesc* txn, const SequentialVolume& volume)
 {
     if (const SsRc rc = ssInsert(txn, sequentialVolumes, volume)) return rc;
     const SsRc rc = asInsertDates(txn, volume);
     return rc ? rc : ssInsert(txn, volumeAssignments, asAssignmentOf(volume));
 }
 
-SsRc asRemoveVolume(tmTxnDesc* txn, const SequentialVolume& volume)
+SsRc asRemoveVolume(TmTxnDesc* txn, const SequentialVolume& volume)
 {
     if (const SsRc rc = ssRemove(txn, sequentialVolumes, volume)) return rc;
     const SsRc rc = asRemoveDates(txn, volume);
     return rc ? rc : ssRemove(txn, volumeAssignments, asAssignmentOf(volume));
 }
 
-SsRc asReplaceVolume(tmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
+SsRc asReplaceVolume(TmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
 {
     using V = SequentialVolume;
     const int failed = sequentialVolumes.update(
@@ -130,18 +130,18 @@ void asRegisterLocks()
     tmRegisterLockTypes(locks);
 }
 
-static SsRc lockRow(tmTxnDesc* txn, std::uint32_t volume, LockMode mode)
+static SsRc lockRow(TmTxnDesc* txn, std::uint32_t volume, LockMode mode)
 {
     return tmLock(HERE, txn, rowLock, volume, {}, mode) ? ssLockConflict : ssOk;
 }
 
-SsRc asLockVolume(tmTxnDesc* txn, SequentialVolume& volume, LockMode mode)
+SsRc asLockVolume(TmTxnDesc* txn, SequentialVolume& volume, LockMode mode)
 {
     const SsRc rc = lockRow(txn, volume.id, mode);
     return rc ? rc : ssFetch(txn, sequentialVolumes, volume, ssNoVol);
 }
 
-SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume)
+SsRc asReadVolume(TmTxnDesc* txn, SequentialVolume& volume)
 {
     if (const SsRc rc = lockRow(txn, volume.id, LockMode::shared)) return rc;
     const SsRc rc = ssFetch(txn, sequentialVolumes, volume, ssNoVol);
@@ -149,10 +149,10 @@ SsRc asReadVolume(tmTxnDesc* txn, SequentialVolume& volume)
     return rc;
 }
 
-SsRc asClaim(tmTxnDesc* txn, std::uint32_t volume, bool waits)
+SsRc asClaim(TmTxnDesc* txn, std::uint32_t volume, bool waits)
 {
     const LockRc rc = tmLock(HERE, txn, claimLock, volume, {}, LockMode::exclusive, waits);
     return !rc ? ssOk : rc == lockAborted ? ssCancelled : ssVolInUse;
 }
 
-void asUnclaim(tmTxnDesc* txn, std::uint32_t volume) { tmUnlock(txn, claimLock, volume, {}); }
+void asUnclaim(TmTxnDesc* txn, std::uint32_t volume) { tmUnlock(txn, claimLock, volume, {}); }

@@ -7,7 +7,7 @@
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
 
-AsTxn* asGetTxn(tmTxnDesc* txn)
+AsTxn* asGetTxn(TmTxnDesc* txn)
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return nullptr;
@@ -177,7 +177,7 @@ void AsTxn::undo(Mark before)
 }
 
 // Whether test options discard the data.
-static bool isForTests(tmTxnDesc* txn, std::int32_t pool)
+static bool isForTests(TmTxnDesc* txn, std::int32_t pool)
 {
     if (options.nullFileDeviceClass) return true;
     const std::string name = options.nullPoolName.get();
@@ -234,7 +234,7 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
 }
 
 // Waits for the claim in order of arrival, but lets waiting users of a higher rank go first.
-static SsRc claimInTurn(tmTxnDesc* txn, const std::string& name, std::uint32_t volume, PvrMode mode)
+static SsRc claimInTurn(TmTxnDesc* txn, const std::string& name, std::uint32_t volume, PvrMode mode)
 {
     for (;;) {
         if (const SsRc rc = asClaim(txn, volume, true)) return rc;
@@ -248,7 +248,7 @@ static SsRc claimInTurn(tmTxnDesc* txn, const std::string& name, std::uint32_t v
     }
 }
 
-SsRc asAwaitVolume(tmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode)
+SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode)
 {
     VolumeName name{volume};
     if (const SsRc rc = ssFetch(txn, volumeNames, name, ssNoVol); rc && rc != ssNoVol) return rc;
@@ -309,7 +309,7 @@ void AsTxn::release()
 
 // The volume stays pending for the pool's delay of reuse, since an older database that needs the data may be restored.
 // A volume that can be written only once keeps its place: new data goes behind the old, until the volume is full.
-SsRc asEmptyVolume(tmTxnDesc* txn, SequentialVolume& row)
+SsRc asEmptyVolume(TmTxnDesc* txn, SequentialVolume& row)
 {
     StoragePool pool;
     DeviceClass devClass{ssClassName(txn, row.classId)};

@@ -13,7 +13,7 @@
 #include "storage/sequential/asshared.h"
 #include "storage/ssmedia.h"
 
-SsRc asNoteHistory(tmTxnDesc* txn, VolHistType type, const SequentialVolume& volume)
+SsRc asNoteHistory(TmTxnDesc* txn, VolHistType type, const SequentialVolume& volume)
 {
     VolHistRow entry;
     entry.time = static_cast<std::uint32_t>(serverSeconds());
@@ -38,7 +38,7 @@ static std::string fullName(const StoragePool& pool, const std::string& volume)
 
 // ---- DEFINE and DELETE ---------------------------------------------------------------------------------------------
 
-static SsRc defineVolume(tmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request)
+static SsRc defineVolume(TmTxnDesc* txn, const PoolVolume& volume, const VolumeRequest& request)
 {
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, volume.pool, pool)) return rc;
@@ -101,7 +101,7 @@ SsRc asMayLeave(const SequentialVolume& row)
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     MmsBatches managers;
     bool isThere = false;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (txn && devClass) (void)mmsCheckLibVolume(txn, devClass->library, row.name, managers, isThere);
     return isThere ? ssOk : ssVolOutside;
 }
@@ -115,7 +115,7 @@ void asCountMounts(SequentialVolume& row, std::uint32_t count)
     row.location.reset();
 }
 
-static SsRc checkEmpty(tmTxnDesc* txn, std::uint32_t volume)
+static SsRc checkEmpty(TmTxnDesc* txn, std::uint32_t volume)
 {
     SequentialSegment segment;
     const int rc = sequentialSegments.first(txn, segment, volume);
@@ -123,7 +123,7 @@ static SsRc checkEmpty(tmTxnDesc* txn, std::uint32_t volume)
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments) : ssVolHasData;
 }
 
-static SsRc deleteVolume(tmTxnDesc* txn, const PoolVolume& volume)
+static SsRc deleteVolume(TmTxnDesc* txn, const PoolVolume& volume)
 {
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
     SequentialVolume row{volume.id};
@@ -154,7 +154,7 @@ static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
     return old.access == VolumeAccess::readOnly && now.access == VolumeAccess::readWrite && old.hasErrors;
 }
 
-static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
+static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
 {
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
     const std::vector<std::uint32_t> leased = ssListLeases();
@@ -188,7 +188,7 @@ static SsRc update(tmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
 // Commits at once, since the transaction with the error may be aborted.
 void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t SequentialVolume::*errors)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{volume};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
     row.access = std::max(row.access, access);
@@ -203,7 +203,7 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
 
 void asNoteReadError(std::uint32_t volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{volume};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
     row.readErrors++;
@@ -213,7 +213,7 @@ void asNoteReadError(std::uint32_t volume)
 
 void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume old{volume};
     if (!txn || asLockVolume(txn, old, LockMode::exclusive)) return;
     SequentialVolume row = old;
@@ -225,7 +225,7 @@ void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes)
 
 SsRc asNoteReuse(const SequentialVolume& volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     const SsRc rc = asNoteHistory(txn, VolHistType::stgReuse, volume);
     return rc || txn.end() == tmOk ? rc : ssInternal;
@@ -233,7 +233,7 @@ SsRc asNoteReuse(const SequentialVolume& volume)
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
-AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access)
+AsDistance asDistanceOf(TmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access)
 {
     SequentialVolume row{volume};
     access = ssFetch(txn, sequentialVolumes, row, ssNoVol) ? VolumeAccess::destroyed : row.access;
@@ -252,7 +252,7 @@ AsDistance asDistanceOf(tmTxnDesc* txn, std::uint32_t volume, VolumeAccess& acce
 SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes)
 {
     const std::set<std::uint32_t> used = asListOutputs();
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
     int rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc))
@@ -293,7 +293,7 @@ static double reclaimablePct(const SequentialVolume& row, double capacity, std::
     return ssPercent((isLost ? capacity : static_cast<double>(row.written)) - used, capacity);
 }
 
-static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
+static SsRc describeVolume(TmTxnDesc* txn, const PoolVolume& volume, VolumeStatus& status)
 {
     SequentialVolume row{volume.id};
     if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssNoVol)) return rc;
@@ -321,7 +321,7 @@ static SsRc describeVolume(tmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
 
 static SequentialVolume find(std::uint32_t volume)
 {
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{volume};
     return txn && !ssFetch(txn, sequentialVolumes, row, ssNoVol) ? row : SequentialVolume();
 }
@@ -332,7 +332,7 @@ bool asHasKey(std::uint32_t volume) { return find(volume).attributes.value_or(""
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format)
 {
     static constexpr std::size_t formatAt = 4;
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     SequentialVolume row{volume};
     if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return false;
     std::string known = row.attributes.value_or("");
@@ -342,7 +342,7 @@ bool asCorrectFormat(std::uint32_t volume, std::uint32_t format)
     return !sequentialVolumes.update(txn, row, &SequentialVolume::attributes) && !txn.end();
 }
 
-SsRc ssGetMedia(tmTxnDesc* txn, std::uint32_t volume, SsMedia& media)
+SsRc ssGetMedia(TmTxnDesc* txn, std::uint32_t volume, SsMedia& media)
 {
     SequentialVolume row{volume};
     const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssNoVol);
@@ -373,7 +373,7 @@ static void add(Sums& sums, const SequentialVolume& row)
 }
 
 // The average capacity of full tapes. 0: no tape is full.
-static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes)
+static SsRc measureTapes(TmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes)
 {
     int rc;
     std::uint64_t sum = 0, count = 0;
@@ -386,7 +386,7 @@ static SsRc measureTapes(tmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes
 }
 
 // Adds up the space of the pool's volumes. `each`: the assumed capacity of a volume that is not full; 0: its own.
-static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& sums)
+static SsRc addUp(TmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& sums)
 {
     int rc;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool)) {
@@ -398,7 +398,7 @@ static SsRc addUp(tmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& s
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
 }
 
-static SsRc describePool(tmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
+static SsRc describePool(TmTxnDesc* txn, std::int32_t id, SpaceStatus& status)
 {
     Sums sums;
     StoragePool pool;

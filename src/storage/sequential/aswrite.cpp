@@ -15,7 +15,7 @@ namespace
 class AsOutput final : public SsOutput
 {
 public:
-    AsOutput(tmTxnDesc* txn, AsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool), before(part.mark()) {}
+    AsOutput(TmTxnDesc* txn, AsTxn& part, std::int32_t pool) : txn(txn), part(part), pool(pool), before(part.mark()) {}
     ~AsOutput() override; // drops the data unless finished
     std::byte* buffer() override { return next.bytes.get(); }
     SsRc write(std::span<std::byte> block) override;
@@ -56,7 +56,7 @@ private:
     void notePart();
     SsRc awaitObject(std::vector<SsSegment>& segments);
 
-    tmTxnDesc* const txn;
+    TmTxnDesc* const txn;
     AsTxn& part;
     const std::int32_t pool;
     AsTxn::Mark before;
@@ -75,7 +75,7 @@ private:
 
 // Reserves space and opens the output. To avoid deadlocks, a transaction that already has volumes waits for others only
 // if no other pool can take the object.
-SsRc asStore(tmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
+SsRc asStore(TmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
              std::unique_ptr<SsOutput>& output)
 {
     AsTxn* const whole = asGetTxn(txn);
@@ -309,7 +309,7 @@ void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const s
 }
 
 // After the commit, deletes a part from a device that keeps parts. Positions on other devices begin with a zero byte.
-static SsRc forgetLater(tmTxnDesc* txn, const SequentialSegment& segment)
+static SsRc forgetLater(TmTxnDesc* txn, const SequentialSegment& segment)
 {
     if (segment.position.empty() || segment.position.front() == '\0') return ssOk;
     SequentialVolume row{segment.volume};
@@ -323,7 +323,7 @@ static SsRc forgetLater(tmTxnDesc* txn, const SequentialSegment& segment)
     return ssOk;
 }
 
-SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
+SsRc asDeallocSeg(TmTxnDesc* txn, const SsSegment& given)
 {
     AsTxn* const part = asGetTxn(txn);
     if (!part) return ssNoMemory;
@@ -334,7 +334,7 @@ SsRc asDeallocSeg(tmTxnDesc* txn, const SsSegment& given)
     return forgetLater(txn, segment);
 }
 
-SsRc asChangeVolLogOcc(tmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes)
+SsRc asChangeVolLogOcc(TmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes)
 {
     if (bytes == 0) return ssOk;
     AsTxn* const part = asGetTxn(txn);

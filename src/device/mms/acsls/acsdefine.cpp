@@ -75,7 +75,7 @@ static void followDrive(const Drive& drive, bool isUsable)
         acsUnlockDrive(drive);
 }
 
-static void showDrive(outStreamDesc* out, const Drive& drive)
+static void showDrive(OutStreamDesc* out, const Drive& drive)
 {
     const AcsDriveId id = acsDriveOf(drive);
     AcsItem now{};
@@ -95,7 +95,7 @@ static MmsRc unlockVolumes(const std::string& library)
     if (const MmsRc rc = mmsListLibVolumes(library, rows)) return rc;
     for (const LibVolume& row : rows) names.push_back(row.name);
     if (!acsClearVolumeLocks(names)) return mmsOk; // the next start tries again
-    tmTxn txn(HERE);
+    TmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library row{library};

@@ -40,7 +40,7 @@ bool acsQueryDrive(const AcsDriveId& drive, AcsItem& item)
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
 using Key = std::pair<std::string, std::string>; // library and drive
-static pkMutex mutex("&configP->acslib_mutex");
+static PkMutex mutex("&configP->acslib_mutex");
 static std::map<Key, AcsLockId> locks GUARDED_BY(mutex);
 
 AcsLockId acsLockOf(const Drive& drive)

@@ -39,7 +39,7 @@ struct Mounted {
 } // namespace
 
 using Key = std::pair<std::string, std::string>; // library and volume
-static pkMutex mutex("volumes in external libraries");
+static PkMutex mutex("volumes in external libraries");
 static std::map<Key, Mounted> mounted GUARDED_BY(mutex);
 
 static Mounted takeBack(const Key& key)

@@ -130,8 +130,8 @@ static MmsRc findProgram(const std::string& library, std::string& path)
     return mmsFailed;
 }
 
-static pkMutex mutex("&MMSV->extInitMutex");
-static pkCondition hasStarted;
+static PkMutex mutex("&MMSV->extInitMutex");
+static PkCondition hasStarted;
 static bool isStarting GUARDED_BY(mutex);
 
 namespace

@@ -144,7 +144,7 @@ MmsRc flagInitializeLibrary(const std::string& library)
 // ---- Displays ------------------------------------------------------------------------------------------------------
 
 // Shows the drive's number and contents. A drive in use is not opened.
-void flagShowDrive(outStreamDesc* out, const Drive& drive)
+void flagShowDrive(OutStreamDesc* out, const Drive& drive)
 {
     DriveView now;
     std::string device;

@@ -47,7 +47,7 @@ void flagFollowStatus(const LibVolume& row);
 // ---- Operations of the library type --------------------------------------------------------------------------------
 
 std::unique_ptr<MmsRobot> flagRobot();
-void flagShowDrive(outStreamDesc* out, const Drive& drive);
+void flagShowDrive(OutStreamDesc* out, const Drive& drive);
 [[nodiscard]] MmsRc flagInitializeLibrary(const std::string& library);
 [[nodiscard]] MmsRc flagCheckinVolumes(MmsCheckin& request);
 [[nodiscard]] MmsRc flagCheckoutVolume(MmsCheckout& request);

@@ -31,7 +31,7 @@ struct SharedPath {
 };
 } // namespace
 
-static pkMutex mutex("control points"); // never held during a wait
+static PkMutex mutex("control points"); // never held during a wait
 static std::map<std::string, SharedPath> sharedPaths GUARDED_BY(mutex);
 
 bool L8txPath::take(std::string& device)

@@ -34,7 +34,7 @@ private:
     int work();
 
     MmsAudit& request;
-    pkMutex mutex{"&extP->mutex"};
+    PkMutex mutex{"&extP->mutex"};
     std::vector<Found*> toRead GUARDED_BY(mutex);
     MmsRc failure GUARDED_BY(mutex) = mmsOk;
 };

@@ -11,8 +11,8 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
-static pkMutex mutex("autochangers");
-static pkCondition changed;
+static PkMutex mutex("autochangers");
+static PkCondition changed;
 static std::map<std::string, bool> changersInUse GUARDED_BY(mutex); // by library; true: the work waits for an operator
 static std::set<std::pair<std::string, std::uint16_t>> slotsToFill GUARDED_BY(mutex);
 

@@ -5,7 +5,7 @@
 #include "output/stream.h"
 
 // Loads one volume after the other into a drive, and does the work on it.
-static void visitAll(outStreamDesc* out, const std::string& library, const std::vector<LibVolume>& volumes,
+static void visitAll(OutStreamDesc* out, const std::string& library, const std::vector<LibVolume>& volumes,
                      const std::function<void(ScsiVisit& visit, const std::string& volume)>& work)
 {
     MmsActivity activity;
@@ -32,7 +32,7 @@ static void visitAll(outStreamDesc* out, const std::string& library, const std::
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-static bool reads(outStreamDesc* out, ScsiVisit& visit, const std::string& volume, bool& isOther)
+static bool reads(OutStreamDesc* out, ScsiVisit& visit, const std::string& volume, bool& isOther)
 {
     std::string label;
     if (visit.readLabel(label)) return false;
@@ -49,7 +49,7 @@ static bool isSideB(const MmsDrive& drive)
     return type && type->sides && type->sides->isB(drive.device());
 }
 
-static void fixLabels(outStreamDesc* out, ScsiVisit& visit, const std::string& volume)
+static void fixLabels(OutStreamDesc* out, ScsiVisit& visit, const std::string& volume)
 {
     const char* const name = volume.c_str();
     bool isOther = false;
@@ -77,7 +77,7 @@ static void fixLabels(outStreamDesc* out, ScsiVisit& visit, const std::string& v
               name);
 }
 
-void scsiFixWormLabels(outStreamDesc* out, const std::string& library)
+void scsiFixWormLabels(OutStreamDesc* out, const std::string& library)
 {
     static constexpr std::uint16_t ordinary = 101;
     const LibraryPointer found = mmsFindLibDesc(library);
@@ -98,7 +98,7 @@ void scsiFixWormLabels(outStreamDesc* out, const std::string& library)
 
 // ---- Formats -------------------------------------------------------------------------------------------------------
 
-void scsiFixOpticalInfo(outStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
+void scsiFixOpticalInfo(OutStreamDesc* out, const std::string& library, const std::vector<std::string>& volumes,
                         const std::function<void(const std::string&, std::uint32_t)>& tell)
 {
     if (volumes.empty()) return outPrintf(out, "No list of volumes passed in...Done.~");

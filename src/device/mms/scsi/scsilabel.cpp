@@ -232,7 +232,7 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
 
 void scsiRelabelScratch(const std::string& library, const std::string& volume)
 {
-    (void)procBeginProcess("RELABEL", std::make_shared<procStatus>(), [library, volume](procStatus&) {
+    (void)procBeginProcess("RELABEL", std::make_shared<ProcStatus>(), [library, volume](ProcStatus&) {
         const MmsRc rc = relabel(library, volume);
         if (rc) outMsgf(MMS_RELABEL_FAILIURE, library, volume);
         return !rc;

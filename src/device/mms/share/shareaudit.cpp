@@ -18,8 +18,8 @@ struct Activity {
 };
 } // namespace
 
-static pkMutex mutex("audits of shared libraries");
-static pkCondition changed;
+static PkMutex mutex("audits of shared libraries");
+static PkCondition changed;
 static std::map<std::string, Activity> activities GUARDED_BY(mutex);
 
 ShareMounting::ShareMounting(const std::string& library) : library(library)

@@ -50,7 +50,7 @@ static bool isReachedBy(const Library& library, const std::string& agent)
         bool exists = false;
         std::uint64_t untilNs = 0;
     };
-    static pkMutex mutex("paths of agents");
+    static PkMutex mutex("paths of agents");
     static std::map<std::pair<std::string, std::string>, Answer> answers GUARDED_BY(mutex);
     const std::pair key(library.name, agent);
     {

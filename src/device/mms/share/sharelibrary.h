@@ -82,7 +82,7 @@ struct ShareVolume { // a volume in a drive for this server
 };
 using ShareVolumeKey = std::pair<std::string, std::string>; // library and volume
 
-extern pkMutex shareMutex;
+extern PkMutex shareMutex;
 extern std::map<ShareVolumeKey, ShareVolume> shareVolumes GUARDED_BY(shareMutex);
 std::vector<ShareMountPointer> shareMountPoints(const std::string& library);
 

@@ -18,7 +18,7 @@
 #include "platform/scsidevices.h"
 
 // No mount point is destroyed while this mutex is held.
-pkMutex shareMutex("volumes in shared drives", LockRank::mounted);
+PkMutex shareMutex("volumes in shared drives", LockRank::mounted);
 std::map<ShareVolumeKey, ShareVolume> shareVolumes;
 static std::vector<std::weak_ptr<ShareMountPoint>> mountPoints GUARDED_BY(shareMutex);
 static std::set<ShareVolumeKey> unreleased GUARDED_BY(shareMutex); // given up while the manager was away

@@ -15,11 +15,11 @@ struct ShareState {
 };
 } // namespace
 
-static pkMutex mutex("agreement with library managers", LockRank::mounted);
-static pkCondition changed;
+static PkMutex mutex("agreement with library managers", LockRank::mounted);
+static PkCondition changed;
 static std::map<std::string, ShareState> states GUARDED_BY(mutex);
 static std::uint64_t nextPollNs GUARDED_BY(mutex) = 0;
-static pkWorker poller(mutex, changed);
+static PkWorker poller(mutex, changed);
 
 bool shareIsReady(const std::string& library)
 {

@@ -6,7 +6,7 @@
 #include "output/outmsg.h"
 #include "process/process.h"
 
-static pkMutex mutex("sessions with library managers");
+static PkMutex mutex("sessions with library managers");
 static std::multimap<std::string, ServerSession> idle GUARDED_BY(mutex);
 
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
