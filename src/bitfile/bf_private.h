@@ -122,7 +122,8 @@ BfTxn* bfParticipate(TmTxnDesc* txn); // null, after a message: callers then ret
 [[nodiscard]] BfRc bfUpdateAggrAttributes(BfTxn& part); // after objects in aggregates were deleted
 
 // Opens copies of the open bitfile in the copy pools of its pool.
-[[nodiscard]] BfRc openCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open);
+[[nodiscard]] BfRc bfOpenCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t together,
+                                   BfTxn::Open& open);
 // Leaves out copy pools that have failed. bfOk: the store may continue without them.
 [[nodiscard]] BfRc removeFailedCopyPools(TmTxnDesc* txn, BfTxn::Open& open);
 

@@ -96,7 +96,7 @@ static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
         if (wish.insists && pool.next == 0)
-            for (const std::string& one : full) bfCheckTrigger(one, spcNoRoom);
+            for (const std::string& one : full) spcStgCheckTrigger(one, spcNoRoom);
         return refusal;
     }
 }

@@ -60,7 +60,7 @@ static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& obje
     const BfPlaceWanted wanted{.pool = object.pool, .id = object.id, .size = object.size, .together = together};
     if (const BfRc rc = bfOpenStore(part.txn, wanted, open.cluster, open.store)) return rc;
     open.copyPools = session.state->copyPools;
-    if (const BfRc rc = openCopyPools(part.txn, object, together, open)) return rc;
+    if (const BfRc rc = bfOpenCopyPools(part.txn, object, together, open)) return rc;
     part.open = std::move(open);
     return bfOk;
 }

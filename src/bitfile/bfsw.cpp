@@ -50,7 +50,7 @@ static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::
     return rc == ssNoSpace || rc == ssVolInUse ? store.addCopy(pool, size, {0, true}) : rc;
 }
 
-BfRc openCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
+BfRc bfOpenCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
 {
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, open.cluster.pool, pool)) return bfStorageRc(rc);

@@ -1,7 +1,7 @@
 // A client node's conversation. Each verb has a handler, which its source file registers:
 //
-//     static int smDoBackQry(NodeSession& node, const Verb& verb) { ... }
-//     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, smDoBackQry}};
+//     static int doBackQry(NodeSession& node, const Verb& verb) { ... }
+//     static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, doBackQry}};
 //
 // Handlers, or the inventory at the commit, check whether the session may use the objects that a verb names.
 #pragma once
@@ -205,7 +205,7 @@ BfSession& nodeStorage(NodeSession& node);                                      
 inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // the field mountWait of verbs
 inline constexpr std::uint8_t nodeAsksForMounts = 1; // for mountWait: the client is asked before it has to wait
 // Stores the header, and behind it the object that the client sends now.
-[[nodiscard]] int createBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
+[[nodiscard]] int nodeCreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header);
 
 struct NodeRetrieve {
     std::uint64_t id = 0;

@@ -45,13 +45,13 @@ static AccessRule ruleOf(const Verb& verb, const RuleFields& fields)
     return rule;
 }
 
-static int smDoAuthDef(NodeSession& node, const Verb& verb)
+static int doAuthDef(NodeSession& node, const Verb& verb)
 {
     using namespace vb::AuthDef;
     return addRule(node, ruleOf(verb, {fsId, ruleType, vb::AuthDef::node, owner, hl, ll}));
 }
 
-static int smDoAuthDefEnhanced(NodeSession& node, const Verb& verb)
+static int doAuthDefEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::AuthDefEnhanced;
     AccessRule rule = ruleOf(verb, {fsId, ruleType, vb::AuthDefEnhanced::node, owner, hl, ll});
@@ -67,7 +67,7 @@ static int rulesOf(const NodeSession& node, std::vector<AccessRule>& rules)
     return rc ? nodeReasonOf(node, rc) : nodeOk;
 }
 
-static int smDoAuthDel(NodeSession& node, const Verb& verb)
+static int doAuthDel(NodeSession& node, const Verb& verb)
 {
     std::vector<AccessRule> rules;
     if (const int reason = rulesOf(node, rules)) return reason;
@@ -120,7 +120,7 @@ static int sendRule(NodeSession& node, const AccessRule& rule)
     return nodeSend(node, verb);
 }
 
-static int smDoAuthQry(NodeSession& node, const Verb&)
+static int doAuthQry(NodeSession& node, const Verb&)
 {
     std::vector<AccessRule> rules;
     if (const int reason = rulesOf(node, rules)) return reason;
@@ -130,8 +130,8 @@ static int smDoAuthQry(NodeSession& node, const Verb&)
 }
 
 static const NodeVerbs verbs{
-    {VB_AuthDef, NodeRule::update, smDoAuthDef},
-    {VB_AuthDefEnhanced, NodeRule::update, smDoAuthDefEnhanced},
-    {VB_AuthDel, NodeRule::update, smDoAuthDel},
-    {VB_AuthQry, NodeRule::query, smDoAuthQry},
+    {VB_AuthDef, NodeRule::update, doAuthDef},
+    {VB_AuthDefEnhanced, NodeRule::update, doAuthDefEnhanced},
+    {VB_AuthDel, NodeRule::update, doAuthDel},
+    {VB_AuthQry, NodeRule::query, doAuthQry},
 };

@@ -189,10 +189,10 @@ int AdminSignOn::run(std::span<const std::byte> token)
 
 // ---- The verb ------------------------------------------------------------------------------------------------------
 
-static int smDoSignOnAsAdmin(NodeSession& node, const Verb& verb)
+static int doSignOnAsAdmin(NodeSession& node, const Verb& verb)
 {
     const std::string name = strUpper(verb[vb::SignAsAdmin::adminName]);
     return name.empty() ? nodeNotFound : AdminSignOn(node, name).run(verb[vb::SignAsAdmin::adminToken]);
 }
 
-static const NodeVerbs verbs{{VB_SignAsAdmin, NodeRule::query, smDoSignOnAsAdmin}};
+static const NodeVerbs verbs{{VB_SignAsAdmin, NodeRule::query, doSignOnAsAdmin}};

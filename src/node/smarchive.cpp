@@ -138,7 +138,7 @@ static VerbBuilder answerFor(const SESSDESC& sess, const ImFoundArchive& archive
         .set(New::held, archive.isHeld() ? 2 : 1);
 }
 
-static int smDoArchQry(NodeSession& node, const Verb& verb)
+static int doArchQry(NodeSession& node, const Verb& verb)
 {
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, verb[vb::ArchQry::node], asked, nodeNoNode)) return reason;
@@ -161,7 +161,7 @@ static int smDoArchQry(NodeSession& node, const Verb& verb)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static int smDoArchRename(NodeSession& node, const Verb& verb)
+static int doArchRename(NodeSession& node, const Verb& verb)
 {
     const std::string high(verb[vb::ArchRename::newHl]), low(verb[vb::ArchRename::newLl]);
     if (imIsLongNameReference(high)) return nodeBadRequest;
@@ -171,7 +171,7 @@ static int smDoArchRename(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static int smDoArchUpd(NodeSession& node, const Verb& verb)
+static int doArchUpd(NodeSession& node, const Verb& verb)
 {
     enum : std::uint16_t { owner = 1, info = 2, description = 4, beginOfRetention = 8 }; // fixed: sent
     const std::uint16_t flags = verb[vb::ArchUpd::updateFlags];
@@ -192,6 +192,6 @@ static int smDoArchUpd(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_ArchQry, NodeRule::query, smDoArchQry},
-                             {VB_ArchRename, NodeRule::update, smDoArchRename},
-                             {VB_ArchUpd, NodeRule::update, smDoArchUpd}};
+static const NodeVerbs verbs{{VB_ArchQry, NodeRule::query, doArchQry},
+                             {VB_ArchRename, NodeRule::update, doArchRename},
+                             {VB_ArchUpd, NodeRule::update, doArchUpd}};

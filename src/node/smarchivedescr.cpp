@@ -57,7 +57,7 @@ static std::optional<VerbBuilder> describe(NodeSession& node, const ImFoundDescr
     return answer;
 }
 
-static int smDoArchDescQry(NodeSession& node, const Verb& verb)
+static int doArchDescQry(NodeSession& node, const Verb& verb)
 {
     AskedNode asked;
     if (const int reason = nodeFindAsked(node, verb[vb::ArchDescQry::node], asked, nodeNoNode)) return reason;
@@ -82,7 +82,7 @@ static std::vector<ImObject> setsOf(std::uint8_t type)
     return imIsObjectSet(one) ? std::vector{one} : std::vector<ImObject>{};
 }
 
-static int smDoObjectDescQry(NodeSession& node, const Verb& verb)
+static int doObjectDescQry(NodeSession& node, const Verb& verb)
 {
     static constexpr std::uint8_t anyData = 128;
     AskedNode asked;
@@ -106,5 +106,5 @@ static int smDoObjectDescQry(NodeSession& node, const Verb& verb)
     });
 }
 
-static const NodeVerbs verbs{{VB_ArchDescQry, NodeRule::query, smDoArchDescQry},
-                             {VB_ObjectDescQry, NodeRule::query, smDoObjectDescQry}};
+static const NodeVerbs verbs{{VB_ArchDescQry, NodeRule::query, doArchDescQry},
+                             {VB_ObjectDescQry, NodeRule::query, doObjectDescQry}};

@@ -79,14 +79,14 @@ static int changeOwn(NodeSession& node, const ImObjectDesc& object, ImChange wan
 
 // ---- Deactivating and rebinding ------------------------------------------------------------------------------------
 
-static int smDoBackDel(NodeSession& node, const Verb& verb)
+static int doBackDel(NodeSession& node, const Verb& verb)
 {
     const ImObjectDesc object = objectInGroup(node, verb);
     if (const int reason = nodeAdmitChange(node, object)) return reason;
     return changeOwn(node, object, ImBackupDeactivate{object});
 }
 
-static int smDoBackRebind(NodeSession& node, const Verb& verb)
+static int doBackRebind(NodeSession& node, const Verb& verb)
 {
     const ImObjectDesc object = objectInGroup(node, verb);
     return changeOwn(node, object, ImBackupRebind{object, verb[vb::BackRebind::mgmtClassId]});
@@ -94,13 +94,13 @@ static int smDoBackRebind(NodeSession& node, const Verb& verb)
 
 // ---- Renaming ------------------------------------------------------------------------------------------------------
 
-static int smDoBackRename(NodeSession& node, const Verb& verb)
+static int doBackRename(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackRename;
     return change(node, ImBackupRename{objectOf(node, verb), std::string(verb[newHl]), std::string(verb[newLl])});
 }
 
-static int smDoBackRenameEnhanced(NodeSession& node, const Verb& verb)
+static int doBackRenameEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackRenameEnhanced;
     const ImObjectDesc from = objectOf(node, verb, {fsId, objType, hl, ll});
@@ -123,7 +123,7 @@ static int changeUpdate(NodeSession& node, const ImBackupUpdate& update)
 
 enum UpdateFlag : std::uint16_t { newOwner = 1, newInfo = 2, newAttributeSize = 4, newId = 8, newToken = 16 }; // fixed
 
-static int smDoBackUpd(NodeSession& node, const Verb& verb)
+static int doBackUpd(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackUpd;
     ImBackupUpdate update{objectInGroup(node, verb)};
@@ -133,7 +133,7 @@ static int smDoBackUpd(NodeSession& node, const Verb& verb)
     return update.owner || update.info ? changeUpdate(node, update) : nodeOk;
 }
 
-static int smDoBackUpdAttr(NodeSession& node, const Verb& verb)
+static int doBackUpdAttr(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackUpdAttr;
     ImBackupUpdate update{objectInGroup(node, verb)};
@@ -147,10 +147,7 @@ static int smDoBackUpdAttr(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_BackDel, NodeRule::update, smDoBackDel},
-    {VB_BackRebind, NodeRule::update, smDoBackRebind},
-    {VB_BackRename, NodeRule::update, smDoBackRename},
-    {VB_BackRenameEnhanced, NodeRule::update, smDoBackRenameEnhanced},
-    {VB_BackUpd, NodeRule::update, smDoBackUpd},
-    {VB_BackUpdAttr, NodeRule::update, smDoBackUpdAttr},
+    {VB_BackDel, NodeRule::update, doBackDel},       {VB_BackRebind, NodeRule::update, doBackRebind},
+    {VB_BackRename, NodeRule::update, doBackRename}, {VB_BackRenameEnhanced, NodeRule::update, doBackRenameEnhanced},
+    {VB_BackUpd, NodeRule::update, doBackUpd},       {VB_BackUpdAttr, NodeRule::update, doBackUpdAttr},
 };

@@ -188,7 +188,7 @@ static int answerBackups(NodeSession& node, const Verb& verb, const Question& as
     return nodeAnswerAll(node, query, true, [&](const auto& found) { return answers.send(found); });
 }
 
-static int smDoBackQry(NodeSession& node, const Verb& verb)
+static int doBackQry(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackQry;
     static constexpr Question asked{vb::BackQry::node, hl,      ll,    owner,     fsId,   copyGroupId,
@@ -225,7 +225,7 @@ static int answerMembers(NodeSession& node, MembersQuestion asked)
     return nodeAnswerAll(node, query, false, [&](const auto& found) { return answers.send(found); });
 }
 
-static int smDoBackQryEnhanced3(NodeSession& node, const Verb& verb)
+static int doBackQryEnhanced3(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackQryEnhanced3;
     static constexpr std::uint8_t groupMembersWanted = 12;
@@ -240,7 +240,7 @@ static int smDoBackQryEnhanced3(NodeSession& node, const Verb& verb)
     return answerBackups(node, verb, asked, verb[tocHandle]);
 }
 
-static int smDoBackQryGroups(NodeSession& node, const Verb& verb)
+static int doBackQryGroups(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackQryGroups;
     ImMembersWanted wanted{.fs = verb[fsId], .leader = verb[groupLeaderId]};
@@ -252,6 +252,6 @@ static int smDoBackQryGroups(NodeSession& node, const Verb& verb)
                          {verb[vb::BackQryGroups::node], verb[groupType], std::move(wanted), contents, false, true});
 }
 
-static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, smDoBackQry},
-                             {VB_BackQryEnhanced3, NodeRule::query, smDoBackQryEnhanced3},
-                             {VB_BackQryGroups, NodeRule::query, smDoBackQryGroups}};
+static const NodeVerbs verbs{{VB_BackQry, NodeRule::query, doBackQry},
+                             {VB_BackQryEnhanced3, NodeRule::query, doBackQryEnhanced3},
+                             {VB_BackQryGroups, NodeRule::query, doBackQryGroups}};

@@ -24,7 +24,7 @@ static int sendActive(NodeSession& node, const BackupObject& backup)
     return nodeSend(node, answer);
 }
 
-static int smDoBackActiveQry(NodeSession& node, const Verb& verb)
+static int doBackActiveQry(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackActiveQry;
     std::uint32_t own;
@@ -86,7 +86,7 @@ static int sendChange(NodeSession& node, const ImBackupScan& scan)
     return nodeSend(node, answer);
 }
 
-static int smDoPITReconQry(NodeSession& node, const Verb& verb)
+static int doPITReconQry(NodeSession& node, const Verb& verb)
 {
     using namespace vb::PITReconQry;
     ImChangesWanted wanted{.fs = verb[fsId]};
@@ -102,5 +102,5 @@ static int smDoPITReconQry(NodeSession& node, const Verb& verb)
     return rc == nodeNotAuthorized ? int{nodeNotFound} : rc;
 }
 
-static const NodeVerbs verbs{{VB_BackActiveQry, NodeRule::query, smDoBackActiveQry},
-                             {VB_PITReconQry, NodeRule::query, smDoPITReconQry}};
+static const NodeVerbs verbs{{VB_BackActiveQry, NodeRule::query, doBackActiveQry},
+                             {VB_PITReconQry, NodeRule::query, doPITReconQry}};

@@ -115,11 +115,11 @@ static int insertByIds(NodeSession& node, const Verb& verb)
     return addImage(node, {verb[objType], verb[size], verb[fsId], verb[mgmtClassId]});
 }
 
-static int passReference(NodeSession& node, const Verb& verb) // does nothing: the server already knows the reference
+static int doFilerReference(NodeSession& node, const Verb& verb) // does nothing: the server already knows the reference
 {
     return node.filerWork ? int{nodeOk} : nodeRefuse(node, verb);
 }
 
 static const NodeVerbs verbs{{VB_BackInsNormEnhanced | forFilerWork, NodeRule::uncounted, insertByNames},
                              {VB_BackInsEnhanced | forFilerWork, NodeRule::uncounted, insertByIds},
-                             {VB_RemoteRefNDMPBck, NodeRule::uncounted, passReference}};
+                             {VB_RemoteRefNDMPBck, NodeRule::uncounted, doFilerReference}};

@@ -53,7 +53,7 @@ static void nameFolder(ImTocObject& shown)
     shown.low = path.substr(slash + 1, end - slash) + tag;
 }
 
-static int smDoImageObjRtrv(NodeSession& node, const Verb& verb)
+static int doImageObjRtrv(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ImageObjRtrv;
     if (!node.filerWork || node.filerWork->isBackup) return nodeRefuse(node, verb);
@@ -102,7 +102,7 @@ static int findDestination(const NodeSession& node, const std::string& name, Nas
     return nodeBadRequest;
 }
 
-static int smDoRemoteRefNDMPRst(NodeSession& node, const Verb& verb)
+static int doRemoteRefNDMPRst(NodeSession& node, const Verb& verb)
 {
     if (!node.filerWork || node.filerWork->isBackup) return nodeRefuse(node, verb);
     NodeFilerWork& work = *node.filerWork;
@@ -121,5 +121,5 @@ static int smDoRemoteRefNDMPRst(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{{VB_ObjRtrv | forFilerWork, NodeRule::uncounted, restoreImage},
-                             {VB_ImageObjRtrv, NodeRule::uncounted, smDoImageObjRtrv},
-                             {VB_RemoteRefNDMPRst, NodeRule::uncounted, smDoRemoteRefNDMPRst}};
+                             {VB_ImageObjRtrv, NodeRule::uncounted, doImageObjRtrv},
+                             {VB_RemoteRefNDMPRst, NodeRule::uncounted, doRemoteRefNDMPRst}};

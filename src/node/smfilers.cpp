@@ -69,7 +69,7 @@ static int sendVirtual(NodeSession& node, const NasFiler& filer, const VirtualFi
     return rc && rc != imNoFs ? nodeReasonOf(node, rc) : sendSystem(node, shown);
 }
 
-static int smDoQryRemoteFS(NodeSession& node, const Verb& verb)
+static int doQryRemoteFS(NodeSession& node, const Verb& verb)
 {
     const std::string name(verb[vb::QryRemoteFS::node]);
     NasFiler filer;
@@ -93,7 +93,7 @@ static int smDoQryRemoteFS(NodeSession& node, const Verb& verb)
 }
 
 // Lists the nodes over which the session's administrator has an owner's rights.
-static int smDoQryAuthNodes(NodeSession& node, const Verb& verb)
+static int doQryAuthNodes(NodeSession& node, const Verb& verb)
 {
     using namespace vb::QryAuthNodesResp;
     static constexpr std::pair<std::uint8_t, NodeType> kinds[] = {
@@ -113,5 +113,5 @@ static int smDoQryAuthNodes(NodeSession& node, const Verb& verb)
     return reason;
 }
 
-static const NodeVerbs verbs{{VB_QryRemoteFS, NodeRule::query, smDoQryRemoteFS},
-                             {VB_QryAuthNodes, NodeRule::query, smDoQryAuthNodes}};
+static const NodeVerbs verbs{{VB_QryRemoteFS, NodeRule::query, doQryRemoteFS},
+                             {VB_QryAuthNodes, NodeRule::query, doQryAuthNodes}};

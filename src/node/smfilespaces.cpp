@@ -14,7 +14,7 @@
 
 // ---- Defining and changing -----------------------------------------------------------------------------------------
 
-static int smDoFSAdd(NodeSession& node, const Verb& verb)
+static int doFSAdd(NodeSession& node, const Verb& verb)
 {
     using namespace vb::FSAdd;
     Filespace fs;
@@ -91,7 +91,7 @@ static int reasonOf(const NodeSession& node, ImRc rc)
     return rc == imNoFs ? nodeNoFs : nodeReasonOf(node, rc);
 }
 
-static int smDoFSUpd(NodeSession& node, const Verb& verb)
+static int doFSUpd(NodeSession& node, const Verb& verb)
 {
     std::uint16_t flags = verb[vb::FSUpd::updateFlags];
     if (verb.code() == VB_FSUpd) flags %= firstFlagOfLongVerb;
@@ -139,7 +139,7 @@ static int checkRestores(const NodeSession& node, const ImFsDeletion& deletion)
 }
 
 // Deletes a filespace's backups, archives or both. Files that have migrated from the client stay.
-static int smDoFSDel(NodeSession& node, const Verb& verb)
+static int doFSDel(NodeSession& node, const Verb& verb)
 {
     constexpr std::uint8_t archives = 10, backups = 11;
     const std::uint8_t wanted = verb[vb::FSDel::repository];
@@ -186,19 +186,19 @@ static int queryFilespaces(NodeSession& node, std::string_view nodeName, std::st
     return rc ? nodeReasonOf(node, rc) : reason;
 }
 
-static int smDoFSQry(NodeSession& node, const Verb& verb)
+static int doFSQry(NodeSession& node, const Verb& verb)
 {
     return queryFilespaces(node, verb[vb::FSQry::node], verb[vb::FSQry::name]);
 }
 
-static int smDoFSQryEnhanced(NodeSession& node, const Verb& verb)
+static int doFSQryEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::FSQryEnhanced;
     return queryFilespaces(node, verb[vb::FSQryEnhanced::node], verb[name], verb[tocHandle]);
 }
 
 static const NodeVerbs verbs{
-    {VB_FSAdd, NodeRule::filespace, smDoFSAdd},   {VB_FSUpd, NodeRule::filespace, smDoFSUpd},
-    {VB_FSUpdEx, NodeRule::filespace, smDoFSUpd}, {VB_FSDel, NodeRule::filespace, smDoFSDel},
-    {VB_FSQry, NodeRule::query, smDoFSQry},       {VB_FSQryEnhanced, NodeRule::query, smDoFSQryEnhanced},
+    {VB_FSAdd, NodeRule::filespace, doFSAdd},   {VB_FSUpd, NodeRule::filespace, doFSUpd},
+    {VB_FSUpdEx, NodeRule::filespace, doFSUpd}, {VB_FSDel, NodeRule::filespace, doFSDel},
+    {VB_FSQry, NodeRule::query, doFSQry},       {VB_FSQryEnhanced, NodeRule::query, doFSQryEnhanced},
 };

@@ -78,7 +78,7 @@ static bool fits(const NodeSession& node, const Verb& verb)
     return action != endGroup || node.group.isOpen;
 }
 
-static int smDoGroupHandler(NodeSession& node, const Verb& verb)
+static int doGroupHandler(NodeSession& node, const Verb& verb)
 {
     if (!fits(node, verb)) return nodeRefuse(node, verb);
     switch (const std::uint16_t action = verb[vb::GroupHandler::action]) {
@@ -95,4 +95,4 @@ static int smDoGroupHandler(NodeSession& node, const Verb& verb)
     }
 }
 
-static const NodeVerbs verbs{{VB_GroupHandler, NodeRule::uncounted, smDoGroupHandler}};
+static const NodeVerbs verbs{{VB_GroupHandler, NodeRule::uncounted, doGroupHandler}};

@@ -148,7 +148,7 @@ static int storeData(NodeSession& node, NewObject& insert)
     BfNewObject object{insert.id, insert.size, node.sess.nodeId, group, insert.pool, node.signOn.node.aggregates};
     if (insert.copy == ImCopy::backup) object.activePools = node.policy->activePools;
     node.sess.waitsForMounts = insert.waitsForMounts;
-    return createBitfile(node, object, insert.header);
+    return nodeCreateBitfile(node, object, insert.header);
 }
 
 static void useHeader(NewObject& insert, std::span<std::byte> header, VerbDate insertDate,
@@ -297,7 +297,7 @@ static ImObjectDesc describe(const NodeSession& node, std::uint32_t fs, std::uin
     return {node.sess.nodeId, fs, static_cast<ImObject>(smObjTypeFromWire(type)), std::string(high), std::string(low)};
 }
 
-static int smDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
+static int doBackInsNormEnhanced(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsNormEnhanced;
     if (const int rc = admit(node, verb, false)) return rc;
@@ -315,7 +315,7 @@ static int smDoBackInsNormEnhanced(NodeSession& node, const Verb& verb)
     return storeBackup(node, backup);
 }
 
-static int smDoBackInsNorm(NodeSession& node, const Verb& verb)
+static int doBackInsNorm(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsNorm;
     if (node.group.isOpen) return nodeRefuse(node, verb);
@@ -345,7 +345,7 @@ static int putNames(NodeSession& node, const NewObject& insert, VerbBuilder& hea
     return nodeOk;
 }
 
-static int smDoBackIns(NodeSession& node, const Verb& verb)
+static int doBackIns(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackIns;
     namespace H = vb::BackInsNorm;
@@ -366,7 +366,7 @@ static int smDoBackIns(NodeSession& node, const Verb& verb)
     return storeBackup(node, backup);
 }
 
-static int smDoBackInsEnhanced(NodeSession& node, const Verb& verb)
+static int doBackInsEnhanced(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsEnhanced;
     namespace H = vb::BackInsNormEnhanced;
@@ -404,7 +404,7 @@ static int storeArchive(NodeSession& node, NewObject& insert, std::string_view o
     return nodeOk;
 }
 
-static int smDoArchInsNorm(NodeSession& node, const Verb& received)
+static int doArchInsNorm(NodeSession& node, const Verb& received)
 {
     namespace V = vb::ArchInsNorm;
     Verb verb = received;
@@ -428,7 +428,7 @@ static int smDoArchInsNorm(NodeSession& node, const Verb& received)
     return storeArchive(node, insert, verb[V::owner], verb[V::description], verb[V::objInfo], verb[V::objAttr]);
 }
 
-static int smDoArchIns(NodeSession& node, const Verb& verb)
+static int doArchIns(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::ArchIns;
     namespace H = vb::ArchInsNorm;
@@ -452,7 +452,7 @@ static int smDoArchIns(NodeSession& node, const Verb& verb)
 
 // ---- Files that migrate --------------------------------------------------------------------------------------------
 
-static int smDoMigrIns(NodeSession& node, const Verb& verb)
+static int doMigrIns(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::MigrIns;
     namespace H = vb::MigrInsNorm;
@@ -491,10 +491,10 @@ static int smDoMigrIns(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_BackInsNormEnhanced, NodeRule::insert, smDoBackInsNormEnhanced},
-                             {VB_BackInsEnhanced, NodeRule::insert, smDoBackInsEnhanced},
-                             {VB_BackInsNorm, NodeRule::insert, smDoBackInsNorm},
-                             {VB_BackIns, NodeRule::insert, smDoBackIns},
-                             {VB_ArchInsNorm, NodeRule::insert, smDoArchInsNorm},
-                             {VB_ArchIns, NodeRule::insert, smDoArchIns},
-                             {VB_MigrIns, NodeRule::insert, smDoMigrIns}};
+static const NodeVerbs verbs{{VB_BackInsNormEnhanced, NodeRule::insert, doBackInsNormEnhanced},
+                             {VB_BackInsEnhanced, NodeRule::insert, doBackInsEnhanced},
+                             {VB_BackInsNorm, NodeRule::insert, doBackInsNorm},
+                             {VB_BackIns, NodeRule::insert, doBackIns},
+                             {VB_ArchInsNorm, NodeRule::insert, doArchInsNorm},
+                             {VB_ArchIns, NodeRule::insert, doArchIns},
+                             {VB_MigrIns, NodeRule::insert, doMigrIns}};

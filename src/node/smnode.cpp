@@ -122,7 +122,7 @@ int nodeReasonOf(const NodeSession& node, AdmAnswer answer)
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-static int smDoBeginTxn(NodeSession& node, const Verb& verb)
+static int doBeginTxn(NodeSession& node, const Verb& verb)
 {
     node.txn = std::make_unique<TmTxn>(HERE);
     if (!*node.txn) {
@@ -254,7 +254,7 @@ static int endTxn(NodeSession& node, bool isEnhanced)
     return rc ? rc : endIfNoMemory(node);
 }
 
-static int smDoEndTxn(NodeSession& node, const Verb& verb)
+static int doEndTxn(NodeSession& node, const Verb& verb)
 {
     static constexpr std::uint8_t undo = 2;
     if (node.state == NodeState::idle) return nodeRefuse(node, verb);
@@ -287,10 +287,10 @@ static int doSignOff(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_BeginTxn, NodeRule::idle, smDoBeginTxn}, {VB_BeginTxnEnhanced, NodeRule::idle, smDoBeginTxn},
-    {VB_EndTxn, NodeRule::always, smDoEndTxn},   {VB_EndTxnEnhanced, NodeRule::always, smDoEndTxn},
-    {VB_Ping, NodeRule::idle, doPing, VB_Ping},  {VB_TimeQry, NodeRule::idle, doTimeQry, VB_TimeQryResp},
-    {VB_SignOff, NodeRule::always, doSignOff},   {VB_SignOffEnhanced, NodeRule::always, doSignOff, VB_SignOffEnhanced}};
+    {VB_BeginTxn, NodeRule::idle, doBeginTxn},  {VB_BeginTxnEnhanced, NodeRule::idle, doBeginTxn},
+    {VB_EndTxn, NodeRule::always, doEndTxn},    {VB_EndTxnEnhanced, NodeRule::always, doEndTxn},
+    {VB_Ping, NodeRule::idle, doPing, VB_Ping}, {VB_TimeQry, NodeRule::idle, doTimeQry, VB_TimeQryResp},
+    {VB_SignOff, NodeRule::always, doSignOff},  {VB_SignOffEnhanced, NodeRule::always, doSignOff, VB_SignOffEnhanced}};
 
 // ---- The loop ------------------------------------------------------------------------------------------------------
 
@@ -374,7 +374,7 @@ static int serveInTxn(NodeSession& node, const NodeVerb& row, const Verb& verb)
 static int serveRestore(NodeSession& node, const NodeVerb& row, const Verb& verb)
 {
     const bool isFromSet = verb.code() == VB_ObjectNoQueryRestore; // read now, as the verb's buffer is used again
-    if (smDoBeginTxn(node, verb) < 0) return nodeSessionLost;
+    if (doBeginTxn(node, verb) < 0) return nodeSessionLost;
     noteCrcFailure(node);
     if (!node.reason) node.reason = row.handler(node, verb);
     if (node.reason < 0) return nodeSessionLost;

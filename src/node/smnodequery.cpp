@@ -62,7 +62,7 @@ int smSendPSQryResp(SESSDESC& sess, const Verb& question)
     return queryFailed;
 }
 
-static int smDoPSQry(NodeSession& node, const Verb& verb)
+static int doPSQry(NodeSession& node, const Verb& verb)
 {
     const bool isShort = verb.code() == VB_PSQry;
     AskedNode asked;
@@ -111,7 +111,7 @@ static bool mayKnow(const NodeSession& asking, const Node& node)
     return nodeFindAsked(asking, node.name, asked) == nodeOk;
 }
 
-static int smDoQryNodes(NodeSession& node, const Verb& verb)
+static int doQryNodes(NodeSession& node, const Verb& verb)
 {
     const std::uint8_t kind = verb[vb::QryNodes::nodeKind];
     const bool isAnyKind = kind < kindOf(NodeType::nas) || kind > kindOf(NodeType::server);
@@ -125,7 +125,7 @@ static int smDoQryNodes(NodeSession& node, const Verb& verb)
 }
 
 // Tells another server, which stores data here, the id of its node.
-static int smDoServerQry(NodeSession& node, const Verb& verb)
+static int doServerQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
     if (sess.clientType != ClientType::serverNode) return nodeRefuse(node, verb);
@@ -208,7 +208,7 @@ static int sendRestore(NodeSession& node, const RestoreSession& restore)
     return nodeSend(node, verb);
 }
 
-static int smDoRestoreQry(NodeSession& node, const Verb& verb)
+static int doRestoreQry(NodeSession& node, const Verb& verb)
 {
     const SESSDESC& sess = node.sess;
     const std::string_view pattern = verb[vb::RestoreQry::owner];
@@ -234,7 +234,7 @@ static int smDoRestoreQry(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_PSQry, NodeRule::query, smDoPSQry},           {VB_PSQryEnhanced, NodeRule::query, smDoPSQry},
-    {VB_QryNodes, NodeRule::query, smDoQryNodes},     {VB_ServerQry, NodeRule::query, smDoServerQry},
-    {VB_RestoreQry, NodeRule::query, smDoRestoreQry},
+    {VB_PSQry, NodeRule::query, doPSQry},           {VB_PSQryEnhanced, NodeRule::query, doPSQry},
+    {VB_QryNodes, NodeRule::query, doQryNodes},     {VB_ServerQry, NodeRule::query, doServerQry},
+    {VB_RestoreQry, NodeRule::query, doRestoreQry},
 };

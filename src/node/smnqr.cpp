@@ -148,7 +148,7 @@ static int doNoQueryRestore(NodeSession& node, const Verb& verb)
 
 // ---- Interrupted restores ------------------------------------------------------------------------------------------
 
-static int smDoCancelRestore(NodeSession& node, const Verb& verb)
+static int doCancelRestore(NodeSession& node, const Verb& verb)
 {
     const auto number = static_cast<std::int32_t>(verb[vb::CancelRestore::sessNum]);
     const RestoreSession wanted{.sessionNode = node.sess.nodeId,
@@ -162,4 +162,4 @@ static int smDoCancelRestore(NodeSession& node, const Verb& verb)
 static const bool wakesRestores = (smAtAbort([](SESSDESC&) { imWakeRestores(); }), true);
 static const NodeVerbs verbs{{VB_NoQueryRestore, NodeRule::restore, doNoQueryRestore},
                              {VB_NoQueryRestoreEnh, NodeRule::restore, doNoQueryRestore},
-                             {VB_CancelRestore, NodeRule::query, smDoCancelRestore}};
+                             {VB_CancelRestore, NodeRule::query, doCancelRestore}};

@@ -19,7 +19,7 @@ static int deleteArchive(NodeSession& node, std::uint64_t id)
     return nodeOk;
 }
 
-static int smDoArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
+static int doArchDel(NodeSession& node, const Verb& verb) { return deleteArchive(node, verb[vb::ArchDel::objId]); }
 
 // Deletes a backup, or a group by its leader. Groups need no permission, so that clients can remove incomplete groups.
 static int deleteBackup(NodeSession& node, std::uint64_t id)
@@ -34,7 +34,7 @@ static int deleteBackup(NodeSession& node, std::uint64_t id)
     return nodeOk;
 }
 
-static int smDoObjectDel(NodeSession& node, const Verb& verb)
+static int doObjectDel(NodeSession& node, const Verb& verb)
 {
     enum : std::uint8_t { archives = 10, backups = 11 }; // fixed: sent
     const std::uint64_t id = verb[vb::ObjectDel::objId];
@@ -63,7 +63,7 @@ static ImRc deleteVolume(const NodeSession& node, std::uint64_t id)
     return imDeleteObject(*node.txn, {.id = id}, deleted);
 }
 
-static int smDoVirtVolDel(NodeSession& node, const Verb& verb)
+static int doVirtVolDel(NodeSession& node, const Verb& verb)
 {
     if (node.sess.kind != SessionKind::serverNode) return nodeBadRequest;
     if (!mayDelete(node, &Node::mayDeleteArchives)) return nodeMayNotDelete;
@@ -73,6 +73,6 @@ static int smDoVirtVolDel(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_ArchDel, NodeRule::update, smDoArchDel},
-                             {VB_ObjectDel, NodeRule::update, smDoObjectDel},
-                             {VB_VirtVolDel, NodeRule::update, smDoVirtVolDel}};
+static const NodeVerbs verbs{{VB_ArchDel, NodeRule::update, doArchDel},
+                             {VB_ObjectDel, NodeRule::update, doObjectDel},
+                             {VB_VirtVolDel, NodeRule::update, doVirtVolDel}};

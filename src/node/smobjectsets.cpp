@@ -80,7 +80,7 @@ static std::vector<ImObject> typesOf(std::uint8_t wire)
     return {ImObject::objectSet, ImObject::objectSetDifference};
 }
 
-static int smDoObjectSetQuery(NodeSession& node, const Verb& verb)
+static int doObjectSetQuery(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ObjectSetQuery;
     SetsWanted wanted;
@@ -99,7 +99,7 @@ static int smDoObjectSetQuery(NodeSession& node, const Verb& verb)
     return answer(node, verb[vb::ObjectSetQuery::node], std::move(wanted));
 }
 
-static int smDoObjectSetforFSQuery(NodeSession& node, const Verb& verb)
+static int doObjectSetforFSQuery(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ObjectSetforFSQuery;
     SetsWanted wanted;
@@ -111,5 +111,5 @@ static int smDoObjectSetforFSQuery(NodeSession& node, const Verb& verb)
     return wanted.filespace.empty() ? int{nodeNoFs} : answer(node, verb[vb::ObjectSetforFSQuery::node], wanted);
 }
 
-static const NodeVerbs verbs{{VB_ObjectSetQuery, NodeRule::query, smDoObjectSetQuery},
-                             {VB_ObjectSetforFSQuery, NodeRule::query, smDoObjectSetforFSQuery}};
+static const NodeVerbs verbs{{VB_ObjectSetQuery, NodeRule::query, doObjectSetQuery},
+                             {VB_ObjectSetforFSQuery, NodeRule::query, doObjectSetforFSQuery}};

@@ -12,7 +12,7 @@ static int reasonOf(const NodeSession& node, ImRc rc)
     return rc ? nodeReasonOf(node, rc) : nodeOk;
 }
 
-static int smDoObjectSignal(NodeSession& node, const Verb& verb)
+static int doObjectSignal(NodeSession& node, const Verb& verb)
 {
     constexpr std::size_t idSize = 8;
     const SESSDESC& sess = node.sess;
@@ -31,4 +31,4 @@ static int smDoObjectSignal(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_ObjectSignal, NodeRule::update, smDoObjectSignal}};
+static const NodeVerbs verbs{{VB_ObjectSignal, NodeRule::update, doObjectSignal}};

@@ -119,7 +119,7 @@ static ProxyResult begin(NodeSession& node, const std::string& target, std::uint
     return policy ? proxyNotAllowed : proxyFailed;
 }
 
-static int smDoPNBegin(NodeSession& node, const Verb& verb)
+static int doPNBegin(NodeSession& node, const Verb& verb)
 {
     SESSDESC& sess = node.sess;
     if (node.proxy) return nodeRefuse(node, verb);
@@ -155,7 +155,7 @@ void nodeEndProxy(NodeSession& node)
     node.policy = pmOpenDomain(sess.nodeId);
 }
 
-static int smDoPNEnd(NodeSession& node, const Verb& verb)
+static int doPNEnd(NodeSession& node, const Verb& verb)
 {
     SESSDESC& sess = node.sess;
     if (!node.proxy) return nodeRefuse(node, verb);
@@ -166,6 +166,6 @@ static int smDoPNEnd(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_PNBegin, NodeRule::idle, smDoPNBegin, VB_PNOpResp},
-    {VB_PNEnd, NodeRule::idle, smDoPNEnd, VB_PNOpResp},
+    {VB_PNBegin, NodeRule::idle, doPNBegin, VB_PNOpResp},
+    {VB_PNEnd, NodeRule::idle, doPNEnd, VB_PNOpResp},
 };

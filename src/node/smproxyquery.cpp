@@ -63,7 +63,7 @@ static int sendAgents(NodeSession& node, const std::string& name)
     return nodeOk;
 }
 
-static int smDoPNQry(NodeSession& node, const Verb& verb)
+static int doPNQry(NodeSession& node, const Verb& verb)
 {
     enum : std::uint8_t { allTargets = 0, agentsOfOne = 1 }; // fixed: sent
     switch (verb[vb::PNQry::queryType]) {
@@ -116,7 +116,7 @@ static std::uint32_t registerAcceptor(NodeSession& node, const Verb& verb) // an
     }
 }
 
-static int smDoRegisterCad(NodeSession& node, const Verb& verb)
+static int doRegisterCad(NodeSession& node, const Verb& verb)
 {
     const std::uint32_t result = registerAcceptor(node, verb);
     VerbBuilder answer(VB_RegCadResp);
@@ -126,6 +126,6 @@ static int smDoRegisterCad(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_PNQry, NodeRule::query, smDoPNQry},
-    {VB_RegCadInfo, NodeRule::query, smDoRegisterCad},
+    {VB_PNQry, NodeRule::query, doPNQry},
+    {VB_RegCadInfo, NodeRule::query, doRegisterCad},
 };

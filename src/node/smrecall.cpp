@@ -16,7 +16,7 @@ static void countRecall(SESSDESC& sess, std::uint64_t bytes)
     sess.spaceManaged.bytesOut += bytes;
 }
 
-static int smDoMigrRtrv(NodeSession& node, const Verb& verb)
+static int doMigrRtrv(NodeSession& node, const Verb& verb)
 {
     if (verb.code() == VB_MigrRtrvPartial && !node.sess.funcMap.has(takesParts)) {
         nodeTell(node, SESS_RTRV_DLCLIENT);
@@ -48,5 +48,5 @@ static int smDoMigrRtrv(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_MigrRtrv, NodeRule::query, smDoMigrRtrv},
-                             {VB_MigrRtrvPartial, NodeRule::query, smDoMigrRtrv}};
+static const NodeVerbs verbs{{VB_MigrRtrv, NodeRule::query, doMigrRtrv},
+                             {VB_MigrRtrvPartial, NodeRule::query, doMigrRtrv}};

@@ -58,7 +58,7 @@ static int beginDescription(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static int smDoRemoteOpInit(NodeSession& node, const Verb& verb)
+static int doRemoteOpInit(NodeSession& node, const Verb& verb)
 {
     node.filerWork.reset();
     const int reason = beginDescription(node, verb);
@@ -101,7 +101,7 @@ static int beginProcess(NodeSession& node, const Verb& verb, NasRunning& running
     return nodeOk;
 }
 
-static int smDoRemoteOpEndDef(NodeSession& node, const Verb& verb)
+static int doRemoteOpEndDef(NodeSession& node, const Verb& verb)
 {
     using namespace vb::RemoteOpEndDefResp;
     if (!node.filerWork || !node.filerWork->isComplete) return nodeRefuse(node, verb);
@@ -140,7 +140,7 @@ static int reasonOf(BfRc result)
     return nodeInternal;
 }
 
-static int smDoRemoteOpProgress(NodeSession& node, const Verb& verb)
+static int doRemoteOpProgress(NodeSession& node, const Verb& verb)
 {
     using namespace vb::RemoteOpProgressResp;
     const std::span<std::byte> token = verb[vb::RemoteOpProgress::token];
@@ -166,7 +166,7 @@ static int smDoRemoteOpProgress(NodeSession& node, const Verb& verb)
     return nodeSend(node, answer);
 }
 
-static int smDoRemoteOpCancel(NodeSession& node, const Verb& verb)
+static int doRemoteOpCancel(NodeSession& node, const Verb& verb)
 {
     const std::span<std::byte> token = verb[vb::RemoteOpCancel::token];
     if (token.size() != tokenSize) return nodeInvalidVerb;
@@ -178,7 +178,7 @@ static int smDoRemoteOpCancel(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static int smDoRemoteOpQry(NodeSession& node, const Verb& verb)
+static int doRemoteOpQry(NodeSession& node, const Verb& verb)
 {
     using namespace vb::RemoteOpQryResp;
     const std::uint8_t wanted = verb[vb::RemoteOpQry::opType];
@@ -203,8 +203,8 @@ static int smDoRemoteOpQry(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_RemoteOpInit, NodeRule::idle, smDoRemoteOpInit, VB_RemoteOpInitResp},
-                             {VB_RemoteOpQry, NodeRule::query, smDoRemoteOpQry},
-                             {VB_RemoteOpEndDef, NodeRule::idle, smDoRemoteOpEndDef, VB_RemoteOpEndDefResp},
-                             {VB_RemoteOpProgress, NodeRule::idle, smDoRemoteOpProgress, VB_RemoteOpProgressResp},
-                             {VB_RemoteOpCancel, NodeRule::query, smDoRemoteOpCancel}};
+static const NodeVerbs verbs{{VB_RemoteOpInit, NodeRule::idle, doRemoteOpInit, VB_RemoteOpInitResp},
+                             {VB_RemoteOpQry, NodeRule::query, doRemoteOpQry},
+                             {VB_RemoteOpEndDef, NodeRule::idle, doRemoteOpEndDef, VB_RemoteOpEndDefResp},
+                             {VB_RemoteOpProgress, NodeRule::idle, doRemoteOpProgress, VB_RemoteOpProgressResp},
+                             {VB_RemoteOpCancel, NodeRule::query, doRemoteOpCancel}};

@@ -185,7 +185,7 @@ int nodeSendObject(NodeSession& node, const NodeObjectRequest& request, std::uin
     return nodeOk;
 }
 
-static int smDoObjRtrv(NodeSession& node, const Verb& verb)
+static int doObjRtrv(NodeSession& node, const Verb& verb)
 {
     const NodeObjectRequest request{verb[vb::ObjRtrv::repository], verb.code() == VB_ObjRtrvPartial,
                                     verb[vb::ObjRtrv::mountWait]};
@@ -200,9 +200,9 @@ static int smDoObjRtrv(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static int ignore(NodeSession&, const Verb&) { return nodeOk; }
+static int doNothing(NodeSession&, const Verb&) { return nodeOk; }
 
-static const NodeVerbs verbs{{VB_ObjRtrv, NodeRule::query, smDoObjRtrv},
-                             {VB_ObjRtrvPartial, NodeRule::query, smDoObjRtrv},
-                             {VB_ObjectRtrv, NodeRule::always, ignore},
-                             {VB_ObjectRtrvPartial, NodeRule::always, ignore}};
+static const NodeVerbs verbs{{VB_ObjRtrv, NodeRule::query, doObjRtrv},
+                             {VB_ObjRtrvPartial, NodeRule::query, doObjRtrv},
+                             {VB_ObjectRtrv, NodeRule::always, doNothing},
+                             {VB_ObjectRtrvPartial, NodeRule::always, doNothing}};

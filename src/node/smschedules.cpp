@@ -57,7 +57,7 @@ static SchedulingMode registerAddress(const NodeSession& node, const Verb& verb,
     return mode;
 }
 
-static int smDoQueryPendingSched(NodeSession& node, const Verb& verb)
+static int doQueryPendingSched(NodeSession& node, const Verb& verb)
 {
     const std::string name = strUpper(verb[vb::CSQryPending::node]);
     if (name != node.sess.id) {
@@ -107,7 +107,7 @@ static int confirm(NodeSession& node, bool isAccepted)
     return nodeSend(node, answer);
 }
 
-static int smDoSchedOpBegin(NodeSession& node, const Verb& verb) { return confirm(node, startOperation(node, verb)); }
+static int doSchedOpBegin(NodeSession& node, const Verb& verb) { return confirm(node, startOperation(node, verb)); }
 
 static bool takeResults(NodeSession& node, const Verb& verb)
 {
@@ -134,7 +134,7 @@ static bool takeResults(NodeSession& node, const Verb& verb)
     return csReportResults(result) == tbOk;
 }
 
-static int smDoSchedResults(NodeSession& node, const Verb& verb)
+static int doSchedResults(NodeSession& node, const Verb& verb)
 {
     if (takeResults(node, verb)) return confirm(node, true);
     smAbortSession(node.sess, TermReason::internal);
@@ -191,7 +191,7 @@ static int sendScheduleWithSets(NodeSession& node, const PendingEntry& entry, co
     return nodeSend(node, answer);
 }
 
-static int smDoCSQrySchedules(NodeSession& node, const Verb& verb)
+static int doCSQrySchedules(NodeSession& node, const Verb& verb)
 {
     if (strUpper(verb[vb::CSQrySchedules::node]) != node.sess.id) return nodeInternal;
     const auto send = node.sess.funcMap.has(canDaySets) ? sendScheduleWithSets : sendSchedule;
@@ -207,18 +207,18 @@ static int smDoCSQrySchedules(NodeSession& node, const Verb& verb)
 
 // ---- Clients that the server has called ----------------------------------------------------------------------------
 
-static int openClientSession(NodeSession& node, const Verb&)
+static int doOpenClientSession(NodeSession& node, const Verb&)
 {
     return node.sess.isServerInitiated && csCallAgain(node.sess.nodeId) ? nodeOk : nodeSessionLost;
 }
 
-static int endCall(NodeSession&, const Verb&) { return nodeSessionLost; }
+static int doEndSchedPing(NodeSession&, const Verb&) { return nodeSessionLost; }
 
 static const NodeVerbs verbs{
-    {VB_OpenClientSession, NodeRule::idle, openClientSession},
-    {VB_CSEndSchedPing, NodeRule::idle, endCall},
-    {VB_CSQryPending, NodeRule::always, smDoQueryPendingSched, VB_CSQryPendResp},
-    {VB_CSStartOp, NodeRule::always, smDoSchedOpBegin, VB_ConfirmResp},
-    {VB_CSResults, NodeRule::idle, smDoSchedResults, VB_ConfirmResp},
-    {VB_CSQrySchedules, NodeRule::query, smDoCSQrySchedules},
+    {VB_OpenClientSession, NodeRule::idle, doOpenClientSession},
+    {VB_CSEndSchedPing, NodeRule::idle, doEndSchedPing},
+    {VB_CSQryPending, NodeRule::always, doQueryPendingSched, VB_CSQryPendResp},
+    {VB_CSStartOp, NodeRule::always, doSchedOpBegin, VB_ConfirmResp},
+    {VB_CSResults, NodeRule::idle, doSchedResults, VB_ConfirmResp},
+    {VB_CSQrySchedules, NodeRule::query, doCSQrySchedules},
 };

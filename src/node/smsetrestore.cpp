@@ -261,7 +261,7 @@ static void report(const NodeSession& node, const SetRestore& restore)
         outMsgf(SESS_RETR_OBJSET_ADMIN, session, node.sess.userId, node.sess.id, restore.node, restore.name);
 }
 
-static int smDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
+static int doObjectNoQueryRestore(NodeSession& node, const Verb& verb)
 {
     SetRestore restore;
     int reason = read(node, verb, restore);
@@ -274,7 +274,7 @@ static int smDoObjectNoQueryRestore(NodeSession& node, const Verb& verb)
     return reason;
 }
 
-static int smDoFSObjectSetQry(NodeSession& node, const Verb& verb)
+static int doFSObjectSetQry(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::FSObjectSetQry;
     SetRestore restore;
@@ -286,5 +286,5 @@ static int smDoFSObjectSetQry(NodeSession& node, const Verb& verb)
     return reason ? reason : run(node, restore, ObjectSetMode::filespaceQuery);
 }
 
-static const NodeVerbs verbs{{VB_FSObjectSetQry, NodeRule::query, smDoFSObjectSetQry},
-                             {VB_ObjectNoQueryRestore, NodeRule::restore, smDoObjectNoQueryRestore}};
+static const NodeVerbs verbs{{VB_FSObjectSetQry, NodeRule::query, doFSObjectSetQry},
+                             {VB_ObjectNoQueryRestore, NodeRule::restore, doObjectNoQueryRestore}};

@@ -22,7 +22,7 @@ static int sendOptions(NodeSession& node, const std::string& entries)
     return nodeSend(node, verb);
 }
 
-static int smDoOptQry(NodeSession& node, const Verb&)
+static int doOptQry(NodeSession& node, const Verb&)
 {
     constexpr std::size_t mostAtOnce = 32736;
     std::vector<GivenOption> options;
@@ -43,7 +43,7 @@ static int smDoOptQry(NodeSession& node, const Verb&)
 
 // ---- The key of a server that keeps its data here ------------------------------------------------------------------
 
-static int smDoServerUpdKey(NodeSession& node, const Verb& verb)
+static int doServerUpdKey(NodeSession& node, const Verb& verb)
 {
     const std::string_view key = verb[vb::ServerUpdKey::key];
     if (node.sess.clientType != ClientType::serverNode || node.signOn.keyState != KeyState::isNew)
@@ -52,6 +52,6 @@ static int smDoServerUpdKey(NodeSession& node, const Verb& verb)
 }
 
 static const NodeVerbs verbs{
-    {VB_OptQry, NodeRule::query, smDoOptQry},
-    {VB_ServerUpdKey, NodeRule::uncounted, smDoServerUpdKey},
+    {VB_OptQry, NodeRule::query, doOptQry},
+    {VB_ServerUpdKey, NodeRule::uncounted, doServerUpdKey},
 };

@@ -19,12 +19,12 @@ template <typename Change> static int change(NodeSession& node, Change change)
     return nodeOk;
 }
 
-static int smDoMigrDel(NodeSession& node, const Verb& verb)
+static int doMigrDel(NodeSession& node, const Verb& verb)
 {
     return change(node, ImSpaceMgDelete{fileOf(node, verb, vb::MigrDel::fsId, vb::MigrDel::extObjId)});
 }
 
-static int smDoMigrRebind(NodeSession& node, const Verb& verb)
+static int doMigrRebind(NodeSession& node, const Verb& verb)
 {
     ImSpaceMgUpdate update;
     update.file = fileOf(node, verb, vb::MigrRebind::fsId, vb::MigrRebind::extObjId);
@@ -32,7 +32,7 @@ static int smDoMigrRebind(NodeSession& node, const Verb& verb)
     return change(node, std::move(update));
 }
 
-static int smDoMigrUpd(NodeSession& node, const Verb& verb)
+static int doMigrUpd(NodeSession& node, const Verb& verb)
 {
     enum : std::uint16_t { info = 1, alias = 2 }; // fixed: sent
     const std::uint16_t flags = verb[vb::MigrUpd::updateFlags];
@@ -84,7 +84,7 @@ static int answer(NodeSession& node, const SpaceManagedObject& file, ObjectPlace
     return nodeSend(node, answer);
 }
 
-static int smDoMigrQryAll(NodeSession& node, const Verb& verb)
+static int doMigrQryAll(NodeSession& node, const Verb& verb)
 {
     if (!node.sess.owner.empty()) {
         outDiagf(HERE, "User %s of node %s asks for all its migrated files.", node.sess.owner.c_str(),
@@ -119,7 +119,7 @@ static int find(const NodeSession& node, const std::string& externalId, SpaceMan
     }
 }
 
-static int smDoMigrQryItem(NodeSession& node, const Verb& verb)
+static int doMigrQryItem(NodeSession& node, const Verb& verb)
 {
     SpaceManagedObject file;
     const int reason = find(node, std::string(nodeTextOf(verb, vb::MigrQryItem::extObjId)), file);
@@ -127,8 +127,8 @@ static int smDoMigrQryItem(NodeSession& node, const Verb& verb)
     return reason ? reason : answer(node, file, place);
 }
 
-static const NodeVerbs verbs{{VB_MigrDel, NodeRule::update, smDoMigrDel},
-                             {VB_MigrRebind, NodeRule::update, smDoMigrRebind},
-                             {VB_MigrUpd, NodeRule::update, smDoMigrUpd},
-                             {VB_MigrQryAll, NodeRule::query, smDoMigrQryAll},
-                             {VB_MigrQryItem, NodeRule::query, smDoMigrQryItem}};
+static const NodeVerbs verbs{{VB_MigrDel, NodeRule::update, doMigrDel},
+                             {VB_MigrRebind, NodeRule::update, doMigrRebind},
+                             {VB_MigrUpd, NodeRule::update, doMigrUpd},
+                             {VB_MigrQryAll, NodeRule::query, doMigrQryAll},
+                             {VB_MigrQryItem, NodeRule::query, doMigrQryItem}};

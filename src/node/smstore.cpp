@@ -95,7 +95,7 @@ static std::optional<int> storeByAgent(NodeSession& node, const BfNewObject& obj
     return *rc == bfSourceFailed ? int{nodeSessionLost} : nodeStoreReason(node, *rc, object.pool);
 }
 
-int createBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
+int nodeCreateBitfile(NodeSession& node, const BfNewObject& object, std::span<const std::byte> header)
 {
     node.pool = object.pool;
     BfNewObject whole = object;

@@ -127,7 +127,7 @@ static int act(NodeSession& node, const Verb& verb, LoadAnswer& answer)
     }
 }
 
-static int smDoLoadToc(NodeSession& node, const Verb& verb)
+static int doLoadToc(NodeSession& node, const Verb& verb)
 {
     using namespace vb::LoadTocResp;
     LoadAnswer answer;
@@ -247,7 +247,7 @@ int ChosenObjects::send(std::uint64_t id)
     return rc ? nodeReasonOf(node, rc) : sendFromSet(at);
 }
 
-static int smDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
+static int doObjRtrvEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::ObjRtrvEnhanced;
     ChosenObjects chosen(node, verb[repository], verb[mountWait]);
@@ -262,5 +262,5 @@ static int smDoObjRtrvEnhanced(NodeSession& node, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_LoadToc, NodeRule::always, smDoLoadToc, VB_LoadTocResp},
-                             {VB_ObjRtrvEnhanced, NodeRule::query, smDoObjRtrvEnhanced}};
+static const NodeVerbs verbs{{VB_LoadToc, NodeRule::always, doLoadToc, VB_LoadTocResp},
+                             {VB_ObjRtrvEnhanced, NodeRule::query, doObjRtrvEnhanced}};

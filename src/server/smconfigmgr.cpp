@@ -196,9 +196,9 @@ bool doSendConfigInfo(SESSDESC& sess, const Verb& verb)
     return smSendVerb(sess, end) == 0 && smFlushVerb(sess) == 0;
 }
 
-static int configure(NodeSession& node, const Verb& verb)
+static int doConfigMgr(NodeSession& node, const Verb& verb)
 {
     if (node.sess.agentName.empty()) return nodeRefuse(node, verb);
     return doSendConfigInfo(node.sess, verb) ? nodeOk : nodeSessionLost;
 }
-static const NodeVerbs verbs{{VB_LFConfigMgr, NodeRule::always, configure}};
+static const NodeVerbs verbs{{VB_LFConfigMgr, NodeRule::always, doConfigMgr}};

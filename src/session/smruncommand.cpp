@@ -40,7 +40,7 @@ static std::uint32_t showOutput(OutStreamDesc& out, const CommandRun& run)
     return 0;
 }
 
-void outVersionText(OutStreamDesc* out)
+void smVersionText(OutStreamDesc* out)
 {
     outTextf(out, SERVER_PLATFORM_AND_VERSION, product.platform, product.version, product.release, product.level,
              product.sublevel);
@@ -49,7 +49,7 @@ void outVersionText(OutStreamDesc* out)
 static int runCommand(const CommandRun& run, OutStreamDesc& out)
 {
     if (run.text.empty()) {
-        outVersionText(&out);
+        smVersionText(&out);
         return RC_OK;
     }
     AdmCmdDesc cmd;

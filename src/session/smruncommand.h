@@ -23,7 +23,7 @@ struct CommandOutcome {
     bool hasFailed = true;
     std::uint32_t process = 0; // the process that the command has left running; 0: none
 };
-void outVersionText(OutStreamDesc* out); // the program's version in one line
+void smVersionText(OutStreamDesc* out); // the program's version in one line
 // Runs a command. The result is the command's return code.
 int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome = nullptr);
 

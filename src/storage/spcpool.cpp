@@ -73,7 +73,7 @@ void spcStgRemoveTrigger(const std::string& pool)
     if (spcStgP.triggers.erase(pool)) lookAgain(pool);
 }
 
-void bfCheckTrigger(const std::string& pool, std::uint64_t bytes)
+void spcStgCheckTrigger(const std::string& pool, std::uint64_t bytes)
 {
     static constexpr std::int64_t pause = 300; // seconds between messages that the pool cannot grow
     const Locked lock(spcStgP.mutex);

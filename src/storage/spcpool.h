@@ -14,8 +14,8 @@ void spcStgRemoveTrigger(const std::string& pool);
 struct StoragePool;
 bool spcStgCanGrow(const StoragePool& pool); // disk pools, and file pools neither shared nor under retention
 
-inline constexpr std::uint64_t spcNoRoom = UINT64_MAX;             // given as `bytes` when a store has found no space
-void bfCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool
+inline constexpr std::uint64_t spcNoRoom = UINT64_MAX; // given as `bytes` when a store has found no space
+void spcStgCheckTrigger(const std::string& pool, std::uint64_t bytes); // counts bytes stored in the pool
 
 [[nodiscard]] int spcStgStart(); // called when the volumes are online; not 0: failed, with a message
 void spcStgHalt();               // also forgets the triggers

@@ -41,7 +41,7 @@ SsRc ssFindWritablePool(TmTxnDesc* txn, std::int32_t id, std::uint64_t size, Sto
 
 static SsRc tellNoSpace(const std::string& pool, SsRc rc)
 {
-    if (rc == ssNoSpace && !pool.empty()) bfCheckTrigger(pool, spcNoRoom);
+    if (rc == ssNoSpace && !pool.empty()) spcStgCheckTrigger(pool, spcNoRoom);
     return rc;
 }
 
@@ -112,7 +112,7 @@ SsRc SsStore::write()
     active->count(frame.length);
     writeCopies(size);
     const SsRc rc = output->write({buffer, size});
-    if (!poolName.empty()) bfCheckTrigger(poolName, size);
+    if (!poolName.empty()) spcStgCheckTrigger(poolName, size);
     buffer = output->buffer();
     return tellNoSpace(poolName, rc);
 }
@@ -160,7 +160,7 @@ void SsStore::ended()
     active.reset();
     if (!part) return;
     // The bytes are counted again after the transaction, since sequential pools do not show new data before its end.
-    part->atEnd([pool = poolName, size = bytes](bool) { bfCheckTrigger(pool, size); });
+    part->atEnd([pool = poolName, size = bytes](bool) { spcStgCheckTrigger(pool, size); });
     part->openStores--;
 }
 
@@ -263,7 +263,7 @@ SsRc SsStore::finish(std::vector<SsSegment>& segments)
     for (std::size_t i = 0; i < copied.size(); i++)
         if (SsOutput* const copy = copyOutputs[i].output.get()) {
             noteCopy(i, copy->finish(copied[i].segments));
-            if (!copied[i].rc) bfCheckTrigger(copyOutputs[i].poolName, bytes);
+            if (!copied[i].rc) spcStgCheckTrigger(copyOutputs[i].poolName, bytes);
         }
     return output->finish(segments);
 }

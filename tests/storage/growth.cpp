@@ -113,7 +113,7 @@ TEST_F(PoolGrowth, BeginsWhileOneTransactionFillsThePool)
 TEST_F(PoolGrowth, HelpsWhoeverHasFoundNoRoomInAnEmptyPool)
 {
     spcStgRegisterTrigger("", trigger("new"));
-    bfCheckTrigger(pool.name, spcNoRoom);
+    spcStgCheckTrigger(pool.name, spcNoRoom);
     EXPECT_TRUE(pointAwait(ended));
     EXPECT_EQ(volumes(), "new one ");
 }

@@ -112,7 +112,7 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW ALLOC", show<write<pkShowMemory>>},
     {"SHOW ALLOPEN", show<showOpenNodes>},
     {"SHOW ALLTXNINFO", show<showTransactions>},
-    {"SHOW BANNERS", show<outVersionText>},
+    {"SHOW BANNERS", show<smVersionText>},
     {"SHOW DEVELOPERS", show<showDevelopers>},
     {"SHOW LANGUAGES", show<outShowLanguages>},
     {"SHOW LATCH", show<write<latchShowMonitor>>},

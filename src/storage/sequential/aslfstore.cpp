@@ -246,7 +246,8 @@ SsRc AsAgentStore::close(std::span<const AgentSegment> parts, std::string_view p
     AsWritten* const last = parts.empty() ? nullptr : part.findLent(parts.back().volume);
     if (!last || ssStoredToDataSize(stored) != bytes || !takePosition(last->row, position)) return ssInternal;
     SsTxn* const joined = ssGetTxnDesc(txn);
-    joined->atEnd([name = pool.name, bytes](bool) { bfCheckTrigger(name, bytes); }); // only then the pool has the data
+    joined->atEnd(
+        [name = pool.name, bytes](bool) { spcStgCheckTrigger(name, bytes); }); // only then the pool has the data
     joined->openStores--;
     part.endExpected();
     return ssOk;
