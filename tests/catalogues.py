@@ -63,6 +63,18 @@ told = set(re.findall(r"\d+", " ".join(re.findall(r"^\| ([\d, ]+) \|", page, re.
 for bit in sorted(named ^ told, key=int):
     faults.append(f"The function {bit} is missing in " + ("docs/protocol.md." if bit in named else "the source."))
 
+# Two types of one name that are not local to their files: the linker would take the routines of one for both.
+TYPE = re.compile(r"^(?:template <.*> )?(?:struct|class|enum|enum class) (?:[A-Z_]+ )?(\w+)(?: final)?(?: : [^;{\n]*(?:\{.*)?| \{.*|)$", re.M)
+LOCAL = re.compile(r"^namespace\n\{\n.*\n\}$|^namespace\b(?s:.*?)^\} // namespace", re.M) # a single line has no such end
+types = {}
+for file in sorted(source.rglob("*.*")):
+    text = file.read_text() if file.suffix in (".cpp", ".h") else ""
+    for name in TYPE.findall(LOCAL.sub("", text)):
+        other = types.setdefault(name, file)
+        if other != file:
+            faults.append(f"The type {name} stands in {other.relative_to(source)} and in {file.relative_to(source)}: rename "
+                          "one, or put one that is local to its file into a namespace { }.")
+
 rows = re.findall(r"^\| (`.*?) \|", (source.parent / "docs/source.md").read_text(), re.M)
 floors = {folder: floor for floor, row in enumerate(rows) for folder in re.findall(r"`(\w+)/`", row)}
 folders = {folder.name for folder in source.iterdir()}

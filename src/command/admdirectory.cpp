@@ -194,10 +194,13 @@ static int readServer(TmTxnDesc* txn, const std::string& name, std::shared_ptr<c
 
 // ---- The kinds of entries ------------------------------------------------------------------------------------------
 
+namespace
+{
 template <typename Entry> struct Kind {
     Directory<Entry>& directory;
     int (*read)(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const Entry>& entry);
 };
+} // namespace
 static constexpr Kind<Node> nodeKind{nodeDirectory, readNode};
 static constexpr Kind<AdminEntry> adminKind{adminDirectory, readAdmin};
 static constexpr Kind<ServerEntry> serverKind{serverDirectory, readServer};

@@ -8,10 +8,13 @@
 #include "platform/file.h"
 #include "platform/mutex.h"
 
+namespace
+{
 struct ChangeRoutine {
     const NumberOption* option;
     std::function<int(std::int64_t)> routine;
 };
+} // namespace
 
 static PkMutex changeMutex("change of an option");
 static std::vector<ChangeRoutine> changeRoutines GUARDED_BY(changeMutex);

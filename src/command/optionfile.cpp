@@ -14,11 +14,14 @@
 #include "output/outmsg.h"
 #include "platform/file.h"
 
+namespace
+{
 struct OptionLine {
     int number;
     const OptionRow* row;
     std::string_view value;
 };
+} // namespace
 
 const char* optFileBaseName() { return isStorageAgent() ? "qvtsta.opt" : "zoruzev.opt"; }
 

@@ -82,10 +82,13 @@ const XiLayout<XiTxnAnswer> xiTxnAnswers{
 
 // ---- Codes ---------------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct ObjectCode { // fixed: stored and sent
     std::uint8_t code;
     ImObject type;
 };
+} // namespace
 static constexpr std::uint8_t fileCode = 33; // for types that are not in objectCodes
 static constexpr ObjectCode objectCodes[] = {{30, ImObject::directory},         {31, ImObject::image},
                                              {34, ImObject::fileDelta},         {35, ImObject::fileBase},

@@ -20,6 +20,8 @@ static bool isOwner(const ImRequester& requester, const BackupObject& row)
 
 // ---- All versions of a name ----------------------------------------------------------------------------------------
 
+namespace
+{
 struct Versions {
     std::vector<BackupObject> active{}, inactive{}; // at most one active version; inactive ones may have expired
 
@@ -32,6 +34,7 @@ struct Versions {
     }
     const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); }
 };
+} // namespace
 
 static ImRc readVersions(TmTxnDesc* txn, const BackupObject& name, Versions& versions)
 {
@@ -196,6 +199,8 @@ ImRc imRenameBackupObject(TmTxnDesc* txn, const ImRequester& requester, const Im
 
 // ---- Merging two names ---------------------------------------------------------------------------------------------
 
+namespace
+{
 struct Merge {
     Versions old{}, others{};
     BackupObject to{}; // the new name
@@ -203,6 +208,7 @@ struct Merge {
     StoredNames names{};
     const CopyGroup* group = nullptr;
 };
+} // namespace
 
 // Renames only the active version, which replaces the active version of the new name.
 static ImRc replaceByRenamed(TmTxnDesc* txn, Merge& merge)

@@ -15,6 +15,8 @@
 
 // ---- The place among the existing versions -------------------------------------------------------------------------
 
+namespace
+{
 struct Chain {
     std::vector<BackupObject> versions{};
     BackupObject* active = nullptr;
@@ -26,6 +28,7 @@ struct Chain {
         return active || last == versions.end() ? active : &*last;
     }
 };
+} // namespace
 
 static void findNeighbours(Chain& chain, Date inserted)
 {

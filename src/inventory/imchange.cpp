@@ -24,12 +24,15 @@ bool ImChanges::findInsert(std::uint64_t id, std::uint32_t& fs) const
     return false;
 }
 
+namespace
+{
 struct ChangePlace {           // the filespace to be locked
     ImCopy kind = ImCopy::any; // any: no lock
     std::uint32_t node = 0, fs = 0;
     std::uint64_t id = 0; // an object in the filespace, if `fs` is 0
     LockMode mode = LockMode::exclusiveIntentExclusive;
 };
+} // namespace
 
 template <typename Change> static ChangePlace placeOf(const Change& change) // for backups given by name
 {
@@ -86,6 +89,8 @@ ImRc ImChanges::lockFilespaces(TmTxnDesc* txn) const
 
 // ---- Each kind of change -------------------------------------------------------------------------------------------
 
+namespace
+{
 struct ChangeMaker {
     TmTxnDesc* const txn;
     const ImRequester& requester;
@@ -155,6 +160,7 @@ private:
         return imOk;
     }
 };
+} // namespace
 
 // ---- All changes ---------------------------------------------------------------------------------------------------
 

@@ -5,7 +5,7 @@
 #include "kernel/des.h"
 #include "output/outmsg.h"
 
-enum Cipher : char { byDes = 1, byAes = 2 }; // fixed: stored in front of the key
+enum KeyCipher : char { byDes = 1, byAes = 2 }; // fixed: stored in front of the key
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 
@@ -45,7 +45,7 @@ static int answer(int rc, const char* what)
 
 int imWrapEncryptionKey(std::uint32_t node, std::string_view key, std::string& wrapped)
 {
-    const Cipher cipher = isAesAvailable() ? byAes : byDes;
+    const KeyCipher cipher = isAesAvailable() ? byAes : byDes;
     wrapped.clear();
     wrapped.reserve(aesSize(key.size()) + 1); // no reallocation, which would leave a copy in memory
     wrapped = key;

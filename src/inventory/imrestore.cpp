@@ -25,12 +25,15 @@
 
 static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names per step of the search
 
+namespace
+{
 struct RestorePoint {
     Phase phase = Phase::at;
     std::uint64_t id = 0; // the last object found; 0: none yet
     ImState state = ImState::active;
     bool isSecond = false; // the second search of a restore to a point in time
 };
+} // namespace
 
 // Where an interrupted restore's search continues: at its start if an older server has stored no place.
 static RestorePoint pointOf(const RestoreSession& row)

@@ -19,6 +19,8 @@ static ImRc noTransaction(SourceLine place)
 
 // ---- The old tables ------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct BackupGroupRow {
     std::uint32_t node = 0, fs = 0; // filespace 0: unknown
     std::uint64_t leader = 0;
@@ -26,6 +28,7 @@ struct BackupGroupRow {
     std::array<TbColValue, 4> key() const { return {node, fs, leader, member}; }
     friend bool operator==(const BackupGroupRow&, const BackupGroupRow&) = default;
 };
+} // namespace
 static const Table<BackupGroupRow> backupGroups{
     "Backup.Groups",
     4,
@@ -33,12 +36,15 @@ static const Table<BackupGroupRow> backupGroups{
     0,
     false};
 
+namespace
+{
 struct GroupMemberRow {
     std::uint64_t leader = 0;
     std::uint64_t member = 0; // 0: the group is being deleted
     std::array<TbColValue, 2> key() const { return {leader, member}; }
     friend bool operator==(const GroupMemberRow&, const GroupMemberRow&) = default;
 };
+} // namespace
 static const Table<GroupMemberRow> oldGroupMembers{
     "Group.Members", 2, {&GroupMemberRow::leader, &GroupMemberRow::member}, 0, false};
 
@@ -58,12 +64,15 @@ static ImRc readRows(TmTxnDesc* txn, const Table<Row>& table, TbColumns last, st
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
 enum class Fate { joins, becomesSingle, stays };
+namespace
+{
 template <typename Row> struct OldGroup {
     Row rows{}; // the key of the group's rows, without the member
     Fate fate = Fate::stays;
     ImGroup type = ImGroup::delta;
     BackupObject leader{};
 };
+} // namespace
 
 static ImRc decide(TmTxnDesc*, const GroupMemberRow& first, OldGroup<GroupMemberRow>& group)
 {

@@ -10,6 +10,8 @@ static constexpr AesVector zeros{};
 
 static std::size_t bytesOf(KeySize size) { return size >= aes128 && size <= aes256 ? size * std::size_t{8} : 0; }
 
+namespace
+{
 struct KeyCache {
     PkMutex mutex{"kept keys"};
     std::map<Sha256, SecretKey> keys GUARDED_BY(mutex);
@@ -18,6 +20,7 @@ struct KeyCache {
     void add(const Sha256& name, const SecretKey& key);
     std::size_t count();
 };
+} // namespace
 static KeyCache& cache = *new KeyCache; // never destroyed: threads may use it until the process is gone
 
 bool KeyCache::find(const Sha256& name, SecretKey& key)

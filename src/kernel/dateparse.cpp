@@ -7,11 +7,14 @@
 #include "kernel/format.h"
 #include "kernel/strings.h"
 
+namespace
+{
 struct Relative {
     std::string_view word;
     int sign;
     std::string_view amount;
 };
+} // namespace
 
 static Relative splitRelative(std::string_view text)
 {

@@ -7,9 +7,12 @@
 #include "kernel/options.h"
 #include "platform/locale.h"
 
+namespace
+{
 struct NumberFormat {
     std::string thousands, point;
 };
+} // namespace
 
 static constexpr const char* dateFormats[] = {nullptr, "%m/%d/%Y", "%d/%m/%Y", "%Y-%m-%d", "%d.%m.%Y", "%Y/%m/%d"};
 static constexpr const char* timeFormats[] = {nullptr, "%H:%M:%S", "%H.%M.%S", "%Hh%Mm%S", "%I:%M:%S %p"};

@@ -11,8 +11,6 @@
 using namespace vb::LFConfigMgr;
 using Record = std::span<const std::byte>;
 
-enum class ConfigPart : std::uint16_t { question = 1, devClass = 2, pool = 3, library = 4, end = 5 }; // fixed: sent
-
 // ---- Descriptions --------------------------------------------------------------------------------------------------
 
 static void doUpdLibDesc(Record record)

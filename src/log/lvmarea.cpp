@@ -9,11 +9,14 @@
 
 static constexpr std::size_t recordsAt = 8, recordsEnd = 4087;
 
+namespace
+{
 struct Table {
     std::uint32_t firstPage, pages;
     const char* title; // the title and the numbers are on the first page only
     std::size_t titleSize, numbersSize;
 };
+} // namespace
 static constexpr Table diskTable{2, 14, "LVM Disk Table", 16, 4}; // numbers: slots, volumes
 static constexpr Table copyTable{20, 6, "LVM Copy Table", 16, 4}; // slots, copy sets
 static constexpr Table partitionTables[] = {                      // by LvId; numbers: partitions defined, allocated
@@ -22,10 +25,13 @@ static constexpr Table partitionTables[] = {                      // by LvId; nu
     {30, 5, "LVM LOG1 LP Table", 20, 8},
     {35, 2, "LVM LOG2 LP Table", 20, 8}};
 
+namespace
+{
 // Offsets in a volume's record. They do not count the record's first two bytes, which are its length.
 struct DiskLayout {
     std::size_t sectorSize, capacity, partitions, diskIndex, copyIndex, residual, volume, state, name;
 };
+} // namespace
 static constexpr DiskLayout diskLayout{16, 20, 24, 58, 60, 62, 64, 65, 72};
 static constexpr DiskLayout oldDiskLayout{24, 28, 32, 74, 76, 78, 80, 81, 88};
 
@@ -72,6 +78,8 @@ LvmOwnRecord lvmGetOwnRecord(std::byte* recordPage)
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
+namespace
+{
 class TableWriter
 {
 public:
@@ -106,6 +114,7 @@ private:
     const std::size_t first;
     std::size_t offset = 0;
 };
+} // namespace
 
 static void put16(std::byte* to, int value) { putLe16(to, static_cast<std::uint16_t>(value)); }
 
@@ -179,6 +188,8 @@ static bool readPage(BlkDisk& disk, std::uint32_t physical, std::byte* page)
     return isGood;
 }
 
+namespace
+{
 // Returns the records of a table, or null once there is an error.
 class TableReader
 {
@@ -228,6 +239,7 @@ private:
     std::uint32_t pagesRead = 0;
     std::size_t offset = 0;
 };
+} // namespace
 
 static LvmCopyState copyState(std::byte stored)
 {

@@ -193,11 +193,14 @@ static bool writeArea(LvmDisk& disk, const LvmAreaPages& tables, std::uint32_t w
 
 // ---- Writing all volumes -------------------------------------------------------------------------------------------
 
+namespace
+{
 struct Tables {
     bool disks = false, copySets = false;
     std::array<bool, 4> partitions{}; // by LvId
     bool any() const { return disks || copySets || partitions != std::array<bool, 4>{}; }
 };
+} // namespace
 
 static Tables tablesOf(LvmCkpt what, LvId volume)
 {

@@ -87,11 +87,14 @@ LvmRc lvmCopyPartition(std::uint32_t partition, LvmLPEntry from, LvmLPEntry to, 
 
 // ---- Stale copies --------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct SyncMessages {
     Message<> process;
     Message<Text, Int> started;
     Message<Text> stale, complete, cancelled, failed;
 };
+} // namespace
 static constexpr SyncMessages dbMessages{LVM_DBCOPY_PROC_DESCR, LVM_DB_SYNC_STARTED,   LVM_DB_STALE_SYNC,
                                          LVM_DB_SYNC_COMPLETE,  LVM_DB_SYNC_CANCELLED, LVM_DB_SYNC_FAILED};
 static constexpr SyncMessages logMessages{LVM_LOGCOPY_PROC_DESCR, LVM_LOG_SYNC_STARTED,   LVM_LOG_STALE_SYNC,

@@ -15,11 +15,14 @@ static constexpr std::size_t tokenLength = 13;
 static std::string fileName() { return psGetInstancePath() + "zoruzev.dsk"; }
 static std::string copyName() { return fileName() + ".copy"; }
 
+namespace
+{
 struct DiskDefinitions {
     std::vector<std::string> comments; // without the comment that has the token
     std::vector<std::string> volumes;
     std::string token;
 };
+} // namespace
 
 static void addLine(DiskDefinitions& definitions, const std::string& line)
 {

@@ -5,10 +5,13 @@
 #include "messages/log.h"
 #include "output/outmsg.h"
 
+namespace
+{
 struct DeleteMessages {
     Message<> process;
     Message<Text> complete, cancelled, failed;
 };
+} // namespace
 static constexpr DeleteMessages dbMessages{LVM_DBDEL_PROC_DESCR, LVM_DB_DELETE_COMPLETE, LVM_DB_DELETE_CANCELLED,
                                            LVM_DB_DELETE_FAILED};
 static constexpr DeleteMessages logMessages{LVM_LOGDEL_PROC_DESCR, LVM_LOG_DELETE_COMPLETE, LVM_LOG_DELETE_CANCELLED,

@@ -7,10 +7,13 @@
 #include "output/outmsg.h"
 #include "platform/crypto.h"
 
+namespace
+{
 struct VolumeMessages {
     Message<Text> notAvailable, tooSmall;
     Message<> tooMany;
 };
+} // namespace
 static constexpr VolumeMessages dbMessages{LVM_DB_VOLUME_NOT_AVAILABLE, LVM_DB_VOLUME_TOO_SMALL,
                                            LVM_MAX_DB_VOLS_EXCEEDED};
 static constexpr VolumeMessages logMessages{LVM_LOG_VOLUME_NOT_AVAILABLE, LVM_LOG_VOLUME_TOO_SMALL,

@@ -20,6 +20,8 @@
 
 static constexpr int readErrorsAllowed = 10; // successive errors before a copy goes offline
 
+namespace
+{
 struct IoMessages {
     Message<UInt, UInt, Text> readError, writeError;
     Message<UInt, Text> readElsewhere;
@@ -28,6 +30,7 @@ struct IoMessages {
     Message<Text, UInt, UInt, UInt> otherAddress;
     Message<Text> offlineByReads;
 };
+} // namespace
 static constexpr IoMessages dbMessages{LVM_DB_READ_ERROR,      LVM_DB_WRITE_ERROR,      LVM_DB_READ_ERROR_REC,
                                        LVM_DB_READ_ERROR_FAIL, LVM_DB_WRITE_ERROR_FAIL, LVM_DB_PAGE_RESYNC,
                                        LVM_DB_PAGE_PARTIAL,    LVM_DB_PAGE_ADDRMIS,     LVM_DB_OFFLINE_READERR};
@@ -61,6 +64,8 @@ LvmUnderway::~LvmUnderway()
 
 // ---- One volume ----------------------------------------------------------------------------------------------------
 
+namespace
+{
 // A copy that takes part in a transfer. Its latch keeps the volume open.
 struct Copy {
     explicit Copy(LvmDisk& disk) REQUIRES(LVMV->mutex) : disk(disk), latch(disk.latch, latchShared, LVMV->mutex, HERE)
@@ -72,6 +77,7 @@ struct Copy {
     int error = 0;
     double milliseconds = 0;
 };
+} // namespace
 using Copies = std::array<std::optional<Copy>, lvmMaxCopies>; // by slot in their set
 using Elements = std::vector<BlkDiskElement>;
 
@@ -483,6 +489,8 @@ static void look(const LvmCopySet& set, std::span<const LvmPhysical> pages, bool
 
 // ---- Reading: the second read --------------------------------------------------------------------------------------
 
+namespace
+{
 // A page on one copy.
 struct Image {
     const LvmDisk* disk = nullptr; // null: this copy does not take part
@@ -497,6 +505,7 @@ struct Image {
         return bytes && std::memcmp(bytes.get(), other.bytes.get(), lvmPageSize) == 0;
     }
 };
+} // namespace
 using Images = std::array<Image, lvmMaxCopies>; // by slot in their set
 
 static void readImage(Copy& copy, const LvmPhysical& page, Image& image)
@@ -619,6 +628,8 @@ static bool areAllocated(const LvmLogicalVolume& volume, std::span<const LvmPage
     return true;
 }
 
+namespace
+{
 // Latches of a request's partitions, taken in ascending order.
 class PartitionLatches
 {
@@ -638,6 +649,7 @@ public:
 private:
     std::array<std::optional<LatchHeld>, lvmMaxBatch> latches;
 };
+} // namespace
 
 using SetOperation = std::function<LvmRc(LvmCopySet& set, std::span<const LvmPhysical> pages)>; // under the mutex
 

@@ -49,10 +49,13 @@ LvId lvmGetVolumeLV(const std::string& name)
 
 // ---- Volumes by number ---------------------------------------------------------------------------------------------
 
+namespace
+{
 struct Row { // a run of partitions on one copy set
     int copySet;
     std::uint32_t first, last;
 };
+} // namespace
 
 // Lists the runs in the order of the pages. A volume's number is the position of its first run, from 1.
 static LvmRc listRows(LvId id, std::vector<Row>& rows)

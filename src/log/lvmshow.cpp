@@ -164,11 +164,14 @@ void lvmShowTable(OutStreamDesc* out, LvmTable table)
 
 // ---- I/O statistics ------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct Transfers {
     std::string title;
     Statistics time, size;
     std::uint64_t pages;
 };
+} // namespace
 
 static void showTransfers(OutStreamDesc* out, const Transfers& transfers)
 {

@@ -30,7 +30,7 @@ NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, con
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
 
-enum Cipher : std::uint8_t { byDes = 1, byAes = 2 }; // the row does not tell which cipher was used
+enum MoverCipher : std::uint8_t { byDes = 1, byAes = 2 }; // the row does not tell which cipher was used
 
 NaRc naPutPassword(DataMover& mover, const std::string& password)
 {

@@ -28,10 +28,13 @@ constexpr std::size_t tokenSize = 11;                   // the process's number 
 
 // ---- The description -----------------------------------------------------------------------------------------------
 
+namespace
+{
 struct Kind { // a kind of backup, as clients number it
     std::uint8_t number;
     NasToc toc;
 };
+} // namespace
 static constexpr Kind backups[] = {{1, NasToc::no},  {2, NasToc::no},        {5, NasToc::yes},
                                    {7, NasToc::yes}, {6, NasToc::preferred}, {8, NasToc::preferred}};
 

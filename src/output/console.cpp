@@ -24,6 +24,8 @@ static HandOver<std::string>& queue = *new HandOver<std::string>("lines for the 
 static ThreadIndex writer;            // started and ended by the main thread only
 static std::atomic<unsigned> missing; // messages that were dropped
 
+namespace
+{
 struct ConsoleLog {
     PkMutex mutex{"console log"};
     LogFile file GUARDED_BY(mutex);
@@ -33,6 +35,7 @@ struct ConsoleLog {
     int write(const std::string& lines); // the error, but only for the first of several failures in a row
     void close();
 };
+} // namespace
 static ConsoleLog& consoleLog = *new ConsoleLog;
 
 int ConsoleLog::open(const std::string& name)

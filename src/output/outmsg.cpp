@@ -299,6 +299,8 @@ static const bool isReporter =
                     }}),
      true);
 
+namespace
+{
 struct UnfinishedLine {
     ~UnfinishedLine()
     {
@@ -306,6 +308,7 @@ struct UnfinishedLine {
     }
     std::string text;
 };
+} // namespace
 
 void outDefaultOutput(std::string_view text)
 {

@@ -13,6 +13,8 @@
 #include "output/stream.h"
 #include "platform/file.h"
 
+namespace
+{
 struct MessageRow {
     char severity = ' '; // blank: no such message
     std::string_view insertKinds;
@@ -25,6 +27,7 @@ struct Repository {
     std::vector<MessageRow> rows; // indexed by message number
     std::size_t count = 0;
 };
+} // namespace
 
 static Repository repository; // written before the second thread runs, read by all
 

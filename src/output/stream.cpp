@@ -70,6 +70,8 @@ private:
     unsigned missing GUARDED_BY(mutex) = 0; // messages that were dropped
 };
 
+namespace
+{
 struct StreamRegistry {
     PkMutex mutex{"output streams", LockRank::streams};
     std::vector<OutStreamDesc*> streams GUARDED_BY(mutex);
@@ -80,6 +82,7 @@ struct StreamRegistry {
         std::erase(streams, stream);
     }
 };
+} // namespace
 static StreamRegistry& registry = *new StreamRegistry; // never destroyed: threads may write until the process is gone
 
 static void add16(std::string& to, unsigned value)

@@ -4,6 +4,8 @@
 #include "kernel/bytes.h"
 #include "output/stream.h"
 
+namespace
+{
 struct RecordReader {
     OutStreamDesc& stream;
     int rc = 0; // the result of the first failed read
@@ -34,6 +36,7 @@ struct RecordReader {
     }
     std::vector<std::byte> takeEvent();
 };
+} // namespace
 
 // Reads an event: a head with the offsets and lengths of eleven parts, followed by the parts.
 std::vector<std::byte> RecordReader::takeEvent()

@@ -56,11 +56,14 @@ std::vector<std::string> formatWrapText(std::string_view text, int width)
     return lines;
 }
 
+namespace
+{
 struct ScreenColumn {
     std::string heading;
     std::size_t width = 0;
     Alignment alignment = alignLeft;
 };
+} // namespace
 
 // Splits a value into lines. A single word in a right-aligned column is a number, which may overflow but is not split.
 static Lines linesOf(std::string_view text, const ScreenColumn& column)

@@ -77,9 +77,12 @@ void trEndTrace(OutStreamDesc* out)
 
 bool trIsActive() { return trace.isActive; }
 
+namespace
+{
 struct ClassName {
     std::string_view name, group;
 };
+} // namespace
 
 static constexpr ClassName classes[] = {
 #define TRACE_CLASS(name, group) {#name, #group},

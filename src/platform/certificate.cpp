@@ -17,9 +17,12 @@
 #include "platform/file.h"
 #include "platform/socket.h"
 
+namespace
+{
 template <auto release> struct Release {
     template <typename T> void operator()(T* thing) const { release(thing); }
 };
+} // namespace
 using Key = std::unique_ptr<EVP_PKEY, Release<EVP_PKEY_free>>;
 using Certificate = std::unique_ptr<X509, Release<X509_free>>;
 using Text = std::unique_ptr<BIO, Release<BIO_free>>;

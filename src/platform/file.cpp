@@ -442,9 +442,12 @@ int folderMake(const std::string& path)
     return errno == EEXIST && folderExists(path) ? 0 : errno;
 }
 
+namespace
+{
 struct FolderClose {
     void operator()(DIR* folder) const { closedir(folder); }
 };
+} // namespace
 
 int folderList(const std::string& path, std::vector<std::string>& names)
 {

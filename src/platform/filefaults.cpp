@@ -25,6 +25,8 @@
 
 static constexpr std::uint64_t unlimited = ~std::uint64_t{0};
 
+namespace
+{
 struct FaultState {
     PkMutex mutex{"file faults"};
     std::vector<FileFault> faults GUARDED_BY(mutex);
@@ -35,6 +37,7 @@ struct FaultState {
     std::string journalPath;
     std::atomic<bool> powerIsCut{false};
 };
+} // namespace
 
 // Never destroyed: threads use files until the process is gone.
 static FaultState& state()
@@ -313,10 +316,13 @@ static void loseAndKeepUnsynced(const Words& words)
     filesKeepUnsynced(words[1]);
 }
 
+namespace
+{
 struct OutsideFault {
     const char* word;
     void (*apply)(const Words&);
 };
+} // namespace
 static constexpr OutsideFault outsideFaults[] = {
     {"end", [](const Words& words) { pointEnd(words[1], numberIn(words, 2, 1)); }},
     {"fail",

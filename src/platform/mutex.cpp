@@ -21,11 +21,14 @@ struct alignas(64) MutexList {
     void copyTo(std::vector<MutexInfo>& infos);
 };
 
+namespace
+{
 struct ListLock {
     explicit ListLock(MutexList& list) : lock(list.lock) { pthread_mutex_lock(&lock); }
     ~ListLock() { pthread_mutex_unlock(&lock); }
     pthread_mutex_t& lock;
 };
+} // namespace
 
 static constexpr unsigned listBits = 6;
 static constinit MutexList lists[1 << listBits];

@@ -13,6 +13,8 @@
 #include "platform/mutex.h"
 #include "platform/pointcontrol.h"
 
+namespace
+{
 struct Point {
     unsigned passes = 0;
     bool holds = false;
@@ -26,6 +28,7 @@ struct PointTable {
     PkCondition changed;
     std::map<std::string, Point, std::less<>> points GUARDED_BY(mutex);
 };
+} // namespace
 
 // Never destroyed: threads pass points until the process is gone.
 static PointTable& table()

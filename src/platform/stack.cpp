@@ -19,6 +19,8 @@
 #include <memory>
 #include <span>
 
+namespace
+{
 struct Function {
     const char* name = nullptr;
     std::uintptr_t offset = 0;
@@ -42,6 +44,7 @@ private:
     std::span<const ElfW(Sym)> symbols;
     const char* names = nullptr;
 };
+} // namespace
 
 ProgramSymbols::ProgramSymbols()
 {

@@ -59,6 +59,8 @@ static bool patienceIsOver()
     return end && clockMonotonicNs() >= end;
 }
 
+namespace
+{
 // A terminal's output can be stopped, and a write would then block. So the terminal is opened again in non-blocking
 // mode.
 struct OutputFile {
@@ -77,6 +79,7 @@ struct OutputFile {
     OutputFile& operator=(const OutputFile&) = delete;
     int number;
 };
+} // namespace
 
 // False: the reader is gone, or does not read within the time limit.
 static bool writeAll(int standardFile, std::string_view text)

@@ -18,10 +18,13 @@
 void TlsContext::Free::operator()(ssl_ctx_st* context) const { SSL_CTX_free(context); }
 void TlsConnection::Free::operator()(ssl_st* connection) const { SSL_free(connection); }
 
+namespace
+{
 struct Reason {
     int code;
     const char* text;
 };
+} // namespace
 static constexpr Reason reasons[] = {
     {SSL_R_UNEXPECTED_EOF_WHILE_READING, "the connection broke off"},
     {SSL_R_WRONG_VERSION_NUMBER, "the other side does not speak TLS"},

@@ -135,11 +135,14 @@ void UnsyncedJournal::forget(const std::string& file)
     lastOf.erase(file);
 }
 
+namespace
+{
 struct Undo {
     bool isNew, isLate; // isLate: after the power was cut
     std::uint64_t number, offset, fileSize;
     std::string bytes;
 };
+} // namespace
 using UndoList = std::vector<Undo>;
 
 // The changes to be undone, by file.

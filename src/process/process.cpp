@@ -147,6 +147,8 @@ static void tellEnd(const Process& process, bool success)
 static thread_local OutStreamDesc* listener = nullptr;
 OutStreamDesc* procListener() { return listener; }
 
+namespace
+{
 // A process while its work runs on this thread.
 class ProcessRun
 {
@@ -178,6 +180,7 @@ private:
     const std::uint32_t before;
     OutStreamDesc* const listenerBefore;
 };
+} // namespace
 
 static int runProcess(const ProcessPointer& process, const ProcWork& work)
 {

@@ -203,10 +203,13 @@ static std::uint32_t noteCancelled(SESSDESC&, Question question, Record&)
 
 // ---- The verb ------------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct QuestionRow {
     AgentQuestion kind;
     std::uint32_t (*answer)(SESSDESC& sess, Question question, Record& record); // returns an AdmAnswer
 };
+} // namespace
 static constexpr QuestionRow questions[] = {
     {AgentQuestion::settings, answerSettings},
     {AgentQuestion::openNode, openNode},

@@ -12,8 +12,6 @@
 using namespace vb::LFConfigMgr;
 using Record = std::vector<std::byte>;
 
-enum class ConfigPart : std::uint16_t { question = 1, devClass = 2, pool = 3, library = 4, end = 5 }; // fixed: sent
-
 static VerbBuilder part(ConfigPart what)
 {
     VerbBuilder verb(VB_LFConfigMgr);

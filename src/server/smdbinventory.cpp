@@ -20,20 +20,26 @@ enum Present : std::uint16_t { // fixed: sent; which fields of an entry count
     hasOwner = 0x20,
 };
 
+namespace
+{
 struct PassedOn {
     Verb verb, entry;
 
     bool has(Present field) const { return (entry[Entry::flags1] << 8 | entry[Entry::flags2]) & field; }
     template <typename Field> std::string text(Field block) const { return std::string(verb[VerbText{block.offset}]); }
 };
+} // namespace
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct ObjectFields {
     VerbNumber<std::uint32_t> fs;
     VerbNumber<std::uint8_t> type;
     VerbText high, low;
 };
+} // namespace
 static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl, vb::BackDel::ll};
 
 static ImObjectDesc objectOf(const PassedOn& change, const ObjectFields& fields)
@@ -189,12 +195,15 @@ static ImChange leaveGroup(const PassedOn& change)
     return group;
 }
 
+namespace
+{
 struct ChangeKind {
     std::uint32_t number; // fixed: sent
     std::uint32_t verbs[2];
     int fields; // flags of the fields that the entry must have
     ImChange (*read)(const PassedOn& change);
 };
+} // namespace
 static constexpr ChangeKind changeKinds[] = {
     {1, {VB_BackIns, VB_BackInsEnhanced}, hasDomain | hasId, insertBackup},
     {2, {VB_BackRebind}, hasDomain, rebind},

@@ -54,10 +54,13 @@ static bool doCancelOldSess(SESSDESC& sess, const Verb& verb)
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct AgentVerb {
     VerbCode code;
     AgentVerbHandler serve;
 };
+} // namespace
 static constexpr AgentVerb agentVerbs[] = {
     {VB_TbOp, doTableOperation},
     {VB_TbBatchOp, doDatabaseBatch},

@@ -27,6 +27,9 @@ inline constexpr std::uint16_t answerTo(AgentQuestion question) // the number of
     return static_cast<std::uint16_t>(static_cast<std::uint16_t>(question) + hasRecord);
 }
 
+// What a verb LFConfigMgr holds: the agent's question, or a part of the answer.
+enum class ConfigPart : std::uint16_t { question = 1, devClass = 2, pool = 3, library = 4, end = 5 }; // fixed: sent
+
 // The field of an answer's verb that holds the record.
 inline constexpr VerbBlock agentRecord{93};
 

@@ -62,6 +62,8 @@ static int runCommand(const CommandRun& run, OutStreamDesc& out)
     return admCommand(cmd);
 }
 
+namespace
+{
 // Ends the command's output whatever becomes of the command.
 struct CommandEnd {
     explicit CommandEnd(OutStreamDesc& out) : out(out) {}
@@ -69,6 +71,7 @@ struct CommandEnd {
     OutStreamDesc& out;
     int rc = RC_ERROR;
 };
+} // namespace
 
 static void giveStream(SESSDESC* peer, const OutStream& out)
 {

@@ -4,9 +4,12 @@
 #include "session/signon/outbound.h"
 #include "session/verbs/verbs.h"
 
+namespace
+{
 struct ClockDistance { // in seconds
     std::int64_t local = 0, gmt = 0;
 };
+} // namespace
 
 static int askTime(SmServSess& server, ClockDistance& found)
 {

@@ -26,11 +26,14 @@ static int withInventory(AuditControl& control, int (*audit)(AuditControl&))
 static int auditFiles(AuditControl& control) { return withInventory(control, bfAudit); }
 static int auditInventory(AuditControl& control) { return withInventory(control, imAudit); }
 
+namespace
+{
 struct ComponentAudit {
     std::string_view groups; // the groups in readOperands()
     const char* name;
     int (*run)(AuditControl&);
 };
+} // namespace
 static constexpr ComponentAudit audits[] = {
     {"ALL", "the space maps", dbAudit},    // first, so that later audits get pages that are really free
     {"STORAGE", "storage pools", ssAudit}, // before policy

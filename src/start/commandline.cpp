@@ -59,11 +59,14 @@ static constexpr StartMode startModes[] = {
     {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runExtractDb},
 };
 
+namespace
+{
 struct Flag {
     const char* name;
     std::string StartRequest::*field;
     const char* value;
 };
+} // namespace
 
 static constexpr Flag flags[] = {
     {"-k", &StartRequest::key, "its name in the registry"},

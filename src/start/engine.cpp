@@ -93,10 +93,13 @@ int startUnfinishedDatabase()
 
 void haltDatabase() { dbEnd(); }
 
+namespace
+{
 struct Step {
     int (*start)(const StartRequest&);
     void (*halt)();
 };
+} // namespace
 static constexpr Step steps[] = {{startVolumes, haltVolumes},
                                  {startLog, haltLog},
                                  {startTransactions, haltTransactions},

@@ -16,6 +16,8 @@
 
 enum ExitCode : int { exitNormal = 0, exitFailed = 1, exitBadCommandLine = 2 };
 
+namespace
+{
 // The thread that turns signals into a halt, for as long as this object lives.
 class SignalThread
 {
@@ -37,6 +39,7 @@ private:
     ThreadIndex thread = 0;
     bool isRunning;
 };
+} // namespace
 
 static int run(StartRequest& request, const std::vector<std::string>& arguments)
 {

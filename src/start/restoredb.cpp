@@ -288,9 +288,12 @@ static bool isNext(const Backup& backup, const IcContent& content)
     return false;
 }
 
+namespace
+{
 struct Range {
     PageAddr first = 0, last = dbNullPage;
 };
+} // namespace
 
 // When one volume is restored, there must be a good copy of each other volume with data.
 static bool haveOthersGoodCopies(const std::string& path)

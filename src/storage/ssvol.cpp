@@ -140,10 +140,13 @@ SsRc ssAuditEmptyVolume(TmTxnDesc* txn, const PoolVolume& volume, bool& fixes)
 // ---- Leases --------------------------------------------------------------------------------------------------------
 
 static PkMutex leaseMutex("leased volumes");
+namespace
+{
 struct Leased {
     VolumeWork work;
     std::uint32_t times = 0;
 };
+} // namespace
 static std::map<std::uint32_t, Leased> leased GUARDED_BY(leaseMutex);
 
 SsLease::SsLease(std::uint32_t volume, VolumeWork work) : volume(volume)

@@ -41,10 +41,13 @@ void htWriteEntries(HtPage& page, const HtContext& above, const std::vector<IdEn
     page.html << "</ul>";
 }
 
+namespace
+{
 // An operation that is offered only while a column of its object has this value.
 struct InState {
     std::string_view operation, column, value;
 };
+} // namespace
 static constexpr InState inStates[] = {{"ACTION", "NODETYPE", "CLIENT"},
                                        {"LOCK", "LOCKED", "NO"},
                                        {"UNLOCK", "LOCKED", "YES"},

@@ -72,11 +72,14 @@ static AdmRc keepKey(AdmCmdDesc&)
 
 // ---- Statements ----------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct ConfigStatement {
     const char* object;
     unsigned least; // shortest abbreviation
     AdmRc (*take)(AdmCmdDesc&);
 };
+} // namespace
 static constexpr auto setHighAddress = setAddress<&ServerIdentity::highAddress, 64>;
 static constexpr auto setLowAddress = setAddress<&ServerIdentity::lowAddress, 32>;
 static constexpr ConfigStatement statements[] = {

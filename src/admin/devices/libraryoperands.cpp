@@ -7,10 +7,13 @@
 
 template <typename Row> using Apply = std::function<void(Row&)>;
 
+namespace
+{
 template <typename Row> struct Attribute {
     const char* name;
     Apply<Row> (*read)(std::string_view text); // empty result: invalid value
 };
+} // namespace
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 

@@ -31,11 +31,14 @@ static int takeNode(const AdmCmdDesc&, AdmChange& change, const Machine& machine
     return tbOk;
 }
 
+namespace
+{
 template <typename Owner, typename Member> struct Change {
     int (*work)(const AdmCmdDesc&, AdmChange&, const Owner&, const Member&, int& count);
     Message<Text, Text> nothingDone;
     AdmRc nothingRc;
 };
+} // namespace
 
 static AdmRc changeNodes(AdmCmdDesc& cmd, const Change<Machine, Node>& given)
 {

@@ -31,10 +31,13 @@ static Cell shareOf(const ServerEntry& server, std::uint32_t waitMs)
     return {duration ? waitMs * hundred / duration : 0, 2};
 }
 
+namespace
+{
 struct Choice {
     Cell word;
     int code; // fixed: used by programs
 };
+} // namespace
 static Choice compressionOf(const ServerEntry& server)
 {
     switch (server.compression) {

@@ -12,10 +12,13 @@
 
 // ---- Types ---------------------------------------------------------------------------------------------------------
 
+namespace
+{
 struct ShownType { // `ordinal`: the type's place in the list OBJECT_TYPE in sqltables.tsv
     int ordinal;
     ImObject type;
 };
+} // namespace
 static constexpr int unknownType = 10;
 static constexpr ShownType shownTypes[] = {
     {0, ImObject::directory},

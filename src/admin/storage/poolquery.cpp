@@ -65,10 +65,13 @@ static Cell typeWord(Pool pool)
     return pool.isPrimary() ? RESP_PRIMARY : pool.type() == PoolType::copy ? RESP_COPY : RESP_ACTIVEDATA;
 }
 
+namespace
+{
 struct Scaled { // a size in the largest unit that shows it exactly
     std::uint64_t number;
     int unit;
 };
+} // namespace
 static Scaled scaled(std::uint64_t bytes)
 {
     Scaled size{bytes, 0};

@@ -15,11 +15,14 @@ static PkMutex mutex("work of file servers");
 static PkCondition oneEnded;
 static std::vector<NasProcessPointer> active GUARDED_BY(mutex);
 
+namespace
+{
 struct Ended {
     ProcessNumber number = 0;
     Date started{};
     BfRc result = bfOk;
 };
+} // namespace
 static std::deque<Ended> lastEnded GUARDED_BY(mutex);
 
 // ---- Processes that exclude each other -----------------------------------------------------------------------------

@@ -59,11 +59,14 @@ static PkMutex mutex{"TCP ports"};
 static std::array<std::unique_ptr<TcpPort>, portCount> ports GUARDED_BY(mutex);
 static std::optional<TcpPortKind> clientKind GUARDED_BY(mutex); // none while TCP/IP is not started
 
+namespace
+{
 struct MissingPort {
     int slot;
     TcpPortKind kind;
     std::int64_t number;
 };
+} // namespace
 static std::vector<MissingPort> missing GUARDED_BY(mutex);
 static bool stopMissing(int slot) REQUIRES(mutex)
 {

@@ -46,10 +46,13 @@ const OpenModeRow& smOpenMode(OpenMode mode)
 // This server's own reasons for a failed sign-on.
 enum : int { reasonAuthentication = 199, reasonVerification = 200, reasonCommunication = 201 };
 
+namespace
+{
 struct ReasonRow {
     int reason;
     Message<> text;
 };
+} // namespace
 static constexpr ReasonRow serverReasons[] = {
     {signOnNoRoom, RESP_NO_RESOURCE},
     {signOnUnknown, RESP_NODE_UNKNOWN},

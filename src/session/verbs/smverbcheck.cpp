@@ -10,6 +10,8 @@ using Number8 = VerbNumber<std::uint8_t>;
 using Number16 = VerbNumber<std::uint16_t>;
 using Number32 = VerbNumber<std::uint32_t>;
 
+namespace
+{
 class VerbCheck
 {
 public:
@@ -38,6 +40,7 @@ private:
     const bool terminateOnError;
     bool isValid = true;
 };
+} // namespace
 
 void VerbCheck::expect(bool isGood, const char* field, std::size_t offset)
 {

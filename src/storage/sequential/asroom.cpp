@@ -8,10 +8,13 @@ static constexpr std::uint32_t pauseMs = 50; // enough for other transactions to
 // ---- Room that is kept free ----------------------------------------------------------------------------------------
 
 static PkMutex mutex("claimed room");
+namespace
+{
 struct Claim {
     std::int32_t pool = 0;
     std::uint64_t bytes = 0;
 };
+} // namespace
 static std::map<const AsRoomClaim*, Claim> claims GUARDED_BY(mutex);
 static std::map<std::int32_t, std::uint64_t> got GUARDED_BY(mutex); // by pool: bytes on volumes taken so far
 
