@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "command/admnames.h"
 #include "command/operands.h"
 #include "output/table.h"
 
@@ -48,6 +49,17 @@ private:
     std::vector<const AdmColumn<Item>*> columns;
     std::optional<OutputTable> table;
 };
+
+// Shows all items as a table, or reports that there are none.
+template <typename Item>
+AdmRc admShowAll(const AdmCmdDesc& cmd, std::span<const AdmColumn<std::type_identity_t<Item>>> columns,
+                 AdmFormat format, const std::vector<Item>& items)
+{
+    AdmTable<Item> table(cmd, columns, format);
+    for (const Item& item : items)
+        if (!table.put(item)) break;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+}
 
 // ---- Common values -------------------------------------------------------------------------------------------------
 

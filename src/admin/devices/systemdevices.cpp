@@ -19,15 +19,6 @@ static bool isDrive(Device device) { return device.type == scsiTape; }
 static bool isLibrary(Device device) { return device.type == scsiChanger; }
 static Cell number(unsigned value) { return value; }
 
-static AdmRc show(const AdmCmdDesc& cmd, std::span<const AdmColumn<ScsiDevice>> columns, AdmFormat format,
-                  const std::vector<ScsiDevice>& devices)
-{
-    AdmTable<ScsiDevice> table(cmd, columns, format);
-    for (Device device : devices)
-        if (!table.put(device)) return RC_OK;
-    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
-}
-
 static AdmValue aShortFormat(AdmFormat& to)
 {
     return aWord<AdmFormat>(to, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
@@ -82,7 +73,7 @@ static AdmRc querySystemDevices(AdmCmdDesc& cmd)
         const bool isOfTape = isDrive(device) || isLibrary(device);
         return !isOfTape || (type && type != device.type) || (driver != Driver::any && driver != itsOwn);
     });
-    return show(cmd, systemColumns, format, devices);
+    return admShowAll(cmd, systemColumns, format, devices);
 }
 
 // ---- Devices in the storage network --------------------------------------------------------------------------------
@@ -128,7 +119,7 @@ static AdmRc queryNetwork(AdmCmdDesc& cmd)
     std::erase_if(devices, [type](Device device) {
         return (!isDrive(device) && !isLibrary(device)) || (type && type != device.type);
     });
-    return show(cmd, networkColumns, format, devices);
+    return admShowAll(cmd, networkColumns, format, devices);
 }
 
 static AdmRc showNetwork(AdmCmdDesc& cmd)

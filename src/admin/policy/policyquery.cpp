@@ -27,10 +27,7 @@ static AdmRc query(const AdmCmdDesc& cmd, std::span<const AdmColumn<Item>> colum
         const AdmAnswer answer = txn ? admAnswerOfTable(read(txn, items)) : admNoMemory;
         if (answer) return admReply(cmd, answer);
     }
-    AdmTable<Item> table(cmd, columns, format);
-    for (const Item& item : items)
-        if (!table.put(item)) return RC_OK;
-    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    return admShowAll(cmd, columns, format, items);
 }
 
 namespace

@@ -63,14 +63,6 @@ static constexpr AdmColumn<MachineView> columns[] = {
     {{HD_RECOVERY_INST_GUI, 30, alignLeft, 1113}, inGui, [](View v) -> Cell { return int{v.hasInstructions}; }},
 };
 
-static AdmRc showTable(AdmCmdDesc& cmd, const std::vector<MachineView>& views, AdmFormat format)
-{
-    AdmTable<MachineView> table(cmd, columns, format);
-    for (View view : views)
-        if (!table.put(view)) break;
-    return RC_OK;
-}
-
 // ---- Other forms ---------------------------------------------------------------------------------------------------
 
 static std::string macroOf(View machine)
@@ -131,7 +123,7 @@ struct Form {
 
 template <AdmFormat format> static AdmRc showAs(AdmCmdDesc& cmd, const std::vector<MachineView>& views)
 {
-    return showTable(cmd, views, format);
+    return admShowAll(cmd, columns, format, views);
 }
 
 static AdmValue aPlace(std::optional<std::string>& to)

@@ -9,22 +9,26 @@
 #include "messages/drm.h"
 #include "output/stream.h"
 
-static AdmValue aMediaType(std::uint16_t& isBoot)
+template <typename To> static AdmValue aMediaType(To& isBoot)
 {
     return aWord<std::uint16_t>(isBoot, {{"BOOT", 2, 1}, {"OTHER", 2, 0}});
+}
+
+template <typename To> static AdmValue aMediaAccess(To& isOnsite)
+{
+    return aWord<std::uint16_t>(isOnsite, {{"ONSITE", 2, 1}, {"OFFSITE", 2, 0}});
 }
 
 // ---- DEFINE, UPDATE and DELETE -------------------------------------------------------------------------------------
 
 static AdmRc readOperands(AdmCmdDesc& cmd, RecoveryMedia& media)
 {
-    const auto anAccess = aWord<std::uint16_t>(media.isOnsite, {{"ONSITE", 2, 1}, {"OFFSITE", 2, 0}});
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(media.name)},
                                      {{"DESCRIPTION", aText(media.description, SIZE_MAX)},
                                       {"VOLUMENAMES", aText(media.volumes, SIZE_MAX)},
                                       {"TYPE", aMediaType(media.isBoot), DRM_INV_PARAMETER_VALUE},
                                       {"LOCATION", aText(media.location, SIZE_MAX)},
-                                      {"ACCESS", anAccess, DRM_INV_PARAMETER_VALUE},
+                                      {"ACCESS", aMediaAccess(media.isOnsite), DRM_INV_PARAMETER_VALUE},
                                       {"PRODUCT", aText(media.product, SIZE_MAX)},
                                       {"PRODUCTINFORMATION", aText(media.productInformation, SIZE_MAX)}}))
         return rc;
@@ -157,30 +161,25 @@ static AdmRc readMedia(const AdmCmdDesc& cmd, const MediaFilter& filter, std::ve
 
 static AdmRc queryMedia(AdmCmdDesc& cmd)
 {
-    using Number = std::optional<std::uint16_t>;
     MediaFilter filter;
     std::vector<MediaView> views;
-    std::optional<AdmFormat> format = AdmFormat::standard;
+    std::optional<AdmFormat> format = AdmFormat::standard; // null: a macro
     const auto aForm = aWord<std::optional<AdmFormat>>(format, {{"STANDARD", 1, AdmFormat::standard},
                                                                 {"DETAILED", 1, AdmFormat::detailed},
                                                                 {"GUI", 1, AdmFormat::gui},
                                                                 {"MACRO", 1, std::nullopt}});
-    if (const AdmRc rc = admOperands(
-            cmd, 0, {aPattern(filter.name)},
-            {{"TYPE", aWord<Number>(filter.isBoot, {{"BOOT", 2, 1}, {"OTHER", 2, 0}}), DRM_INV_PARAMETER_VALUE},
-             {"LOCATION", aText(filter.location, 255)},
-             {"ACCESS", aWord<Number>(filter.isOnsite, {{"ONSITE", 2, 1}, {"OFFSITE", 2, 0}}), DRM_INV_PARAMETER_VALUE},
-             {"FORMAT", aForm, DRM_INV_PARAMETER_VALUE}}))
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(filter.name)},
+                                     {{"TYPE", aMediaType(filter.isBoot), DRM_INV_PARAMETER_VALUE},
+                                      {"LOCATION", aText(filter.location, 255)},
+                                      {"ACCESS", aMediaAccess(filter.isOnsite), DRM_INV_PARAMETER_VALUE},
+                                      {"FORMAT", aForm, DRM_INV_PARAMETER_VALUE}}))
         return rc;
     if (const AdmRc rc = readMedia(cmd, filter, views)) return rc;
     if (!format) {
         for (View view : views) outWriteText(cmd.out, macroOf(view));
         return RC_OK;
     }
-    AdmTable<MediaView> table(cmd, columns, *format);
-    for (View view : views)
-        if (!table.put(view)) break;
-    return RC_OK;
+    return admShowAll(cmd, columns, *format, views);
 }
 
 static constexpr AdmCommandRow rows[] = {{"DEFINE RECOVERYMEDIA", defineMedia},

@@ -102,8 +102,5 @@ AdmRc csQueryAssoc(AdmCmdDesc& cmd)
     std::vector<Assigned> found;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(domain), aPattern(schedule)})) return rc;
     if (const int rc = readAssigned(domain, schedule, found)) return admReply(cmd, admAnswerOfTable(rc));
-    AdmTable<Assigned> table(cmd, columns, AdmFormat::standard);
-    for (const Assigned& one : found)
-        if (!table.put(one)) return RC_OK;
-    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    return admShowAll(cmd, columns, AdmFormat::standard, found);
 }

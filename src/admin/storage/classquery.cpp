@@ -118,10 +118,7 @@ static AdmRc queryClass(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", aFormat(format)}})) return rc;
     std::vector<ClassDefinition> found;
     if (const AdmRc rc = findClasses(cmd, pattern, found)) return rc;
-    AdmTable<ClassDefinition> table(cmd, columns, format);
-    for (const ClassDefinition& one : found)
-        if (!table.put(one)) return RC_OK;
-    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    return admShowAll(cmd, columns, format, found);
 }
 
 // ---- QUERY DIRSPACE ------------------------------------------------------------------------------------------------

@@ -395,10 +395,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
             outWriteText(cmd.out, " move media " + admQuote(medium.name) + " \\\n     primstgpool=" + medium.poolName);
         return RC_OK;
     }
-    AdmTable<Medium> table(cmd, columns, static_cast<AdmFormat>(form));
-    for (M medium : found)
-        if (!table.put(medium)) break;
-    return RC_OK;
+    return admShowAll(cmd, columns, static_cast<AdmFormat>(form), found);
 }
 
 static constexpr AdmCommandRow rows[] = {{"MOVE MEDIA", moveMedia}, {"QUERY MEDIA", queryMedia}};

@@ -227,10 +227,7 @@ static AdmRc queryPool(AdmCmdDesc& cmd)
             if (names.fits(pool.name) && (!type || poolTypeOf(pool.id) == *type)) found.push_back(view(txn, pool));
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
     }
-    AdmTable<PoolView> table(cmd, columns, format);
-    for (const PoolView& pool : found)
-        if (!table.put(pool)) return RC_OK;
-    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    return admShowAll(cmd, columns, format, found);
 }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY STGPOOL", queryPool}};

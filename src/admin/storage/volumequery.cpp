@@ -228,10 +228,7 @@ static AdmRc queryVolume(AdmCmdDesc& cmd)
         return rc;
     std::vector<VolumeView> found;
     if (const AdmRc rc = ssFindVolumes(cmd, name, filter, found)) return rc;
-    AdmTable<VolumeView> table(cmd, columns, format);
-    for (const VolumeView& volume : found)
-        if (!table.put(volume)) return RC_OK;
-    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    return admShowAll(cmd, columns, format, found);
 }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY VOLUME", queryVolume}};
