@@ -63,9 +63,8 @@ bool admHasExpired(const std::optional<Date>& passwordDate, std::optional<std::u
 {
     const std::uint32_t days = ownDays.value_or(admGetSettings().passwordDays);
     if (!passwordDate || days == 0) return false;
-    Date end = addDays(*passwordDate, static_cast<int>(days) + 1); // the password is valid for the whole last day
-    end.hour = end.minute = end.second = 0;
-    return admHasCome(end);
+    const Date end = addDays(*passwordDate, static_cast<int>(days) + 1); // the password is valid for the whole last day
+    return admHasCome(beginOfDay(end));
 }
 
 bool admIsName(std::string_view name) { return name.size() <= 64 && strIsValidName(name); }

@@ -9,23 +9,17 @@ static bool tellFailure(const std::string& volume, int error, const char* what)
     return false;
 }
 
-static Date dayOf(Date date)
-{
-    date.hour = date.minute = date.second = 0;
-    return date;
-}
-
 bool pvrGetArchiveRetention(const std::string& volume, Date& held)
 {
     std::int64_t seconds = 0;
     if (const int error = psFileGetLAT(volume, seconds)) return tellFailure(volume, error, "reading the retention of");
-    held = dayOf(timeToDate(seconds));
+    held = beginOfDay(timeToDate(seconds));
     return true;
 }
 
 bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& held)
 {
-    if (until < dayOf(localDate())) {
+    if (until < beginOfDay(localDate())) {
         outDiagf(HERE, "The file of volume %s cannot be kept until a day that is over.", volume.c_str());
         return false;
     }

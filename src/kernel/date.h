@@ -39,6 +39,9 @@ Date addSeconds(Date date, std::int64_t seconds);
 Date addDays(Date date, int days);
 Date addMonths(Date date, int months); // the day is cut to the length of the new month
 
+constexpr Date beginOfDay(Date date) { return {date.year, date.month, date.day}; }
+constexpr Date endOfDay(Date date) { return {date.year, date.month, date.day, 23, 59, 59}; }
+
 // The distance in seconds, in either order; -1 when one of the dates is none or forever.
 std::int64_t secondsBetween(Date later, Date earlier);
 std::int64_t secondsFromTo(Date from, Date to); // negative when `to` is earlier; no date may be none or forever

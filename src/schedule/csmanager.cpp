@@ -435,8 +435,7 @@ static void deleteOldEvents(Date& lastTry)
     const SchedulerSettings settings = csGetSettings();
     const bool isDateRight = admCheckServerDate();
     const Date now = localDate(), deletedBefore = settings.eventsDeletedBefore;
-    Date before = addDays(now, -int{settings.eventDays});
-    before.hour = before.minute = before.second = 0;
+    const Date before = beginOfDay(addDays(now, -int{settings.eventDays}));
     const bool isDone = before <= deletedBefore && deletedBefore <= now; // a date after `now`: the clock was ahead
     if (before == lastTry || isDone) return;
     lastTry = before;

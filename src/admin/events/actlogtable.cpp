@@ -215,8 +215,7 @@ static constexpr std::uint64_t megabyte = 1024 * 1024;
 ActivityLogTable::Limits ActivityLogTable::limitsNow()
 {
     const ServerSettings settings = admGetSettings();
-    Date today = localDate();
-    today.hour = today.minute = today.second = 0;
+    const Date today = beginOfDay(localDate());
     Limits limits;
     limits.summary = addDays(today, -settings.summaryRetentionDays);
     if (settings.activityLogBySize)

@@ -37,25 +37,22 @@ struct Image {
 static Cell megabytes(std::uint64_t bytes) { return Cell(static_cast<double>(bytes) / (1 << 20), 1); }
 
 using I = const Image&;
-static constexpr unsigned inImages = inStandard, inBoth = inAll;
+static constexpr unsigned ofImages = inStandard; // the format of images; that of mirrors is the detailed one
 static constexpr AdmColumn<Image> columns[] = {
-    {{HD_NODE_NAME, 12, alignLeft, 700}, inBoth, [](I i) -> Cell { return i.node; }},
-    {{HD_FILESPACE_NAME, 11, alignLeft, 200}, inBoth, [](I i) -> Cell { return i.filespace; }},
-    {{HD_OBJECT_TYPE, 11, alignLeft, 212}, inBoth, [](I i) -> Cell { return i.kind; }},
-    {{HD_OBJECT_SIZE_MB, 9, alignRight, 213}, inBoth, [](I i) { return megabytes(i.size); }},
-    {{HD_OBJECT_CREATION_DATE, 10, alignCentre, 214}, inBoth, [](I i) -> Cell { return i.inserted; }},
-    {{HD_OBJECT_HAS_TOC, 9, alignLeft, 215}, inImages, [](I i) { return admYesNo(i.hasContents); }},
-    {{HD_MGMTCLASS_NAME, 10, alignLeft, 514}, inBoth, [](I i) -> Cell { return i.className; }},
-    {{HD_IMAGE_STGPOOL_NAME, 10, alignLeft, 400}, inBoth, [](I i) { return admTextOrNone(i.pool); }},
+    {{HD_NODE_NAME, 12, alignLeft, 700}, inAll, [](I i) -> Cell { return i.node; }},
+    {{HD_FILESPACE_NAME, 11, alignLeft, 200}, inAll, [](I i) -> Cell { return i.filespace; }},
+    {{HD_OBJECT_TYPE, 11, alignLeft, 212}, inAll, [](I i) -> Cell { return i.kind; }},
+    {{HD_OBJECT_SIZE_MB, 9, alignRight, 213}, inAll, [](I i) { return megabytes(i.size); }},
+    {{HD_OBJECT_CREATION_DATE, 10, alignCentre, 214}, inAll, [](I i) -> Cell { return i.inserted; }},
+    {{HD_OBJECT_HAS_TOC, 9, alignLeft, 215}, ofImages, [](I i) { return admYesNo(i.hasContents); }},
+    {{HD_MGMTCLASS_NAME, 10, alignLeft, 514}, inAll, [](I i) -> Cell { return i.className; }},
+    {{HD_IMAGE_STGPOOL_NAME, 10, alignLeft, 400}, inAll, [](I i) { return admTextOrNone(i.pool); }},
 };
 
 static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands)
 {
-    operands.end = localDate();
-    operands.begin = addDays(operands.end, -7);
-    operands.begin.hour = operands.begin.minute = operands.begin.second = 0;
-    operands.end.hour = 23;
-    operands.end.minute = operands.end.second = 59;
+    operands.end = endOfDay(localDate());
+    operands.begin = beginOfDay(addDays(operands.end, -7));
     if (const AdmRc rc = admOperands(cmd, 2, {aName(operands.node), aText(operands.filespaces, imLongestFsName)},
                                      {{"BEGINDATE", aDate(operands.begin), CS_INV_BEGINDATE},
                                       {"BEGINTIME", aTime(operands.begin), CS_INV_BEGINTIME},
@@ -71,15 +68,15 @@ static ImRc describe(TmTxnDesc* txn, const BackupObject& row, Image& image)
 {
     StoredObject stored;
     std::uint64_t contents;
-    std::int32_t pool = 0;
-    bool isDamaged = false;
     const ImRc missing = imGetObjAttr(txn, {row.node, row.fs, row.id}, ImObject::tableOfContents, contents);
     if (missing && missing != imNotFound) return missing;
     if (const ImRc rc = imGetObject(txn, row.id, stored)) return rc;
     image.hasContents = !missing;
     image.size = stored.size;
     image.className = pmGetMcName(txn, row.managementClass);
-    image.pool = bfGetPrimaryPool(txn, row.id, pool, isDamaged) ? "" : ssPoolName(txn, pool);
+    std::int32_t pool = 0;
+    bool isDamaged = false;
+    if (!bfGetPrimaryPool(txn, row.id, pool, isDamaged)) image.pool = ssPoolName(txn, pool);
     return imOk;
 }
 

@@ -227,9 +227,7 @@ static AdmRc showBackupNames(AdmCmdDesc& cmd)
 
 static AdmRc setObjectRange(AdmCmdDesc& cmd)
 {
-    Date begin{99, 9, 30}, end = localDate();
-    end.hour = 23;
-    end.minute = end.second = 59;
+    Date begin{99, 9, 30}, end = endOfDay(localDate());
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"BEGINDATE", aDate(begin), CS_INV_BEGINDATE},
                                       {"BEGINTIME", aTime(begin), CS_INV_BEGINTIME},

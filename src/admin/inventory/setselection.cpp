@@ -57,10 +57,7 @@ AdmValue aSetData(unsigned& bits)
 std::vector<AdmKeyword> admSetKeywords(AdmSets& wanted)
 {
     constexpr std::size_t longestDescription = 255;
-    Date first = localDate(), last = first;
-    first.hour = first.minute = first.second = 0;
-    last.hour = 23;
-    last.minute = last.second = 59;
+    const Date today = localDate(), first = beginOfDay(today), last = endOfDay(today);
     return {{"BEGINDATE", inDay(wanted.begin, first, aDate(wanted.begin)), CS_INV_BEGINDATE},
             {"BEGINTIME", inDay(wanted.begin, first, aTime(wanted.begin)), CS_INV_BEGINTIME},
             {"ENDDATE", inDay(wanted.end, last, aDate(wanted.end)), CS_INV_ENDDATE},

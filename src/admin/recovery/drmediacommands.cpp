@@ -25,18 +25,11 @@ using M = const DrmMedia&;
 namespace
 {
 struct Request { // operands of MOVE and QUERY DRMEDIA
-    DrmMediaWanted wanted{.until = endOfToday()};
+    DrmMediaWanted wanted{.until = endOfDay(localDate())};
     std::string text{}; // template of commands for the volumes
     std::optional<std::string> file{};
     bool appends = false;
 
-    static Date endOfToday()
-    {
-        Date end = localDate();
-        end.hour = 23;
-        end.minute = end.second = 59;
-        return end;
-    }
     std::vector<AdmKeyword> keywords();
     AdmRc check(const AdmCmdDesc& cmd) const;
     bool namesOne() const { return !textHasWildcards(wanted.volume); }
@@ -357,14 +350,6 @@ static constexpr AdmColumn<DrmMedia> columns[] = {
 
 using MediaList = std::vector<DrmMedia>;
 
-static AdmRc showTable(const AdmCmdDesc& cmd, const MediaList& found, AdmFormat format)
-{
-    AdmTable<DrmMedia> table(cmd, columns, format);
-    for (M media : found)
-        if (!table.put(media)) break;
-    return RC_OK;
-}
-
 static AdmRc showMacros(const AdmCmdDesc& cmd, const MediaList& found)
 {
     std::string lines;
@@ -422,7 +407,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
     if (form == Form::macro) return showMacros(cmd, found);
     if (form == Form::commands) return writeCommands(cmd, found, request);
-    return showTable(cmd, found, static_cast<AdmFormat>(form));
+    return admShowAll(cmd, columns, static_cast<AdmFormat>(form), found);
 }
 
 static constexpr AdmCommandRow rows[] = {{"MOVE DRMEDIA", moveMedia}, {"QUERY DRMEDIA", queryMedia}};

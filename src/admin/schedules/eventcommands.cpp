@@ -80,8 +80,8 @@ struct EventOperands {
 static AdmRc readOperands(AdmCmdDesc& cmd, EventOperands& given)
 {
     const Date now = localDate();
-    given.begin = {now.year, now.month, now.day};
-    given.end = {now.year, now.month, now.day, 23, 59, 59};
+    given.begin = beginOfDay(now);
+    given.end = endOfDay(now);
     const auto aFirstDay = [&given](std::string_view text) { // the last one, too, unless ENDDATE is given
         return aDate(given.begin)(text) && aDate(given.end)(text);
     };
@@ -160,7 +160,7 @@ AdmRc csDeleteEvent(AdmCmdDesc& cmd)
                                        CS_INV_TYPE}}))
         return rc;
     if (parseDate(date, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_DATE, date);
-    before.hour = before.minute = before.second = 0;
+    before = beginOfDay(before);
     if (!time.empty() && parseTime(time, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIME, time);
     if (csIsDeletingEvents()) {
         outTextf(cmd.out, CS_EVENT_DEL_ACTIVE);

@@ -138,8 +138,7 @@ static AdmValue aLastDay(std::optional<Date>& to)
         if (admFits(text, "NEVER", 1)) return true;
         to = localDate();
         if (parseDate(text, *to)) return false;
-        to->hour = 23;
-        to->minute = to->second = 59;
+        to = endOfDay(*to);
         return true;
     };
 }

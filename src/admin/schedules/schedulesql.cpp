@@ -67,11 +67,8 @@ public:
     {
         EventQuestion question;
         question.domains = question.schedules = encodePattern("*");
-        question.end = localDate();
-        question.end.hour = 23;
-        question.end.minute = question.end.second = 59;
-        question.begin = addDays(question.end, -int{csGetSettings().eventDays});
-        question.begin.hour = question.begin.minute = question.begin.second = 0;
+        question.end = endOfDay(localDate());
+        question.begin = beginOfDay(addDays(question.end, -int{csGetSettings().eventDays}));
         walk.emplace(txn, question);
         return sqlOk;
     }

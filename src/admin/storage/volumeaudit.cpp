@@ -446,12 +446,9 @@ static AdmRc checkOptions(const AdmCmdDesc& cmd, const AuditOptions& options)
 static AdmRc checkDates(const AdmCmdDesc& cmd, Selection& wanted)
 {
     if (!wanted.hasDates()) return RC_OK;
-    Date today = localDate();
-    today.hour = today.minute = today.second = 0;
+    const Date today = beginOfDay(localDate());
     if (wanted.from.isNone()) wanted.from = today;
-    if (wanted.to.isNone()) wanted.to = today;
-    wanted.to.hour = 23;
-    wanted.to.minute = wanted.to.second = 59;
+    wanted.to = endOfDay(wanted.to.isNone() ? today : wanted.to);
     if (wanted.from <= wanted.to) return RC_OK;
     outPrintf(cmd.out, "%s: FROMDATE must not be later than TODATE.~", cmd.name.c_str());
     return RC_SYNTAX;

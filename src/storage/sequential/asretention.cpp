@@ -47,12 +47,7 @@ SsRc asRemoveDates(TmTxnDesc* txn, const SequentialVolume& volume)
     return rc ? rc : ssRemove(txn, reclaimDeletes, asDeleteOf(volume));
 }
 
-static Date today()
-{
-    Date date = localDate();
-    date.hour = date.minute = date.second = 0;
-    return date;
-}
+static Date today() { return beginOfDay(localDate()); }
 
 // Never shortens a volume's retention. Some file systems cannot hold dates after 2037.
 void asKeepVolume(SequentialVolume& volume, int days)
