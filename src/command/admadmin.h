@@ -14,6 +14,13 @@ class TmTxnDesc;
 
 inline constexpr const char* serverConsole = "SERVER_CONSOLE"; // the server's own console, without a sign-on
 
+// Notes in a definition that the administrator changes it now.
+template <typename Row> void admSign(Row& row, std::string_view administrator)
+{
+    row.changed = localDate();
+    row.changedBy = administrator;
+}
+
 struct AdminOpen {
     std::string password; // to be wiped by the caller; empty: none is set
     bool passwordExpired = false;

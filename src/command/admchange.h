@@ -67,6 +67,15 @@ AdmRc admRefuse(const AdmCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, co
     return rc;
 }
 
+// Stores the description of an option set or a group of nodes or servers, and that the command changes it now.
+template <typename Table, typename Row>
+[[nodiscard]] AdmRc admTouch(const AdmCmdDesc& cmd, AdmChange& change, const Table& table, Row& row)
+{
+    admSign(row, cmd.administrator);
+    return admReply(cmd,
+                    admAnswerOfTable(table.update(change, row, &Row::description, &Row::changed, &Row::changedBy)));
+}
+
 struct AdmGiven {
     bool isThere;
     const char* keyword;

@@ -1,4 +1,5 @@
 // Data movers, and the lock and the results that they share with paths.
+#include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "db/tbanswer.h"
 #include "db/tm.h"
@@ -116,12 +117,6 @@ static NaRc checkNode(TmTxnDesc* txn, const std::string& name)
     return node.type == NodeType::nas ? naOk : naNoNasNode;
 }
 
-static void stamp(DataMover& mover, const std::string& administrator)
-{
-    mover.changedBy = administrator;
-    mover.changed = localDate();
-}
-
 NaRc naDefineDataMover(TmTxnDesc* txn, const std::string& administrator, DataMover mover)
 {
     DataMover old;
@@ -129,13 +124,13 @@ NaRc naDefineDataMover(TmTxnDesc* txn, const std::string& administrator, DataMov
     const NaRc rc = naLockMover(txn, mover.name, old);
     if (rc != naNoMover) return rc ? rc : naMoverExists;
     mover.id = ++lastId;
-    stamp(mover, administrator);
+    admSign(mover, administrator);
     return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);
 }
 
 NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, DataMover mover)
 {
-    stamp(mover, administrator);
+    admSign(mover, administrator);
     return naTableRc(HERE, dataMovers.replace(txn, mover), DIAG_TB_UPDATE, dataMovers);
 }
 

@@ -238,12 +238,6 @@ static bool exists(TmTxnDesc* txn, const PathFrom& source)
     return dataMovers.fetch(txn, mover) == tbOk;
 }
 
-static void stamp(NaPath& path, const std::string& administrator)
-{
-    path.changedBy = administrator;
-    path.changed = localDate();
-}
-
 NaRc naDefinePath(TmTxnDesc* txn, const std::string& administrator, const PathTo& to, const PathFrom& from,
                   NaPath& path)
 {
@@ -255,13 +249,13 @@ NaRc naDefinePath(TmTxnDesc* txn, const std::string& administrator, const PathTo
     if (!path.isOfThisServer() && !exists(txn, path.from())) return naNoSource;
     if (path.destinationType == PathDestination::drive) path.library = to.library;
     path.id = ++lastId;
-    stamp(path, administrator);
+    admSign(path, administrator);
     return naTableRc(HERE, naPaths.insert(txn, path), DIAG_TB_INSERT, naPaths);
 }
 
 NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, NaPath path)
 {
-    stamp(path, administrator);
+    admSign(path, administrator);
     return naTableRc(HERE, naPaths.replace(txn, path), DIAG_TB_UPDATE, naPaths);
 }
 

@@ -1,6 +1,7 @@
 // Sends and receives managed domains. When a received domain replaces an older one, the active policy set stays.
 #include "policy/pmmanaged.h"
 
+#include "command/admadmin.h"
 #include "command/operands.h"
 #include "messages/policy.h"
 #include "output/outmsg.h"
@@ -77,8 +78,9 @@ AdmAnswer pmDeleteManagedDomain(TmTxnDesc* txn, const std::string& name, CcDelet
     fate = answer == admNoDomain ? ccAbsent : ccGone;
     if (answer) return answer == admNoDomain ? admOk : answer;
     if (reason == CcDeletion::replacesManaged) return admOk;
-    if (domain.nodeCount) fate = ccInUse;
-    return domain.nodeCount ? admOk : pmDelete(txn, domain);
+    if (domain.nodeCount == 0) return pmDelete(txn, domain);
+    fate = ccInUse;
+    return admOk;
 }
 
 static AdmAnswer makeRoom(TmTxnDesc* txn, PolicyDomain& domain)
@@ -96,8 +98,7 @@ static AdmAnswer makeRoom(TmTxnDesc* txn, PolicyDomain& domain)
 
 template <typename Row> static AdmAnswer insert(TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
-    row.changed = localDate();
-    row.changedBy = admConfigManager;
+    admSign(row, admConfigManager);
     return admAnswerOfTable(table.insert(txn, row));
 }
 

@@ -1,6 +1,7 @@
 // Defines, changes and deletes device classes. Each change locks the catalogue until the transaction ends.
 #include "storage/ssclass.h"
 
+#include "command/admadmin.h"
 #include "db/icvolhist.h"
 #include "device/tapetypes.h"
 #include "storage/sequential/assdstream.h"
@@ -102,8 +103,7 @@ static SsRc store(TmTxnDesc* txn, const std::string& administrator, ClassDefinit
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssInternal;
-    one.changed = localDate();
-    one.changedBy = administrator;
+    admSign(one, administrator);
     if (const SsRc rc = ssInsert<DeviceClass>(txn, deviceClasses, one)) return rc;
     if (const SsRc rc = insertDirectories(txn, one)) return rc;
     part->atEnd([made = ssToDevClass(one)](bool aborts) {

@@ -1,6 +1,7 @@
 // Defines, changes, renames and deletes storage pools.
 #include <algorithm>
 
+#include "command/admadmin.h"
 #include "device/pvrclass.h"
 #include "policy/pmpools.h"
 #include "storage/ss_private.h"
@@ -226,12 +227,6 @@ std::string ssClassName(TmTxnDesc* txn, std::uint32_t id)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static void sign(StoragePool& pool, const std::string& administrator)
-{
-    pool.changed = localDate();
-    pool.changedBy = administrator;
-}
-
 static void fillDefaults(const PoolRequest& request, StoragePool& pool)
 {
     const bool isCopy = request.type != PoolType::primary;
@@ -272,7 +267,7 @@ SsRc ssDefinePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest&
     if (const SsRc rc = findPools(txn, request, pool)) return rc;
     if (const SsRc rc = findLessSafe(txn, request)) return rc;
     if (const SsRc rc = ssAssignPoolId(request.type, pool.id)) return rc;
-    sign(pool, administrator);
+    admSign(pool, administrator);
     if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
     if (const SsRc rc = ssInsert(txn, poolNames, {pool.id, pool.name})) return rc;
     return countPool(txn, one, 1);
@@ -333,7 +328,7 @@ SsRc ssUpdatePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest&
     if (const SsRc rc = checkValues(request.pool)) return rc;
     if (const SsRc rc = findLessSafe(txn, request)) return rc;
     if (old.shredCount && !request.pool.shredCount) request.notShredding.push_back(old.name);
-    sign(request.pool, administrator);
+    admSign(request.pool, administrator);
     if (const SsRc rc = ssReplace(txn, storagePools, request.pool)) return rc;
     return checkChain(txn, request.pool);
 }
@@ -354,7 +349,7 @@ SsRc ssRenamePool(TmTxnDesc* txn, const std::string& administrator, const std::s
         formerNames[from] = pool.id;
     }
     pool.name = to;
-    sign(pool, administrator);
+    admSign(pool, administrator);
     if (const SsRc rc = ssInsert(txn, storagePools, pool)) return rc;
     if (const SsRc rc = ssReplace(txn, poolNames, {pool.id, to})) return rc;
     return ssRemove(txn, storagePools, {from});

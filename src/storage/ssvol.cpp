@@ -1,6 +1,7 @@
 // Volumes in the catalogue: each has three rows, which are inserted and deleted together.
 #include <map>
 
+#include "command/admadmin.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "kernel/paths.h"
@@ -104,8 +105,7 @@ SsRc ssUpdateVolume(TmTxnDesc* txn, const std::string& administrator, const std:
     if (change.access == VolumeAccess::offsite && isPrimary) return ssOffsiteNeedsCopy;
     if (change.access == VolumeAccess::destroyed && poolTypeOf(volume.pool) == PoolType::copy)
         return ssDestroyedNeedsPrimary;
-    volume.changed = localDate();
-    volume.changedBy = administrator;
+    admSign(volume, administrator);
     if (const SsRc rc = ssReplace(txn, poolVolumes, volume)) return rc;
     const StrategyRow* const strategy = strategyOf(volume);
     const SsRc rc = strategy ? strategy->update(txn, volume, change) : ssInternal;

@@ -23,14 +23,6 @@ static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& grou
     return rc == tbNotFound ? isMissing(cmd, group.name) : admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc touch(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& group)
-{
-    group.changed = localDate();
-    group.changedBy = cmd.administrator;
-    return admReply(cmd, admAnswerOfTable(nodeGroups.update(change, group, &NodeGroup::description, &NodeGroup::changed,
-                                                            &NodeGroup::changedBy)));
-}
-
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
 AdmRc admDefineNodeGroup(AdmCmdDesc& cmd)
@@ -44,8 +36,7 @@ AdmRc admDefineNodeGroup(AdmCmdDesc& cmd)
         Node node;
         const AdmAnswer answer = admLockNode(change, group.name, node);
         if (answer && answer != admNoNode) return admReply(cmd, answer);
-        group.changed = localDate();
-        group.changedBy = cmd.administrator;
+        admSign(group, cmd.administrator);
         const int rc = answer ? nodeGroups.insert(change, group) : tbExists;
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_NODEGRP_EXISTS, group.name);
         change.tell(ADM_NODEGRP_DEFINED, group.name);
@@ -64,7 +55,7 @@ AdmRc admUpdateNodeGroup(AdmCmdDesc& cmd)
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
         group.description = *description;
         change.tell(ADM_NODEGRP_UPDATED, group.name);
-        return touch(cmd, change, group);
+        return admTouch(cmd, change, nodeGroups, group);
     });
 }
 
@@ -117,7 +108,7 @@ static AdmRc changeMembers(AdmCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
         for (const std::string& name : locks) // locked in a fixed order
             if (const AdmAnswer answer = admLock(change, AdmLock::node, name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
-        if (const AdmRc rc = touch(cmd, change, group)) return rc;
+        if (const AdmRc rc = admTouch(cmd, change, nodeGroups, group)) return rc;
         for (const std::string& name : names)
             if (const auto node = nodeDirectory.find(name))
                 if (const int rc = work(change, group, *node, isDone)) return admReply(cmd, admAnswerOfTable(rc));

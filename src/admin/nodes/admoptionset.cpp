@@ -21,21 +21,12 @@ static AdmRc lockSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc touch(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
-{
-    set.changed = localDate();
-    set.changedBy = cmd.administrator;
-    return admReply(cmd, admAnswerOfTable(optionSets.update(change, set, &OptionSet::description, &OptionSet::changed,
-                                                            &OptionSet::changedBy)));
-}
-
 static AdmRc insertSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
     if (!admIsObjectName(set.name, 64)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_OPTSET_NAME, set.name);
     if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, set.name)) return admReply(cmd, answer);
     if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return admReply(cmd, answer);
-    set.changed = localDate();
-    set.changedBy = cmd.administrator;
+    admSign(set, cmd.administrator);
     const int rc = optionSets.insert(change, set);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_OPTSET_EXISTS, set.name);
     return admReply(cmd, admAnswerOfTable(rc));
@@ -65,7 +56,7 @@ AdmRc admUpdateOptionSet(AdmCmdDesc& cmd)
         if (const AdmRc rc = lockSet(cmd, change, set)) return rc;
         set.description = *description;
         change.tell(ADM_OPTSET_UPDATED, set.name);
-        return touch(cmd, change, set);
+        return admTouch(cmd, change, optionSets, set);
     });
 }
 
@@ -186,8 +177,7 @@ static AdmRc expectOne(const AdmCmdDesc& cmd, const OptionOperands& given, const
 
 static AdmRc insertOption(const AdmCmdDesc& cmd, AdmChange& change, ClientOption& option)
 {
-    option.changed = localDate();
-    option.changedBy = cmd.administrator;
+    admSign(option, cmd.administrator);
     const int rc = clientOptions.insert(change, option);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_CLIENTOPT_EXISTS, option.name);
     return admReply(cmd, admAnswerOfTable(rc));
@@ -211,7 +201,7 @@ AdmRc admDefineClientOption(AdmCmdDesc& cmd)
         option.number = number.value_or(found.all.empty() ? 0 : found.all.back().number + 1);
         if (const AdmRc rc = insertOption(cmd, change, option)) return rc;
         change.tell(ADM_CLIENTOPT_DEFINED, option.name, option.number, option.set);
-        return touch(cmd, change, found.set);
+        return admTouch(cmd, change, optionSets, found.set);
     });
 }
 
@@ -236,7 +226,7 @@ AdmRc admUpdateClientOption(AdmCmdDesc& cmd)
         option.isForced = given.isForced.value_or(option.isForced);
         if (const AdmRc rc = insertOption(cmd, change, option)) return rc;
         change.tell(ADM_CLIENTOPT_UPDATED, option.name, option.number, option.set);
-        return touch(cmd, change, found.set);
+        return admTouch(cmd, change, optionSets, found.set);
     });
 }
 
@@ -257,7 +247,7 @@ AdmRc admDeleteClientOption(AdmCmdDesc& cmd)
             if (const int rc = clientOptions.remove(change, option)) return admReply(cmd, admAnswerOfTable(rc));
             change.tell(ADM_CLIENTOPT_DELETED, option.name, option.number, option.set);
         }
-        return touch(cmd, change, found.set);
+        return admTouch(cmd, change, optionSets, found.set);
     });
 }
 
@@ -325,10 +315,7 @@ AdmRc admQueryOptionSet(AdmCmdDesc& cmd)
                                      {{"FORMAT", aFormat(format)}, {"DESCRIPTION", aPattern(description)}}))
         return rc;
     if (const AdmRc rc = readSets(cmd, admNames(names), admNames(description), sets)) return rc;
-    AdmTable<SetView> table(cmd, setColumns, format);
-    for (const SetView& set : sets)
-        if (!table.put(set)) break;
-    return RC_OK;
+    return admShowAll(cmd, setColumns, format, sets);
 }
 
 static AdmRc readForExport(AdmCmdDesc& cmd, std::vector<SetView>& sets)
@@ -342,10 +329,7 @@ AdmRc admQryOptionSets(AdmCmdDesc& cmd)
 {
     std::vector<SetView> sets;
     if (const AdmRc rc = readForExport(cmd, sets)) return rc;
-    AdmTable<SetView> table(cmd, std::span(setColumns).first(2), AdmFormat::gui);
-    for (const SetView& set : sets)
-        if (!table.put(set)) break;
-    return RC_OK;
+    return admShowAll(cmd, std::span(setColumns).first(2), AdmFormat::gui, sets);
 }
 
 AdmRc admQryClientOptions(AdmCmdDesc& cmd)

@@ -34,8 +34,7 @@ static AdmRc insertClass(const AdmCmdDesc& cmd, TmTxnDesc* txn, ManagementClass&
         return admRefuse(cmd, RC_SYNTAX, PM_RESERVED_MC_NAME, one.name);
     if (const AdmAnswer answer = pmGetClassId(txn, one.name, one.id)) return admReply(cmd, answer);
     one.isPending = true;
-    one.changed = localDate();
-    one.changedBy = cmd.administrator;
+    admSign(one, cmd.administrator);
     const int rc = managementClasses.insert(txn, one);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, PM_MGMTCLASS_EXISTS, one.name, one.domain, one.set);
     return admReply(cmd, admAnswerOfTable(rc));

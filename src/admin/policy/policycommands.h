@@ -27,8 +27,7 @@ using PolicyWork = std::function<AdmRc(AdmChange&)>;
 template <typename Row>
 [[nodiscard]] AdmRc pmReplace(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
-    row.changed = localDate();
-    row.changedBy = cmd.administrator;
+    admSign(row, cmd.administrator);
     const int rc = table.remove(txn, row);
     return admReply(cmd, admAnswerOfTable(rc ? rc : table.insert(txn, row)));
 }

@@ -65,8 +65,7 @@ static AdmRc reserveName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
 
 static AdmRc insertDomain(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicyDomain& domain)
 {
-    domain.changed = localDate();
-    domain.changedBy = cmd.administrator;
+    admSign(domain, cmd.administrator);
     return admReply(cmd, admAnswerOfTable(policyDomains.insert(txn, domain)));
 }
 

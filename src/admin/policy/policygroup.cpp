@@ -213,8 +213,7 @@ static void tell(AdmChange& change, const CopyGroup& group, Message<Text, Text, 
 static AdmRc insertGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, CopyGroup& group)
 {
     group.isPending = true;
-    group.changed = localDate();
-    group.changedBy = cmd.administrator;
+    admSign(group, cmd.administrator);
     const int rc = copyGroups.insert(txn, group);
     if (rc != tbExists) return admReply(cmd, admAnswerOfTable(rc));
     return admRefuse(cmd, RC_EXISTS,

@@ -14,8 +14,7 @@ static AdmRc readOperands(AdmCmdDesc& cmd, PolicySet& set)
 static AdmRc insertSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set)
 {
     set.isPending = true;
-    set.changed = localDate();
-    set.changedBy = cmd.administrator;
+    admSign(set, cmd.administrator);
     const int rc = policySets.insert(txn, set);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, PM_POLICYSET_EXISTS, set.name, set.domain);
     return admReply(cmd, admAnswerOfTable(rc));

@@ -451,8 +451,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
         using namespace vb::ClientOptionDef;
         ClientOption row{object.name, textOf(object, verb[option]), verb[optionAttr2], textOf(object, verb[value])};
         row.isForced = verb[optionAttr] != 0;
-        row.changedBy = byManager;
-        row.changed = localDate();
+        admSign(row, byManager);
         return admAnswerOfTable(clientOptions.insert(txn, row));
     }
     if (verb.code() != VB_ClientOptSetDef || !object.isFirst) return admNoRow;
@@ -463,8 +462,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     if (missing)
         if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return answer;
     set.description = textOf(object, verb[vb::ClientOptSetDef::description]);
-    set.changedBy = byManager;
-    set.changed = localDate();
+    admSign(set, byManager);
     if (missing) return admAnswerOfTable(optionSets.insert(txn, set));
     const int rc = dropRows(txn, clientOptions, set.name);
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));

@@ -208,8 +208,7 @@ static AdmRc change(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
     if (const AdmRc rc = readOperands(cmd, Purpose::updates, server, given)) return rc;
     if (const AdmRc rc = setPasswords(cmd, given, server)) return rc;
     if (given.resetsKeys) server.info.resets |= bothKeys;
-    server.changedBy = cmd.administrator;
-    server.changed = localDate();
+    admSign(server, cmd.administrator);
 
     int rc = serverConnects.remove(change, server);
     if (!rc) rc = serverConnects.insert(change, server);

@@ -36,8 +36,7 @@ static AdmRc demandGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
 
 template <typename Row> static int insertNow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, Row row)
 {
-    row.changed = localDate();
-    row.changedBy = cmd.administrator;
+    admSign(row, cmd.administrator);
     return table.insert(txn, row);
 }
 
@@ -60,9 +59,11 @@ AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDel
     ServerNameKind kind;
     if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
     if (const int rc = admKindOfServerName(txn, name, kind)) return admAnswerOfTable(rc);
-    const bool isTaken = kind == ServerNameKind::server && ccReplaces(reason);
-    fate = kind == ServerNameKind::group ? ccGone : isTaken ? ccNameTaken : ccAbsent;
-    if (fate) return admOk;
+    fate = ccGone;
+    if (kind != ServerNameKind::group) {
+        fate = kind == ServerNameKind::server && ccReplaces(reason) ? ccNameTaken : ccAbsent;
+        return admOk;
+    }
     int rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
     if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a group that is replaced stays a member
     return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
@@ -95,22 +96,22 @@ AdmRc admUpdateServerGroup(AdmCmdDesc& cmd)
         ServerGroup group{.name = name};
         if (const AdmRc rc = admLockServerNames(cmd, change, {name})) return rc;
         if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
-        group = {name, description, localDate(), cmd.administrator};
-        const int rc = serverGroups.update(change, group, &ServerGroup::description, &ServerGroup::changed,
-                                           &ServerGroup::changedBy);
+        group.description = description;
         change.tell(ADM_SRVG_GROUP_UPDATED, name);
-        return admReply(cmd, admAnswerOfTable(rc));
+        return admTouch(cmd, change, serverGroups, group);
     });
 }
 
-// Renames the group in the rows of its members, and in the groups that contain it.
-static int renameMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to)
+// Gives a group's members to another group. If the old group goes, the new one also replaces it as a member of others.
+static int passMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to,
+                       bool keepsOld)
 {
     std::vector<ServerGroupMember> rows;
-    int rc =
-        findMembers(txn, rows, [&](const ServerGroupMember& row) { return row.group == from || row.member == from; });
+    int rc = findMembers(txn, rows, [&](const ServerGroupMember& row) {
+        return row.group == from || (!keepsOld && row.member == from);
+    });
     for (ServerGroupMember& row : rows) {
-        if (!rc) rc = serverGroupMembers.remove(txn, row);
+        if (!rc && !keepsOld) rc = serverGroupMembers.remove(txn, row);
         for (std::string* const name : {&row.group, &row.member})
             if (*name == from) *name = to;
         if (!rc) rc = insertNow(cmd, txn, serverGroupMembers, row);
@@ -118,20 +119,7 @@ static int renameMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
     return rc;
 }
 
-static int copyMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to)
-{
-    std::vector<ServerGroupMember> rows;
-    int rc = findMembers(txn, rows, [&](const ServerGroupMember& row) { return row.group == from; });
-    for (ServerGroupMember& row : rows) {
-        row.group = to;
-        if (!rc) rc = insertNow(cmd, txn, serverGroupMembers, row);
-    }
-    return rc;
-}
-
-using MemberStep = int (*)(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to);
-
-static AdmRc makeGroupFrom(AdmCmdDesc& cmd, bool keepsOld, MemberStep step, Message<Text, Text> done)
+static AdmRc makeGroupFrom(AdmCmdDesc& cmd, bool keepsOld, Message<Text, Text> done)
 {
     std::string from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(from), aName(to)})) return rc;
@@ -144,14 +132,14 @@ static AdmRc makeGroupFrom(AdmCmdDesc& cmd, bool keepsOld, MemberStep step, Mess
         int rc = keepsOld ? tbOk : serverGroups.remove(change, group);
         group.name = to;
         if (!rc) rc = insertNow(cmd, change, serverGroups, group);
-        if (!rc) rc = step(cmd, change, from, to);
+        if (!rc) rc = passMembers(cmd, change, from, to, keepsOld);
         change.tell(done, from, to);
         return admReply(cmd, admAnswerOfTable(rc));
     });
 }
 
-AdmRc admRenameServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, false, renameMembers, ADM_SRVG_GROUP_RENAMED); }
-AdmRc admCopyServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, true, copyMembers, ADM_SRVG_GROUP_COPIED); }
+AdmRc admRenameServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, false, ADM_SRVG_GROUP_RENAMED); }
+AdmRc admCopyServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, true, ADM_SRVG_GROUP_COPIED); }
 
 AdmRc admDeleteServerGroup(AdmCmdDesc& cmd)
 {
@@ -288,8 +276,5 @@ AdmRc admQueryServerGroup(AdmCmdDesc& cmd)
         return admReply(cmd, admAnswerOfTable(readGroups(change, admNames(pattern), groups)));
     });
     if (rc) return rc;
-    AdmTable<GroupView> table(cmd, columns, AdmFormat::standard);
-    for (const GroupView& group : groups)
-        if (!table.put(group)) break;
-    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
+    return admShowAll(cmd, columns, AdmFormat::standard, groups);
 }

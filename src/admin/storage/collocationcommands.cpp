@@ -32,15 +32,6 @@ static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, CollocationGrou
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static AdmRc touch(const AdmCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
-{
-    group.changed = localDate();
-    group.changedBy = cmd.administrator;
-    return admReply(
-        cmd, admAnswerOfTable(collocationGroups.update(change, group, &CollocationGroup::description,
-                                                       &CollocationGroup::changed, &CollocationGroup::changedBy)));
-}
-
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
 static AdmRc defineGroup(AdmCmdDesc& cmd)
@@ -57,8 +48,7 @@ static AdmRc defineGroup(AdmCmdDesc& cmd)
         if (rc == tbOk) return admRefuse(cmd, RC_EXISTS, ADM_COLLOCGRP_ALREADY_DEFINED, group.name);
         if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
         if (const BfRc failed = bfAssignCollGrpId(group.id)) return bfReply(cmd, failed);
-        group.changed = localDate();
-        group.changedBy = cmd.administrator;
+        admSign(group, cmd.administrator);
         rc = collocationGroups.insert(change, group);
         if (!rc) rc = collocationGroupNames.insert(change, {group.id, group.name});
         change.tell(ADM_COLLOCGRP_DEFINED, group.name);
@@ -79,7 +69,7 @@ static AdmRc updateGroup(AdmCmdDesc& cmd)
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
         group.description = *description;
         change.tell(ADM_COLLOCGRP_UPDATED, group.name);
-        return touch(cmd, change, group);
+        return admTouch(cmd, change, collocationGroups, group);
     });
 }
 
@@ -151,7 +141,7 @@ static AdmRc changeMembers(AdmCmdDesc& cmd, const MemberChange& given)
     return admChange(cmd, [&](AdmChange& change) {
         int count = 0;
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
-        if (const AdmRc rc = touch(cmd, change, group)) return rc;
+        if (const AdmRc rc = admTouch(cmd, change, collocationGroups, group)) return rc;
         for (const std::string& name : names)
             if (const auto node = nodeDirectory.find(name))
                 if (const int rc = given.work(cmd, change, group, *node, count))
@@ -248,10 +238,7 @@ static AdmRc queryGroup(AdmCmdDesc& cmd)
         for (const GroupView& group : groups) outWriteText(cmd.out, macroOf(group));
         return RC_OK;
     }
-    AdmTable<GroupView> table(cmd, columns, *format);
-    for (const GroupView& group : groups)
-        if (!table.put(group)) break;
-    return RC_OK;
+    return admShowAll(cmd, columns, *format, groups);
 }
 
 static constexpr AdmCommandRow rows[] = {

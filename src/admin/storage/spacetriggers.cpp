@@ -198,10 +198,9 @@ static AdmRc checkPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const TriggerRow& 
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-static int sign(const AdmCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
+static int insertSigned(const AdmCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
 {
-    trigger.changed = localDate();
-    trigger.changedBy = cmd.administrator;
+    admSign(trigger, cmd.administrator);
     return triggers.insert(change, trigger);
 }
 
@@ -235,7 +234,7 @@ static AdmRc defineTrigger(AdmCmdDesc& cmd)
     if (const AdmRc rc = readNewTrigger(cmd, kind, trigger)) return rc;
     return changeTrigger(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = checkPool(cmd, change, trigger)) return rc;
-        const int rc = sign(cmd, change, trigger);
+        const int rc = insertSigned(cmd, change, trigger);
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, kind->exists);
         tell(change, isOn(trigger) ? kind->isDefined : kind->isDefinedOff, trigger.name);
         return admReply(cmd, admAnswerOfTable(rc));
@@ -255,7 +254,7 @@ static AdmRc updateTrigger(AdmCmdDesc& cmd)
             return failed; // changes only the values that were given
         if (const AdmRc failed = checkPool(cmd, change, trigger)) return failed;
         rc = triggers.remove(change, trigger);
-        if (!rc) rc = sign(cmd, change, trigger);
+        if (!rc) rc = insertSigned(cmd, change, trigger);
         tell(change, isOn(trigger) ? kind->isUpdated : kind->isUpdatedOff, trigger.name);
         return admReply(cmd, admAnswerOfTable(rc));
     });

@@ -1,4 +1,5 @@
 // Definitions of libraries and drives. A change holds the lock of all libraries until its transaction ends.
+#include "command/admadmin.h"
 #include "db/tbanswer.h"
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"
@@ -148,12 +149,6 @@ MmsRc mmsDescribeDrive(LibraryType libraryType, Drive& drive, const DriveChanges
     return type.completeDrive ? type.completeDrive(drive, keyword) : mmsOk;
 }
 
-template <typename Row> static void sign(Row& row, const std::string& administrator)
-{
-    row.changed = localDate();
-    row.changedBy = administrator;
-}
-
 // ---- Libraries -----------------------------------------------------------------------------------------------------
 
 MmsRc mmsDefineLibrary(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
@@ -166,7 +161,7 @@ MmsRc mmsDefineLibrary(TmTxnDesc* txn, const std::string& administrator, const s
     if (const MmsRc rc = mmsDescribeLibrary(library, changes, keyword)) return rc;
     const auto check = mmsTypeOf(library.type).checkLibrary;
     if (const MmsRc rc = check ? check(library) : mmsOk) return rc;
-    sign(library, administrator);
+    admSign(library, administrator);
     return insert(txn, libraries, library);
 }
 
@@ -207,7 +202,7 @@ MmsRc mmsUpdateLibrary(TmTxnDesc* txn, const std::string& administrator, const s
     const auto check = mmsTypeOf(library.type).checkUpdate;
     if (const MmsRc rc = check ? check(old, library, keyword) : mmsOk) return rc;
     if (const MmsRc rc = checkSerial(library, old)) return rc;
-    sign(library, administrator);
+    admSign(library, administrator);
     return replace(txn, libraries, library);
 }
 
@@ -315,7 +310,7 @@ MmsRc mmsDefineDrive(TmTxnDesc* txn, const std::string& administrator, const std
         return mmsDescribeDrive(library.type, drive, changes, keyword);
     };
     if (const MmsRc rc = describeAndLock(txn, library, drive, &all, keyword, describe)) return rc;
-    sign(drive, administrator);
+    admSign(drive, administrator);
     return insert(txn, drives, drive);
 }
 
@@ -382,7 +377,7 @@ MmsRc mmsUpdateDrive(TmTxnDesc* txn, const std::string& administrator, const std
     if (!device.name.empty() && !device.answers && areDetected(changes)) return mmsDriveAway;
     if (const MmsRc rc = device.answers ? identify(txn, library.type, drive, device) : mmsOk) return rc;
     if (const MmsRc rc = tellIfBusy(txn, drive)) return rc;
-    sign(drive, administrator);
+    admSign(drive, administrator);
     return replace(txn, drives, drive);
 }
 
