@@ -48,10 +48,11 @@ void smTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former 
 // The sign-on routines of single kinds.
 void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
 void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
-// Looks up the session's node, and calls `goOn` if the node can be used. It is not marked as in use before smNoteNode.
+// Looks up the session's node, and calls `goOn` if the node can be used. It is not marked as in use before smAdmitNode.
 [[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
-// Marks the node as in use when the peer has proved the password. False: the session ends without an answer.
-[[nodiscard]] bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names);
+// Marks the node as in use if `proof`, an AuthRc, says that the peer knows the password. False: the session ends
+// without another answer.
+[[nodiscard]] bool smAdmitNode(SESSDESC& sess, SignOn& signOn, int proof, std::uint16_t names);
 void handleNodeSession(SESSDESC& sess, SignOn& signOn);
 void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
 void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);

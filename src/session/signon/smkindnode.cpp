@@ -139,7 +139,8 @@ static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
     return now.id == sess.nodeId && password.text == signOn.password ? admOk : admBadPassword;
 }
 
-bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
+// Marks the node as in use when the peer has proved the password. False: the session ends without an answer.
+static bool noteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 {
     if (!smTakePlace(sess)) return false;
     AdmAnswer answer = beginUse(sess, signOn);
@@ -151,17 +152,22 @@ bool smNoteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 
 // ---- One password: other servers, and changes of passwords ---------------------------------------------------------
 
-static bool authenticateNode(SESSDESC& sess, SignOn& signOn)
+bool smAdmitNode(SESSDESC& sess, SignOn& signOn, int proof, std::uint16_t names)
 {
-    const int rc = smAuthenticate(sess, sess.id, sess.clientType, signOn.password);
-    if (rc == authOk) return smNoteNode(sess, signOn, namesOf(sess));
-    if (rc == authFailed) return false;
-    if (rc == authWrong) {
+    if (proof == authOk) return noteNode(sess, signOn, names);
+    if (proof == authFailed) return false;
+    if (proof == authWrong) {
         (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
         smTellRefusal(sess, SESS_REFU_BADPASSW);
     }
     (void)smSendAuthResult(sess, AuthVerdict::refused);
     return false;
+}
+
+static bool authenticateNode(SESSDESC& sess, SignOn& signOn)
+{
+    const int proof = smAuthenticate(sess, sess.id, sess.clientType, signOn.password);
+    return smAdmitNode(sess, signOn, proof, namesOf(sess));
 }
 
 static SignOnCode checkForPassword(const SESSDESC& sess, const NodeOpen& node)
@@ -363,7 +369,7 @@ bool ClientSignOn::accept()
         (void)smSendSignOnAuthResult(sess, outcome);
         return false;
     }
-    if (!takeScheduledPlace() || !smNoteNode(sess, signOn, namesOf(sess))) return false;
+    if (!takeScheduledPlace() || !noteNode(sess, signOn, namesOf(sess))) return false;
     if (isUserKnown && outcome.user == authOk) {
         if (!smOpenProven(sess, sess.userId, user.password)) return false;
         admCloseAdmin(sess.userId);

@@ -93,24 +93,12 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-static bool prove(SESSDESC& sess, SignOn& signOn)
-{
-    const int rc = smAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
-    if (rc == authOk) return smNoteNode(sess, signOn, tolvNames);
-    if (rc == authFailed) return false;
-    if (rc == authWrong) {
-        (void)admUpdateNodeSignOn(sess.id, signOn.note, false);
-        smTellRefusal(sess, SESS_REFU_BADPASSW);
-    }
-    (void)smSendAuthResult(sess, AuthVerdict::refused);
-    return false;
-}
-
 static void serveNode(SESSDESC& sess, SignOn& signOn)
 {
     const std::uint8_t code = admitToNode(sess, signOn.node);
     if (tolvSendSignOnResp(sess, code) != 0 || code) return;
-    const bool isRight = prove(sess, signOn);
+    const int proof = smAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
+    const bool isRight = smAdmitNode(sess, signOn, proof, tolvNames);
     if (sess.kind == SessionKind::node) smForget(signOn.password);
     if (!isRight || smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) != 0) return;
     if (sess.kind == SessionKind::node) return smRunSession(sess, signOn);
