@@ -49,7 +49,7 @@ static void showMemoryByThread(AdmCmdDesc& cmd)
 static void showNames(AdmCmdDesc& cmd)
 {
     outPrintf(cmd.out, "Name of this server: %s~Its entry in the registry: %s~", admGetServerName().c_str(),
-              psRegGetKeyName().c_str());
+              psInstanceName().c_str());
 }
 
 static constexpr AdmCommandRow rows[] = {

@@ -96,7 +96,7 @@ DrmPrRc drmPrDbVolumes(DrmPlan&, TmTxnDesc*, std::string& body)
 static std::string serverCommand()
 {
     return drmPrQuote(psGetInstallPath() + "korbserver") + " -r " + drmPrQuote(psRegFileName()) + " -k " +
-           drmPrQuote(psRegGetKeyName());
+           drmPrQuote(psInstanceName());
 }
 
 static std::string fileOf(Message<> stanza, const char* ending = "")
@@ -225,7 +225,7 @@ static std::string restoreDatabase(const DrmPlan& plan)
 
 DrmPrRc drmPrDisasterScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
-    const std::string key = drmPrQuote("[Server/" + psRegGetKeyName() + "]"), registry = drmPrQuote(psRegFileName());
+    const std::string key = drmPrQuote("[Server/" + psInstanceName() + "]"), registry = drmPrQuote(psRegFileName());
     body = outGetMsgText(DRM_SCR_DISASTER_MODE_001) + outGetMsgText(DRM_SCR_DISASTER_MODE_002) +
            outGetMsgText(DRM_SCR_DISASTER_MODE_003) + makeHead(plan) + steps + checkIdle() +
            outGetMsgText(DRM_SCR_DISASTER_MODE_020) + "grep -qsxF " + key + " " + registry +

@@ -29,7 +29,7 @@ bool psSetInstance(InstanceKind kind, const std::string& name)
     return registry.has(instanceKey());
 }
 
-std::string psRegGetKeyName() { return instanceName; }
+std::string psInstanceName() { return instanceName; }
 
 std::string psRegGetValue(std::string_view name, std::string_view otherwise)
 {
@@ -111,5 +111,3 @@ std::string pkFullPathName(std::string_view path)
     for (const std::string_view part : parts) result.append("/").append(part);
     return result.empty() ? "/" : result;
 }
-
-bool pkIsDirectory(const std::string& path) { return folderExists(path); }

@@ -10,7 +10,7 @@ enum class InstanceKind { server, storageAgent };
 bool psSetInstance(InstanceKind kind, const std::string& name); // false: no such instance in the registry
 
 std::string psRegFileName();
-std::string psRegGetKeyName();                                                     // the name of this instance
+std::string psInstanceName();
 std::string psRegGetValue(std::string_view name, std::string_view otherwise = {}); // a value of this instance
 std::string psGetInstancePath();                 // the instance's folder; the current folder when the registry has none
 std::string psInInstance(std::string_view path); // completes a relative path with the instance's folder
@@ -28,4 +28,3 @@ std::string psShowPaths();
 bool pkIsAbsolutePath(std::string_view path);
 bool pkIsQualifiedPath(std::string_view path);     // absolute, or begins with "./" or "../"
 std::string pkFullPathName(std::string_view path); // without "." and ".."; empty for an empty path
-bool pkIsDirectory(const std::string& path);

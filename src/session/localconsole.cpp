@@ -42,7 +42,7 @@ static void runInBackground(const std::string& text)
 
 static int readConsole()
 {
-    const std::string prompt = std::string(product.acronym) + ":" + strUpper(psRegGetKeyName()) + "> ";
+    const std::string prompt = std::string(product.acronym) + ":" + strUpper(psInstanceName()) + "> ";
     const auto session = std::make_shared<AdmSessionState>();
     std::string line, previous;
     while (pkConsoleGetLine(prompt, line)) {

@@ -87,7 +87,7 @@ static AdmRc takeDirectories(const AdmCmdDesc& cmd, const std::string& text, Cla
     std::string_view list = text;
     for (std::string_view item; strNextCommaItem(list, item);) {
         const std::string directory = item.empty() ? "" : pkFullPathName(psInInstance(item));
-        if (hasQuoteOrControl(item) || !pkIsDirectory(directory)) {
+        if (hasQuoteOrControl(item) || !folderExists(directory)) {
             outTextf(cmd.out, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
             return RC_SYNTAX;
         }
