@@ -83,9 +83,9 @@ ImRc admForEachFs(TmTxnDesc* txn, std::uint32_t node, const AdmFsNames& names,
 {
     if (!names.ids.empty()) return forIds(txn, node, names, work);
     return imForEachFs(txn, node, names.pattern, [&](const Filespace& fs) {
-        const bool isWanted =
-            names.codeType == FsCodeType::both || (names.codeType == FsCodeType::unicode) == hasUnicodeTag(fs.name);
-        return !isWanted || work(fs);
+        const FsCodeType type = hasUnicodeTag(fs.name) ? FsCodeType::unicode : FsCodeType::nonUnicode;
+        if (names.codeType != FsCodeType::both && names.codeType != type) return true;
+        return work(fs);
     });
 }
 

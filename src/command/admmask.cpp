@@ -22,12 +22,13 @@ static constexpr struct {
     {"DEFINE SCRIPT", 3},   {"UPDATE SCRIPT", 3}, {"SET SERVERPASSWORD", 2}, {"RUN", 2},
 };
 
-// Whether the word is the value of a secret option. An unknown option counts as secret.
+// Whether the word has the value of a secret option. An unknown option counts as secret.
 static bool isOfSecretOption(const std::vector<AdmToken>& tokens, std::size_t place)
 {
-    std::string_view option = tokens[1].text;
-    const OptionRow* const row = optFindRow(option);
-    return (place > 1 || tokens[1].isKeyword || !option.empty()) && (!row || row->isSecret);
+    std::string_view value = tokens[1].text;
+    const OptionRow* const row = optFindRow(value); // takes the option's name off
+    const bool isNameOnly = place == 1 && !tokens[1].isKeyword && value.empty();
+    return !isNameOnly && (!row || row->isSecret);
 }
 
 static bool isPassword(const std::string& command, const std::vector<AdmToken>& tokens, std::size_t place)

@@ -170,7 +170,7 @@ try {
 }
 
 // Removes surplus frames, whose changed pages must be written first. False: some are still in use.
-static bool hasGivenBack()
+static bool giveAllBack()
 {
     static constexpr int patience = 10;
     for (int i = 0; i < patience; i++) {
@@ -184,10 +184,10 @@ int bufChangeEmptyList(std::uint32_t sizeKB)
 {
     const std::uint32_t frames = std::max(1u, sizeKB / pageKB + (sizeKB % pageKB != 0));
     TRACE(BUF, "The buffer pool changes from %u to %u frames\n", BUFV->size.load(), frames);
-    const bool isDone = resize(frames), isWhole = hasGivenBack();
+    const bool isDone = resize(frames), areAllBack = giveAllBack();
     if (!isDone) return 3;
     outMsgf(BUFPOOL_SIZE_SET, BUFV->count * pageKB);
-    return isWhole ? 0 : 97;
+    return areAllBack ? 0 : 97;
 }
 
 void bufAdjustBufPoolSize()

@@ -149,7 +149,10 @@ std::string xiSwapGroupCodes(std::string_view content)
     static constexpr char inRecords = 3, inVerbs = static_cast<char>(ImGroup::attribute);
     std::string groups(content);
     for (std::size_t at = 0; at + groupSize <= groups.size(); at += groupSize)
-        groups[at] = groups[at] == inRecords ? inVerbs : groups[at] == inVerbs ? inRecords : groups[at];
+        if (groups[at] == inRecords)
+            groups[at] = inVerbs;
+        else if (groups[at] == inVerbs)
+            groups[at] = inRecords;
     return groups;
 }
 

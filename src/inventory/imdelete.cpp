@@ -60,32 +60,32 @@ ImRc imDestroyBitfile(TmTxnDesc* txn, std::uint64_t id, bool isForced)
 
 // ---- Active data ---------------------------------------------------------------------------------------------------
 
-// Sets `is` if the object is active. `changed` is used instead of the stored row if it has the object's id. An object
+// Sets `isActive` if the object is active. `changed` replaces the stored row if it has the object's id. An object
 // without a row is being stored, and counts as active.
-static ImRc addActive(TmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& is)
+static ImRc addActive(TmTxnDesc* txn, std::uint64_t id, const BackupObject& changed, bool& isActive)
 {
-    if (is) return imOk;
+    if (isActive) return imOk;
     BackupObject row = changed;
     const ImRc rc = id == changed.id ? imOk : imGetBackupRow(txn, id, row);
-    is = rc == imNotFound || (!rc && row.state == ImState::active);
+    isActive = rc == imNotFound || (!rc && row.state == ImState::active);
     return rc == imNotFound ? imOk : rc;
 }
 
 // Whether active-data pools need the backup: it or a delta of it is active. In peer groups, the leader's state counts.
-static ImRc isNeeded(TmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& is)
+static ImRc isNeeded(TmTxnDesc* txn, const BackupObject& row, const BackupObject& changed, bool& isActive)
 {
     const std::uint32_t map = imGetGroupMap(row);
-    is = false;
+    isActive = false;
     if (map & imAttributeMember) return imOk;
     std::vector<std::uint64_t> leaders{row.id};
     if (map & imPeerMember)
         if (const ImRc rc = imGetPeerLeaders(txn, {row.node, row.fs, row.id}, leaders)) return rc;
     for (const std::uint64_t leader : leaders)
-        if (const ImRc rc = addActive(txn, leader, changed, is)) return rc;
-    if (is || !(map & imDeltaLeader)) return imOk;
+        if (const ImRc rc = addActive(txn, leader, changed, isActive)) return rc;
+    if (isActive || !(map & imDeltaLeader)) return imOk;
     int rc = tbOk;
     for (const GroupMember& delta : groupMembers.scan(txn, rc, row.node, row.fs, row.id, ImGroup::delta))
-        if (const ImRc failed = addActive(txn, delta.member, changed, is)) return failed;
+        if (const ImRc failed = addActive(txn, delta.member, changed, isActive)) return failed;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }
 
@@ -116,11 +116,11 @@ ImRc imChangeActiveData(TmTxnDesc* txn, const BackupObject& backup, ImState stat
     if (map & imPeerLeader)
         if (const ImRc rc = findPeers(txn, backup, concerned)) return rc;
     const auto change = [&](const BackupObject& row) {
-        bool was, is;
-        if (const ImRc rc = isNeeded(txn, row, before, was)) return rc;
-        if (const ImRc rc = isNeeded(txn, row, after, is)) return rc;
-        if (was == is) return imOk;
-        return answerOf(bfNoteActive(txn, row.id, is), row.id);
+        bool wasNeeded, isNeededNow;
+        if (const ImRc rc = isNeeded(txn, row, before, wasNeeded)) return rc;
+        if (const ImRc rc = isNeeded(txn, row, after, isNeededNow)) return rc;
+        if (wasNeeded == isNeededNow) return imOk;
+        return answerOf(bfNoteActive(txn, row.id, isNeededNow), row.id);
     };
     if (const ImRc rc = change(backup)) return rc;
     for (const std::uint64_t id : concerned) {
@@ -135,10 +135,10 @@ ImRc imChangeActiveData(TmTxnDesc* txn, const BackupObject& backup, ImState stat
 ImRc imGetActiveInactiveState(TmTxnDesc* txn, std::uint64_t id, ImState& state)
 {
     BackupObject row;
-    bool is = false;
+    bool isActive = false;
     ImRc rc = imGetBackupRow(txn, id, row);
-    if (!rc) rc = isNeeded(txn, row, row, is);
-    state = is ? ImState::active : ImState::inactive;
+    if (!rc) rc = isNeeded(txn, row, row, isActive);
+    state = isActive ? ImState::active : ImState::inactive;
     return rc == imNotFound ? imOk : rc;
 }
 
@@ -267,25 +267,25 @@ ImRc imDeleteWithDependents(TmSteps& steps, const ImDeletion& deletion, std::uin
 }
 
 ImRc imIsGroupedWithOthers(TmTxnDesc* txn, const BackupObject& backup, std::unordered_set<std::uint64_t>& others,
-                           bool& does)
+                           bool& isGrouped)
 {
-    does = others.count(backup.id) > 0;
+    isGrouped = others.count(backup.id) > 0;
     std::vector<std::uint64_t> found{backup.id};
     std::unordered_set<std::uint64_t> seen{backup.id};
     const auto add = [&](std::uint64_t next) {
         if (seen.insert(next).second) found.push_back(next);
     };
-    for (std::size_t i = 0; i < found.size() && !does; i++) {
+    for (std::size_t i = 0; i < found.size() && !isGrouped; i++) {
         BackupObject row;
         int rc;
         const ImRc failed = imGetBackupRow(txn, found[i], row);
         if (failed && failed != imNotFound) return failed;
-        does = !failed && row.owner != backup.owner;
+        isGrouped = !failed && row.owner != backup.owner;
         for (const GroupMember& one : groupMembers.scan(txn, rc, backup.node, backup.fs, found[i])) add(one.member);
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
         for (const GroupLeader& one : groupLeaders.scan(txn, rc, backup.node, backup.fs, found[i])) add(one.leader);
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     }
-    if (does) others.merge(seen);
+    if (isGrouped) others.merge(seen);
     return imOk;
 }

@@ -29,7 +29,7 @@ struct ImDeletion {
 [[nodiscard]] ImRc imDeleteWithDependents(TmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted);
 // Whether the backup is in a group with backups of other owners. `others` caches results for further calls.
 [[nodiscard]] ImRc imIsGroupedWithOthers(TmTxnDesc* txn, const BackupObject& backup,
-                                         std::unordered_set<std::uint64_t>& others, bool& does);
+                                         std::unordered_set<std::uint64_t>& others, bool& isGrouped);
 
 // Deletes only the object's data. If there are no data, returns imNotFound when forced, else reports imInternal.
 [[nodiscard]] ImRc imDestroyBitfile(TmTxnDesc* txn, std::uint64_t id, bool isForced);

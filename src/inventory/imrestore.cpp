@@ -35,12 +35,14 @@ struct RestorePoint {
 };
 } // namespace
 
+static constexpr std::uint8_t firstSearch = 1, secondSearch = 2; // in restartState1; fixed: stored
+
 // Where an interrupted restore's search continues: at its start if an older server has stored no place.
 static RestorePoint pointOf(const RestoreSession& row)
 {
     if (!row.restartState2) return {};
     return {static_cast<Phase>(row.restartPhase.value_or(1)), row.restartId.value_or(0),
-            static_cast<ImState>(*row.restartState2), row.restartState1 == 2};
+            static_cast<ImState>(*row.restartState2), row.restartState1 == secondSearch};
 }
 
 struct ImRestoreBatch {
@@ -91,7 +93,7 @@ private:
         RestorePoint end{};
         std::optional<ImBackupPlace> place{};
     };
-    ImRc query(TmTxnDesc* txn, ImBackupsWanted& query) const;
+    ImRc describe(TmTxnDesc* txn, ImBackupsWanted& query) const;
     ImRc findPlace(TmTxnDesc* txn);
     ImRc find(Step& step);
     ImRc search();
@@ -129,14 +131,14 @@ private:
 static PkMutex chainMutex("&IMV->chainMutex", LockRank::restores);
 static std::map<Date, std::shared_ptr<ImRestore>> runningRestores GUARDED_BY(chainMutex);
 
-static std::shared_ptr<ImRestore> imFindRestCtlP(const Date& stamp)
+static std::shared_ptr<ImRestore> findRunning(const Date& stamp)
 {
     const Locked lock(chainMutex);
     const auto found = runningRestores.find(stamp);
     return found == runningRestores.end() ? nullptr : found->second;
 }
 
-bool imRunsRestore(const Date& stamp) { return imFindRestCtlP(stamp) != nullptr; }
+bool imRunsRestore(const Date& stamp) { return findRunning(stamp) != nullptr; }
 
 void imWakeRestores()
 {
@@ -156,7 +158,7 @@ void imWakeRestores()
 enum Wanted : std::uint8_t { filesAndDirectories = 0, onlyDirectories = 1, onlyFiles = 2 }; // fixed: stored
 
 // Makes the query for the next step. The caller has locked the filespace.
-ImRc ImRestore::query(TmTxnDesc* txn, ImBackupsWanted& query) const
+ImRc ImRestore::describe(TmTxnDesc* txn, ImBackupsWanted& query) const
 {
     const bool withFoldersAbove = wanted.subdirectories != 0;
     query = {.node = wanted.node, .fs = wanted.fs, .high = wanted.high, .low = wanted.low};
@@ -236,7 +238,7 @@ ImRc ImRestore::find(Step& step)
     const ImFsLocked locked(txn, wanted.node, wanted.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     ImBackupsWanted backups;
-    if (const ImRc rc = this->query(txn, backups)) return rc;
+    if (const ImRc rc = describe(txn, backups)) return rc;
     ImBackupQuery query(txn, {row.sessionNode, row.sessionOwner}, std::move(backups));
     if (place) query.goOnAt(*place);
     std::optional<ImBackupPlace>& at = step.place = place;
@@ -336,8 +338,8 @@ void ImRestore::add(const Step& step)
 // Reads the stored list. Entries that an older release has left for this restore are deleted.
 ImRc ImRestore::openList()
 {
-    const bool counts = row.restartState1.value_or(0) != 0;
-    if (!counts && row.restartId)
+    const bool isOfOlder = row.restartState1.value_or(0) == 0;
+    if (isOfOlder && row.restartId)
         if (const ImRc rc = ImRestoreList(row.stamp).clear()) return rc;
     const TmTxn txn(HERE);
     if (!txn) return imNoMemory;
@@ -448,7 +450,7 @@ ImRc ImRestore::read(const ImRestoreShare& holder, ImRestoreReader& reader, Batc
     }
     if (rc) list.giveBack(rows);
     if (!rc) batch->objects = std::move(objects);
-    if (!rc && rows.size() < batchSize) list.isAtEnd(&holder);
+    if (!rc && rows.size() < batchSize) list.noteEnd(&holder);
     if (batch->objects.empty()) std::erase(unsent, batch);
     objectsRead += rows.size();
     return rc;
@@ -508,7 +510,7 @@ ImRc ImRestore::writePoint(TmTxnDesc* txn, const RestorePoint& next)
         if (isGivenUp) return imOk;
     }
     now.lanVolumes = volumeCount;
-    now.restartState1 = next.isSecond ? 2 : 1;
+    now.restartState1 = next.isSecond ? secondSearch : firstSearch;
     now.restartState2 = static_cast<std::uint8_t>(next.state);
     now.restartPhase = static_cast<std::uint8_t>(next.phase);
     now.restartId = next.id;
@@ -675,11 +677,11 @@ static bool isWanted(const RestoreSession& running, const RestoreSession& wanted
 static ImRc enter(TmTxnDesc* txn, const ImRestoreRequest& request, std::shared_ptr<ImRestore>& restore)
 {
     RestoreSession row = request.restore;
-    restore = imFindRestCtlP(row.stamp);
+    restore = findRunning(row.stamp);
     if (restore && !isGivenUp(*restore) && isWanted(restore->wanted, row)) return imExists;
     ImRc rc = imEnterRestore(txn, row, runningStamps());
     if (rc == imExists) {
-        restore = imFindRestCtlP(row.stamp);
+        restore = findRunning(row.stamp);
         const bool isEnding = restore && isGivenUp(*restore);
         if (restore && !isEnding)
             return request.isShared || !options.additionalRestoreSessions ? imRestoreRuns : imExists;
@@ -721,7 +723,7 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
 ImRc imCancelRestore(const RestoreSession& row)
 {
     bool isRunning = false; // then its last session clears the list
-    if (const auto restore = imFindRestCtlP(row.stamp)) {
+    if (const auto restore = findRunning(row.stamp)) {
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
@@ -744,7 +746,7 @@ ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) {
             const bool isOwner = wanted.sessionOwner.empty() || row.sessionOwner == wanted.sessionOwner;
             if (row.stamp != wanted.stamp || row.sessionNode != wanted.sessionNode || !isOwner) continue;
-            const auto running = imFindRestCtlP(row.stamp);
+            const auto running = findRunning(row.stamp);
             if (number ? row.number == *number : !running || isWanted(running->wanted, wanted)) found = row;
         }
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);

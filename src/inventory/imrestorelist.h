@@ -52,7 +52,7 @@ public:
     // Returns the reader for a volume that no other session is reading, or null. The session uses it without the mutex,
     // until the end of the volume or release().
     ImRestoreReader* take(const void* session);
-    void isAtEnd(const void* session) { readers.at(session).isReading = false; }
+    void noteEnd(const void* session) { readers.at(session).isReading = false; }
     void giveBack(const std::vector<RestoreObject>& rows);
     void release(const void* session);
     bool hasMore() const; // whether any session has rows to read

@@ -27,12 +27,6 @@ std::uint32_t csDayOfWeek(Date date)
     return static_cast<std::uint32_t>(days % 7);
 }
 
-static std::int64_t minutesOf(std::uint32_t count, TimeUnit unit)
-{
-    static constexpr std::int64_t lengths[] = {0, 1, 60, 1440, 10080, 43200, 525600};
-    return lengths[static_cast<std::size_t>(unit)] * count;
-}
-
 bool csRunsSeveralTimesADay(const Schedule& schedule)
 {
     const std::int64_t periodSeconds = secondsOf(schedule.periodUnits) * schedule.period;
@@ -45,7 +39,10 @@ bool csFitsPeriod(const Schedule& schedule)
     if (schedule.periodUnits == once) return true;
     if (schedule.durationUnits == indefinite) return false;
     if (schedule.durationUnits == seconds || schedule.periodUnits == seconds) return true;
-    return minutesOf(schedule.duration, schedule.durationUnits) < minutesOf(schedule.period, schedule.periodUnits);
+    const auto length = [](std::uint32_t count, TimeUnit unit) { // a month counts as 30 days
+        return count * (unit == months ? 30 * daySeconds : unit == years ? 365 * daySeconds : secondsOf(unit));
+    };
+    return length(schedule.duration, schedule.durationUnits) < length(schedule.period, schedule.periodUnits);
 }
 
 static bool isOn(Date date, std::uint32_t wanted)
@@ -158,7 +155,7 @@ static bool fits(const Schedule& schedule, Date date)
     return fitsWeek(schedule, date);
 }
 
-static Date csFindEnhancedDate(const Schedule& schedule, Date date) // forever: there is none
+static Date nextFitting(const Schedule& schedule, Date date) // forever: there is none
 {
     static constexpr int farthest = 49 * 31;
     for (int days = 0; days < farthest; days++, date = addDays(date, 1))
@@ -181,13 +178,13 @@ bool csLacksEndOfMonth(const Schedule& schedule)
     return isByKind && schedule.weeksOfMonth != first && schedule.weeksOfMonth != last;
 }
 
-bool csNeverComes(const Schedule& schedule) { return csFindEnhancedDate(schedule, localDate()).isForever(); }
+bool csNeverComes(const Schedule& schedule) { return nextFitting(schedule, localDate()).isForever(); }
 
-static ScheduleWindow csComputeEnhancedExecution(const Schedule& schedule, Date now)
+static ScheduleWindow enhancedWindow(const Schedule& schedule, Date now)
 {
-    Date start = csFindEnhancedDate(schedule, passElapsed(schedule, schedule.start, daySeconds, now));
+    Date start = nextFitting(schedule, passElapsed(schedule, schedule.start, daySeconds, now));
     while (!start.isForever()) {
-        const Date following = csFindEnhancedDate(schedule, addDays(start, 1));
+        const Date following = nextFitting(schedule, addDays(start, 1));
         const ScheduleWindow window = windowUntil(schedule, start, following);
         if (window.deadline > now) return window;
         start = following;
@@ -197,7 +194,6 @@ static ScheduleWindow csComputeEnhancedExecution(const Schedule& schedule, Date 
 
 ScheduleWindow csComputeNextExecution(const Schedule& schedule, Date now)
 {
-    const ScheduleWindow window =
-        schedule.isEnhanced() ? csComputeEnhancedExecution(schedule, now) : classicWindow(schedule, now);
+    const ScheduleWindow window = schedule.isEnhanced() ? enhancedWindow(schedule, now) : classicWindow(schedule, now);
     return window.deadline > now && window.start <= schedule.expiration ? window : ScheduleWindow{};
 }

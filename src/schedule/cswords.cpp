@@ -42,8 +42,9 @@ struct MemberWord {
 };
 } // namespace
 
-template <typename Text> static std::string list(const DaySet& set, std::size_t room, Text text)
+template <typename Text> static std::string list(const DaySet& set, Text text)
 {
+    static constexpr std::size_t room = 250;
     std::string all;
     for (unsigned bit = 0; bit < set.size() * 8; bit++) {
         if (!csHas(set, bit)) continue;
@@ -57,8 +58,7 @@ template <typename Text> static std::string list(const DaySet& set, std::size_t 
 template <std::size_t count>
 static std::string list(const DaySet& set, SetWords words, const MemberWord (&members)[count])
 {
-    static constexpr std::size_t room = 250;
-    return list(set, room, [&](unsigned bit) -> std::string {
+    return list(set, [&](unsigned bit) -> std::string {
         if (bit >= count) return "?";
         return words == SetWords::asKeywords ? members[bit].keyword : outGetMsgText(members[bit].text);
     });
@@ -110,8 +110,7 @@ std::string csFormatDaysOfWeek(const DaySet& set, SetWords words)
 
 std::string csFormatDaysOfMonth(const DaySet& set)
 {
-    static constexpr std::size_t room = 250;
-    return list(set, room, [](unsigned bit) {
+    return list(set, [](unsigned bit) {
         if (bit == csAny) return outGetMsgText(RESP_ANY);
         const int number = static_cast<int>(bit) - static_cast<int>(csLastDay);
         return std::to_string(number > 0 ? number : number - 1);

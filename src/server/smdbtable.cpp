@@ -83,6 +83,8 @@ private:
     TbRc update();
     bool read(VerbBlock field, std::size_t columnCount, std::size_t most);
     TbColumns given() const { return {values.data(), valueCount}; }
+    std::size_t columnsOfTable() const { return static_cast<std::size_t>(opened->counts().columns); }
+    std::size_t keyColumnsOfTable() const { return static_cast<std::size_t>(opened->counts().keyColumns); }
     void tell(const TbHandle::Counts& counts);
 
     const Verb& verb;
@@ -103,6 +105,8 @@ template <typename T> static void write(const Verb& verb, VerbNumber<T> field, T
 {
     bytes::store(verb.bytes().data() + field.offset, bytes::big(value));
 }
+
+static void writeResult(const Verb& verb, TbRc result) { write(verb, rc, static_cast<std::uint32_t>(result)); }
 
 void TableOperation::tell(const TbHandle::Counts& counts)
 {
@@ -136,15 +140,13 @@ TbRc TableOperation::open(TmTxnDesc* txn, StaTables& tables)
 
 TbRc TableOperation::fetch(TbHandle::Match match, std::size_t keyColumnsGiven)
 {
-    const auto most = static_cast<std::size_t>(opened->counts().keyColumns);
-    if (verb[row].empty() || !read(row, keyColumnsGiven, most)) return tbNotAvailable;
+    if (verb[row].empty() || !read(row, keyColumnsGiven, keyColumnsOfTable())) return tbNotAvailable;
     return opened->fetch(match, given(), fetched);
 }
 
 TbRc TableOperation::setBounds()
 {
-    const auto most = static_cast<std::size_t>(opened->counts().keyColumns);
-    const std::size_t lowCount = verb[count];
+    const std::size_t lowCount = verb[count], most = keyColumnsOfTable();
     if (!read(row, lowCount, most) || !read(row2, verb[highCount], most)) return tbNotAvailable;
     return opened->bounds(
         {given().first(lowCount), given().subspan(lowCount), verb[lowExclusive] != 0, verb[highExclusive] != 0});
@@ -152,29 +154,24 @@ TbRc TableOperation::setBounds()
 
 TbRc TableOperation::update()
 {
-    const TbHandle::Counts counts = opened->counts();
-    const std::size_t column = verb[count], sent = verb[columns];
-    if (column >= sent || !read(row, sent, static_cast<std::size_t>(counts.columns))) return tbNotAvailable;
-    if (sent < static_cast<std::size_t>(counts.keyColumns)) return tbNotAvailable;
-    return tbUpdate(*opened, given().first(static_cast<std::size_t>(counts.keyColumns)), static_cast<int>(column),
-                    values[column]);
+    const std::size_t column = verb[count], sent = verb[columns], keys = keyColumnsOfTable();
+    if (column >= sent || sent < keys || !read(row, sent, columnsOfTable())) return tbNotAvailable;
+    return tbUpdate(*opened, given().first(keys), static_cast<int>(column), values[column]);
 }
 
 TbRc TableOperation::perform()
 {
-    const TbHandle::Counts counts = opened->counts();
-    const auto keys = static_cast<std::size_t>(counts.keyColumns);
+    const std::size_t keys = keyColumnsOfTable();
     const auto wanted = static_cast<TableOp>(verb[operation]);
     if (!mayChange(wanted, name, verb[count])) return tbNotAvailable;
     switch (wanted) {
     case TableOp::attributes:
-        tell(counts);
+        tell(opened->counts());
         return tbOk;
     case TableOp::closeScan:
         return tbOk; // the scan stays open until the transaction ends
     case TableOp::insert:
-        if (verb[row].empty() || !read(row, verb[columns], static_cast<std::size_t>(counts.columns)))
-            return tbNotAvailable;
+        if (verb[row].empty() || !read(row, verb[columns], columnsOfTable())) return tbNotAvailable;
         return opened->insert(given());
     case TableOp::update:
         return update();
@@ -216,15 +213,18 @@ TbRc TableOperation::run(const StaTxn& txn)
 
 // ---- One operation -------------------------------------------------------------------------------------------------
 
+static constexpr std::size_t passwordColumn = 4, cipherColumn = 14; // of "Server.Connect"
+
 // The password in a server's row, enciphered with a key that agents know. Agents sign on at library managers, and get
 // only the passwords of these servers.
 static StoredPassword forAgent(TbColumns server)
 {
-    constexpr std::size_t name = 0, password = 4, cipher = 14; // of "Server.Connect"
-    if (!libraryIsManager(server[name].text())) return {};
+    const std::string_view name = server[0].text();
+    if (!libraryIsManager(name)) return {};
     AdmSecret clear;
-    StoredPassword stored{std::string(server[password].text()), static_cast<std::uint8_t>(server[cipher].number())};
-    const std::uint32_t seed = admNameSum(server[name].text());
+    StoredPassword stored{std::string(server[passwordColumn].text()),
+                          static_cast<std::uint8_t>(server[cipherColumn].number())};
+    const std::uint32_t seed = admNameSum(name);
     if (admDecryptPassword(stored, seed, clear.text) || admEncryptPassword(clear.text, seed, stored, true)) return {};
     return stored;
 }
@@ -238,8 +238,8 @@ static int encode(std::string_view table, const TbRow& found, std::span<std::byt
         if (tbIsHidden(table, static_cast<int>(i))) columns[i] = {};
     if (table == "Server.Connect") {
         password = forAgent(found);
-        columns[4] = password.bytes;
-        columns[14] = password.cipher;
+        columns[passwordColumn] = password.bytes;
+        columns[cipherColumn] = password.cipher;
     }
     return tbNetEncodeCols(columns, encoded);
 }
@@ -249,7 +249,7 @@ static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, co
     std::byte encoded[longestSentRow];
     const int size = encode(name, found, encoded);
     if (size < 0) {
-        write(asked, rc, static_cast<std::uint32_t>(tbNotAvailable));
+        writeResult(asked, tbNotAvailable);
         return smSendVerb(sess, asked.bytes()) == 0;
     }
     VerbBuilder answer(VB_TbOp);
@@ -269,7 +269,7 @@ bool doTableOperation(SESSDESC& sess, const Verb& verb)
 {
     TableOperation operation(verb, true);
     const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex]));
-    write(verb, rc, static_cast<std::uint32_t>(result));
+    writeResult(verb, result);
     if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.tableName(), operation.found());
     return smSendVerb(sess, verb.bytes()) == 0;
 }
@@ -294,7 +294,7 @@ static TbRc runQueued(const StaTxn& txn, const Verb& verb)
 {
     TableOperation operation(verb, false);
     const TbRc result = operation.run(txn);
-    write(verb, rc, static_cast<std::uint32_t>(result));
+    writeResult(verb, result);
     if (result != tbOk && txn) tmCondemn(txn);
     return result;
 }

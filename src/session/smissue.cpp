@@ -167,7 +167,8 @@ bool Relay::takeRow(unsigned columns, std::string& row)
         const int kind = static_cast<std::uint8_t>(head[0]);
         const bool isText = kind == itemText || kind == otherText;
         if (kind == itemTableEnds || isBroken) return false;
-        if (!isText && kind > itemSigned && (kind < itemDate || kind > itemDateTime) && kind < itemEmpty) {
+        const bool isDate = kind >= itemDate && kind <= itemDateTime;
+        if (!isText && kind > itemSigned && !isDate && kind < itemEmpty) {
             stop(SM_STOS_OUTPUT_UNKNOWN_ITEM);
             return false;
         }

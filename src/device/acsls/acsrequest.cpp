@@ -28,7 +28,7 @@ static std::optional<AcsApi> api GUARDED_BY(apiMutex);
 bool acsLoad()
 {
     static constexpr const char* file = "libacs.so";
-    static constexpr const char* names[] = {"acs_audit_acs",
+    static constexpr const char* names[] = {"acs_audit_acs", // in the order of AcsApi
                                             "acs_cancel",
                                             "acs_clear_lock_drive",
                                             "acs_clear_lock_volume",

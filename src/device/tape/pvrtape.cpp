@@ -20,13 +20,14 @@
 
 // ---- Positions and attributes --------------------------------------------------------------------------------------
 
-// A position, big-endian, sizes in brackets: version 5 (4), 0 (4), block number (4), offset of the data (4), zeros.
+// A position, big-endian, sizes in brackets: version (4), 0 (4), block number (4), offset of the data (4), zeros.
 static constexpr std::size_t positionSize = 48;
+static constexpr std::uint32_t positionVersion = 5;
 
 static std::string positionOf(std::uint32_t number)
 {
     std::string text(positionSize, '\0');
-    putBe32(text.data(), 5);
+    putBe32(text.data(), positionVersion);
     putBe32(text.data() + 8, number);
     putBe32(text.data() + 12, pvrBlockHeader);
     return text;
@@ -51,22 +52,23 @@ static bool wasOurs(const std::string& volume)
 {
     const TmTxn txn(HERE);
     int rc = 0;
-    bool wasOurs = false;
+    bool isFound = false;
     if (txn)
-        for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) wasOurs = wasOurs || entry.volume == volume;
-    return !rc && wasOurs;
+        for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) isFound |= entry.volume == volume;
+    return !rc && isFound;
 }
+
+static constexpr std::uint32_t idInLabel = 0xFFFFFFF; // the bits of a volume's id that its label shows
 
 // Whether an encrypted volume is newer than the restored database. Its label ends in its id, as in KORB.BFS.V0000001;
 // behind a longer prefix the id is cut off.
 static bool isNewer(const TapeLabels& labels)
 {
     static constexpr std::size_t lastPlace = 12;
-    static constexpr std::uint32_t shown = 0xFFFFFFF;
     const std::size_t at = labels.first.rfind(".V", lastPlace);
     unsigned id = 0;
     const bool isWhole = at != labels.first.npos && std::sscanf(labels.first.c_str() + at, ".V%7x", &id) == 1;
-    return icIsNewerVolume(id, isWhole ? shown : 0);
+    return icIsNewerVolume(id, isWhole ? idInLabel : 0);
 }
 
 static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
@@ -121,7 +123,8 @@ private:
     PvrRc prepare() REQUIRES(tape->mutex);
     PvrRc writeLabels() REQUIRES(tape->mutex);
     PvrRc checkEncryption(TapeKeyMethod method) REQUIRES(tape->mutex);
-    PvrRc findKey() REQUIRES(tape->mutex);
+    PvrRc readKey() REQUIRES(tape->mutex);
+    PvrRc makeAttributes() REQUIRES(tape->mutex);
     std::uint32_t chooseFormat() const REQUIRES(tape->mutex);
     PvrRc endVolume();
     PvrRc load(std::span<std::byte> block, PvrBlock& header, bool mayEnd);
@@ -154,7 +157,7 @@ PvrRc TapeVolume::take()
 // The format for a new volume. For LTO, the device class decides on compression, and the cartridge on the generation.
 std::uint32_t TapeVolume::chooseFormat() const
 {
-    static constexpr std::uint32_t plainOnes = 0x55555555;
+    static constexpr std::uint32_t plainOnes = 0x55555555; // the formats without compression; with it, they are doubled
     const std::uint32_t wanted = devClass.format, ofMedium = tape->medium().format;
     if (devClass.type != DeviceType::lto || !wanted || !ofMedium) return wanted;
     const std::uint32_t plain = ofMedium & plainOnes ? ofMedium : ofMedium >> 1;
@@ -170,26 +173,31 @@ PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
     const TapeEncryption now = tape->encryption();
     const bool isManaged = now.isOn && now.isManaged, writes = request.mode != PvrMode::read;
     const bool leaves = isExternal || devClass.encryption == DriveEncryption::allow;
-    bool fits = method == TapeKeyMethod::managed ? isManaged : !isManaged;
+    bool fits = isManaged == (method == TapeKeyMethod::managed);
     if (method == TapeKeyMethod::none) fits = !isManaged || !writes || leaves;
     if (isExternal && writes && tape->hasLostKey()) fits = false; // data would be written unencrypted
-    if (!fits) outMsgf(MMS_ENCRYPT_METHOD_MISMATCH, request.device);
-    if (!fits) return pvrUnreachable;
+    if (!fits) {
+        outMsgf(MMS_ENCRYPT_METHOD_MISMATCH, request.device);
+        return pvrUnreachable;
+    }
     if (!isExternal) (void)tape->endEncryption();
     return pvrOk;
 }
 
-// Finds the key for the volume's data. The device class decides on the encryption of new volumes only.
-PvrRc TapeVolume::findKey()
+// Reads the key of a volume that has data.
+PvrRc TapeVolume::readKey()
 {
-    if (request.mode != PvrMode::writeEmpty) {
-        const std::string_view kept = request.attributes;
-        const std::string_view record = kept.substr(std::min(kept.size(), pvrAttributesSize));
-        if (const PvrRc rc = checkEncryption(tapeKeyMethodOf(record))) return rc;
-        if (tapeReadKey(request.name, record, key)) return pvrOk;
-        outDiagf(HERE, "The encryption key of volume %s cannot be used.", request.name.c_str());
-        return pvrFailed;
-    }
+    const std::string_view kept = request.attributes;
+    const std::string_view record = kept.substr(std::min(kept.size(), pvrAttributesSize));
+    if (const PvrRc rc = checkEncryption(tapeKeyMethodOf(record))) return rc;
+    if (tapeReadKey(request.name, record, key)) return pvrOk;
+    outDiagf(HERE, "The encryption key of volume %s cannot be used.", request.name.c_str());
+    return pvrFailed;
+}
+
+// Makes the attributes of a new volume, with a key if its device class wants one.
+PvrRc TapeVolume::makeAttributes()
+{
     if (const PvrRc rc = checkEncryption(TapeKeyMethod::none)) return rc;
     itsAttributes = pvrAttributesOf(chooseFormat(), 2, devClass.scalePercent);
     const TapeEncryption now = tape->encryption();
@@ -234,7 +242,7 @@ static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attrib
 PvrRc TapeVolume::prepare()
 {
     home = next = tape->labels().blocks;
-    firstNumber = tape->type().countsLabels ? 0 : home;
+    firstNumber = tape->firstNumber();
     lossesBefore = tape->losses();
     if (request.mode == PvrMode::write) {
         tape->useFormat(plainFormatOf(tape->type(), request.attributes));
@@ -261,7 +269,7 @@ PvrRc TapeVolume::open()
     }
     if (const PvrRc rc = take()) return rc;
     if (const PvrRc rc = pvrCheckMedium(tape->medium(), devClass, request, tape->type().name)) return rc;
-    if (const PvrRc rc = findKey()) return rc;
+    if (const PvrRc rc = request.mode == PvrMode::writeEmpty ? makeAttributes() : readKey()) return rc;
     return prepare();
 }
 
@@ -269,7 +277,7 @@ std::string TapeVolume::position() const { return positionOf(next - firstNumber)
 
 PvrRc TapeVolume::seek(std::string_view position)
 {
-    if (position.size() != positionSize || be32(position.data()) != 5) {
+    if (position.size() != positionSize || be32(position.data()) != positionVersion) {
         outDiagf(HERE, "A position on volume %s is none.", request.name.c_str());
         return pvrWrongBlock;
     }
@@ -289,7 +297,7 @@ PvrRc TapeVolume::skip(std::uint64_t blocks)
 static std::string dataSetOf(const DevClass& devClass, const PvrRequest& request)
 {
     char number[16];
-    std::snprintf(number, sizeof number, ".V%07X", request.id & 0xFFFFFFF);
+    std::snprintf(number, sizeof number, ".V%07X", request.id & idInLabel);
     return devClass.prefix + "." + request.use + (request.use == "EXP" || request.use == "OST" ? "" : number);
 }
 
