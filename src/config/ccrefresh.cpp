@@ -11,7 +11,6 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-static constexpr std::uint64_t minuteNs = 60'000'000'000;
 static constexpr int retryMinutes = 15, mostRetries = 3;
 
 namespace
@@ -50,7 +49,7 @@ static int refresh(const std::string& manager)
 
 static std::uint64_t nextRefresh(const CcRole& role)
 {
-    return role.manager.empty() || !role.refreshMinutes ? 0 : clockMonotonicNs() + role.refreshMinutes * minuteNs;
+    return role.manager.empty() || !role.refreshMinutes ? 0 : clockMonotonicNs() + role.refreshMinutes * nsPerMinute;
 }
 
 static void refreshNow() REQUIRES(mutex)
@@ -80,7 +79,7 @@ static void call(const std::string& name) REQUIRES(mutex)
         rc = ccNotifyServer(name);
     }
     if (rc == servUnreachable && one.mapped().retries++ < mostRetries) {
-        one.mapped().atNs = clockMonotonicNs() + retryMinutes * minuteNs;
+        one.mapped().atNs = clockMonotonicNs() + retryMinutes * nsPerMinute;
         calls.insert(std::move(one)); // does nothing if there is a newer call to the server
         return outMsgf(CC_NOTIFY_FAILED_RETRY, name, retryMinutes);
     }

@@ -286,12 +286,11 @@ bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 // Until when a returned mount point is kept for its user; 0: released at once.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
-    static constexpr std::uint64_t secondNs = 1'000'000'000;
     const std::uint64_t now = clockMonotonicNs();
     const bool reads = one.mode == PvrMode::read;
     if (!keeper || one.volume.empty() || isStorageAgent()) return 0;
-    if (!pvrUsesLibrary(*one.devClass)) return reads ? now + secondNs : 0;
-    return keeper->writesToTheEnd && !reads ? UINT64_MAX : now + 120 * secondNs;
+    if (!pvrUsesLibrary(*one.devClass)) return reads ? now + nsPerSecond : 0;
+    return keeper->writesToTheEnd && !reads ? UINT64_MAX : now + 120 * nsPerSecond;
 }
 
 bool pvrIsKept(const DevClass& devClass, const std::string& volume)

@@ -17,8 +17,6 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000, minuteNs = 60 * secondNs;
-
 namespace
 {
 struct Lent {
@@ -235,7 +233,7 @@ static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libSha
 // Takes back volumes that were lent in an earlier run, if their clients do not use them. True: a drive is free.
 template <typename Is> static bool takeBackForgotten(Is is)
 {
-    static constexpr std::uint64_t pauseNs = 30 * secondNs;
+    static constexpr std::uint64_t pauseNs = 30 * nsPerSecond;
     const auto isToAsk = [](const Lent& one) { return one.askAfterNs && one.askAfterNs <= clockMonotonicNs(); };
     bool isFree = false;
     for (Claim& one : claimAll([&](const Lent& any) { return isToAsk(any) && is(any); })) {
@@ -606,7 +604,7 @@ int pvrChangeSharedMpStatus(const std::string& client, const std::string& librar
 // Mount points that the client got a moment ago are taken back only after it has had time to confirm them.
 void pvrFreeSharedLibDrives(const std::string& library, const std::string& client, std::uint64_t sinceNs)
 {
-    static constexpr std::uint64_t onItsWayNs = 2 * secondNs;
+    static constexpr std::uint64_t onItsWayNs = 2 * nsPerSecond;
     static constexpr std::uint32_t pauseMs = 100;
     for (bool waits = true; waits;) {
         waits = false;
@@ -642,10 +640,10 @@ void pvrMgrMpPoll()
     const std::uint64_t now = clockMonotonicNs();
     const auto timeout = static_cast<std::uint64_t>(platformOptions.libraryShareTimeoutMinutes);
     const auto isUnused = [now](const Lent& one) {
-        return one.isIdle && one.seenNs + one.retentionMinutes * minuteNs <= now;
+        return one.isIdle && one.seenNs + one.retentionMinutes * nsPerMinute <= now;
     };
     const auto isLost = [now, timeout](const Lent& one) {
-        return !one.isIdle && one.seenNs + timeout * minuteNs <= now;
+        return !one.isIdle && one.seenNs + timeout * nsPerMinute <= now;
     };
     std::set<std::string> silent; // clients that do not answer
     while (Claim one = claimNext(isUnused)) {

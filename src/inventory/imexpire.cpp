@@ -34,11 +34,10 @@
 #include "platform/clock.h"
 #include "process/process.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr std::uint64_t longestBatchNs = secondNs / 20;
+static constexpr std::uint64_t longestBatchNs = nsPerSecond / 20;
 static constexpr std::uint32_t largestBatch = 10000;
 static constexpr std::uint32_t membersAtOnce = 1000;
-static constexpr std::uint64_t patienceNs = 10 * secondNs;
+static constexpr std::uint64_t patienceNs = 10 * nsPerSecond;
 static constexpr std::uint32_t pauseMs = 10;
 
 namespace
@@ -487,7 +486,7 @@ ImRc ExpirationThread::expire(const ExpirationRun::Turn& next)
 
 bool ExpirationRun::mustEnd()
 {
-    if (wanted.minutes && clockMonotonicNs() - startedNs > *wanted.minutes * 60 * secondNs) status.isOver = true;
+    if (wanted.minutes && clockMonotonicNs() - startedNs > *wanted.minutes * nsPerMinute) status.isOver = true;
     return status.isOver || status.isCancelled() || result != imOk;
 }
 
@@ -728,7 +727,7 @@ ImExpirationRc imCancelExpiration()
 
 static std::uint64_t intervalNs()
 {
-    return static_cast<std::uint64_t>(options.expirationIntervalHours) * 3600 * secondNs;
+    return static_cast<std::uint64_t>(options.expirationIntervalHours) * 3600 * nsPerSecond;
 }
 
 // Waits for the next run. False: the thread must end.

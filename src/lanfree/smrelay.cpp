@@ -353,9 +353,8 @@ static thread_local SmStgAgentCtl* served = nullptr; // the client of this threa
 // How long the server may hear nothing before it gets a ping.
 static std::uint64_t pingAfterNs()
 {
-    constexpr std::uint64_t minuteNs = 60'000'000'000;
     const std::int64_t minutes = std::min<std::int64_t>(options.resourceTimeoutMinutes, options.idleTimeoutMinutes);
-    return static_cast<std::uint64_t>(std::max<std::int64_t>(1, minutes / 4)) * minuteNs;
+    return static_cast<std::uint64_t>(std::max<std::int64_t>(1, minutes / 4)) * nsPerMinute;
 }
 
 bool smDoLFPing()

@@ -19,8 +19,6 @@ static int busy GUARDED_BY(mutex) = 0;
 static bool isClosed GUARDED_BY(mutex) = true;
 static PkCondition changed;
 
-static constexpr std::uint64_t second = 1'000'000'000;
-
 // ---- Taking and giving back ----------------------------------------------------------------------------------------
 
 static bool isUsable(const SmServSess& server)
@@ -298,7 +296,7 @@ static void showLife()
 
 static void followClock()
 {
-    static constexpr std::uint64_t hour = 3600 * second;
+    static constexpr std::uint64_t hour = 3600 * nsPerSecond;
     static std::uint64_t followedNs = clockMonotonicNs(); // only used by the thread that looks after the pool
     if (!isAnyIdle() || clockMonotonicNs() - followedNs < hour) return;
     followedNs = clockMonotonicNs();
@@ -310,7 +308,7 @@ static int lookAfterPool()
 {
     const Locked locked(mutex);
     while (!isClosed) {
-        const std::uint64_t next = clockMonotonicNs() + smMonitorPeriodSeconds() * second;
+        const std::uint64_t next = clockMonotonicNs() + smMonitorPeriodSeconds() * nsPerSecond;
         while (!isClosed && changed.waitUntil(mutex, next)) {
         }
         const Unlocked unlocked(mutex);
@@ -338,12 +336,12 @@ static ThreadIndex hurry = -1; // only used by the main thread
 // In a halt, ends all exchanges in progress from the fifth second on.
 static int abortSlowExchanges()
 {
-    std::uint64_t next = clockMonotonicNs() + 5 * second;
+    std::uint64_t next = clockMonotonicNs() + 5 * nsPerSecond;
     const Locked locked(mutex);
     while (!isClosed) {
         while (!isClosed && changed.waitUntil(mutex, next)) {
         }
-        next += second;
+        next += nsPerSecond;
         const Unlocked unlocked(mutex);
         abortBusy();
     }

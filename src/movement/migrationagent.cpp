@@ -24,8 +24,6 @@ struct Watch {              // what the thread knows of a pool
 };
 } // namespace
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-
 static PkMutex mutex("pools watched for migration");
 static PkCondition wanted;
 static std::map<std::int32_t, Watch> watches GUARDED_BY(mutex);
@@ -68,7 +66,7 @@ void bfMigrationEnded(const PoolRun& run, BfRc result)
     const int restSeconds = result ? 60 : 600;
     if (rests) outMsgf(BF_MIGRPOOL_DELAY_START, run.work.pool, restSeconds);
     const Locked lock(mutex);
-    watches[run.pool] = {0, false, rests ? clockMonotonicNs() + restSeconds * secondNs : 0};
+    watches[run.pool] = {0, false, rests ? clockMonotonicNs() + restSeconds * nsPerSecond : 0};
     if (!result) look();
 }
 
@@ -144,7 +142,7 @@ static void lookAtAll(bool reclaims)
 static int watchPools()
 {
     static constexpr std::uint32_t oftenMs = 30'000, restMs = 100;
-    static constexpr std::uint64_t hourNs = 3600 * secondNs;
+    static constexpr std::uint64_t hourNs = 3600 * nsPerSecond;
     for (std::uint64_t lastReclaimed = clockMonotonicNs();;) {
         {
             const Locked lock(mutex);

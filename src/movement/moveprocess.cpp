@@ -23,8 +23,7 @@
 #include "storage/ss.h"
 
 static constexpr std::uint32_t pauseMs = 50;
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-static constexpr std::uint64_t longestNs = 30 * secondNs; // the longest time for one transaction
+static constexpr std::uint64_t longestNs = 30 * nsPerSecond; // the longest time for one transaction
 
 bool MoveBatch::isFull() const
 {
@@ -353,7 +352,7 @@ void bfSummarizeMove(const char* activity, const std::string& entity, const Date
     row.failed = figures.badFiles;
     row.bytes = figures.bytes;
     row.processes = figures.processes;
-    row.mediaWaitSeconds = static_cast<std::uint32_t>(figures.waitedNs / secondNs);
+    row.mediaWaitSeconds = static_cast<std::uint32_t>(figures.waitedNs / nsPerSecond);
     row.commWaitSeconds = figures.offsiteVolumes; // the table has no column of its own for this number
     row.hasFailed = (result && result != bfTimeOver) || figures.badFiles ? 1 : 0;
     admInsertActivitySummary(std::move(row));

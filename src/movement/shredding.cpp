@@ -11,7 +11,6 @@
 #include "process/process.h"
 
 static constexpr const char* processName = "SHRED DATA";
-static constexpr std::uint64_t secondNs = 1'000'000'000;
 static std::atomic<int> passes = 0;
 
 bool bfIsShredding() { return passes > 0; }
@@ -64,7 +63,7 @@ static void shredAll()
 static int bfShredThread()
 {
     static constexpr std::uint32_t oftenMs = 1000; // how often to check whether SETOPT has changed the mode
-    static constexpr std::uint64_t restNs = 2 * secondNs, hourNs = 3600 * secondNs;
+    static constexpr std::uint64_t restNs = 2 * nsPerSecond, hourNs = 3600 * nsPerSecond;
     for (;;) {
         {
             const std::uint64_t before = clockMonotonicNs();
@@ -116,7 +115,7 @@ public:
 private:
     bool isTimeOver() const
     {
-        return request.minutes && clockMonotonicNs() - startedNs >= request.minutes * 60 * secondNs;
+        return request.minutes && clockMonotonicNs() - startedNs >= request.minutes * nsPerMinute;
     }
 
     const ShredRequest request;

@@ -228,7 +228,7 @@ BfRc VolumeRunProcess::moveVolume(Taken& taken)
     if (job.reclaims) {
         bfSummarizeMove("RECLAMATION", shared.work.pool + " (" + job.volume.name + ")", taken.started,
                         pkGetThreadContext().process, own, rc);
-        const std::uint64_t seconds = (clockMonotonicNs() - taken.startedNs) / 1'000'000'000;
+        const std::uint64_t seconds = (clockMonotonicNs() - taken.startedNs) / nsPerSecond;
         bfNoteTransfer(Transfer::reclamation, job.volume.pool,
                        {std::exchange(done, {}), job.volume.name, taken.started, static_cast<std::uint32_t>(seconds)});
     }

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+inline constexpr std::uint64_t nsPerSecond = 1'000'000'000, nsPerMinute = 60 * nsPerSecond;
+
 std::int64_t clockSeconds();      // wall clock, seconds since 1970
 std::int64_t clockMilliseconds(); // wall clock
 std::uint64_t clockMonotonicNs();

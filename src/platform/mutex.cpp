@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <ctime>
 
+#include "platform/clock.h"
 #include "platform/relax.h"
 #include "platform/thread.h"
 
@@ -165,8 +166,6 @@ void PkMutex::checkOrder() const {}
 void PkMutex::noteTaken() { holder.store(threadNumber(), std::memory_order_relaxed); }
 void PkMutex::noteReleased() { holder.store(0, std::memory_order_relaxed); }
 #endif
-
-static constexpr std::uint64_t nsPerSecond = 1'000'000'000;
 
 PkCondition::PkCondition()
 {

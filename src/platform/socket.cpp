@@ -330,14 +330,13 @@ static void limitNameService()
 
 std::string socketPeerName(const Socket& connection)
 {
-    static constexpr std::uint64_t minute = 60'000'000'000;
     static std::atomic<std::uint64_t> silentUntilNs{0}; // no requests for a minute after a timeout
     Address peer;
     char name[NI_MAXHOST];
     if (clockMonotonicNs() < silentUntilNs || !findEnd(connection.number(), peer, getpeername)) return {};
     limitNameService();
     const int error = getnameinfo(peer.get(), peer.size, name, sizeof name, nullptr, 0, NI_NAMEREQD);
-    if (error == EAI_AGAIN) silentUntilNs = clockMonotonicNs() + minute;
+    if (error == EAI_AGAIN) silentUntilNs = clockMonotonicNs() + nsPerMinute;
     return error ? "" : name;
 }
 

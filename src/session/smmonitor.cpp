@@ -20,8 +20,6 @@
 #include "session/smview.h"
 #include "session/verbs/verbs.h"
 
-static constexpr std::uint64_t second = 1'000'000'000;
-
 // ---- Time limits ---------------------------------------------------------------------------------------------------
 
 static std::uint64_t idleSeconds() { return static_cast<std::uint64_t>(options.idleTimeoutMinutes) * 60; }
@@ -161,7 +159,7 @@ static std::uint64_t nextPassNs; // guarded by SMV->mutex
 
 static void rest() REQUIRES(SMV->mutex)
 {
-    nextPassNs = clockMonotonicNs() + smMonitorPeriodSeconds() * second;
+    nextPassNs = clockMonotonicNs() + smMonitorPeriodSeconds() * nsPerSecond;
     while (!isStopping && SMV->changed.waitUntil(SMV->mutex, nextPassNs)) {
     }
 }
@@ -170,7 +168,7 @@ void smMonitorSoon()
 {
     if (!SMV) return;
     const Locked locked(SMV->mutex);
-    nextPassNs = std::min(nextPassNs, clockMonotonicNs() + second);
+    nextPassNs = std::min(nextPassNs, clockMonotonicNs() + nsPerSecond);
     SMV->changed.broadcast();
 }
 

@@ -5,6 +5,7 @@
 
 #include "messages/output.h"
 #include "messages/session.h"
+#include "platform/clock.h"
 
 // ---- The session's peer --------------------------------------------------------------------------------------------
 
@@ -50,8 +51,7 @@ static StateWord wordFor(SessState state)
 
 std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs)
 {
-    constexpr std::uint64_t second = 1'000'000'000;
-    return nowNs < thenNs ? 0 : (nowNs - thenNs) / second;
+    return nowNs < thenNs ? 0 : (nowNs - thenNs) / nsPerSecond;
 }
 
 SessionLoad smGetLoad(const SESSDESC& sess)

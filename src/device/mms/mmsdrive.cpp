@@ -34,8 +34,6 @@ bool mmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, 
 
 std::uint32_t mmsFormatFor(const MmsMount& mount) { return mount.isEmpty ? mount.devClass->format : mount.format; }
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-
 // Until when to wait for drives that other systems have.
 static std::uint64_t endOfReservedDriveWait()
 {
@@ -44,7 +42,7 @@ static std::uint64_t endOfReservedDriveWait()
     std::uint64_t seconds = static_cast<std::uint64_t>(options.mountPointTimeoutSeconds);
     if (tries) seconds = std::min(seconds, pauseSeconds * static_cast<std::uint64_t>(std::max<std::int64_t>(tries, 0)));
     seconds += static_cast<std::uint64_t>(options.busyOpenTimeoutSeconds);
-    return clockMonotonicNs() + seconds * secondNs;
+    return clockMonotonicNs() + seconds * nsPerSecond;
 }
 
 namespace
@@ -83,7 +81,7 @@ static bool fits(const MmsDriveSlot& slot, DeviceType type)
 // Whether the drive has failed in the last five minutes.
 static bool isSuspect(const MmsDriveSlot& slot)
 {
-    static constexpr std::uint64_t longestNs = 300 * secondNs;
+    static constexpr std::uint64_t longestNs = 300 * nsPerSecond;
     return slot.health == DriveHealth::suspect && clockMonotonicNs() < slot.failsSinceNs + longestNs;
 }
 
@@ -369,7 +367,7 @@ static MmsRc tellFailure(const MmsMount& mount, MmsRc rc)
 
 std::uint64_t mmsWaitEnd(const DevClass& devClass)
 {
-    return clockMonotonicNs() + devClass.mountWaitMinutes * 60 * secondNs;
+    return clockMonotonicNs() + devClass.mountWaitMinutes * nsPerMinute;
 }
 
 bool MmsDrive::answers()
@@ -413,7 +411,7 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
 
 MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
-    static constexpr std::uint64_t longestNs = 40 * secondNs;
+    static constexpr std::uint64_t longestNs = 40 * nsPerSecond;
     release();
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     for (std::set<std::string> unreachable;;) {
@@ -521,7 +519,7 @@ static MmsRc checkOwner(const MmsMount& mount)
 static MmsRc prepareShared(const MmsMount& mount)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
-    static constexpr std::uint64_t handedOverWithinNs = 10 * secondNs;
+    static constexpr std::uint64_t handedOverWithinNs = 10 * nsPerSecond;
     if (mount.volume.empty()) return mmsOk;
     if (const MmsRc rc = checkOwner(mount)) return rc;
     const std::string& library = mount.devClass->library;

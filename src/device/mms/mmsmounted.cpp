@@ -16,8 +16,6 @@
 #include "platform/mutex.h"
 #include "session/session.h"
 
-static constexpr std::uint64_t minuteNs = 60'000'000'000;
-
 namespace
 {
 struct Mounted {
@@ -109,14 +107,14 @@ static bool rest(const MountedPointer& one) REQUIRES(mutex)
 
 static std::uint64_t leavesAtNs(const Mounted& one)
 {
-    return one.drive.works() ? std::max(one.idleSinceNs + retentionOf(one) * minuteNs, one.neededUntilNs) : 0;
+    return one.drive.works() ? std::max(one.idleSinceNs + retentionOf(one) * nsPerMinute, one.neededUntilNs) : 0;
 }
 
 // Dismounts volumes whose retention has ended. Returns when to look again.
 static std::uint64_t dismountUnused() REQUIRES(mutex)
 {
     const std::uint64_t now = clockMonotonicNs();
-    std::uint64_t next = now + minuteNs;
+    std::uint64_t next = now + nsPerMinute;
     for (const MountedPointer& one : std::list(mounted)) {
         if (rest(one)) next = now; // other volumes may have become idle meanwhile
         const bool isLeft = one->session && one->session->expired();
@@ -169,7 +167,7 @@ void mmsDoLater(std::function<void()> work)
 // Does long work, so that dismounts do not wait for it.
 static int serveLater()
 {
-    static constexpr std::uint64_t dayNs = 24 * 60 * minuteNs;
+    static constexpr std::uint64_t dayNs = 24 * 60 * nsPerMinute;
     std::uint64_t agesAtNs = clockMonotonicNs() + dayNs;
     mmsServesAll = true;
     const Locked lock(mutex);
@@ -183,7 +181,7 @@ static int serveLater()
             const Unlocked unlocked(mutex);
             pvrMgrMpPoll();
         }
-        if (!halts && later.empty()) (void)changed.waitFor(mutex, minuteNs / 1'000'000);
+        if (!halts && later.empty()) (void)changed.waitFor(mutex, nsPerMinute / 1'000'000);
     }
     return 0;
 }
@@ -282,7 +280,7 @@ static MountedPointer findOrAdd(const MmsMount& mount) REQUIRES(mutex)
 
 static MmsRc fill(MmsMount& mount, const MountedPointer& place)
 {
-    static constexpr std::uint64_t openedWithinNs = minuteNs;
+    static constexpr std::uint64_t openedWithinNs = nsPerMinute;
     const bool isScratch = mount.volume.empty();
     const MmsRc rc = mmsMountVolume(mount, place->drive);
     const Locked lock(mutex);

@@ -12,8 +12,6 @@
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
-static constexpr std::uint64_t minuteNs = 60'000'000'000;
-
 static PkMutex mutex("requests to operators");
 static PkCondition answered;
 static std::list<OpRequest*> requests GUARDED_BY(mutex);
@@ -93,7 +91,7 @@ OpRequest::~OpRequest()
 int OpRequest::minutesLeft() const
 {
     if (question.minutes == mmsNoTimeLimit) return 0;
-    return static_cast<int>(question.minutes) - static_cast<int>((clockMonotonicNs() - beganNs) / minuteNs);
+    return static_cast<int>(question.minutes) - static_cast<int>((clockMonotonicNs() - beganNs) / nsPerMinute);
 }
 
 static thread_local std::function<void()> notice;
@@ -105,12 +103,12 @@ MmsRc OpRequest::lookAfter()
 {
     if (tmIsUnwanted()) return mmsCancelled;
     const std::uint64_t now = clockMonotonicNs();
-    if (now - beganNs >= question.minutes * minuteNs) {
+    if (now - beganNs >= question.minutes * nsPerMinute) {
         outMountMsgf(OPER_TIMED_OUT, number, question.volume);
         return mmsTold;
     }
     const auto interval = static_cast<std::uint64_t>(platformOptions.messageIntervalMinutes);
-    if (!isReminderDue && now - remindedNs < interval * minuteNs) return mmsOk;
+    if (!isReminderDue && now - remindedNs < interval * nsPerMinute) return mmsOk;
     isReminderDue = false;
     remindedNs = now;
     ask(nullptr, number, question, minutesLeft());
@@ -178,7 +176,7 @@ int mmsShowOpRequests(OutStreamDesc* out, int number)
         for (const OpRequest* const one : requests) {
             if (number && one->number != number) continue;
             const OpQuestion& of = one->question;
-            const std::uint64_t seconds = (clockMonotonicNs() - one->beganNs) / 1'000'000'000;
+            const std::uint64_t seconds = (clockMonotonicNs() - one->beganNs) / nsPerSecond;
             char text[512];
             std::snprintf(text, sizeof text,
                           "OpRequest for %s volume %s:\n  reqNum=%03d, type=%d, mode=%s,\n"

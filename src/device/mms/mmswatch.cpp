@@ -72,8 +72,7 @@ bool mmsCanReadElsewhere(const std::string& device)
 
 // ---- Drives that do not answer -------------------------------------------------------------------------------------
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? secondNs / 10 : 5 * secondNs; }
+static std::uint64_t pauseNs() { return POINT("mms.watch.rest") ? nsPerSecond / 10 : 5 * nsPerSecond; }
 static PkWorker watcher(mmsMutex, mmsChanged);
 
 int mmsAsk(const MmsDrive& drive)
@@ -118,7 +117,7 @@ static void takePathOffline(const Drive& drive)
 static void look(const MmsDriveSlot& away)
 {
     const Drive& drive = *away.drive;
-    const auto longestNs = static_cast<std::uint64_t>(platformOptions.drivePollSeconds) * secondNs;
+    const auto longestNs = static_cast<std::uint64_t>(platformOptions.drivePollSeconds) * nsPerSecond;
     if (clockMonotonicNs() < away.stuckUntilNs) return;
     MmsDrive used;
     const MmsRc rc = used.acquire(drive.library, drive.name);

@@ -6,8 +6,6 @@
 #include "kernel/admavail.h"
 #include "platform/clock.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-
 using Times = std::map<SmTurn, std::uint64_t>;
 static PkMutex mutex{"guesses of passwords"};
 static Times signOns GUARDED_BY(mutex); // times of the last successful sign-ons, by address and name
@@ -24,7 +22,7 @@ static SmTurn turnOf(const SESSDESC& sess, AdmParty party, std::string_view name
             std::string(name.substr(0, longest)), isToken};
 }
 
-static std::uint64_t priceOf(const SmTurn& turn) { return (turn.address.empty() ? 4 : 1) * secondNs; }
+static std::uint64_t priceOf(const SmTurn& turn) { return (turn.address.empty() ? 4 : 1) * nsPerSecond; }
 
 static void setTime(Times& times, const SmTurn& turn, std::uint64_t timeNs)
 {
@@ -51,7 +49,7 @@ static bool isKnown(SmTurn turn)
 
 static bool takeTurn(const SmTurn& turn)
 {
-    constexpr std::uint64_t mostOwedNs = 20 * secondNs;
+    constexpr std::uint64_t mostOwedNs = 20 * nsPerSecond;
     const std::uint64_t nowNs = clockMonotonicNs();
     const Locked locked(mutex);
     const auto debt = debts.find(turn);
@@ -63,7 +61,7 @@ static bool takeTurn(const SmTurn& turn)
 
 static std::optional<SmTurn> awaitTurn(const SESSDESC& sess, SmTurn turn)
 {
-    constexpr std::uint64_t longestNs = 60 * secondNs;
+    constexpr std::uint64_t longestNs = 60 * nsPerSecond;
     constexpr std::uint32_t lookMs = 200;
     const std::uint64_t endNs = clockMonotonicNs() + longestNs;
     if (!isKnown(turn)) turn.address.clear();

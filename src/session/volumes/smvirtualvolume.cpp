@@ -17,7 +17,6 @@
 #include "session/volumes/volumesession.h"
 
 static constexpr std::size_t largestObject = 16 << 20;
-static constexpr std::uint64_t secondNs = 1'000'000'000;
 
 // ---- Known objects of volumes --------------------------------------------------------------------------------------
 
@@ -90,7 +89,7 @@ VirtualVolume::~VirtualVolume()
 static bool pause(const ThreadContext& user, std::uint32_t seconds)
 {
     static constexpr std::uint32_t lookMs = 250;
-    const std::uint64_t until = clockMonotonicNs() + seconds * secondNs;
+    const std::uint64_t until = clockMonotonicNs() + seconds * nsPerSecond;
     while (clockMonotonicNs() < until) {
         if (smIsVolumeWorkUnwanted(user)) return false;
         pkDelayThread(lookMs);
@@ -100,7 +99,7 @@ static bool pause(const ThreadContext& user, std::uint32_t seconds)
 
 int VirtualVolume::restartVolumeSession(std::uint64_t lostNs, bool isFirst)
 {
-    const std::uint64_t until = lostNs + std::uint64_t{name.retryMinutes} * 60 * secondNs;
+    const std::uint64_t until = lostNs + name.retryMinutes * nsPerMinute;
     for (bool waits = !isFirst;; waits = true) {
         if (waits && clockMonotonicNs() > until) {
             outMsgf(SESS_VVOL_TIMEOUT, name.deviceClass, name.server);
@@ -459,7 +458,7 @@ static int deleteVolumes()
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name)
 {
     const Locked lock(mutex);
-    deletions.push_back({name, clockMonotonicNs() + std::uint64_t{name.retryMinutes} * 60 * secondNs});
+    deletions.push_back({name, clockMonotonicNs() + name.retryMinutes * nsPerMinute});
     if (isDeleting) return;
     isDeleting = pkCreateThread("SmVolumeDeletion", deleteVolumes) == 0;
     if (isDeleting) return;

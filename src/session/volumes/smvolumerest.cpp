@@ -14,8 +14,6 @@
 #include "session/smview.h"
 #include "session/volumes/volumesession.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-
 namespace
 {
 struct Resting {
@@ -83,7 +81,7 @@ static void closeExpiredSessions()
 // Ends sessions of cancelled processes if the other server has not answered for COMMTIMEOUT seconds.
 static void abortSilentSessions()
 {
-    const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * secondNs;
+    const std::uint64_t patienceNs = static_cast<std::uint64_t>(options.commTimeoutSeconds) * nsPerSecond;
     std::vector<Session> impatient;
     {
         const Locked lock(mutex);
@@ -153,7 +151,7 @@ static bool isRefused(const std::string& server)
 
 static void note(const std::string& server, int rc)
 {
-    static constexpr std::uint64_t quietNs = 5 * secondNs;
+    static constexpr std::uint64_t quietNs = 5 * nsPerSecond;
     const Locked lock(mutex);
     refusedUntilNs[server] = rc ? clockMonotonicNs() + quietNs : 0;
 }
@@ -193,7 +191,7 @@ void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes)
     const Locked lock(mutex);
     forget(*session->server->sess);
     if (minutes && !smHasEnded(*session->server->sess)) {
-        resting.push_back({std::move(session), clockMonotonicNs() + std::uint64_t{minutes} * 60 * secondNs});
+        resting.push_back({std::move(session), clockMonotonicNs() + minutes * nsPerMinute});
         return;
     }
     const Unlocked unlocked(mutex);

@@ -52,14 +52,13 @@ bool asHasScratch(const DevClass& devClass)
 
 void asNoteNoScratch(const DevClass& devClass)
 {
-    static constexpr std::uint64_t minuteNs = 60'000'000'000;
     const Locked lock(mutex);
-    if (!devClass.library.empty()) emptyUntilNs[devClass.id] = clockMonotonicNs() + minuteNs;
+    if (!devClass.library.empty()) emptyUntilNs[devClass.id] = clockMonotonicNs() + nsPerMinute;
 }
 
 static bool isAnyNew() REQUIRES(mutex)
 {
-    const std::uint64_t secondNs = 1'000'000'000, old = clockMonotonicNs() - secondNs;
+    const std::uint64_t old = clockMonotonicNs() - nsPerSecond;
     return std::any_of(toCheck.begin(), toCheck.end(), [=](const auto& one) { return one.second > old; });
 }
 

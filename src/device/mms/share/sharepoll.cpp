@@ -5,7 +5,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000, cycleNs = 300 * secondNs;
+static constexpr std::uint64_t cycleNs = 300 * nsPerSecond;
 
 namespace
 {
@@ -61,7 +61,7 @@ static std::pair<std::string, std::string> inUse(const ShareMountPoint& mountPoi
 // Gives up a mount point that was not confirmed for a long time. The manager takes it back after 900 seconds or more.
 static void giveUpIfOld(ShareMountPoint& mountPoint)
 {
-    static constexpr std::uint64_t longestNs = 750 * secondNs;
+    static constexpr std::uint64_t longestNs = 750 * nsPerSecond;
     if (!mountPoint.isLost && clockMonotonicNs() - mountPoint.confirmedNs > longestNs) shareGiveUp(mountPoint);
 }
 
@@ -163,7 +163,7 @@ static bool isPollDue()
 // Does all work that is due, and returns when to look again.
 static std::uint64_t work()
 {
-    static constexpr std::uint64_t soonNs = secondNs / 2, laterNs = 30 * secondNs;
+    static constexpr std::uint64_t soonNs = nsPerSecond / 2, laterNs = 30 * nsPerSecond;
     const bool isAwaited = shareEndUnwantedWaits();
     giveUpOldOnes();
     if (isPollDue()) pollAll();
