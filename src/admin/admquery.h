@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "command/admnames.h"
-#include "command/operands.h"
 #include "output/table.h"
 
 enum AdmShownIn : unsigned { inStandard = 1, inDetailed = 2, inGui = 4, inLong = 6, inAll = 7 };
@@ -50,9 +49,9 @@ private:
     std::optional<OutputTable> table;
 };
 
-// Shows all items as a table, or reports that there are none.
+// Shows the items, or reports that none matches.
 template <typename Item>
-AdmRc admShowAll(const AdmCmdDesc& cmd, std::span<const AdmColumn<std::type_identity_t<Item>>> columns,
+AdmRc admShowAll(const AdmCmdDesc& cmd, std::type_identity_t<std::span<const AdmColumn<Item>>> columns,
                  AdmFormat format, const std::vector<Item>& items)
 {
     AdmTable<Item> table(cmd, columns, format);

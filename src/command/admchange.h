@@ -60,13 +60,6 @@ template <typename... I>
     return RC_CONFIRM;
 }
 
-template <typename... I>
-AdmRc admRefuse(const AdmCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
-{
-    outTextf(cmd.out, message, cmd.name, inserts...);
-    return rc;
-}
-
 // Stores the description of an option set or a group of nodes or servers, and that the command changes it now.
 template <typename Table, typename Row>
 [[nodiscard]] AdmRc admTouch(const AdmCmdDesc& cmd, AdmChange& change, const Table& table, Row& row)

@@ -2,6 +2,7 @@
 // numbered sections behind a table of their headings, and the messages between lines of dashes.
 #include "command/command.h"
 
+#include "command/operands.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
@@ -144,10 +145,7 @@ AdmRc admHelp(AdmCmdDesc& cmd)
 {
     std::vector<std::string> wanted;
     for (std::size_t i = 1; i < cmd.tokens.size(); i++) wanted.push_back(strUpper(cmd.tokens[i].text));
-    if (wanted.size() > 3) {
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[4].text);
-        return RC_SYNTAX;
-    }
+    if (wanted.size() > 3) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, cmd.tokens[4].text);
     std::string text;
     if (fileReadAll(psHelpFileName(options.language.get()), text)) {
         outTextf(cmd.out, ADM_HELP_NO_FILE, options.language.get());

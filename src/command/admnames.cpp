@@ -93,8 +93,4 @@ AdmRc admFindKnownNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& i
     return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES) : RC_OK;
 }
 
-AdmRc admNothingFits(const AdmCmdDesc& cmd)
-{
-    outTextf(cmd.out, ADM_NO_MATCH, cmd.name);
-    return RC_NOTFOUND;
-}
+AdmRc admNothingFits(const AdmCmdDesc& cmd) { return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH); }

@@ -147,7 +147,7 @@ namespace
 {
 struct Command {
     const AdmCommandInfo* info = nullptr;
-    const AdmCommandRow* row = nullptr; // null: the command has no handler yet
+    const AdmCommandRow* row = nullptr; // null: this program has no handler for it
     explicit operator bool() const { return info || row; }
 };
 } // namespace
@@ -237,10 +237,7 @@ static bool isForwarded(const AdmCommandInfo& info) { return isStorageAgent() &&
 static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
 {
     if (const AdmRc rc = demandQueryRight(cmd)) return rc;
-    if (info.agentUse == wordOnly) {
-        outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
-        return RC_SYNTAX;
-    }
+    if (info.agentUse == wordOnly) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
     if (isStorageAgent() && info.agentUse == notOnAgent) {
         outTextf(cmd.out, DBCLIENT_CMD_NOTSUPP);
         return RC_NOTAVAILABLE;
@@ -248,9 +245,7 @@ static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, con
     if (!cmd.isRegistration)
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
     if (const AdmRc rc = demandOperands(cmd, info)) return rc;
-    if (row || isForwarded(info)) return RC_OK;
-    outTextf(cmd.out, ADM_CMD_NOT_YET, cmd.name);
-    return RC_NOTAVAILABLE;
+    return row || isForwarded(info) ? RC_OK : admRefuse(cmd, RC_NOTAVAILABLE, ADM_CMD_NOT_YET);
 }
 
 static void echo(const AdmCmdDesc& cmd, const std::string& text)
@@ -265,11 +260,7 @@ static void echo(const AdmCmdDesc& cmd, const std::string& text)
 static AdmRc run(AdmCmdDesc& cmd, const Command& command)
 {
     if (cmd.name.empty()) return RC_SYNTAX;
-    if (!command && lacksObject(cmd)) return RC_SYNTAX;
-    if (!command) {
-        outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
-        return RC_UNKNOWN;
-    }
+    if (!command) return lacksObject(cmd) ? RC_SYNTAX : admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
     echo(cmd, cmd.text); // even if it is refused
     if (command.info)
         if (const AdmRc rc = checkCommand(cmd, *command.info, command.row)) return rc;
@@ -283,13 +274,14 @@ static AdmRc run(AdmCmdDesc& cmd, const Command& command)
 // Refuses commands of schedules, and of sessions that must accept the date first, while the server's date is in doubt.
 static AdmRc checkDate(const AdmCmdDesc& cmd)
 {
-    const bool isFree = !cmd.session->mustAcceptDate || cmd.administrator == serverConsole;
-    if ((isFree && Scheduled::by().schedule.empty()) || cmd.name == "ACCEPT DATE") return RC_OK;
-    if (cmd.name.starts_with("DELETE ") ? admCheckServerDate() : !admIsDateBehind()) return RC_OK;
+    const bool mustAccept = cmd.session->mustAcceptDate && cmd.administrator != serverConsole;
+    const bool isScheduled = !Scheduled::by().schedule.empty();
+    if ((!mustAccept && !isScheduled) || cmd.name == "ACCEPT DATE") return RC_OK;
+    const bool isDateGood = cmd.name.starts_with("DELETE ") ? admCheckServerDate() : !admIsDateBehind();
+    if (isDateGood) return RC_OK;
     if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients send it on their own: no message
     admWriteBadDate(cmd.out);
-    outTextf(cmd.out, ADM_DATE_CHECK_RESTRICTION, cmd.name, cmd.administrator);
-    return RC_NOAUTH;
+    return admRefuse(cmd, RC_NOAUTH, ADM_DATE_CHECK_RESTRICTION, cmd.administrator);
 }
 
 // Whether the command stays outside of the session's transaction. This holds for SHOW, and for commands that are run by
@@ -342,19 +334,14 @@ AdmRc admDemand(const AdmCmdDesc& cmd, AdmAnswer (*right)(std::string_view))
 {
     if (cmd.administrator == serverConsole) return RC_OK;
     const AdmAnswer answer = right(cmd.administrator);
-    if (answer != admNoAdmin) return admReply(cmd, answer);
-    outTextf(cmd.out, ADM_ADMIN_NOT_DEFINED, cmd.name, cmd.administrator);
-    return RC_INVADMIN;
+    return admReply(cmd, answer, {{admNoAdmin, ADM_ADMIN_NOT_DEFINED, RC_INVADMIN}}, cmd.administrator);
 }
 
 // ---- HALT ----------------------------------------------------------------------------------------------------------
 
 AdmRc admHalt(AdmCmdDesc& cmd)
 {
-    if (cmd.tokens.size() > 1) {
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[1].text);
-        return RC_SYNTAX;
-    }
+    if (cmd.tokens.size() > 1) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, cmd.tokens[1].text);
     if (const auto& work = Scheduled::by().work) work->hasHalted = true;
     admHaltServer(START_CAUSE_COMMAND);
     return RC_OK;

@@ -13,13 +13,6 @@
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "messages/lanfree.h"
-#include "output/outmsg.h"
-
-static AdmRc isInvalid(const AdmCmdDesc& cmd, const std::string& word)
-{
-    outTextf(cmd.out, ADM_INV_ARG, cmd.name, word);
-    return RC_SYNTAX;
-}
 
 // Control characters are refused: they could add lines to files that the server writes.
 static bool hasControls(std::string_view text)
@@ -36,22 +29,18 @@ bool admIsKeyword(const AdmCmdDesc& cmd, const AdmToken& token, std::string_view
            });
 }
 
-static AdmRc isUnknown(const AdmCmdDesc& cmd, const AdmToken& token)
+static AdmRc refuseUnknown(const AdmCmdDesc& cmd, const AdmToken& token)
 {
-    if (token.isKeyword) return isInvalid(cmd, token.text);
-    outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, admShownWord(cmd, token));
-    return RC_SYNTAX;
+    return token.isKeyword ? admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, token.text)
+                           : admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, admShownWord(cmd, token));
 }
 
 static AdmRc takeKeyword(const AdmCmdDesc& cmd, const AdmToken& token, const AdmKeyword& keyword)
 {
     if (keyword.value(token.value)) return RC_OK;
     const AdmRefusal& refusal = keyword.refusal;
-    if (refusal.withKeyword.number)
-        outTextf(cmd.out, refusal.withKeyword, cmd.name, keyword.name, token.value);
-    else
-        outTextf(cmd.out, refusal.message.number ? refusal.message : ADM_INV_ARG, cmd.name, token.value);
-    return RC_SYNTAX;
+    if (refusal.withKeyword.number) return admRefuse(cmd, RC_SYNTAX, refusal.withKeyword, keyword.name, token.value);
+    return admRefuse(cmd, RC_SYNTAX, refusal.message.number ? refusal.message : ADM_INV_ARG, token.value);
 }
 
 AdmRc admOperands(AdmCmdDesc& cmd, std::size_t required, std::initializer_list<AdmValue> positional,
@@ -62,20 +51,18 @@ AdmRc admOperands(AdmCmdDesc& cmd, std::size_t required, std::initializer_list<A
     const auto firstKeyword =
         std::find_if(begin, cmd.tokens.end(), [](const AdmToken& token) { return token.isKeyword; });
     const auto count = static_cast<std::size_t>(firstKeyword - begin);
-    if (count < required) {
-        outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
-        return RC_SYNTAX;
-    }
-    if (count > positional.size()) return isUnknown(cmd, begin[static_cast<std::ptrdiff_t>(positional.size())]);
+    if (count < required) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (count > positional.size()) return refuseUnknown(cmd, begin[static_cast<std::ptrdiff_t>(positional.size())]);
     for (auto token = begin; token != cmd.tokens.end(); ++token)
-        if (hasControls(token->text) || hasControls(token->value)) return isInvalid(cmd, token->text);
+        if (hasControls(token->text) || hasControls(token->value))
+            return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, token->text);
     for (auto token = begin; token != firstKeyword; ++token)
-        if (!positional.begin()[token - begin](token->text)) return isInvalid(cmd, token->text);
+        if (!positional.begin()[token - begin](token->text)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, token->text);
     std::multimap<const AdmKeyword*, const AdmToken*> given; // in the order of `keywords`
     for (auto token = firstKeyword; token != cmd.tokens.end(); ++token) {
         const auto keyword = std::find_if(keywords.begin(), keywords.end(),
                                           [&](const AdmKeyword& one) { return admIsKeyword(cmd, *token, one.name); });
-        if (keyword == keywords.end()) return isUnknown(cmd, *token);
+        if (keyword == keywords.end()) return refuseUnknown(cmd, *token);
         given.emplace(&*keyword, &*token);
     }
     for (const auto& [keyword, token] : given)
@@ -197,24 +184,17 @@ AdmRc admReply(const AdmCmdDesc& cmd, int answer)
         outTextLogf(cmd.out, ADM_NOT_AUTHORIZED, cmd.name, cmd.administrator);
         return RC_NOAUTH;
     }
-    for (const Row& row : rows) {
-        if (row.answer != answer) continue;
-        outTextf(cmd.out, row.message, cmd.name);
-        return row.rc;
-    }
-    outTextf(cmd.out, ADM_CMD_FAILED, cmd.name);
-    return RC_ERROR;
+    for (const Row& row : rows)
+        if (row.answer == answer) return admRefuse(cmd, row.rc, row.message);
+    return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
 }
 
 AdmRc admReply(const AdmCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object)
 {
     for (const AdmReply& reply : replies) {
         if (reply.answer != answer) continue;
-        if (reply.message.number)
-            outTextf(cmd.out, reply.message, cmd.name, object);
-        else
-            outTextf(cmd.out, reply.shortMessage, cmd.name);
-        return reply.rc;
+        return reply.message.number ? admRefuse(cmd, reply.rc, reply.message, object)
+                                    : admRefuse(cmd, reply.rc, reply.shortMessage);
     }
     return admReply(cmd, answer);
 }
@@ -222,16 +202,12 @@ AdmRc admReply(const AdmCmdDesc& cmd, int answer, std::initializer_list<AdmReply
 AdmRc admMayWait(const AdmCmdDesc& cmd, bool waits)
 {
     if (!waits || cmd.administrator != serverConsole || cmd.session->mayWait) return RC_OK;
-    outTextf(cmd.out, ADM_FOREGROUND_NOT_ALLOWED, cmd.name);
-    return RC_SYNTAX;
+    return admRefuse(cmd, RC_SYNTAX, ADM_FOREGROUND_NOT_ALLOWED);
 }
 
 AdmRc admReplyProcess(const AdmCmdDesc& cmd, ProcRc rc, ProcessNumber process)
 {
-    if (rc == procNoThread) {
-        outTextf(cmd.out, ADM_NO_THREAD, cmd.name);
-        return RC_NOTHREAD;
-    }
+    if (rc == procNoThread) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
     if (process) outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(process));
     return rc ? RC_ERROR : RC_OK;
 }

@@ -22,6 +22,7 @@
 #include "command/command.h"
 #include "kernel/date.h"
 #include "kernel/message.h"
+#include "output/outmsg.h"
 #include "process/process.h"
 
 // Stores the value of an operand in a variable. False: the value is not valid.
@@ -106,6 +107,10 @@ template <typename To> AdmValue aYesNo(To& to) { return aWord<bool>(to, {{"YES",
 
 enum class AdmFormat { standard, detailed, gui };
 AdmValue aFormat(AdmFormat& to);
+template <typename To> AdmValue aShortFormat(To& to)
+{
+    return aWord<AdmFormat>(to, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
+}
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
@@ -121,6 +126,13 @@ struct AdmReply {
 // Reports a component's answer. An answer that is not in the list is taken as an AdmAnswer.
 AdmRc admReply(const AdmCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const AdmCmdDesc& cmd, int answer);
+
+template <typename... I>
+AdmRc admRefuse(const AdmCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outTextf(cmd.out, message, cmd.name, inserts...);
+    return rc;
+}
 
 // Refuses WAIT=YES to a person at the server's own console.
 [[nodiscard]] AdmRc admMayWait(const AdmCmdDesc& cmd, bool waits);

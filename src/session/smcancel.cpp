@@ -5,6 +5,7 @@
 #include "command/admnode.h"
 #include "command/admres.h"
 #include "command/admsettings.h"
+#include "command/operands.h"
 #include "db/tmwaits.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -83,21 +84,13 @@ AdmRc smCancelSessionCmd(AdmCmdDesc& cmd)
 {
     constexpr std::size_t words = 3;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    if (cmd.tokens.size() < words) {
-        outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
-        return RC_SYNTAX;
-    }
-    if (cmd.tokens.size() > words) {
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[words].text);
-        return RC_SYNTAX;
-    }
+    if (cmd.tokens.size() < words) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (cmd.tokens.size() > words) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, cmd.tokens[words].text);
     const AdmToken& wanted = cmd.tokens[2];
     const bool all = strAbbrevMatch(strUpper(wanted.text), "ALL", 2);
     const std::uint64_t number = aToInt64(wanted.text);
-    if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX))) {
-        outTextf(cmd.out, ADM_INV_ARG, cmd.name, wanted.text);
-        return RC_SYNTAX;
-    }
+    if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX)))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, wanted.text);
     const AdmRc rc = cancelByCommand(cmd, static_cast<std::uint32_t>(number));
     if (rc == RC_NOTFOUND) outTextf(cmd.out, SESS_CANCEL_NOT_FOUND, strUpper(wanted.text));
     return rc;

@@ -97,7 +97,7 @@ static AdmRc queryHistory(AdmCmdDesc& cmd)
         if (isIn(entry, types) && date >= begin && date <= end && !table.put(entry)) return RC_OK;
     }
     if (rc) return admReply(cmd, admInternal);
-    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 // ---- BACKUP --------------------------------------------------------------------------------------------------------

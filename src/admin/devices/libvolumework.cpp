@@ -329,9 +329,7 @@ static AdmRc readCheckout(AdmCmdDesc& cmd, ManyCheckouts& request, VolumeSelecti
     if (const AdmRc rc = volumes.read(cmd, each.volume, selection)) return rc;
     request.library = each.library;
     request.isOne = !each.volume.empty();
-    if (request.isOne || selection.isGiven()) return RC_OK;
-    outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
-    return RC_SYNTAX;
+    return request.isOne || selection.isGiven() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
 }
 
 static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selection)

@@ -19,11 +19,6 @@ static bool isDrive(Device device) { return device.type == scsiTape; }
 static bool isLibrary(Device device) { return device.type == scsiChanger; }
 static Cell number(unsigned value) { return value; }
 
-static AdmValue aShortFormat(AdmFormat& to)
-{
-    return aWord<AdmFormat>(to, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
-}
-
 // ---- QUERY OSDEVICES -----------------------------------------------------------------------------------------------
 
 static constexpr AdmColumn<ScsiDevice> systemColumns[] = {

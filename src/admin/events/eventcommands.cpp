@@ -240,7 +240,7 @@ static AdmRc queryRules(AdmCmdDesc& cmd)
         if (!table) table.emplace(cmd.out, columns);
         table->row(rule.date, ruleText(rule, source));
     }
-    return table ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    return table ? RC_OK : admNothingFits(cmd);
 }
 
 static constexpr AdmCommandRow rows[] = {

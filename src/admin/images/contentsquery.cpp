@@ -29,12 +29,7 @@ struct Operands {
 };
 } // namespace
 
-static AdmValue aFormatOfTwo(std::optional<AdmFormat>& to)
-{
-    return aWord<AdmFormat>(to, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
-}
-
-static AdmValue inOwn(std::optional<Date>& to, AdmValue (*value)(Date&))
+static AdmValue anOptional(std::optional<Date>& to, AdmValue (*value)(Date&))
 {
     return [&to, value](std::string_view text) { return value(to.emplace(localDate()))(text); };
 }
@@ -43,9 +38,9 @@ static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands)
 {
     if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, DRM_QRPFC_NOT_ALLOWED);
     if (const AdmRc rc = admOperands(cmd, 2, {aName(operands.node), aText(operands.filespace, imLongestFsName)},
-                                     {{"CREATIONDATE", inOwn(operands.date, aDate), ADM_INV_CREATION_DATE},
-                                      {"CREATIONTIME", inOwn(operands.time, aTime), ADM_INV_CREATION_TIME},
-                                      {"FORMAT", aFormatOfTwo(operands.format)},
+                                     {{"CREATIONDATE", anOptional(operands.date, aDate), ADM_INV_CREATION_DATE},
+                                      {"CREATIONTIME", anOptional(operands.time, aTime), ADM_INV_CREATION_TIME},
+                                      {"FORMAT", aShortFormat(operands.format)},
                                       {"DEBUG", aYesNo(operands.isDebug)}}))
         return rc;
     if (operands.date.has_value() != operands.time.has_value())
@@ -68,7 +63,7 @@ static Cell sizeOf(const TocFile& file)
 static Cell dateOf(std::uint32_t seconds) { return seconds ? Cell(timeToDate(seconds)) : Cell(); }
 
 using F = const TocFile&;
-static constexpr unsigned inDebug = inGui;
+static constexpr unsigned inDebug = inGui; // this query has no format for programs
 static constexpr AdmColumn<TocFile> columns[] = {
     {{HD_OBJECT_NAME, 42}, inAll, [](F f) -> Cell { return outDisplayName(nameOf(f) + std::string(unicodeTag)); }},
     {{HD_HEX_OBJECT_NAME, 42}, inLong, [](F f) -> Cell { return strToHex(nameOf(f)); }},

@@ -137,7 +137,7 @@ static AdmRc admQueryOption(AdmCmdDesc& cmd)
     AdmTable<OptionRow> table(cmd, optionColumns, AdmFormat::standard);
     for (const OptionRow& row : optTable())
         if (matchPattern(strUpper(row.keyword), encoded)) table.put(row);
-    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 static constexpr AdmCommandRow rows[] = {{"ENABLE SESSIONS", admEnableSessions},

@@ -65,10 +65,7 @@ static AdmRc map(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aText(word, 40), aText(argument, 1024)})) return rc;
     const Routines routines = word.empty() ? Routines() : programRoutines();
     if (!word.empty() && routines.empty()) outPrintf(cmd.out, "Error - Map table is not loaded.~");
-    if (routines.empty()) {
-        outTextf(cmd.out, ADM_UNKNOWN_CMD, cmd.name);
-        return RC_UNKNOWN;
-    }
+    if (routines.empty()) return admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
     if (admFits(word, "RANGE", 4)) showRange(cmd.out, routines);
     if (admFits(word, "LOOKUP", 4)) lookUp(cmd.out, routines, argument);
     if (admFits(word, "DUMP", 4)) dump(cmd.out, routines, argument);

@@ -378,10 +378,9 @@ static AdmRc queryProfile(AdmCmdDesc& cmd)
     std::string pattern = "*", server;
     AdmFormat format = AdmFormat::standard;
     bool isLocal = true;
-    const AdmValue aForm =
-        aWord<AdmFormat>(format, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)},
-                                     {{"SERVER", aPattern(server)}, {"FORMAT", aForm}, {"USELOCAL", aYesNo(isLocal)}}))
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {aPattern(pattern)},
+            {{"SERVER", aPattern(server)}, {"FORMAT", aShortFormat(format)}, {"USELOCAL", aYesNo(isLocal)}}))
         return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, pattern)) return rc;
     const std::string self = admGetServerName();
@@ -403,7 +402,7 @@ static AdmRc queryProfile(AdmCmdDesc& cmd)
     AdmTable<Shown> table(cmd, columns, format);
     for (CcRemoteProfile& profile : found)
         if (wanted.fits(profile.name) && !table.put({std::move(profile), server})) break;
-    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 static constexpr AdmCommandRow rows[] = {{"DEFINE PROFILE", defineProfile},

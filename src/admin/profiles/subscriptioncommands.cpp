@@ -310,7 +310,7 @@ static AdmRc show(const AdmCmdDesc& cmd, bool asManager, const AdmNames& servers
                           AdmFormat::standard);
     for (S row : found)
         if ((!asManager || servers.fits(row.subscriber)) && names.fits(row.profile) && !table.put(row)) break;
-    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 static AdmRc querySubscription(AdmCmdDesc& cmd)

@@ -357,7 +357,7 @@ static AdmRc showMacros(const AdmCmdDesc& cmd, const MediaList& found)
         if (media.state != State::vault && media.state != State::remote)
             lines += " move drmedia " + admQuote(media.name) +
                      " \\\n     wherestate=" + drmMediaStateName(media.state) + "\n";
-    if (lines.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (lines.empty()) return admNothingFits(cmd);
     outWriteText(cmd.out, lines);
     return RC_OK;
 }
@@ -404,7 +404,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
         const int rc = txn ? drmListMedia(txn, request.wanted, found) : int{tbNoMemory};
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
     }
-    if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admNothingFits(cmd);
     if (form == Form::macro) return showMacros(cmd, found);
     if (form == Form::commands) return writeCommands(cmd, found, request);
     return admShowAll(cmd, columns, static_cast<AdmFormat>(form), found);

@@ -101,7 +101,7 @@ static AdmRc queryPlans(AdmCmdDesc& cmd)
     AdmTable<DrmStoredPlan> table(cmd, columns, format);
     for (P plan : plans)
         if ((!ofSnapshots || plan.isSnapshot == *ofSnapshots) && !table.put(plan)) break;
-    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 // ---- QUERY RPFCONTENT ----------------------------------------------------------------------------------------------
@@ -125,8 +125,7 @@ static AdmRc showThere(const AdmCmdDesc& cmd, const std::string& name, const std
         return admRefuse(cmd, RC_NOTFOUND, DRM_INVALID_DEVCL, className);
     Plans plans;
     if (const AdmRc rc = findThere(cmd, className, plans)) return rc;
-    if (std::none_of(plans.begin(), plans.end(), [&](P plan) { return plan.name == name; }))
-        return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (std::none_of(plans.begin(), plans.end(), [&](P plan) { return plan.name == name; })) return admNothingFits(cmd);
     return ssReply(cmd, drmReadPlanThere(devClass, name, text),
                    {{ssNoVol, DRM_BITFILE_NOT_FOUND, RC_NOTFOUND},
                     {ssReadFailed, DRM_RTRV_FAILED_INPUT_ERROR, RC_IOERROR},
@@ -148,7 +147,7 @@ static AdmRc showHere(const AdmCmdDesc& cmd, const std::string& name, const std:
     if (!nodeDirectory.find(node)) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, node);
     if (const AdmRc rc = findHere(cmd, node, plans)) return rc;
     const auto found = std::find_if(plans.begin(), plans.end(), [&](P plan) { return plan.name == name; });
-    if (found == plans.end()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (found == plans.end()) return admNothingFits(cmd);
     const BfRc rc = drmReadPlanHere(*found, text);
     for (const AdmReply& answer : answers)
         if (answer.answer == rc) return admReply(cmd, rc, {answer}, name);

@@ -157,9 +157,7 @@ static AdmRc querySpace(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
-    const AdmValue aShortFormat =
-        aWord<AdmFormat>(format, {{"STANDARD", 1, AdmFormat::standard}, {"DETAILED", 1, AdmFormat::detailed}});
-    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", aShortFormat}})) return rc;
+    if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", aShortFormat(format)}})) return rc;
     std::vector<ClassDefinition> found;
     if (const AdmRc rc = findClasses(cmd, pattern, found)) return rc;
     AdmTable<DirectorySpace> table(cmd, spaceColumns, format);

@@ -388,7 +388,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     }
     std::vector<Medium> found;
     if (const AdmRc rc = findMedia(cmd, request, found)) return rc;
-    if (found.empty()) return request.batches->hasFailed ? RC_ERROR : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (found.empty()) return request.batches->hasFailed ? RC_ERROR : admNothingFits(cmd);
     if (form == Form::commands) return writeCommands(cmd, found, request);
     if (form == Form::macro) {
         for (M medium : found)

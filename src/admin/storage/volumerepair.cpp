@@ -1,6 +1,7 @@
 // REPAIR STGVOLS and REPAIR VOLSEG free the space on volumes that belongs to no file.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
+#include "command/admnames.h"
 #include "messages/command.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
@@ -148,7 +149,7 @@ static AdmRc repairVolumes(AdmCmdDesc& cmd)
         TmTxn txn(HERE);
         if (const AdmRc rc = ssFindVolume(cmd, txn, name, volumes.front())) return rc;
     }
-    if (volumes.empty()) return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    if (volumes.empty()) return admNothingFits(cmd);
     const auto repair = std::make_shared<VolumeRepair>(std::move(volumes), name.empty());
     const auto work = [repair](ProcStatus&) { return repair->run(); };
     ProcessNumber number = 0;

@@ -3,7 +3,7 @@
 #include <map>
 
 #include "command/admchange.h"
-#include "command/admdirectory.h"
+#include "command/admnames.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -171,7 +171,7 @@ static AdmRc showExports(AdmCmdDesc& cmd)
         isAny = true;
     }
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
-    return isAny ? RC_OK : admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH);
+    return isAny ? RC_OK : admNothingFits(cmd);
 }
 
 static AdmRc changeExport(AdmCmdDesc& cmd, const ExportedPath& row, bool adds)
