@@ -15,22 +15,13 @@ using Record = std::span<const std::byte>;
 
 static void doUpdLibDesc(Record record)
 {
-    constexpr std::size_t name = 1, type = 9, manager = 33, fixedSize = 49;
+    using namespace AgentLibrary;
     if (record.size() < fixedSize) return;
     Library one{agentText(record, name, fixedSize)};
     one.type = static_cast<LibraryType>(be32(&record[type]));
     one.primaryManager = agentText(record, manager, fixedSize);
     mmsPutLibrary(std::move(one));
 }
-
-namespace ClassRecord
-{
-static constexpr std::uint32_t hasEstimatedCapacity = 0x40;
-static constexpr std::size_t id = 1, name = 5, fields = 9, type = 13, mountLimit = 17, mountWait = 21,
-                             mountRetention = 25, format = 37, greatestCapacity = 41, estimatedCapacity = 49,
-                             isShared = 61, prefix = 65, library = 69, directories = 73, fixedSize = 81, isWorm = 82,
-                             scaleCapacity = 86, encryption = 94, allSize = 106;
-} // namespace ClassRecord
 
 static std::vector<std::string> listOf(std::string_view text)
 {
@@ -41,25 +32,25 @@ static std::vector<std::string> listOf(std::string_view text)
 
 static void doUpdDevCDesc(Record record)
 {
-    using namespace ClassRecord;
-    if (record.size() < allSize || record[0] != std::byte{2}) return;
+    using namespace AgentClass;
+    if (record.size() < allSize || record[0] != std::byte{AgentClass::version}) return;
     DevClass one;
-    one.id = be32(&record[ClassRecord::id]);
-    one.name = agentText(record, ClassRecord::name, fixedSize);
-    one.type = static_cast<DeviceType>(be32(&record[ClassRecord::type]));
+    one.id = be32(&record[AgentClass::id]);
+    one.name = agentText(record, AgentClass::name, fixedSize);
+    one.type = static_cast<DeviceType>(be32(&record[AgentClass::type]));
     one.mountLimit = be32(&record[mountLimit]);
     one.mountWaitMinutes = be32(&record[mountWait]);
     one.mountRetentionMinutes = be32(&record[mountRetention]);
-    one.format = be32(&record[ClassRecord::format]);
+    one.format = be32(&record[AgentClass::format]);
     one.capacity = be64(&record[one.type == DeviceType::file ? greatestCapacity : estimatedCapacity]);
     one.hasOwnCapacity = one.type == DeviceType::file || be32(&record[fields]) & hasEstimatedCapacity;
-    one.isShared = be32(&record[ClassRecord::isShared]) != 0;
-    one.prefix = agentText(record, ClassRecord::prefix, fixedSize);
-    one.library = agentText(record, ClassRecord::library, fixedSize);
-    one.directories = listOf(agentText(record, ClassRecord::directories, fixedSize));
-    one.isWorm = be32(&record[ClassRecord::isWorm]) != 0;
+    one.isShared = be32(&record[AgentClass::isShared]) != 0;
+    one.prefix = agentText(record, AgentClass::prefix, fixedSize);
+    one.library = agentText(record, AgentClass::library, fixedSize);
+    one.directories = listOf(agentText(record, AgentClass::directories, fixedSize));
+    one.isWorm = be32(&record[AgentClass::isWorm]) != 0;
     one.scalePercent = be32(&record[scaleCapacity]);
-    one.encryption = static_cast<DriveEncryption>(be16(&record[ClassRecord::encryption]));
+    one.encryption = static_cast<DriveEncryption>(be16(&record[AgentClass::encryption]));
     pvrPutDevClass(std::move(one));
 }
 
@@ -83,7 +74,7 @@ static bool ask()
 
 DevClassPointer smFindAgentClass(std::uint32_t id)
 {
-    static constexpr std::uint64_t validNs = 60'000'000'000;
+    static constexpr std::uint64_t validNs = 60 * nsPerSecond;
     static PkMutex mutex("question for devices");
     static std::uint64_t askAgainNs GUARDED_BY(mutex) = 0;
     const Locked lock(mutex); // held during the question: other threads need the same answer

@@ -39,12 +39,12 @@ static bool sendLibrary(SESSDESC& sess, const std::string& name)
     const LibraryPointer known = mmsFindLibDesc(name);
     const std::string manager = known ? known->primaryManager.value_or("") : "";
     constexpr std::uint32_t shared = 8, isKnown = 1, isShared = 0x100;
-    constexpr std::size_t fixedSize = 49;
-    Record record(fixedSize);
+    namespace L = AgentLibrary;
+    Record record(L::fixedSize);
     record[0] = std::byte{1};
-    putNumbers(record, {{5, isKnown | isShared}, {9, shared}});
-    agentPutText(record, 1, fixedSize, name);
-    agentPutText(record, 33, fixedSize, manager.empty() ? admGetServerName() : manager);
+    putNumbers(record, {{L::flags, isKnown | isShared}, {L::type, shared}});
+    agentPutText(record, L::name, L::fixedSize, name);
+    agentPutText(record, L::manager, L::fixedSize, manager.empty() ? admGetServerName() : manager);
     VerbBuilder verb = part(ConfigPart::library);
     return smSendVerb(sess, verb.set(libCount, 1).set(library, record)) == 0;
 }
@@ -72,7 +72,7 @@ static bool sendDevClass(SESSDESC& sess, const DevClass& one)
         mountWait = 0x8,
         mountLimit = 0x10,
         mountRetention = 0x20,
-        estimatedCapacity = 0x40,
+        estimatedCapacity = AgentClass::hasEstimatedCapacity,
         greatestCapacity = 0x80,
         prefix = 0x100,
         ofLibrary = 0x400,
@@ -82,30 +82,30 @@ static bool sendDevClass(SESSDESC& sess, const DevClass& one)
         scaleCapacity = 0x40000,
         encryption = 0x800000,
     };
-    constexpr std::size_t fixedSize = 81, extension = 25;
+    namespace C = AgentClass;
     const bool isFile = one.type == DeviceType::file;
     const std::uint32_t ownCapacity = one.hasOwnCapacity ? estimatedCapacity : 0U;
-    Record record(fixedSize + extension);
-    record[0] = std::byte{2};
-    record[fixedSize] = std::byte{3};
-    putNumbers(record,
-               {{1, one.id},
-                {9, format | mountWait | mountLimit | mountRetention | prefix | ofLibrary | directory | isShared |
-                        isWorm | scaleCapacity | encryption | (isFile ? greatestCapacity : ownCapacity)},
-                {13, static_cast<std::uint32_t>(one.type)},
-                {17, one.mountLimit},
-                {21, one.mountWaitMinutes},
-                {25, one.mountRetentionMinutes},
-                {37, one.format},
-                {61, one.isShared},
-                {fixedSize + 1, one.isWorm},
-                {fixedSize + 5, one.scalePercent}});
-    putBe64(&record[isFile ? 41 : 49], one.capacity);
-    putBe16(&record[fixedSize + 13], static_cast<std::uint16_t>(one.encryption));
-    agentPutText(record, 5, fixedSize, one.name);
-    agentPutText(record, 65, fixedSize, one.prefix);
-    agentPutText(record, 69, fixedSize, one.library);
-    agentPutText(record, 73, fixedSize, joined(one.directories));
+    Record record(C::allSize);
+    record[0] = std::byte{C::version};
+    record[C::fixedSize] = std::byte{3};
+    putNumbers(record, {{C::id, one.id},
+                        {C::fields, format | mountWait | mountLimit | mountRetention | prefix | ofLibrary | directory |
+                                        isShared | isWorm | scaleCapacity | encryption |
+                                        (isFile ? greatestCapacity : ownCapacity)},
+                        {C::type, static_cast<std::uint32_t>(one.type)},
+                        {C::mountLimit, one.mountLimit},
+                        {C::mountWait, one.mountWaitMinutes},
+                        {C::mountRetention, one.mountRetentionMinutes},
+                        {C::format, one.format},
+                        {C::isShared, one.isShared},
+                        {C::isWorm, one.isWorm},
+                        {C::scaleCapacity, one.scalePercent}});
+    putBe64(&record[isFile ? C::greatestCapacity : C::estimatedCapacity], one.capacity);
+    putBe16(&record[C::encryption], static_cast<std::uint16_t>(one.encryption));
+    agentPutText(record, C::name, C::fixedSize, one.name);
+    agentPutText(record, C::prefix, C::fixedSize, one.prefix);
+    agentPutText(record, C::library, C::fixedSize, one.library);
+    agentPutText(record, C::directories, C::fixedSize, joined(one.directories));
     VerbBuilder verb = part(ConfigPart::devClass);
     return smSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record)) == 0;
 }

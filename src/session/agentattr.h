@@ -56,6 +56,21 @@ inline constexpr std::size_t password = 0, managedBy = 5; // texts
 inline constexpr std::size_t passwordExpired = 4, fixedSize = 13;
 } // namespace AgentAdmin
 
+namespace AgentLibrary
+{
+inline constexpr std::size_t name = 1, flags = 5, type = 9, manager = 33, fixedSize = 49;
+} // namespace AgentLibrary
+
+namespace AgentClass
+{
+inline constexpr std::uint8_t version = 2; // in the first byte
+inline constexpr std::uint32_t hasEstimatedCapacity = 0x40;
+inline constexpr std::size_t id = 1, name = 5, fields = 9, type = 13, mountLimit = 17, mountWait = 21,
+                             mountRetention = 25, format = 37, greatestCapacity = 41, estimatedCapacity = 49,
+                             isShared = 61, prefix = 65, library = 69, directories = 73, fixedSize = 81, isWorm = 82,
+                             scaleCapacity = 86, encryption = 94, allSize = 106;
+} // namespace AgentClass
+
 inline void agentPutText(std::vector<std::byte>& record, std::size_t field, std::size_t fixedSize,
                          std::string_view text)
 {
