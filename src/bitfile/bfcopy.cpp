@@ -65,8 +65,8 @@ static SsRc openIn(TmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted&
     const SsRc rc = store.open(txn, pool.id, group, wanted.size, wish);
     if (rc != ssTooLarge || !wanted.copied) return rc;
     std::vector<AggregatedFile> files;
-    const bool returns = pool.id == wanted.source;
-    if (!returns && (bfReadAggregate(txn, wanted.copied, files) || files.empty())) return rc;
+    const bool isSource = pool.id == wanted.source; // it has the files already, whatever their size
+    if (!isSource && (bfReadAggregate(txn, wanted.copied, files) || files.empty())) return rc;
     SsWish allowed{wish.together, wish.insists, 1};
     for (const AggregatedFile& file : files) allowed.largest = std::max(allowed.largest, file.length);
     return store.open(txn, pool.id, group, wanted.size, allowed);
@@ -149,11 +149,11 @@ static BfRc hasCopy(TmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
     };
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
         isAlone = false;
-        has = !isWanted(member.file);
-        if (const BfRc failed = has ? bfOk : hasFile(txn, member.file, isAsked, has)) return failed;
+        if (!isWanted(member.file)) continue;
+        if (const BfRc failed = hasFile(txn, member.file, isAsked, has)) return failed;
         if (!has) return bfOk;
     }
-    if (isAlone) has = !isWanted(id);
+    has = !isAlone || !isWanted(id);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
@@ -319,14 +319,16 @@ BfRc BfMover::State::chooseFiles(Made& one) const
 {
     const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
     Aggregate row{one.from.id};
-    const BfRc rc = order.rebuilds || isForActive ? bfFetch(txn, aggregates, row) : bfNotFound;
-    if (rc || (!isForActive && row.size <= row.logicalSize)) return rc == bfNotFound ? bfOk : rc;
+    if (!order.rebuilds && !isForActive) return bfOk;
+    if (const BfRc missing = bfFetch(txn, aggregates, row)) return missing == bfNotFound ? bfOk : missing;
+    const bool hasDeletedFiles = row.size > row.logicalSize;
+    if (!isForActive && !hasDeletedFiles) return bfOk;
     if (const BfRc failed = bfReadAggregate(txn, row.id, one.files)) return failed;
     const std::size_t all = one.files.size();
     if (isForActive)
         if (const BfRc failed = dropInactive(one.files)) return failed;
     one.isUnwanted = one.files.empty();
-    if (one.files.size() == all && row.size <= row.logicalSize) one.files.clear();
+    if (one.files.size() == all && !hasDeletedFiles) one.files.clear();
     for (const AggregatedFile& file : one.files) one.parts[0].ranges.push_back({file.offset, file.length});
     return bfOk;
 }
@@ -427,10 +429,11 @@ BfRc BfMover::State::findReadable(Made& one) const
         return order.lost ? bfIsSource(txn, copy, *order.lost) || (isOwn && !bfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
-    const BfRc failed = bfCheckAlone(txn, one.from.id); // bfNotFound: the bitfile is an aggregate
-    if (failed && failed != bfNotFound) return failed;
+    const BfRc notAlone = bfCheckAlone(txn, one.from.id);
+    const bool isAggregate = notAlone == bfNotFound;
+    if (notAlone && !isAggregate) return notAlone;
     for (const AggregatedFile& file : files) {
-        if (!file.length && failed) { // its data is lost
+        if (!file.length && isAggregate) { // its data is lost
             one.files.push_back(file);
             continue;
         }
@@ -513,11 +516,12 @@ BfRc BfMover::State::copy(std::uint64_t id)
         rc = make(id, one);
     } while (rc && !isBroken && unreadable.size() > known);
     if (rc == bfDamaged && !isBroken && !isRemote) rc = makeOfReadable(one);
-    if (rc == bfDamaged && one.unread.empty() && !one.size()) one.unread = one.files;
-    if (rc == bfDamaged && one.unread.empty()) one.unread = {{id, id}};
-    if (rc == bfDamaged)
+    if (rc == bfDamaged) {
+        if (one.unread.empty() && !one.size()) one.unread = one.files;
+        if (one.unread.empty()) one.unread = {{id, id}};
         for (const AggregatedFile& file : one.unread)
             unread.push_back({file.file, id, file.length ? file.length : one.from.stored.bytes});
+    }
     if (rc) made.pop_back();
     return rc;
 }
@@ -581,8 +585,9 @@ BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFil
     std::vector<AggregatedFile> now;
     if (const BfRc rc = bfReadAggregate(txn, one.from.id, now)) return rc;
     if (one.isUnwanted && !one.staying.empty()) {
-        bool is = false;
-        if (const BfRc rc = isReplaced(one.from.id, is); rc || !is) return rc ? rc : bfNotFound;
+        bool isSpare = false;
+        if (const BfRc rc = isReplaced(one.from.id, isSpare)) return rc;
+        if (!isSpare) return bfNotFound;
     }
     std::set<std::uint64_t> taken;
     for (const AggregatedFile& file : one.files) taken.insert(file.file);
@@ -704,15 +709,16 @@ BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
     const BfRc missing = bfFetch(txn, aggregates, row);
     if (missing && missing != bfNotFound) return missing;
     if (missing && one.isUnwanted) {
-        bool is = false;
-        const BfRc rc = isReplaced(id, is);
-        return rc ? rc : is ? bfEraseCopy(*part, *old, nullptr) : bfNotFound;
+        bool isSpare = false;
+        if (const BfRc rc = isReplaced(id, isSpare)) return rc;
+        return isSpare ? bfEraseCopy(*part, *old, nullptr) : bfNotFound;
     }
     std::vector<AggregatedFile> behind;
     const bool takesAll = !order.lost && poolTypeOf(order.to) != PoolType::activeData;
     const bool hasAll = takesAll && row.files == one.files.size(); // comparing counts is enough: files are never added
-    if (one.isRebuilt() && (missing || !hasAll))
-        if (const BfRc rc = missing ? missing : findMissingFiles(one, behind)) return rc;
+    if (one.isRebuilt() && missing) return missing;
+    if (one.isRebuilt() && !hasAll)
+        if (const BfRc rc = findMissingFiles(one, behind)) return rc;
 
     std::uint64_t unreadIn = id;
     BfRc rc = change(one, copies, missing ? nullptr : &row, behind);

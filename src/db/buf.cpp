@@ -268,7 +268,7 @@ static BufDesc* latchPage(PageAddr page, BufMode mode)
 static void beginChange(BufDesc& desc, BufMode mode)
 {
     if (isTemporary(mode)) {
-        if (!desc.isTemporary) desc.isTemporary = true;
+        if (!desc.isTemporary) desc.isTemporary = true; // looking is cheaper than an atomic store
         return;
     }
     if (desc.isTemporary) {

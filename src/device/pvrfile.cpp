@@ -54,8 +54,8 @@ private:
     PvrRequest request;
     const PvrFilePlace place;
     File file;
-    std::uint64_t next = 0; // number of the next block
-    std::uint64_t size = 0; // of the file when it was opened
+    std::uint64_t next = 0;    // number of the next block
+    std::uint64_t oldSize = 0; // of the file when it was opened
 };
 } // namespace
 
@@ -85,7 +85,7 @@ int FileVolume::openFile()
     if (request.isNamed && request.mode == PvrMode::writeEmpty) mode |= filePrivate;
     if (const int error = file.open(place.path, mode)) return error;
     if (request.mode != PvrMode::read && !file.lock()) return EBUSY;
-    return request.mode == PvrMode::writeEmpty ? cutFile(file, request.capacity, size) : file.size(size);
+    return request.mode == PvrMode::writeEmpty ? cutFile(file, request.capacity, oldSize) : file.size(oldSize);
 }
 
 PvrRc FileVolume::open()
@@ -152,7 +152,7 @@ static bool isDiskFull(int error) { return error == ENOSPC || error == EDQUOT ||
 PvrRc FileVolume::cutAt(std::uint64_t offset)
 {
     outMsgf(PVR_FILESYS_OUT_OF_SPACE, place.deviceType, request.name);
-    if (offset >= size) (void)file.resize(offset); // else this part of the file existed before
+    if (offset >= oldSize) (void)file.resize(offset); // else this part of the file existed before
     return pvrEndOfVolume;
 }
 
@@ -173,7 +173,7 @@ PvrRc FileVolume::write(std::span<std::byte> block)
         return pvrIoError;
     }
     request.written += block.size();
-    if (end < size) file.punch(end, offset + pvrBlockSize); // frees the room of older data behind the block
+    if (end < oldSize) file.punch(end, offset + pvrBlockSize); // frees the room of older data behind the block
     static constexpr std::uint64_t blocksAtOnce = 16, mostOnTheirWay = 64;
     if (++next % blocksAtOnce == 0 && !request.discards)
         file.beginSync(next > mostOnTheirWay ? (next - mostOnTheirWay) * pvrBlockSize : 0);
@@ -224,7 +224,7 @@ PvrRc FileVolume::readNext(std::span<std::byte> block, std::size_t& size)
 PvrRc FileVolume::readAhead(std::uint64_t blocks, std::span<std::byte> block, std::size_t& size)
 {
     PvrBlock header;
-    if ((next + blocks) * pvrBlockSize >= this->size) return pvrEndOfVolume;
+    if ((next + blocks) * pvrBlockSize >= oldSize) return pvrEndOfVolume;
     if (const PvrRc rc = load(next + blocks, block, header)) return rc;
     size = pvrBlockHeader + header.bytes;
     return pvrOk;
@@ -295,6 +295,15 @@ static std::uint64_t freeBytes(const DevClass& devClass)
 
 // ---- Volumes that are not open -------------------------------------------------------------------------------------
 
+static int makeEmptyFile(const std::string& name)
+{
+    File file;
+    if (const int error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive)) return error;
+    const int error = file.sync(); // else the file's name could be lost in a power failure
+    if (error) (void)fileRemove(name);
+    return error;
+}
+
 static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char* ending, std::string& name,
                     PvrBegun& begun)
 {
@@ -303,12 +312,9 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
         std::snprintf(text, sizeof text, "/%08X", seed);
         name = directory + text + ending;
         PvrBegun mark;
-        File file;
         int error = mark.reserve(name);
         if (!error && begun.isTaken && begun.isTaken(name)) continue;
-        if (!error) error = file.open(name, fileRead | fileWrite | fileCreate | fileExclusive);
-        if (!error && (error = file.sync())) // else the file's name could be lost in a power failure
-            (void)fileRemove(name);
+        if (!error) error = makeEmptyFile(name);
         if (error == EEXIST) continue;
         if (!error) {
             (void)POINT("pvr.file.made");
@@ -369,14 +375,19 @@ static void claim(const std::string& name, std::uint32_t id)
     if (error) outDiagf(HERE, "Error %d marking the file of volume %s.", error, name.c_str());
 }
 
-// Deletes a file that the server has made. Of any other file only the beginning is erased.
-static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
+static int eraseBeginning(const std::string& name)
 {
     File file;
     std::uint64_t bytes = 0;
-    int error = isScratch ? fileRemoveInPieces(name) : file.open(name, fileRead | fileWrite);
-    if (!error && !isScratch) error = file.size(bytes);
-    if (!error && bytes) error = file.writeAt(0, std::vector<std::byte>(std::min<std::uint64_t>(bytes, markedBytes)));
+    if (const int error = file.open(name, fileRead | fileWrite)) return error;
+    if (const int error = file.size(bytes)) return error;
+    return bytes ? file.writeAt(0, std::vector<std::byte>(std::min<std::uint64_t>(bytes, markedBytes))) : 0;
+}
+
+// Deletes a file that the server has made. Of any other file only the beginning is erased.
+static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
+{
+    const int error = isScratch ? fileRemoveInPieces(name) : eraseBeginning(name);
     if (error && error != ENOENT) outDiagf(HERE, "Error %d giving up the file of volume %s.", error, name.c_str());
 }
 

@@ -49,7 +49,7 @@ private:
     ImRc read(TmTxnDesc* txn, std::size_t count, bool inFs, std::vector<Row>& rows) const;
     ImRc repairBatch(std::size_t size);
     ImRc repair(TmTxnDesc* txn, const Row& row);
-    ImRc complete(TmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft);
+    ImRc complete(TmTxnDesc* txn, const GroupLeader& relationship, bool& isGone);
     ImRc leave(TmTxnDesc* txn, const GroupLeader& relationship);
     ImRc repairLeader(TmTxnDesc* txn, const GroupLeader& relationship);
     ImRc repairMember(TmTxnDesc* txn, const GroupLeader& relationship);
@@ -93,29 +93,29 @@ template <typename Row> ImRc GroupRepair<Row>::leave(TmTxnDesc* txn, const Group
 }
 
 // Repairs a relationship that has lost one of its two rows, or deletes it if it cannot be valid.
-template <typename Row> ImRc GroupRepair<Row>::complete(TmTxnDesc* txn, const GroupLeader& relationship, bool& isLeft)
+template <typename Row> ImRc GroupRepair<Row>::complete(TmTxnDesc* txn, const GroupLeader& relationship, bool& isGone)
 {
     GroupLeader byMember = relationship;
     GroupMember byLeader{relationship.node, relationship.fs, relationship.leader, relationship.type,
                          relationship.member};
-    const int first = groupLeaders.fetch(txn, byMember), second = groupMembers.fetch(txn, byLeader);
-    if (first && first != tbNotFound) return imTableRc(HERE, first, DIAG_TB_FETCH, groupLeaders);
-    if (second && second != tbNotFound) return imTableRc(HERE, second, DIAG_TB_FETCH, groupMembers);
-    isLeft = true;
-    if (first && second) return imOk; // deleted earlier in this batch
+    const int noLeaderRow = groupLeaders.fetch(txn, byMember), noMemberRow = groupMembers.fetch(txn, byLeader);
+    if (noLeaderRow && noLeaderRow != tbNotFound) return imTableRc(HERE, noLeaderRow, DIAG_TB_FETCH, groupLeaders);
+    if (noMemberRow && noMemberRow != tbNotFound) return imTableRc(HERE, noMemberRow, DIAG_TB_FETCH, groupMembers);
+    isGone = true;
+    if (noLeaderRow && noMemberRow) return imOk; // deleted earlier in this batch
     if (relationship.leader == relationship.member) return leave(txn, relationship);
-    isLeft = false;
-    if (!first && !second) return imOk;
+    isGone = false;
+    if (!noLeaderRow && !noMemberRow) return imOk;
 
     BackupObject leader, member;
     ImRc rc = imGetBackupRow(txn, relationship.leader, leader);
     if (!rc) rc = imGetBackupRow(txn, relationship.member, member);
-    isLeft = rc == imNotFound;
-    if (rc) return isLeft ? leave(txn, relationship) : rc;
+    isGone = rc == imNotFound;
+    if (rc) return isGone ? leave(txn, relationship) : rc;
     counts.errors++;
     byLeader.memberType = member.type;
-    return first ? imTableRc(HERE, groupLeaders.insert(txn, relationship), DIAG_TB_INSERT, groupLeaders)
-                 : imTableRc(HERE, groupMembers.insert(txn, byLeader), DIAG_TB_INSERT, groupMembers);
+    return noLeaderRow ? imTableRc(HERE, groupLeaders.insert(txn, relationship), DIAG_TB_INSERT, groupLeaders)
+                       : imTableRc(HERE, groupMembers.insert(txn, byLeader), DIAG_TB_INSERT, groupMembers);
 }
 
 ImRc addRole(TmTxnDesc* txn, BackupObject& row, std::uint32_t role)
@@ -154,9 +154,9 @@ template <typename Row> ImRc GroupRepair<Row>::repairMember(TmTxnDesc* txn, cons
 template <typename Row> ImRc GroupRepair<Row>::repair(TmTxnDesc* txn, const Row& row)
 {
     const GroupLeader relationship = relationshipOf(row);
-    bool isLeft = false;
-    const ImRc rc = complete(txn, relationship, isLeft);
-    if (rc || isLeft) return rc;
+    bool isGone = false;
+    const ImRc rc = complete(txn, relationship, isGone);
+    if (rc || isGone) return rc;
     if constexpr (std::is_same_v<Row, GroupMember>) return repairLeader(txn, relationship);
     return repairMember(txn, relationship);
 }
@@ -224,18 +224,16 @@ template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
     while (!isAtEnd && !status.isCancelled()) {
         const ImRc rc = repairBatch(size);
         if (endsAll(rc)) return rc;
-        if (rc && size > 1) {
-            size = 1;
-            continue;
-        }
-        if (rc) {
+        if (!rc) {
+            status.items += counts.examined;
+            status.errors += counts.errors;
+            status.deleted += counts.deleted;
+        } else if (size > 1) {
+            size = 1; // finds the relationship that fails
+        } else {
             skip(rc);
             size = stepsAtOnce();
-            continue;
         }
-        status.items += counts.examined;
-        status.errors += counts.errors;
-        status.deleted += counts.deleted;
     }
     return imOk;
 }

@@ -13,15 +13,10 @@ static std::map<std::int32_t, PoolActivity> lastMigrations GUARDED_BY(mutex);
 
 bool PoolRun::isTimeOver() const
 {
-    static constexpr std::uint64_t minuteNs = 60'000'000'000;
-    return work.minutes && clockMonotonicNs() - startedNs >= work.minutes * minuteNs;
+    return work.minutes && clockMonotonicNs() - startedNs >= work.minutes * nsPerMinute;
 }
 
-unsigned PoolRun::seconds() const
-{
-    static constexpr std::uint64_t secondNs = 1'000'000'000;
-    return static_cast<unsigned>((clockMonotonicNs() - startedNs) / secondNs);
-}
+unsigned PoolRun::seconds() const { return static_cast<unsigned>((clockMonotonicNs() - startedNs) / nsPerSecond); }
 
 std::string PoolRun::minutesText() const
 {
@@ -136,10 +131,9 @@ BfRc PoolRun::join(std::shared_ptr<PoolRun>& run, std::uint32_t& processes)
         if (pools.first == run->pool && other->excludes(*run)) return other->busyRc;
     std::shared_ptr<PoolRun>& current = runs[run->key];
     if (!current) current = run;
-    const bool isJoined = current != run;
-    if (isJoined && (!run->isAutomatic() || current->busyRc != run->busyRc || current->running == 0 ||
-                     current->running >= processes))
-        return current->busyRc;
+    const bool takesMore =
+        run->isAutomatic() && current->busyRc == run->busyRc && current->running > 0 && current->running < processes;
+    if (current != run && !takesMore) return current->busyRc;
     processes -= current->running;
     current->running += processes;
     run = current;

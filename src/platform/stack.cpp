@@ -76,10 +76,12 @@ void ProgramSymbols::findSymbols()
     }
 }
 
+static bool isFunction(const ElfW(Sym) & symbol) { return ELF64_ST_TYPE(symbol.st_info) == STT_FUNC; }
+
 Function ProgramSymbols::find(std::uintptr_t address) const
 {
     for (const ElfW(Sym) & symbol : symbols)
-        if ((symbol.st_info & 0xf) == STT_FUNC && address - symbol.st_value < symbol.st_size)
+        if (isFunction(symbol) && address - symbol.st_value < symbol.st_size)
             return {names + symbol.st_name, address - symbol.st_value};
     return {};
 }
@@ -95,7 +97,7 @@ std::vector<ProgramRoutine> ProgramSymbols::routines() const
 {
     std::vector<const ElfW(Sym)*> functions;
     for (const ElfW(Sym) & symbol : symbols)
-        if ((symbol.st_info & 0xf) == STT_FUNC && symbol.st_size > 0) functions.push_back(&symbol);
+        if (isFunction(symbol) && symbol.st_size > 0) functions.push_back(&symbol);
     std::sort(functions.begin(), functions.end(), [](auto* a, auto* b) { return a->st_value < b->st_value; });
     std::vector<ProgramRoutine> all;
     all.reserve(functions.size());

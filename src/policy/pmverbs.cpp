@@ -41,17 +41,18 @@ private:
 
 static std::uint16_t archiveDaysFor(const SESSDESC& sess, const PolicyDomain& domain)
 {
-    constexpr std::uint16_t mostOnce = 9999;
-    if (domain.archiveGraceDays <= mostOnce || sess.clientLevel >= ClientLevel{5, 2}) return domain.archiveGraceDays;
+    constexpr std::uint16_t oldMostDays = 9999;
+    if (domain.archiveGraceDays <= oldMostDays || sess.clientLevel >= ClientLevel{5, 2}) return domain.archiveGraceDays;
     outMsgf(SM_ARCHRETENTION_NOT_PROPAGATED, domain.name);
-    return mostOnce;
+    return oldMostDays;
 }
 
 static bool takesPools(const SESSDESC& sess)
 {
     const auto& [version, release, level, sublevel] = sess.clientLevel;
     if (sess.kind != SessionKind::configManager) return false;
-    return version > 5 || (version == 5 && ((release >= 4 && level >= 4) || (release >= 5 && level >= 1)));
+    if (version != 5) return version > 5;
+    return release == 4 ? level >= 4 : release > 4 && level >= 1;
 }
 
 static int sendDomain(SESSDESC& sess, const PolicyDomain& domain, const std::vector<std::string>& activePools)

@@ -1,11 +1,11 @@
 // The loop of sessions for library sharing, and the requests for libraries, their volumes and sessions.
 #include "server/smlibrary.h"
-#include "db/tmwaits.h"
 
 #include <map>
 
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
+#include "db/tmwaits.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"
@@ -89,7 +89,7 @@ static bool isStorageAgentOfThisServer(const std::string& name)
 // Asks another server whether the agent works for it.
 static bool isStorageAgentOf(const std::string& server, const std::string& agent, const std::string& library)
 {
-    static constexpr std::uint64_t rememberedNs = 300'000'000'000;
+    static constexpr std::uint64_t rememberedNs = 300 * nsPerSecond;
     static PkMutex mutex("agents of library clients");
     static std::map<std::pair<std::string, std::string>, std::uint64_t> known GUARDED_BY(mutex);
     {
@@ -111,9 +111,9 @@ std::string libraryOwnerOf(const LibrarySession& session, const std::string& lib
 {
     const std::string owner(named);
     if (owner.empty() || owner == session.peer()) return session.peer();
-    const bool isIts = owner == admGetServerName() ? isStorageAgentOfThisServer(session.peer())
-                                                   : isStorageAgentOf(owner, session.peer(), library);
-    return isIts ? owner : std::string();
+    const bool worksForOwner = owner == admGetServerName() ? isStorageAgentOfThisServer(session.peer())
+                                                           : isStorageAgentOf(owner, session.peer(), library);
+    return worksForOwner ? owner : std::string();
 }
 
 // ---- Libraries -----------------------------------------------------------------------------------------------------
@@ -121,12 +121,13 @@ std::string libraryOwnerOf(const LibrarySession& session, const std::string& lib
 static bool sendDrive(const LibrarySession& session, const std::string& library, const Drive& drive)
 {
     using namespace vb::QueryDriveRespVerb;
+    constexpr std::size_t longestDevice = 30; // in the verb
     std::string path;
     (void)mmsFindPathFrom(session.peer(), drive, path);
     VerbBuilder verb(VB_QueryDriveRespVerb);
     verb.set(vb::QueryDriveRespVerb::library, library)
         .set(vb::QueryDriveRespVerb::drive, drive.name)
-        .set(device, std::string_view(path).substr(0, 30))
+        .set(device, std::string_view(path).substr(0, longestDevice))
         .set(online, drive.isOnline != 0)
         .set(element, drive.element.value_or(0))
         .set(acsDriveId, drive.acsDriveId.value_or(""))

@@ -20,8 +20,8 @@ class Line
 {
 public:
     void add(std::uint64_t number) { add(std::to_string(number)); }
-    void addBytes(std::uint64_t bytes) { add((bytes + 512) / 1024); }
-    void addTime(std::uint64_t milliseconds) { add((milliseconds + 500) / 1000); }
+    void addKilobytes(std::uint64_t bytes) { add((bytes + 512) / 1024); }
+    void addSeconds(std::uint64_t milliseconds) { add((milliseconds + 500) / 1000); }
     void add(std::string field) // names that clients chose must not look like further fields or lines
     {
         std::replace_if(
@@ -31,9 +31,9 @@ public:
     void addObjects(const ObjectCounts& counts)
     {
         add(counts.in);
-        addBytes(counts.bytesIn);
+        addKilobytes(counts.bytesIn);
         add(counts.out);
-        addBytes(counts.bytesOut);
+        addKilobytes(counts.bytesOut);
     }
     std::string end() const { return text + "\n"; }
 
@@ -62,11 +62,11 @@ static std::string lineOf(const SESSDESC& sess, std::string_view node)
     line.add(!smHasEnded(sess));
     line.addObjects(sess.archive);
     line.addObjects(sess.backup);
-    line.addBytes(sess.bytesSent + sess.bytesReceived);
-    line.addTime((nowNs - sess.startNs) / 1'000'000);
-    line.addTime(sess.idleWaitMs);
-    line.addTime(sess.commWaitMs);
-    line.addTime(mediaWaitedMs({.session = sess.sessNum}));
+    line.addKilobytes(sess.bytesSent + sess.bytesReceived);
+    line.addSeconds((nowNs - sess.startNs) / 1'000'000);
+    line.addSeconds(sess.idleWaitMs);
+    line.addSeconds(sess.commWaitMs);
+    line.addSeconds(mediaWaitedMs({.session = sess.sessNum}));
     line.add(static_cast<unsigned>(sess.kind));
     line.addObjects(sess.spaceManaged);
     line.add(product.release);

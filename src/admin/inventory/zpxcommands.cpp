@@ -42,17 +42,18 @@ struct ConversionStatus : ProcStatus {
 bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
 {
     const TmTxn txn(HERE);
-    int rc = txn ? tbOk : tbNoMemory;
+    if (!txn) return false;
+    int rc = tbOk;
     for (const Node& node : nodes) {
-        if (rc) return false;
         for (const Filespace& fs : filespaces.scan(txn, rc, node.id)) {
             const std::string name = outDisplayName(fs.name);
             const bool fits = std::any_of(patterns.begin(), patterns.end(),
                                           [&name](const auto& pattern) { return matchPattern(name, pattern); });
             if (fits && fs.type == fsType && !imIsFsHidden(node.id, fs.id)) found.emplace(node.id, fs.id);
         }
+        if (rc) return false;
     }
-    return !rc;
+    return true;
 }
 
 // Locks or unlocks the nodes. Stored marks tell which nodes the conversion has locked.
@@ -63,12 +64,13 @@ bool ZpxConversion::setLocks(bool locks) const
     for (Node node : nodes) {
         FsConversion mark{"IMCSLOCK." + node.name};
         if (admLockNode(txn, node.name, node)) return false;
-        const int rc = fsConversions.fetch(txn, mark);
-        if (rc && rc != tbNotFound) return false;
-        if (locks ? node.isLocked : rc != tbOk) continue;
+        const int missing = fsConversions.fetch(txn, mark);
+        if (missing && missing != tbNotFound) return false;
+        if (locks ? node.isLocked : missing == tbNotFound) continue;
         node.isLocked = locks;
         if (admUpdateNode(txn, node, &Node::isLocked)) return false;
-        if (locks ? rc && fsConversions.insert(txn, mark) : fsConversions.remove(txn, mark)) return false;
+        if (locks && missing && fsConversions.insert(txn, mark)) return false;
+        if (!locks && fsConversions.remove(txn, mark)) return false;
     }
     return txn.end() == tmOk;
 }

@@ -40,17 +40,19 @@ namespace
 struct AdminOperands {
     std::string name{};
     AdmSecret password{};
+    std::string contact{};
+    bool hasContact = false;
     std::optional<std::string> emailText{};
     std::optional<std::uint32_t> passwordDays{};
     std::vector<std::string> emails{};
 };
 } // namespace
 
-static AdmRc readOperands(AdmCmdDesc& cmd, Administrator& admin, AdminOperands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, AdminOperands& given)
 {
     if (const AdmRc rc = admOneWordAtMost(cmd)) return rc;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(given.name, SIZE_MAX), aText(given.password.text, SIZE_MAX)},
-                                     {{"CONTACT", aClearable(admin.contact, 255)},
+                                     {{"CONTACT", noting(given.hasContact, aClearable(given.contact, 255))},
                                       {"PASSEXP", aNumber(given.passwordDays, 0, 9999)},
                                       {"EMAILADDRESS", aText(given.emailText, SIZE_MAX)}}))
         return rc;
@@ -76,10 +78,11 @@ AdmRc admRegisterAdminCmd(AdmCmdDesc& cmd)
 {
     Administrator admin;
     AdminOperands given;
-    if (const AdmRc rc = readOperands(cmd, admin, given)) return rc;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     if (const AdmRc rc = refuseBuiltIn(cmd, given.name)) return rc;
     admin.name = given.name;
+    admin.contact = given.contact;
     admin.registeredBy = cmd.administrator;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = explain(cmd, admAddAdmin(change, admin, given.password.text), admin.name)) return rc;
@@ -98,9 +101,8 @@ static AdmRc demandUpdate(const AdmCmdDesc& cmd, const AdminOperands& given)
 
 AdmRc admUpdateAdminCmd(AdmCmdDesc& cmd)
 {
-    Administrator any;
     AdminOperands given;
-    if (const AdmRc rc = readOperands(cmd, any, given)) return rc;
+    if (const AdmRc rc = readOperands(cmd, given)) return rc;
     if (cmd.tokens.size() < 4) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     if (const AdmRc rc = demandUpdate(cmd, given)) return rc;
     if (!given.password.text.empty() || given.passwordDays)
@@ -108,7 +110,7 @@ AdmRc admUpdateAdminCmd(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         Administrator admin;
         if (const AdmRc rc = explain(cmd, admLockAdmin(change, given.name, admin), given.name)) return rc;
-        if (const AdmRc rc = readOperands(cmd, admin, given)) return rc;
+        if (given.hasContact) admin.contact = given.contact;
         if (!given.password.text.empty())
             if (const AdmAnswer answer = admPutPassword(admin, given.password.text)) return admReply(cmd, answer);
         if (const AdmRc rc = setRest(cmd, change, admin, given)) return rc;
@@ -230,9 +232,9 @@ AdmAnswer admDeleteAdminObj(TmTxnDesc* txn, const std::string& name, CcFate& fat
     Administrator admin;
     bool isLast = false, isFree = false;
     std::string schedules;
-    const AdmAnswer found = admLockAdmin(txn, name, admin);
-    fate = found == admNoAdmin ? ccAbsent : ccGone;
-    if (found) return found == admNoAdmin ? admOk : found;
+    const AdmAnswer missing = admLockAdmin(txn, name, admin);
+    fate = missing == admNoAdmin ? ccAbsent : ccGone;
+    if (missing) return missing == admNoAdmin ? admOk : missing;
     if (const AdmAnswer answer = admReserveAdmin(txn, name, isFree)) return answer;
     if (const AdmAnswer answer = admAreLastSystemAdmins(txn, {name}, isLast)) return answer;
     if (const int rc = csFindOwned(txn, name, schedules)) return admAnswerOfTable(rc);

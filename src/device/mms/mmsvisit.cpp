@@ -51,19 +51,20 @@ PvrRc mmsReadLabel(const MmsDrive& drive, std::string& label)
 PvrRc mmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB)
 {
     const PvrTypeRow* const type = drive.type();
-    const auto write = !type ? nullptr : isSideB && type->sides ? type->sides->labelB : type->writeLabel;
+    if (!type) return pvrFailed;
+    const auto write = isSideB && type->sides ? type->sides->labelB : type->writeLabel;
     return write ? write(drive.device(), label) : pvrFailed;
 }
 
 PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label)
 {
-    const PvrRc rc = mmsWriteSide(drive, label, false);
-    const PvrSides* const sides = rc ? nullptr : drive.type()->sides;
-    if (!sides || !sides->areTwo(drive.device())) return rc;
+    if (const PvrRc rc = mmsWriteSide(drive, label, false)) return rc;
+    const PvrSides* const sides = drive.type()->sides;
+    if (!sides || !sides->areTwo(drive.device())) return pvrOk;
     mmsEndDriveUse(drive, true);
     if (mmsTurnVolume(drive)) return pvrIoError;
     std::string other; // the other side can belong to another volume
-    if (!mmsReadLabel(drive, other) && other != label && mmsIsVolumeUsed(other)) {
+    if (mmsReadLabel(drive, other) == pvrOk && other != label && mmsIsVolumeUsed(other)) {
         const Drive& definition = drive.definition();
         outMountMsgf(MMS_VOLUME_STILL_DEFINED, label, mmsGetDriveName(definition), definition.library, other);
         return pvrFailed;
@@ -87,7 +88,7 @@ void mmsEndDriveUse(const MmsDrive& drive, bool ejects)
 
 MmsRc mmsWaitDriveReady(const MmsDrive& drive)
 {
-    static constexpr std::uint64_t longestNs = 360'000'000'000;
+    static constexpr std::uint64_t longestNs = 360 * nsPerSecond;
     static constexpr std::uint32_t pauseMs = 200;
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     std::unique_ptr<MediumDrive> device;
@@ -128,7 +129,7 @@ MmsRc mmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
 MmsRc mmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,
                      std::optional<std::uint32_t> mediaType, bool writes, DeviceType type)
 {
-    while (!drive.borrow(library, mediaType, writes, type))
+    while (drive.borrow(library, mediaType, writes, type) == mmsOk)
         if (const MmsRc rc = mmsPrepareDrive(drive, robot); rc != mmsDriveAway) return rc;
     outMsgf(MMS_NO_DRIVES_AVAILABLE, library);
     return mmsNoFreeDrive;
@@ -191,12 +192,13 @@ bool mmsMayLabel(const MmsLabel& request, const MmsDrive& drive, const std::stri
 bool mmsLabelInDrive(MmsLabel& request, const MmsDrive& drive, const std::string& name, int slot)
 {
     std::string found;
-    const PvrRc failed = mmsReadLabel(drive, found);
-    if (!mmsMayLabel(request, drive, name, failed, found, slot)) return false;
-    const PvrRc rc = mmsWriteLabel(drive, name);
-    if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, drive.type()->name, name);
-    if (rc) outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);
-    if (rc) return false;
+    const PvrRc unread = mmsReadLabel(drive, found);
+    if (!mmsMayLabel(request, drive, name, unread, found, slot)) return false;
+    if (const PvrRc rc = mmsWriteLabel(drive, name)) {
+        if (rc == pvrInUse) outMountMsgf(PVR_WRITE_PROTECT_ERROR, drive.type()->name, name);
+        outMountMsgf(MMS_WRITE_LABEL_FAILED, name, request.library);
+        return false;
+    }
     outMountMsgf(MMS_LABEL_FOUND_VOLUME, name, request.library);
     request.labelled++;
     return true;

@@ -17,6 +17,9 @@ static constexpr std::uint32_t blockMagic = 0x4B544231; // "KTB1"
 static constexpr std::size_t blockHeader = 80;
 static constexpr std::uint64_t atBeginning = ~0ULL;
 enum : std::uint32_t { flagMark = 1, flagEncrypted = 2, flagWorm = 1 }; // fixed: stored
+// Where the fields of the first page stand; fixed: stored.
+static constexpr std::size_t versionAt = 8, flagsAt = 12, megabytesAt = 16, lastBlockAt = 24, generationAt = 32,
+                             unusedShareAt = 36;
 
 using BlockBytes = std::array<std::byte, blockHeader>;
 
@@ -60,8 +63,8 @@ static bool describe(const Page& page, std::size_t bytes, Cartridge::Kind& kind)
 {
     const bool isUsed = std::memcmp(page.data(), magic, sizeof magic - 1) == 0;
     if (isUsed)
-        kind = {be32(page.data() + 32), be64(page.data() + 16), (be32(page.data() + 12) & flagWorm) != 0,
-                be32(page.data() + 36)};
+        kind = {be32(page.data() + generationAt), be64(page.data() + megabytesAt),
+                (be32(page.data() + flagsAt) & flagWorm) != 0, be32(page.data() + unusedShareAt)};
     else
         describeNew({page.data(), bytes}, kind);
     return isUsed;
@@ -92,7 +95,7 @@ int Cartridge::open(const std::string& path, const Kind& ofNew)
     last = before;
     if (error) return error;
     if (!describe(page, got, itsKind)) return isReadOnly ? 0 : writeHeader();
-    findEnd(be64(page.data() + 24));
+    findEnd(be64(page.data() + lastBlockAt));
     return 0;
 }
 
@@ -106,12 +109,12 @@ int Cartridge::writeHeader()
 {
     std::array<std::byte, firstOffset> page{};
     std::memcpy(page.data(), magic, sizeof magic - 1);
-    putBe32(page.data() + 8, 1);
-    putBe32(page.data() + 12, itsKind.isWorm * flagWorm);
-    putBe64(page.data() + 16, itsKind.megabytes);
-    putBe64(page.data() + 24, last.offset);
-    putBe32(page.data() + 32, itsKind.generation);
-    putBe32(page.data() + 36, itsKind.unusedShare);
+    putBe32(page.data() + versionAt, 1);
+    putBe32(page.data() + flagsAt, itsKind.isWorm * flagWorm);
+    putBe64(page.data() + megabytesAt, itsKind.megabytes);
+    putBe64(page.data() + lastBlockAt, last.offset);
+    putBe32(page.data() + generationAt, itsKind.generation);
+    putBe32(page.data() + unusedShareAt, itsKind.unusedShare);
     return file.writeAt(0, page);
 }
 
