@@ -129,17 +129,9 @@ BfTxn* bfParticipate(TmTxnDesc* txn); // null, after a message: callers then ret
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-enum class BfLock : std::uint32_t { // fixed
-    file = 46000,
-    bitfile = 46001,
-    diskPool = 47001,
-    diskCluster = 47002,
-    sequentialPool = 48001,
-    sequentialCluster = 48002,
-};
 // Locks until the transaction ends or bfUnlockId was called as often as bfLockId.
-[[nodiscard]] BfRc bfLockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits = true);
-void bfUnlockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id);
+[[nodiscard]] BfRc bfLockId(TmTxnDesc* txn, LockType lock, std::uint64_t id, LockMode mode, bool waits = true);
+void bfUnlockId(TmTxnDesc* txn, LockType lock, std::uint64_t id);
 [[nodiscard]] BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& cluster);
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------

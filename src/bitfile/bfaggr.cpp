@@ -29,10 +29,10 @@ bool bfAreSamePlaces(const std::vector<AggregatedFile>& some, const std::vector<
 // Locks the bitfiles that contain an object.
 static BfRc lockBitfiles(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
-    if (places.empty()) return bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);
+    if (places.empty()) return bfLockId(txn, LockType::bitfile, id, LockMode::exclusive);
     for (;;) {
         for (const AggregatedFile& place : places)
-            if (const BfRc rc = bfLockId(txn, BfLock::bitfile, place.aggregate, LockMode::exclusive)) return rc;
+            if (const BfRc rc = bfLockId(txn, LockType::bitfile, place.aggregate, LockMode::exclusive)) return rc;
         const std::vector<AggregatedFile> locked = std::move(places);
         if (const BfRc rc = readPlaces(txn, id, places)) return rc;
         if (bfAreSamePlaces(locked, places)) return bfOk;
@@ -41,12 +41,12 @@ static BfRc lockBitfiles(TmTxnDesc* txn, std::uint64_t id, std::vector<Aggregate
 
 BfRc bfGetSubBitfileInfo(TmTxnDesc* txn, std::uint64_t id, LockMode mode, std::vector<AggregatedFile>& places)
 {
-    if (const BfRc rc = bfLockId(txn, BfLock::file, id, mode)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::file, id, mode)) return rc;
     BfRc rc = readPlaces(txn, id, places);
     if (mode == LockMode::exclusive) {
         if (!rc) rc = lockBitfiles(txn, id, places);
     } else {
-        bfUnlockId(txn, BfLock::file, id);
+        bfUnlockId(txn, LockType::file, id);
     }
     if (rc || !places.empty()) return rc;
     places.push_back({id, id, 0, 0});

@@ -160,7 +160,7 @@ BfRc bfSetDamaged(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDa
 {
     std::vector<BfCopy> copies;
     hasChanged = false;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, id, LockMode::exclusive)) return rc;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies) {
         if (copy.cluster.pool != pool) continue;
@@ -173,7 +173,7 @@ BfRc bfSetDamaged(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, bool isDa
 BfRc bfSetAllDamaged(TmTxnDesc* txn, std::uint64_t id)
 {
     std::vector<BfCopy> copies;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, id, LockMode::exclusive)) return rc;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)
         if (const BfRc rc = bfLayerOf(copy.cluster.strategy)->setDamaged(txn, copy, true)) return rc;

@@ -17,31 +17,24 @@ const Table<CollocatedNode> collocatedNodes{"Collocation.Group.Member",
 const Table<CollocationMember> collocationMembers{
     "Collocation.Group.Member.Ids", 2, {&CollocationMember::group, &CollocationMember::node, nullptr, nullptr}};
 
-namespace
-{
-enum GroupLock : std::uint32_t { allGroups = 46100, lastGroup = 46101 }; // fixed
-} // namespace
 const Table<LastCollocationGroup> lastCollocationGroups{"BF.Attributes",
                                                         1,
                                                         {&LastCollocationGroup::key, nullptr, nullptr, nullptr, nullptr,
                                                          nullptr, nullptr, nullptr, &LastCollocationGroup::id}};
 
-static BfRc lock(TmTxnDesc* txn, GroupLock type, LockMode mode)
+static BfRc lock(TmTxnDesc* txn, LockType type, LockMode mode)
 {
-    static constexpr LockType names[] = {{allGroups, "bf collocation group universe"},
-                                         {lastGroup, "bf global high-water collocation group"}};
-    [[maybe_unused]] static const bool areNamed = (tmRegisterLockTypes(names), true);
     return tmLock(HERE, txn, type, 0, {}, mode) ? bfLockConflict : bfOk;
 }
 
-BfRc bfLockCollGrpUniverse(TmTxnDesc* txn, LockMode mode) { return lock(txn, allGroups, mode); }
+BfRc bfLockCollGrpUniverse(TmTxnDesc* txn, LockMode mode) { return lock(txn, LockType::collocationGroups, mode); }
 
 // Assigns the id of a new group, in a transaction of its own.
 BfRc bfAssignCollGrpId(std::uint32_t& id)
 {
     TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
-    if (const BfRc rc = lock(txn, lastGroup, LockMode::exclusive)) return rc;
+    if (const BfRc rc = lock(txn, LockType::lastCollocationGroup, LockMode::exclusive)) return rc;
     LastCollocationGroup last;
     const BfRc missing = bfFetch(txn, lastCollocationGroups, last);
     if (missing && missing != bfNotFound) return missing;

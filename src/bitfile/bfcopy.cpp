@@ -354,9 +354,9 @@ BfRc BfMover::State::findLocked(std::uint64_t id, Made& one) const
 
 BfRc BfMover::State::findGood(std::uint64_t id, Made& one) const
 {
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::shared, false)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, id, LockMode::shared, false)) return rc;
     const BfRc rc = findLocked(id, one);
-    bfUnlockId(txn, BfLock::bitfile, id);
+    bfUnlockId(txn, LockType::bitfile, id);
     return rc;
 }
 
@@ -680,7 +680,7 @@ BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, con
     BfCopy rest = old;
     rest.stored.writtenAs = old.stored.writtenAs.value_or(old.id);
     if (smAssignId(IdKind::object, rest.id)) return bfInternal;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, rest.id, LockMode::exclusive, false)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, rest.id, LockMode::exclusive, false)) return rc;
     bitfile = rest.id;
     Aggregate row{rest.id, aggregate.size, 0, static_cast<std::uint32_t>(one.unread.size())};
     std::vector<AggregatedFile> files = one.unread;
@@ -698,9 +698,9 @@ BfRc BfMover::State::separateUnreadFiles(const Made& one, const BfCopy& old, con
 BfRc BfMover::State::takeOver(const Made& one, BfMoved& moved) const
 {
     const std::uint64_t id = one.from.id;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive, false)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, id, LockMode::exclusive, false)) return rc;
     if (one.to.id != id)
-        if (const BfRc rc = bfLockId(txn, BfLock::bitfile, one.to.id, LockMode::exclusive, false)) return rc;
+        if (const BfRc rc = bfLockId(txn, LockType::bitfile, one.to.id, LockMode::exclusive, false)) return rc;
     std::vector<BfCopy> copies;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     const BfCopy* const old = bfPrimaryIn(copies, order.from);

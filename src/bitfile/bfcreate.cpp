@@ -48,7 +48,7 @@ static BfRc beginBitfile(BfTxn& part, const BfNewObject& object, BfTxn::Open& op
     open.cluster.node = object.node;
     open.cluster.group = object.group;
     open.isActive = !object.activePools.empty();
-    return bfLockId(part.txn, BfLock::bitfile, object.id, LockMode::exclusive);
+    return bfLockId(part.txn, LockType::bitfile, object.id, LockMode::exclusive);
 }
 
 static BfRc openBitfile(BfSession& session, BfTxn& part, const BfNewObject& object)

@@ -8,7 +8,7 @@
 
 static BfRc lockCopies(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 {
-    const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive);
+    const BfRc rc = bfLockId(txn, LockType::bitfile, id, LockMode::exclusive);
     return rc ? rc : bfFindCopies(txn, id, copies);
 }
 

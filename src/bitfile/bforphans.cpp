@@ -142,7 +142,7 @@ BfRc OrphanStep::lockAll(const std::vector<std::uint64_t>& bitfiles) const
 {
     const LockMode mode = repairs ? LockMode::exclusive : LockMode::shared;
     for (const std::uint64_t id : bitfiles)
-        if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, mode, false)) return rc;
+        if (const BfRc rc = bfLockId(txn, LockType::bitfile, id, mode, false)) return rc;
     return bfOk;
 }
 

@@ -8,10 +8,6 @@
 
 int bfInitVars()
 {
-    static constexpr LockType locks[] = {{46000, "bf sub-bitfile"},       {46001, "bf aggregate"},
-                                         {47001, "df disk storage pool"}, {47002, "df  migratable cluster"},
-                                         {48001, "af storage pool"},      {48002, "af logical cluster"}};
-    tmRegisterLockTypes(locks);
     ssSetFreeCachedSpace(dfFreeCachedSpace);
     if (const BfRc rc = dfStart()) return rc;
     return dfStartLastRtrv();
@@ -70,15 +66,12 @@ BfTxn* bfParticipate(TmTxnDesc* txn)
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-BfRc bfLockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id, LockMode mode, bool waits)
+BfRc bfLockId(TmTxnDesc* txn, LockType lock, std::uint64_t id, LockMode mode, bool waits)
 {
-    return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id), mode, waits) ? bfLockConflict : bfOk;
+    return tmLock(HERE, txn, lock, 0, imFormatId(id), mode, waits) ? bfLockConflict : bfOk;
 }
 
-void bfUnlockId(TmTxnDesc* txn, BfLock lock, std::uint64_t id)
-{
-    tmUnlock(txn, static_cast<std::uint32_t>(lock), 0, imFormatId(id));
-}
+void bfUnlockId(TmTxnDesc* txn, LockType lock, std::uint64_t id) { tmUnlock(txn, lock, 0, imFormatId(id)); }
 
 // Locks a cluster. Several clusters must be locked in the order of BfCluster.
 BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& in)
@@ -87,11 +80,12 @@ BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& in)
     const auto pool = static_cast<std::uint32_t>(in.pool);
     const std::string key = "0." + std::to_string(static_cast<std::int32_t>(in.node)) + "." +
                             std::to_string(static_cast<std::int32_t>(in.group));
-    const auto lock = [&](BfLock type, std::string_view name, LockMode mode) {
-        return tmLock(HERE, txn, static_cast<std::uint32_t>(type), pool, name, mode) != lockGranted;
+    const auto lock = [&](LockType type, std::string_view name, LockMode mode) {
+        return tmLock(HERE, txn, type, pool, name, mode) != lockGranted;
     };
-    const bool isRefused = lock(isDisk ? BfLock::diskPool : BfLock::sequentialPool, {}, LockMode::intentExclusive) ||
-                           lock(isDisk ? BfLock::diskCluster : BfLock::sequentialCluster, key, LockMode::exclusive);
+    const bool isRefused =
+        lock(isDisk ? LockType::diskPool : LockType::sequentialPool, {}, LockMode::intentExclusive) ||
+        lock(isDisk ? LockType::diskCluster : LockType::sequentialCluster, key, LockMode::exclusive);
     return isRefused ? bfLockConflict : bfOk;
 }
 
@@ -158,8 +152,8 @@ BfRc bfFindCopies(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies)
 
 BfRc bfFindCommitted(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies, bool waits)
 {
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::shared, waits)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, id, LockMode::shared, waits)) return rc;
     const BfRc rc = bfFindCopies(txn, id, copies);
-    bfUnlockId(txn, BfLock::bitfile, id);
+    bfUnlockId(txn, LockType::bitfile, id);
     return rc;
 }

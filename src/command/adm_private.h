@@ -31,7 +31,7 @@ inline AdmAnswer admNoted(AdmAnswer answer)
 
 // Counts a use of the entry with this name, if there is one. Waits while a transaction removes or renames it.
 template <typename Entry>
-[[nodiscard]] AdmAnswer admUse(Directory<Entry>& directory, AdmLock lock, std::string_view name,
+[[nodiscard]] AdmAnswer admUse(Directory<Entry>& directory, LockType lock, std::string_view name,
                                std::shared_ptr<const Entry>& entry)
 {
     const auto wait = [&](TmTxnDesc* txn) { return admLock(txn, lock, name, LockMode::shared); };

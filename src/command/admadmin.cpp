@@ -15,7 +15,7 @@
 
 AdmAnswer admLockAdmin(TmTxnDesc* txn, std::string_view name, Administrator& admin)
 {
-    if (const AdmAnswer answer = admLock(txn, AdmLock::admin, name)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::admin, name)) return answer;
     admin.name = name;
     const int rc = administrators.fetch(txn, admin);
     return rc == tbNotFound ? admNoAdmin : admAnswerOfTable(rc);
@@ -38,7 +38,7 @@ AdmAnswer admOpenAdmin(std::string_view name, AdminOpen& open)
 {
     if (AdmRemote* const server = admRemote()) return server->openAdmin(name, open);
     Directory<AdminEntry>::Pointer admin;
-    if (const AdmAnswer answer = admUse(adminDirectory, AdmLock::admin, name, admin)) return answer;
+    if (const AdmAnswer answer = admUse(adminDirectory, LockType::admin, name, admin)) return answer;
     if (!admin) return admNoAdmin;
     const AdmAnswer answer = describe(*admin, open);
     if (answer) adminDirectory.endUse(name);
@@ -61,7 +61,7 @@ static bool canSignOnAsSystem(const AdminEntry& admin)
 AdmAnswer admAreLastSystemAdmins(TmTxnDesc* txn, const AdminNames& names, bool& areLast)
 {
     constexpr std::string_view allOfThem; // a name that no administrator has: its lock makes these checks take turns
-    if (const AdmAnswer answer = admLock(txn, AdmLock::admin, allOfThem)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::admin, allOfThem)) return answer;
     areLast = false;
     for (const auto& admin : adminDirectory.all()) {
         if (!canSignOnAsSystem(*admin)) continue;

@@ -35,7 +35,7 @@ static bool isServerWithAes(std::string_view name)
 // Fails instead of waiting when the server's definition is locked: the caller itself may hold the lock.
 static AdmAnswer noteServer(TmTxnDesc* txn, std::string_view name)
 {
-    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name, LockMode::exclusive, false)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::server, name, LockMode::exclusive, false)) return answer;
     ServerConnect server;
     server.name = name;
     if (const int rc = serverConnects.fetch(txn, server)) return admAnswerOfTable(rc);

@@ -8,32 +8,10 @@
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-void admRegisterLocks()
+AdmAnswer admLock(TmTxnDesc* txn, LockType lock, std::string_view name, LockMode mode, bool waits)
 {
-    static constexpr LockType types[] = {
-        {17000, "admin administrator name"},
-        {17001, "admin node name"},
-        {17002, "admin storage management"},
-        {17003, "admin global attributes"},
-        {17004, "admin global high-water nodeid"},
-        {17005, "admin global high-water adminid"},
-        {17006, "admin triggers table"},
-        {17007, "admin optionset name"},
-        {17008, "global high-water optsetid"},
-        {17009, "admin server events table"},
-        {17010, "admin client events table"},
-        {17011, "admin stored command name"},
-        {17012, "admin global high-water serverid"},
-        {17013, "admin server name"},
-    };
-    tmRegisterLockTypes(types);
-}
-
-AdmAnswer admLock(TmTxnDesc* txn, AdmLock lock, std::string_view name, LockMode mode, bool waits)
-{
-    const auto type = static_cast<std::uint32_t>(lock);
-    if (tmLock(HERE, txn, type, 0, name, mode, waits) == lockGranted) return admOk;
-    TRACE(ADMCMD, "No lock (%s) on %s \"%.*s\".\n", tmLockModeName(mode), tmLockTypeName(type),
+    if (tmLock(HERE, txn, lock, 0, name, mode, waits) == lockGranted) return admOk;
+    TRACE(ADMCMD, "No lock (%s) on %s \"%.*s\".\n", tmLockModeName(mode), tmLockTypeName(lock),
           static_cast<int>(name.size()), name.data());
     return admLockConflict;
 }
@@ -48,15 +26,15 @@ struct IdBlock {
     const char* const key; // of the attribute row that stores the mark
     const int column;
     const std::uint32_t first; // the mark in a new database
-    const AdmLock lock;
+    const LockType lock;
     std::uint32_t last = 0, mark = 0; // last id given out; the stored mark. Both are guarded by idMutex
     Latch refill{};
 };
 } // namespace
-static IdBlock nodeIds{"HWMNODEIDKEY", 1, 1, AdmLock::lastNodeId};
-static IdBlock adminIds{"HWMADMINIDKEY", 2, 3, AdmLock::lastAdminId}; // two administrators are built in
-static IdBlock optionSetIds{"HWMOPTSETIDKEY", 12, 2, AdmLock::lastOptionSetId};
-static IdBlock serverIds{"HWMSRVIDKEY", 19, 2, AdmLock::lastServerId};
+static IdBlock nodeIds{"HWMNODEIDKEY", 1, 1, LockType::lastNodeId};
+static IdBlock adminIds{"HWMADMINIDKEY", 2, 3, LockType::lastAdminId}; // two administrators are built in
+static IdBlock optionSetIds{"HWMOPTSETIDKEY", 12, 2, LockType::lastOptionSetId};
+static IdBlock serverIds{"HWMSRVIDKEY", 19, 2, LockType::lastServerId};
 static IdBlock* const idBlocks[] = {&nodeIds, &adminIds, &optionSetIds, &serverIds};
 
 static AdmAnswer raiseMark(const IdBlock& ids, std::uint32_t mark)

@@ -1,5 +1,4 @@
-// Locks on the names of objects, and new ids. A transaction that needs several locks takes them in this order: nodes,
-// administrators, option sets, servers. Several locks of one type are taken in the order of the names.
+// Locks on the names of objects, and new ids.
 #pragma once
 
 #include <cstdint>
@@ -8,26 +7,9 @@
 #include "command/admanswer.h"
 #include "db/tm.h"
 
-enum class AdmLock : std::uint32_t { // fixed: storage agents ask for them, too
-    admin = 17000,
-    node = 17001,
-    storageManagement = 17002,
-    settings = 17003,
-    lastNodeId = 17004,
-    lastAdminId = 17005,
-    triggers = 17006,
-    optionSet = 17007,
-    lastOptionSetId = 17008,
-    serverEvents = 17009,
-    clientEvents = 17010,
-    command = 17011,
-    lastServerId = 17012,
-    server = 17013,
-};
 // Locks a name until the transaction ends. Objects that exist only once have no name.
-[[nodiscard]] AdmAnswer admLock(TmTxnDesc* txn, AdmLock lock, std::string_view name = {},
+[[nodiscard]] AdmAnswer admLock(TmTxnDesc* txn, LockType lock, std::string_view name = {},
                                 LockMode mode = LockMode::exclusive, bool waits = true);
-void admRegisterLocks();
 
 // A new id, which is never given out again.
 [[nodiscard]] AdmAnswer admGetNextNodeId(std::uint32_t& id);

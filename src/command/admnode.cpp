@@ -11,7 +11,7 @@
 
 AdmAnswer admLockNode(TmTxnDesc* txn, std::string_view name, Node& node)
 {
-    if (const AdmAnswer answer = admLock(txn, AdmLock::node, name)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::node, name)) return answer;
     node.name = name;
     const int rc = admFetchNode(txn, node);
     return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
@@ -63,7 +63,7 @@ AdmAnswer admOpenNode(std::string_view name, std::string_view platform, std::uin
 {
     if (AdmRemote* const server = admRemote()) return server->openNode(name, platform, open);
     Directory<Node>::Pointer node;
-    if (const AdmAnswer answer = admUse(nodeDirectory, AdmLock::node, name, node)) return answer;
+    if (const AdmAnswer answer = admUse(nodeDirectory, LockType::node, name, node)) return answer;
     if (!node) return admNoNode;
     const AdmAnswer answer = describe(*node, open);
     if (answer) nodeDirectory.endUse(name);

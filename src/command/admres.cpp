@@ -30,7 +30,8 @@ struct Entry : ResourceWaiter {
     }
     bool waitsForSame(const Entry& other) const
     {
-        return lockType && lockType == other.lockType && nameSpace == other.nameSpace && resource == other.resource;
+        return lockType != LockType{} && lockType == other.lockType && nameSpace == other.nameSpace &&
+               resource == other.resource;
     }
 };
 } // namespace

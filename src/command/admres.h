@@ -17,7 +17,8 @@ struct ResourceWaiter {
     std::uint32_t session = 0; // the waiting session; 0: none
     std::string agent{};       // the storage agent whose next step is awaited
     Tsn txn{};
-    std::uint32_t lockType = 0, nameSpace = 0; // the lock that is awaited, when known
+    LockType lockType{};
+    std::uint32_t nameSpace = 0; // the lock that is awaited, when known
     std::string resource{};
     std::uint32_t timeoutMinutes = 0; // 0: RESOURCETIMEOUT
     // Ends the wait. Called by another thread, without any lock. The wait can end by itself during the call, so the

@@ -76,7 +76,7 @@ void admReleaseServer(std::string_view name) { serverDirectory.endUse(name); }
 // Locks a server's name and reads its rows.
 static AdmAnswer lockServer(TmTxnDesc* txn, std::string_view name, ServerConnect& connect, ServerInfo& info)
 {
-    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::server, name)) return answer;
     connect.name = info.name = name;
     int rc = serverConnects.fetch(txn, connect);
     if (!rc) rc = serverInfos.fetch(txn, info);

@@ -230,7 +230,7 @@ AdmAnswer admReadSettingsAgain()
 
 AdmAnswer admGetSettingsForChange(TmTxnDesc* txn, ServerSettings& settings)
 {
-    if (const AdmAnswer answer = admLock(txn, AdmLock::settings)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::settings)) return answer;
     return admAnswerOfTable(readSettings(txn, settings));
 }
 
@@ -310,7 +310,6 @@ static AdmAnswer readEverything(TmTxnDesc* txn)
 
 int admInit()
 {
-    admRegisterLocks();
     AdmAnswer answer = admInTxn(HERE, installWhatIsMissing);
     if (!answer) answer = admReadSettings();
     if (!answer) answer = admInTxn(HERE, readEverything);

@@ -265,7 +265,7 @@ AdmAnswer admElAddRule(TmTxnDesc* txn, EventSource source, EventRule rule)
 {
     const Table<EventRule>& table = tableOf(source);
     if (const AdmAnswer answer =
-            admLock(txn, source == EventSource::node ? AdmLock::clientEvents : AdmLock::serverEvents))
+            admLock(txn, source == EventSource::node ? LockType::clientEvents : LockType::serverEvents))
         return answer;
     const KnownRule added = known(rule);
     rule.date = localDate();

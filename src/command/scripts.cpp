@@ -43,7 +43,7 @@ AdmAnswer admRenameAuthor(TmTxnDesc* txn, const std::string& name, const std::st
         if (row.changedBy == name) scripts.insert(row.script);
     for (const std::string& script : scripts) {
         std::vector<StoredCommand> rows;
-        if (const AdmAnswer answer = admLock(txn, AdmLock::command, script)) return answer;
+        if (const AdmAnswer answer = admLock(txn, LockType::command, script)) return answer;
         if (const AdmAnswer answer = admReadScript(txn, script, rows)) return answer;
         for (StoredCommand& row : rows)
             if (!rc && row.changedBy == name) {
@@ -115,7 +115,7 @@ bool admScriptIsRunning(const std::string& name)
 static AdmAnswer lockNow(TmTxnDesc* txn, const std::string& script)
 {
     constexpr bool waits = false;
-    if (const AdmAnswer answer = admLock(txn, AdmLock::command, script, LockMode::exclusive, waits)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::command, script, LockMode::exclusive, waits)) return answer;
     return admScriptIsRunning(script) ? admLockConflict : admOk;
 }
 

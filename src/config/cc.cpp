@@ -2,11 +2,7 @@
 
 #include "config/ccobjects.h"
 
-LockRc ccLockUniverse(TmTxnDesc* txn, LockMode mode)
-{
-    static constexpr std::uint32_t universe = 300000;
-    return tmLock(HERE, txn, universe, 0, {}, mode);
-}
+LockRc ccLockUniverse(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, LockType::profiles, 0, {}, mode); }
 
 // A server is managed if it has subscriptions to profiles of another server.
 int ccReadRole(TmTxnDesc* txn, CcRole& role)

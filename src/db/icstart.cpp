@@ -169,9 +169,7 @@ static void tellUserOfHistory(const ThreadContext& owner)
 
 void icStart()
 {
-    static constexpr LockType types[] = {{77777, "ic universe"}, {77778, "ic volume type"}};
-    tmRegisterLockTypes(types);
-    tmOnLongWait(types[0].type, tellUserOfHistory);
+    tmOnLongWait(LockType::volumeHistory, tellUserOfHistory);
     tbRegisterTableName(oldTable, oldColumns);
     openHistory();
     recallBackups();

@@ -52,10 +52,8 @@ int icInsertVolHist(TmTxnDesc* txn, VolHistRow entry)
     return rc;
 }
 
-static constexpr std::uint32_t universe = 77777; // the type of the lock
-
-int icLockVolHist(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, universe, 0, {}, mode); }
-void icUnlockVolHist(TmTxnDesc* txn) { tmUnlock(txn, universe, 0, {}); }
+int icLockVolHist(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, LockType::volumeHistory, 0, {}, mode); }
+void icUnlockVolHist(TmTxnDesc* txn) { tmUnlock(txn, LockType::volumeHistory, 0, {}); }
 
 int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
                 const std::vector<std::string>& volumes, const std::string& location)

@@ -47,8 +47,7 @@ VolHistType icVolHistTypeOf(IcBackupType type);
 [[nodiscard]] int icInsertVolHist(TmTxnDesc* txn, VolHistRow entry); // TbRc; raises `unique` until the key is new
 
 // Locks the volume history until the transaction's end. Take the lock exclusively to change or remove entries or to add
-// a database backup's entries, and shared to rely on existing entries. Take it after locks on volume names and before
-// locks on libraries. Returns a LockRc.
+// a database backup's entries, and shared to rely on existing entries. Returns a LockRc.
 [[nodiscard]] int icLockVolHist(TmTxnDesc* txn, LockMode mode = LockMode::exclusive);
 void icUnlockVolHist(TmTxnDesc* txn); // after shared use
 [[nodiscard]] int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,

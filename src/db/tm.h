@@ -8,7 +8,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -117,6 +116,11 @@ Tsn tmGetOldestTsn();
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
+enum class LockType : std::uint32_t {
+#define LOCK_TYPE(name, number, shown) name = number,
+#include "db/locktypes.def"
+#undef LOCK_TYPE
+};
 enum class LockMode : std::uint8_t { // fixed: sent
     none = 0,
     intentShared = 1,
@@ -135,18 +139,12 @@ enum LockRc {
     lockServerFailed = 7,
 };
 // A lock ends with its transaction, or after as many unlocks as locks. Locks of one transaction never conflict.
-[[nodiscard]] LockRc tmLock(SourceLine requester, TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace,
+[[nodiscard]] LockRc tmLock(SourceLine requester, TmTxnDesc* txn, LockType type, std::uint32_t nameSpace,
                             std::string_view key, LockMode mode, bool waits = true);
-void tmUnlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key);
+void tmUnlock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key);
 void tmLockAbort(Tsn tsn); // ends the transaction's waits for locks
 
-struct LockType {
-    std::uint32_t type;
-    const char* name;
-    bool lasts = false; // waits for the lock have no time limit
-};
-void tmRegisterLockTypes(std::span<const LockType> types); // called at each component's start
-const char* tmLockTypeName(std::uint32_t type);
+const char* tmLockTypeName(LockType type);
 const char* tmLockModeName(LockMode mode);
 
 // ---- Start and displays --------------------------------------------------------------------------------------------
@@ -159,9 +157,9 @@ public:
     virtual bool begin(std::uint64_t& index) = 0;
     virtual bool flush(TmTxnDesc* txn) = 0; // sends queued table operations
     virtual bool end(TmTxnDesc* txn, bool commits) = 0;
-    virtual LockRc lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
-                        LockMode mode, bool waits) = 0;
-    virtual void unlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) = 0;
+    virtual LockRc lock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key, LockMode mode,
+                        bool waits) = 0;
+    virtual void unlock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key) = 0;
 };
 
 void tmFormat();               // writes the first restart record of a new database

@@ -76,7 +76,8 @@ inline constexpr std::uint32_t tmLookAgainMs = 500;
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
 struct LockName {
-    std::uint32_t type, nameSpace;
+    LockType type;
+    std::uint32_t nameSpace;
     std::string key;
     bool operator==(const LockName&) const = default;
 };
@@ -159,4 +160,5 @@ Tsn tmNextTsn() REQUIRES(tmMutex);        // can release the mutex while the res
 void tmContextReport(OutStreamDesc* out); // the transactions of the calling thread and of its session
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);
+std::string tmTypeText(const LockName& lock);
 std::string tmKeyText(std::string_view key);

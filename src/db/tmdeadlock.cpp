@@ -64,9 +64,8 @@ void tmResolveDeadlock(const Deadlock& deadlock)
         return a->txn->tsn < b->txn->tsn;
     });
     const LockName name = *victim.lock->name;
-    TRACE(DEADLOCK, "Deadlock Fail lock: Tsn=%s, Type=%u(%s), NameSpace=%u, Key='%s', Mode=%s\n",
-          tmFormatTsn(victim.txn->tsn).c_str(), name.type, tmLockTypeName(name.type), name.nameSpace,
-          tmKeyText(name.key).c_str(), tmLockModeName(victim.mode));
+    TRACE(DEADLOCK, "Deadlock Fail lock: Tsn=%s, %s, Key='%s', Mode=%s\n", tmFormatTsn(victim.txn->tsn).c_str(),
+          tmTypeText(name).c_str(), tmKeyText(name.key).c_str(), tmLockModeName(victim.mode));
     tmFailWait(victim, lockDeadlock);
     const Unlocked unlocked(tmMutex);
     outMsgf(TM_DEADLOCK_FOUND_INFO, tmLockTypeName(name.type), tmKeyText(name.key.substr(0, shownBytes)));

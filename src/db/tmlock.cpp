@@ -46,7 +46,7 @@ LockMode tmSummaryMode(const TmLockDesc& lock)
 
 std::size_t LockNameHash::operator()(const LockName& name) const
 {
-    const std::uint64_t numbers = std::uint64_t{name.type} << 32 | name.nameSpace;
+    const std::uint64_t numbers = std::uint64_t{static_cast<std::uint32_t>(name.type)} << 32 | name.nameSpace;
     return std::hash<std::string_view>()(name.key) ^ (numbers + 1) * 0x9E3779B97F4A7C15u;
 }
 
@@ -81,9 +81,8 @@ static void grant(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine re
         lock.holders.push_back({&txn, mode, 1, requester, threadId, clockMonotonicNs()});
         txn.locks.insert(&lock);
     }
-    TRACE(LOCK, "Granted lock: Tsn=%s, Type=%u(%s), NameSpace=%u, Key='%s', Mode=%s\n", tmFormatTsn(txn.tsn).c_str(),
-          lock.name->type, tmLockTypeName(lock.name->type), lock.name->nameSpace, tmKeyText(lock.name->key).c_str(),
-          tmLockModeName(mode));
+    TRACE(LOCK, "Granted lock: Tsn=%s, %s, Key='%s', Mode=%s\n", tmFormatTsn(txn.tsn).c_str(),
+          tmTypeText(*lock.name).c_str(), tmKeyText(lock.name->key).c_str(), tmLockModeName(mode));
 }
 
 // ---- Waiting -------------------------------------------------------------------------------------------------------
@@ -181,7 +180,6 @@ static bool canLeave() REQUIRES(tmMutex)
     return tmCanLeave();
 }
 
-static bool lasts(std::uint32_t type);
 static void tellHolder(const TmLockDesc& lock) REQUIRES(tmMutex);
 
 static LockRc waitFor(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
@@ -196,7 +194,8 @@ static LockRc waitFor(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLin
     }
     if (wait.result) return *wait.result;
     std::optional<WatchedWait> watched;
-    if (!lasts(name.type)) watched.emplace(TmLockWaiter{txn.tsn, name.type, name.nameSpace, name.key});
+    const bool lasts = name.type == LockType::volumeInUse;
+    if (!lasts) watched.emplace(TmLockWaiter{txn.tsn, name.type, name.nameSpace, name.key});
     for (int looks = 1; !wait.result; looks++) {
         if (wait.ended.waitFor(tmMutex, tmLookAgainMs) || wait.result) continue;
         if (looks == looksUntilTold) tellHolder(lock);
@@ -215,7 +214,7 @@ void tmLockAbort(Tsn tsn)
 
 // ---- Locking and unlocking -----------------------------------------------------------------------------------------
 
-LockRc tmLock(SourceLine requester, TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
+LockRc tmLock(SourceLine requester, TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key,
               LockMode mode, bool waits)
 {
     KORB_CHECK(mode > LockMode::none && mode <= LockMode::exclusive, "TMLOCK001");
@@ -252,18 +251,19 @@ static bool unlock(TmTxnDesc& txn, const LockName& name) REQUIRES(tmMutex)
     return true;
 }
 
-void tmUnlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
+void tmUnlock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key)
 {
     if (TMV->remote) return TMV->remote->unlock(txn, type, nameSpace, key);
 
+    const LockName name{type, nameSpace, std::string(key)};
     bool wasHeld;
     {
         const Locked locked(tmMutex);
-        wasHeld = unlock(*txn, {type, nameSpace, std::string(key)});
+        wasHeld = unlock(*txn, name);
     }
     if (!wasHeld)
-        outDiagf(HERE, "Transaction %s gives back a lock that it does not hold: Type=%u(%s), NameSpace=%u, Key='%s'.",
-                 tmFormatTsn(txn->tsn).c_str(), type, tmLockTypeName(type), nameSpace, tmKeyText(key).c_str());
+        outDiagf(HERE, "Transaction %s gives back a lock that it does not hold: %s, Key='%s'.",
+                 tmFormatTsn(txn->tsn).c_str(), tmTypeText(name).c_str(), tmKeyText(key).c_str());
 }
 
 void tmReleaseTxnLocks(TmTxnDesc& txn)
@@ -276,16 +276,9 @@ void tmReleaseTxnLocks(TmTxnDesc& txn)
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
 static PkMutex typesMutex("lock types"); // no other mutex is taken while this is held
-static std::map<std::uint32_t, LockType> lockTypes GUARDED_BY(typesMutex);
-static std::map<std::uint32_t, void (*)(const ThreadContext& owner)> holderTellers GUARDED_BY(typesMutex);
+static std::map<LockType, void (*)(const ThreadContext& owner)> holderTellers GUARDED_BY(typesMutex);
 
-void tmRegisterLockTypes(std::span<const LockType> types)
-{
-    const Locked lock(typesMutex);
-    for (const LockType& type : types) lockTypes.emplace(type.type, type);
-}
-
-void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner))
+void tmOnLongWait(LockType type, void (*tell)(const ThreadContext& owner))
 {
     const Locked lock(typesMutex);
     holderTellers[type] = tell;
@@ -304,18 +297,16 @@ static void tellHolder(const TmLockDesc& lock)
     tell(owner);
 }
 
-static bool lasts(std::uint32_t type)
+const char* tmLockTypeName(LockType type)
 {
-    const Locked lock(typesMutex);
-    const auto at = lockTypes.find(type);
-    return at != lockTypes.end() && at->second.lasts;
-}
-
-const char* tmLockTypeName(std::uint32_t type)
-{
-    const Locked lock(typesMutex);
-    const auto at = lockTypes.find(type);
-    return at == lockTypes.end() ? "unknown" : at->second.name;
+    switch (type) {
+#define LOCK_TYPE(name, number, shown)                                                                                 \
+    case LockType::name:                                                                                               \
+        return shown;
+#include "db/locktypes.def"
+#undef LOCK_TYPE
+    }
+    return "unknown";
 }
 
 const char* tmLockModeName(LockMode mode)

@@ -26,7 +26,12 @@ __attribute__((format(printf, 2, 3))) static void add(std::string& text, const c
 
 static const char* flag(bool value) { return value ? "True" : "False"; }
 static double secondsSince(std::uint64_t ns) { return static_cast<double>(clockMonotonicNs() - ns) / 1e9; }
-static const char* typeName(const TmLockDesc& lock) { return tmLockTypeName(lock.name->type); }
+
+std::string tmTypeText(const LockName& lock)
+{
+    return "Type=" + std::to_string(static_cast<std::uint32_t>(lock.type)) + "(" + tmLockTypeName(lock.type) +
+           "), NameSpace=" + std::to_string(lock.nameSpace);
+}
 
 std::string tmKeyText(std::string_view key)
 {
@@ -57,9 +62,8 @@ static std::string describeLocksOf(const TmTxnDesc& txn) REQUIRES(tmMutex)
     for (const TmLockDesc* const lock : txn.locks) {
         for (const LockHolder& holder : lock->holders) {
             if (holder.txn != &txn) continue;
-            add(text, "    Type=%u(%s), NameSpace=%u, SummMode=%s, Mode=%s, Key='%s'\n", lock->name->type,
-                typeName(*lock), lock->name->nameSpace, tmLockModeName(tmSummaryMode(*lock)),
-                tmLockModeName(holder.mode), tmKeyText(lock->name->key).c_str());
+            add(text, "    %s, SummMode=%s, Mode=%s, Key='%s'\n", tmTypeText(*lock->name).c_str(),
+                tmLockModeName(tmSummaryMode(*lock)), tmLockModeName(holder.mode), tmKeyText(lock->name->key).c_str());
         }
     }
     return text;
@@ -135,8 +139,8 @@ void tmShowGlobals(OutStreamDesc* out) { show(out, describeGlobals); }
 
 static void describeLock(std::string& text, const TmLockDesc& lock) REQUIRES(tmMutex)
 {
-    add(text, "LockDesc: Type=%u(%s), NameSpace=%u, SummMode=%s, Key='%s'\n", lock.name->type, typeName(lock),
-        lock.name->nameSpace, tmLockModeName(tmSummaryMode(lock)), tmKeyText(lock.name->key).c_str());
+    add(text, "LockDesc: %s, SummMode=%s, Key='%s'\n", tmTypeText(*lock.name).c_str(),
+        tmLockModeName(tmSummaryMode(lock)), tmKeyText(lock.name->key).c_str());
     for (const LockHolder& holder : lock.holders)
         add(text, "  Holder: (%s:%d Thread %d) Tsn=%s, Mode=%s, held for %0.3f sec so far\n", holder.requester.file,
             holder.requester.line, holder.threadId, tmFormatTsn(holder.txn->tsn).c_str(), tmLockModeName(holder.mode),
@@ -168,9 +172,8 @@ static std::string describeDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex)
     for (std::size_t i = 0; i < deadlock.size(); i++) {
         const LockWait& wait = *deadlock[i];
         const TmTxnDesc* const blocker = deadlock[(i + 1) % deadlock.size()]->txn;
-        add(text, "Transaction %s.\n  Waiting for Lock mode %s on: Type=%u(%s), NameSpace=%u, Key='%s'\n",
-            tmFormatTsn(wait.txn->tsn).c_str(), tmLockModeName(wait.mode), wait.lock->name->type, typeName(*wait.lock),
-            wait.lock->name->nameSpace, tmKeyText(wait.lock->name->key).c_str());
+        add(text, "Transaction %s.\n  Waiting for Lock mode %s on: %s, Key='%s'\n", tmFormatTsn(wait.txn->tsn).c_str(),
+            tmLockModeName(wait.mode), tmTypeText(*wait.lock->name).c_str(), tmKeyText(wait.lock->name->key).c_str());
         const auto& holders = wait.lock->holders;
         const auto holder =
             std::find_if(holders.begin(), holders.end(), [&](const auto& h) { return h.txn == blocker; });

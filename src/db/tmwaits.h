@@ -11,18 +11,19 @@
 
 struct TmLockWaiter {
     Tsn txn;
-    std::uint32_t type, nameSpace;
+    LockType type;
+    std::uint32_t nameSpace;
     std::string_view key;
 };
 struct TmUsers { // all called without tmMutex
-    // Called when a wait for a lock begins, unless its LockType `lasts`. The result is released when the wait ends.
+    // Called when a wait for a lock begins, if it has a time limit. The result is released when the wait ends.
     std::shared_ptr<void> (*watchWait)(const TmLockWaiter& waiter);
     bool (*isAbandoned)();       // the calling thread's work is no longer wanted
     void (*endBlockingOwners)(); // called when tmOwnersOfBlockingTxns returns new owners
 };
 extern const TmUsers tmUsers;
 // Registers a routine that reports who holds a lock of this type, once a wait for the lock has lasted some seconds.
-void tmOnLongWait(std::uint32_t type, void (*tell)(const ThreadContext& owner));
+void tmOnLongWait(LockType type, void (*tell)(const ThreadContext& owner));
 bool tmIsUnwanted(); // the calling thread's work must end
 
 // While this object exists, the calling thread is in a step that must not be interrupted.

@@ -26,11 +26,7 @@ const Table<MachineNode> machineNodes{
 const Table<MachineMedia> machineMedia{
     "DRM.Rm.Mach.Association", 2, {&MachineMedia::machine, &MachineMedia::media, nullptr, nullptr}};
 
-LockRc drmLockUniverse(TmTxnDesc* txn, LockMode mode)
-{
-    static constexpr std::uint32_t universe = 73001; // fixed: displays show it
-    return tmLock(HERE, txn, universe, 0, {}, mode);
-}
+LockRc drmLockUniverse(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, LockType::machines, 0, {}, mode); }
 
 int drmFindMachine(TmTxnDesc* txn, const std::string& name, Machine& machine)
 {

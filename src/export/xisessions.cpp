@@ -63,11 +63,9 @@ std::string xiNotedName(const ExportFilespace& row)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t identifierLock = 80020; // fixed: displays show it
-
 bool xiLockExport(TmTxnDesc* txn, const std::string& identifier)
 {
-    return tmLock(HERE, txn, identifierLock, 0, identifier, LockMode::exclusive, true) == lockGranted;
+    return tmLock(HERE, txn, LockType::exportName, 0, identifier, LockMode::exclusive, true) == lockGranted;
 }
 
 int xiUpdateExportSession(const std::string& identifier, const std::function<void(ExportSession&)>& change)
@@ -219,8 +217,6 @@ static bool deleteRests(const std::vector<std::string>& identifiers)
 
 int xiInit()
 {
-    static constexpr LockType locks[] = {{identifierLock, "xi Export Identifier"}};
-    tmRegisterLockTypes(locks);
     int rc;
     std::vector<std::string> interrupted, rests;
     {

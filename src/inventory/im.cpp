@@ -43,19 +43,6 @@ ImRc imStep(SourceLine place, TmSteps& steps, std::uint32_t changes)
 
 static void registerNames()
 {
-    static constexpr LockType locks[] = {
-        {19000, "im node filespace"},
-        {19001, "im inventory database node"},
-        {19002, "im inventory database node filespace"},
-        {19003, "im virtual file space mapping"},
-        {19004, "im object set"},
-        {19010, "im global attributes table"},
-        {19011, "im restore session table"},
-        {19012, "im restore session table (object)"},
-        {19013, "im not used"},
-        {19014, "im volume"},
-    };
-    tmRegisterLockTypes(locks);
     // tables of older databases
     tbRegisterTableName("Group.Members", 2);
     tbRegisterTableName("Backup.Groups", 4);

@@ -3,21 +3,13 @@
 
 #include "output/trace.h"
 
-enum ImLockType : std::uint32_t {
-    lockInventory = 19000,
-    lockNode = 19001,
-    lockFilespace = 19002,
-    lockVfsName = 19003,
-    lockObjectSet = 19004,
-    lockAttributes = 19010,
-};
 static constexpr std::size_t longestVfsName = 64;
 
 static std::string keyOf(std::uint32_t node) { return std::to_string(static_cast<std::int32_t>(node)); }
 static std::string keyOf(std::uint32_t node, std::uint32_t fs) { return keyOf(node) + "." + keyOf(fs); }
 static std::string keyOf(std::uint32_t node, std::string_view name) { return (keyOf(node) + ".").append(name); }
 
-static ImRc lock(TmTxnDesc* txn, ImLockType type, std::string_view key, LockMode mode, bool waits = true)
+static ImRc lock(TmTxnDesc* txn, LockType type, std::string_view key, LockMode mode, bool waits = true)
 {
     TRACE(IMLOCK, "Acquiring %s \"%.*s\" (%s).", tmLockTypeName(type), static_cast<int>(key.size()), key.data(),
           tmLockModeName(mode));
@@ -37,23 +29,23 @@ static LockMode intentOf(LockMode access)
 
 ImRc imLockOnlyInventory(TmTxnDesc* txn, LockMode mode, bool waits)
 {
-    return lock(txn, lockInventory, {}, mode, waits);
+    return lock(txn, LockType::inventory, {}, mode, waits);
 }
 ImRc imLockOnlyNode(TmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits)
 {
-    return lock(txn, lockNode, keyOf(node), mode, waits);
+    return lock(txn, LockType::inventoryNode, keyOf(node), mode, waits);
 }
 ImRc imLockOnlyFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits)
 {
-    return lock(txn, lockFilespace, keyOf(node, fs), mode, waits);
+    return lock(txn, LockType::filespace, keyOf(node, fs), mode, waits);
 }
-void imUnlockOnlyInventory(TmTxnDesc* txn) { tmUnlock(txn, lockInventory, 0, {}); }
-void imUnlockOnlyNode(TmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, lockNode, 0, keyOf(node)); }
+void imUnlockOnlyInventory(TmTxnDesc* txn) { tmUnlock(txn, LockType::inventory, 0, {}); }
+void imUnlockOnlyNode(TmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, LockType::inventoryNode, 0, keyOf(node)); }
 
-ImRc imLockGlobalAttributes(TmTxnDesc* txn, LockMode mode) { return lock(txn, lockAttributes, {}, mode); }
+ImRc imLockGlobalAttributes(TmTxnDesc* txn, LockMode mode) { return lock(txn, LockType::inventorySettings, {}, mode); }
 ImRc imLockObjSet(TmTxnDesc* txn, std::string_view name, LockMode mode, bool waits)
 {
-    return lock(txn, lockObjectSet, name, mode, waits);
+    return lock(txn, LockType::objectSet, name, mode, waits);
 }
 
 // ---- Locks with their levels above ---------------------------------------------------------------------------------
@@ -84,7 +76,7 @@ ImRc imLockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode acc
 
 void imUnlockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
-    tmUnlock(txn, lockFilespace, 0, keyOf(node, fs));
+    tmUnlock(txn, LockType::filespace, 0, keyOf(node, fs));
     unlockNodeWithin(txn, node);
 }
 
@@ -97,14 +89,14 @@ ImRc imLockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMo
 {
     if (access == LockMode::none) return imOk;
     if (lockNodeWithin(txn, node, intentOf(access), intentOf(access))) return imLockConflict;
-    if (name.size() > longestVfsName || !lock(txn, lockVfsName, keyOf(node, name), access)) return imOk;
+    if (name.size() > longestVfsName || !lock(txn, LockType::vfsName, keyOf(node, name), access)) return imOk;
     unlockNodeWithin(txn, node);
     return imLockConflict;
 }
 
 void imUnlockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name)
 {
-    if (name.size() <= longestVfsName) tmUnlock(txn, lockVfsName, 0, keyOf(node, name));
+    if (name.size() <= longestVfsName) tmUnlock(txn, LockType::vfsName, 0, keyOf(node, name));
     unlockNodeWithin(txn, node);
 }
 

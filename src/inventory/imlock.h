@@ -1,5 +1,5 @@
-// The locks of the inventory, taken in this order: the inventory, a node, a filespace or the name of a virtual
-// filespace. A lock requires intent locks on the levels above.
+// The locks of the inventory: on all of it, a node, a filespace or the name of a virtual filespace. A lock requires
+// intent locks on the levels above.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,6 @@ void imUnlockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);
 void imUnlockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name);
 
-// These two locks are not part of the order above.
 [[nodiscard]] ImRc imLockGlobalAttributes(TmTxnDesc* txn, LockMode mode);
 [[nodiscard]] ImRc imLockObjSet(TmTxnDesc* txn, std::string_view name, LockMode mode, bool waits = true);
 

@@ -12,18 +12,18 @@
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-static ImRc lock(TmTxnDesc* txn, std::uint32_t type, std::string_view key, LockMode mode)
+static ImRc lock(TmTxnDesc* txn, LockType type, std::string_view key, LockMode mode)
 {
     if (tmLock(HERE, txn, type, 0, key, mode) == lockGranted) return imOk;
     TRACE(IMLOCK, "Lock acquisition (%s) failed for restores.\n", std::string(key).c_str());
     return imLockConflict;
 }
 
-ImRc lockRestoreSession(TmTxnDesc* txn, LockMode mode) { return lock(txn, 19011, {}, mode); }
+ImRc lockRestoreSession(TmTxnDesc* txn, LockMode mode) { return lock(txn, LockType::restores, {}, mode); }
 ImRc lockObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
 {
     if (const ImRc rc = lockRestoreSession(txn, LockMode::intentExclusive)) return rc;
-    return lock(txn, 19012, std::to_string(node) + "." + std::to_string(fs), mode);
+    return lock(txn, LockType::restoredFilespace, std::to_string(node) + "." + std::to_string(fs), mode);
 }
 
 // ---- Long texts ----------------------------------------------------------------------------------------------------

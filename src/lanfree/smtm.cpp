@@ -14,9 +14,9 @@ public:
     bool begin(std::uint64_t& index) override;
     bool flush(TmTxnDesc* txn) override;
     bool end(TmTxnDesc* txn, bool commits) override;
-    LockRc lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key, LockMode mode,
+    LockRc lock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key, LockMode mode,
                 bool waits) override;
-    void unlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key) override;
+    void unlock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key) override;
 };
 } // namespace
 
@@ -70,8 +70,8 @@ bool ServerTxns::end(TmTxnDesc* txn, bool commits)
 
 static constexpr std::size_t longestLockKey = 1996;
 
-LockRc ServerTxns::lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key,
-                        LockMode mode, bool waits)
+LockRc ServerTxns::lock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key, LockMode mode,
+                        bool waits)
 {
     if (key.size() > longestLockKey) return lockServerRefused;
     smForgetReadAhead(); // rows that were read before the lock may have changed
@@ -80,7 +80,7 @@ LockRc ServerTxns::lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
     VerbBuilder verb(VB_TmLock);
     verb.set(vb::TmLock::hasSessNum, 1)
         .set(vb::TmLock::txnIndex, tmGetTmIndex(txn))
-        .set(vb::TmLock::lockType, type)
+        .set(vb::TmLock::lockType, static_cast<std::uint32_t>(type))
         .set(vb::TmLock::nameSpace, nameSpace)
         .set(vb::TmLock::key, std::as_bytes(std::span(key)))
         .set(vb::TmLock::mode, static_cast<std::uint8_t>(mode))
@@ -92,12 +92,12 @@ LockRc ServerTxns::lock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSp
 }
 
 // Releases a lock, after sending the queued changes: the lock's next owner must find them.
-void ServerTxns::unlock(TmTxnDesc* txn, std::uint32_t type, std::uint32_t nameSpace, std::string_view key)
+void ServerTxns::unlock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, std::string_view key)
 {
     if (!flush(txn)) return; // the lock is released at the transaction's end
     VerbBuilder verb(VB_TmUnLock);
     verb.set(vb::TmUnLock::txnIndex, tmGetTmIndex(txn))
-        .set(vb::TmUnLock::lockType, type)
+        .set(vb::TmUnLock::lockType, static_cast<std::uint32_t>(type))
         .set(vb::TmUnLock::nameSpace, nameSpace)
         .set(vb::TmUnLock::key, std::as_bytes(std::span(key)));
     DbExchange exchange;

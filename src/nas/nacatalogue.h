@@ -17,8 +17,6 @@ extern const Table<DataMover> dataMovers;
 extern Directory<NaPath> pathDirectory; // by the names of the paths
 extern Directory<DataMover> moverDirectory;
 
-inline constexpr std::uint32_t naCatalogueLock = 88000; // fixed: the type of its lock
-
 int naInit(); // start step, after the start steps of nodes and servers; not 0: it failed, which has been reported
 void naHalt();
 void naServeLibraries();                       // from now on libraries reach their devices by the paths in memory

@@ -167,8 +167,6 @@ void naServeLibraries() { mmsSetPaths(&paths); }
 
 int naInit()
 {
-    static constexpr LockType locks[] = {{naCatalogueLock, "na universe"}};
-    tmRegisterLockTypes(locks);
     TmTxn txn(HERE);
     int rc = txn ? naLoadPaths(txn) : int{tbNoMemory};
     if (!rc) rc = naLoadMovers(txn);

@@ -21,7 +21,7 @@ Directory<DataMover> moverDirectory;
 
 NaRc naLockCatalogue(TmTxnDesc* txn)
 {
-    return tmLock(HERE, txn, naCatalogueLock, 0, {}, LockMode::sharedIntentExclusive) ? naLockConflict : naOk;
+    return tmLock(HERE, txn, LockType::paths, 0, {}, LockMode::sharedIntentExclusive) ? naLockConflict : naOk;
 }
 
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)

@@ -7,9 +7,8 @@
 #include "policy/pmdomain.h"
 #include "policy/policy.h"
 
-enum class PmLock : std::uint32_t { domain = 15001, className = 15010, attributes = 15020 };
 // Takes the lock exclusively until the transaction ends. admOk or admLockConflict.
-[[nodiscard]] AdmAnswer pmLock(TmTxnDesc* txn, PmLock lock, std::string_view name = {});
+[[nodiscard]] AdmAnswer pmLock(TmTxnDesc* txn, LockType lock, std::string_view name = {});
 
 extern Directory<Policy> policyDirectory;       // all domains, also those without an active set
 [[nodiscard]] int pmLoadPolicy(TmTxnDesc* txn); // TbRc

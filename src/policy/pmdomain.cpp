@@ -7,10 +7,9 @@
 #include "policy/pm_private.h"
 #include "policy/pmset.h"
 
-AdmAnswer pmLock(TmTxnDesc* txn, PmLock lock, std::string_view name)
+AdmAnswer pmLock(TmTxnDesc* txn, LockType lock, std::string_view name)
 {
-    const auto type = static_cast<std::uint32_t>(lock);
-    return tmLock(HERE, txn, type, 0, name, LockMode::exclusive) == lockGranted ? admOk : admLockConflict;
+    return tmLock(HERE, txn, lock, 0, name, LockMode::exclusive) == lockGranted ? admOk : admLockConflict;
 }
 
 const PmBelongings* pmBelongings;
@@ -95,10 +94,7 @@ static int start(TmTxnDesc* txn)
 
 int pmInit()
 {
-    static constexpr LockType locks[] = {
-        {15001, "pm domain"}, {15010, "pm management class name"}, {15020, "pm global attributes table"}};
     static constexpr AdmDomains domains{putNode, allDomains};
-    tmRegisterLockTypes(locks);
     TmTxn txn(HERE);
     int rc = txn ? start(txn) : static_cast<int>(tbNoMemory);
     if (!rc) rc = txn.end();

@@ -6,7 +6,7 @@
 
 AdmAnswer pmLockDomain(TmTxnDesc* txn, std::string_view name, PolicyDomain& domain)
 {
-    if (const AdmAnswer answer = pmLock(txn, PmLock::domain, name)) return answer;
+    if (const AdmAnswer answer = pmLock(txn, LockType::policyDomain, name)) return answer;
     domain.name = name;
     const int rc = policyDomains.fetch(txn, domain);
     return rc == tbNotFound ? admNoDomain : admAnswerOfTable(rc);
@@ -21,11 +21,11 @@ AdmAnswer pmSetPending(TmTxnDesc* txn, PolicyDomain& domain, PmChange change)
 // Objects are bound to classes by these ids. The name is locked until the transaction ends.
 AdmAnswer pmGetClassId(TmTxnDesc* txn, const std::string& className, std::uint32_t& id)
 {
-    if (const AdmAnswer answer = pmLock(txn, PmLock::className, className)) return answer;
+    if (const AdmAnswer answer = pmLock(txn, LockType::managementClass, className)) return answer;
     ClassId known{className};
     int rc = classIds.fetch(txn, known);
     if (rc == tbNotFound) {
-        if (const AdmAnswer answer = pmLock(txn, PmLock::attributes)) return answer;
+        if (const AdmAnswer answer = pmLock(txn, LockType::policySettings)) return answer;
         PolicyAttributes attributes;
         rc = policyAttributes.fetch(txn, attributes);
         known.id = attributes.nextClassId++;

@@ -10,10 +10,9 @@
 #include "platform/clock.h"
 
 // The scheduler's locks, held until the transaction ends. A change of a schedule locks it exclusively. Work with one
-// client node's window locks the schedule shared, then the node. Domains are locked before both.
-enum class CsLock : std::uint32_t { settings = 53000, node = 53002, schedule = 53003 };
-[[nodiscard]] AdmAnswer csLock(TmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode = LockMode::exclusive,
-                               bool waits = true);
+// client node's window locks the schedule shared, and the node.
+[[nodiscard]] AdmAnswer csLock(TmTxnDesc* txn, LockType lock, std::string_view name,
+                               LockMode mode = LockMode::exclusive, bool waits = true);
 
 // Starts a thread of the scheduler; the halt waits for its end.
 [[nodiscard]] bool csBeginThread(const char* name, std::function<void()> work);

@@ -7,23 +7,24 @@
 #include "schedule/csmanager.h"
 #include "schedule/cswindow.h"
 
-AdmAnswer csLock(TmTxnDesc* txn, CsLock lock, std::string_view name, LockMode mode, bool waits)
+AdmAnswer csLock(TmTxnDesc* txn, LockType lock, std::string_view name, LockMode mode, bool waits)
 {
-    const auto type = static_cast<std::uint32_t>(lock);
-    return tmLock(HERE, txn, type, 0, name, mode, waits) == lockGranted ? admOk : admLockConflict;
+    return tmLock(HERE, txn, lock, 0, name, mode, waits) == lockGranted ? admOk : admLockConflict;
 }
 
 AdmAnswer csLockSchedule(TmTxnDesc* txn, const std::string& domain, const std::string& schedule)
 {
-    return csLock(txn, CsLock::schedule, domain + "." + schedule);
+    return csLock(txn, LockType::schedule, domain + "." + schedule);
 }
 
 AdmAnswer csLockWindow(TmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node,
                        bool waits)
 {
     const LockMode mode = node == csServerNode ? LockMode::exclusive : LockMode::shared;
-    if (const AdmAnswer answer = csLock(txn, CsLock::schedule, domain + "." + schedule, mode, waits)) return answer;
-    return node == csServerNode ? admOk : csLock(txn, CsLock::node, std::to_string(node), LockMode::exclusive, waits);
+    if (const AdmAnswer answer = csLock(txn, LockType::schedule, domain + "." + schedule, mode, waits)) return answer;
+    return node == csServerNode
+               ? admOk
+               : csLock(txn, LockType::scheduledNode, std::to_string(node), LockMode::exclusive, waits);
 }
 
 // ---- The plan ------------------------------------------------------------------------------------------------------
@@ -149,7 +150,7 @@ bool csIsActive(TmTxnDesc* txn, const std::string& schedule)
 
 AdmAnswer csDeleteNodeAssocs(TmTxnDesc* txn, std::uint32_t node, const std::string& domain)
 {
-    if (const AdmAnswer answer = csLock(txn, CsLock::node, std::to_string(node))) return answer;
+    if (const AdmAnswer answer = csLock(txn, LockType::scheduledNode, std::to_string(node))) return answer;
     std::vector<Schedule> all;
     std::vector<std::uint32_t> removed;
     int rc;

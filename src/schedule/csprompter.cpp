@@ -24,7 +24,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 {
     TmTxn txn(HERE);
     if (!txn) return admNoMemory;
-    if (const AdmAnswer answer = csLock(txn, CsLock::node, std::to_string(address.node))) return answer;
+    if (const AdmAnswer answer = csLock(txn, LockType::scheduledNode, std::to_string(address.node))) return answer;
     PromptAddress known{address.node};
     int rc = promptAddresses.fetch(txn, known);
     const bool isKnown = rc == tbOk, isWanted = address.method && !address.address.empty() && !address.port.empty();

@@ -29,7 +29,7 @@ int csMostSessions() { return static_cast<int>(std::int64_t{smMostClients()} * c
 
 AdmAnswer csGetSettingsForChange(TmTxnDesc* txn, SchedulerSettings& settings)
 {
-    if (const AdmAnswer answer = csLock(txn, CsLock::settings, {})) return answer;
+    if (const AdmAnswer answer = csLock(txn, LockType::scheduler, {})) return answer;
     return admAnswerOfTable(schedulerSettings.fetch(txn, settings));
 }
 
@@ -85,10 +85,7 @@ static int load(TmTxnDesc* txn)
 
 int csInit()
 {
-    static constexpr LockType locks[] = {
-        {53000, "cs global attributes table"}, {53002, "cs node"}, {53003, "cs schedule"}};
     static constexpr PmBelongings belongings{csDeleteNodeAssocs, csDeleteDomainSchedules};
-    tmRegisterLockTypes(locks);
     tbFollow(schedulerSettings.name, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, showSettings, ""); });
     for (const char* const table : {pendingEntries.name, promptAddresses.name})
         tbFollow(table, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, showPlan, ""); });

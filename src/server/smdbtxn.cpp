@@ -31,7 +31,7 @@ static LockRc lock(const StaTxn& txn, const Verb& verb)
     using namespace vb::TmLock;
     const auto wanted = static_cast<LockMode>(verb[mode]);
     if (!txn || wanted <= LockMode::none || wanted > LockMode::exclusive) return lockServerRefused;
-    return tmLock(HERE, txn, verb[lockType], verb[nameSpace], bytesAsText(verb[key]), wanted,
+    return tmLock(HERE, txn, LockType{verb[lockType]}, verb[nameSpace], bytesAsText(verb[key]), wanted,
                   verb[vb::TmLock::wait] != 0);
 }
 
@@ -46,6 +46,6 @@ bool doTmUnLock(SESSDESC& sess, const Verb& verb)
 {
     using namespace vb::TmUnLock;
     if (const StaTxn txn(sess.id, verb[txnIndex]); txn)
-        tmUnlock(txn, verb[lockType], verb[nameSpace], bytesAsText(verb[key]));
+        tmUnlock(txn, LockType{verb[lockType]}, verb[nameSpace], bytesAsText(verb[key]));
     return smSendVerb(sess, verb.bytes()) == 0;
 }

@@ -1,4 +1,4 @@
-// Storage pools and their volumes. Locks are taken in this order: the catalogue, a pool, a volume, the volume history.
+// Storage pools and their volumes.
 #pragma once
 
 #include <optional>

@@ -47,15 +47,8 @@ SsTxn* ssGetTxnDesc(TmTxnDesc* txn); // null: no memory
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-enum class SsLock : std::uint32_t { // fixed
-    universe = 34000,
-    pool = 34001,
-    volumeName = 34030,
-    segment = 34040, // repairs and audits do not wait for this lock
-    globals = 34050
-};
 // Locks until the transaction ends. Can fail with ssLockConflict.
-[[nodiscard]] SsRc ssLock(TmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name = {});
+[[nodiscard]] SsRc ssLock(TmTxnDesc* txn, LockType lock, LockMode mode, std::string_view name = {});
 // Locks a segment that is stored or freed. Repairs skip it.
 [[nodiscard]] SsRc ssLockSegment(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset,
                                  bool waits = true);

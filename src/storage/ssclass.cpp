@@ -115,7 +115,7 @@ static SsRc store(TmTxnDesc* txn, const std::string& administrator, ClassDefinit
 SsRc ssDefineClass(TmTxnDesc* txn, const std::string& administrator, const std::string& name,
                    const ClassChanges& attributes)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::storage, LockMode::sharedIntentExclusive)) return rc;
     ClassDefinition one;
     one.name = name;
     const SsRc missing = ssFetch<DeviceClass>(txn, deviceClasses, one, ssNoClass);
@@ -129,7 +129,7 @@ SsRc ssDefineClass(TmTxnDesc* txn, const std::string& administrator, const std::
 
 static SsRc fetchToChange(TmTxnDesc* txn, ClassDefinition& one)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::storage, LockMode::sharedIntentExclusive)) return rc;
     return ssFindClass(txn, one);
 }
 

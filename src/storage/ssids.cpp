@@ -5,7 +5,7 @@ template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id la
 {
     TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (const SsRc rc = ssLock(txn, SsLock::globals, LockMode::sharedIntentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::lastStorageIds, LockMode::sharedIntentExclusive)) return rc;
     StorageGlobals globals;
     if (const SsRc rc = ssFetch(txn, storageGlobals, globals, ssInternal)) return rc;
     id = globals.*next;

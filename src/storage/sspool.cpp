@@ -240,7 +240,7 @@ static void fillDefaults(const PoolRequest& request, StoragePool& pool)
 
 static SsRc checkNew(TmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::storage, LockMode::sharedIntentExclusive)) return rc;
     StoragePool taken{request.pool.name};
     const SsRc missing = ssFetch(txn, storagePools, taken, ssNoPool);
     if (missing != ssNoPool) return missing ? missing : ssPoolExists;
@@ -313,9 +313,9 @@ static void merge(const StoragePool& old, PoolRequest& request)
 
 SsRc ssUpdatePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest& request)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::intentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::storage, LockMode::intentExclusive)) return rc;
     const LockMode mode = request.has(K::nextPool) ? LockMode::exclusive : LockMode::sharedIntentExclusive;
-    if (const SsRc rc = ssLock(txn, SsLock::pool, mode, request.pool.name)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::pool, mode, request.pool.name)) return rc;
     StoragePool old{request.pool.name};
     if (const SsRc rc = ssFetch(txn, storagePools, old, ssNoPool)) return rc;
     request.type = poolTypeOf(old.id);
@@ -339,7 +339,7 @@ static std::map<std::string, std::int32_t, std::less<>> formerNames GUARDED_BY(f
 // Inserts the new row before the old one is removed, so that the pool is always found.
 SsRc ssRenamePool(TmTxnDesc* txn, const std::string& administrator, const std::string& from, const std::string& to)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::exclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::storage, LockMode::exclusive)) return rc;
     StoragePool pool{from}, taken{to};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     const SsRc missing = ssFetch(txn, storagePools, taken, ssNoPool);
@@ -369,8 +369,8 @@ static SsRc checkNotNamed(TmTxnDesc* txn, const StoragePool& pool)
 
 SsRc ssDeletePool(TmTxnDesc* txn, const std::string& name)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
-    if (const SsRc rc = ssLock(txn, SsLock::pool, LockMode::exclusive, name)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::storage, LockMode::sharedIntentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::pool, LockMode::exclusive, name)) return rc;
     StoragePool pool{name};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = checkNotNamed(txn, pool)) return rc;

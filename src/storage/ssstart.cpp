@@ -59,12 +59,6 @@ static SsRc readCatalogue()
 
 int ssInit()
 {
-    static constexpr LockType locks[] = {{34000, "ss universe"},
-                                         {34001, "ss storage pool"},
-                                         {34030, "ss volume name"},
-                                         {34040, "ss segment"},
-                                         {34050, "ss global attributes table"}};
-    tmRegisterLockTypes(locks);
     if (const SsRc rc = readCatalogue()) {
         outDiagf(HERE, "The storage pools cannot be read, result %d.", rc);
         return -1;

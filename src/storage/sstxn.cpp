@@ -44,23 +44,21 @@ void ssKeepArchives(TmTxnDesc* txn, std::uint16_t days)
     if (SsTxn* const part = ssGetTxnDesc(txn)) part->archiveDays = std::max(part->archiveDays, days);
 }
 
-SsRc ssLock(TmTxnDesc* txn, SsLock lock, LockMode mode, std::string_view name)
+SsRc ssLock(TmTxnDesc* txn, LockType lock, LockMode mode, std::string_view name)
 {
-    return tmLock(HERE, txn, static_cast<std::uint32_t>(lock), 0, name, mode) ? ssLockConflict : ssOk;
+    return tmLock(HERE, txn, lock, 0, name, mode) ? ssLockConflict : ssOk;
 }
-
-static constexpr auto segmentLock = static_cast<std::uint32_t>(SsLock::segment); // without a key: a whole volume
 
 SsRc ssLockSegment(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset, bool waits)
 {
     const std::string key = std::to_string(start) + "." + std::to_string(offset);
-    if (tmLock(HERE, txn, segmentLock, volume, {}, LockMode::shared, waits)) return ssLockConflict;
-    return tmLock(HERE, txn, segmentLock, volume, key, LockMode::exclusive, waits) ? ssLockConflict : ssOk;
+    if (tmLock(HERE, txn, LockType::segment, volume, {}, LockMode::shared, waits)) return ssLockConflict;
+    return tmLock(HERE, txn, LockType::segment, volume, key, LockMode::exclusive, waits) ? ssLockConflict : ssOk;
 }
 
 bool ssLockAllSegments(TmTxnDesc* txn, std::uint32_t volume)
 {
-    return tmLock(HERE, txn, segmentLock, volume, {}, LockMode::exclusive, false) == 0;
+    return tmLock(HERE, txn, LockType::segment, volume, {}, LockMode::exclusive, false) == 0;
 }
 
 SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)

@@ -16,7 +16,7 @@ static const StrategyRow* strategyOf(const PoolVolume& volume) { return ssStrate
 
 static SsRc fetchLocked(TmTxnDesc* txn, PoolVolume& volume, LockMode mode)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::volumeName, mode, volume.name)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::volumeName, mode, volume.name)) return rc;
     return ssFetch(txn, poolVolumes, volume, ssNoVol);
 }
 
@@ -58,7 +58,7 @@ SsRc ssCheckVolumeFree(TmTxnDesc* txn, const std::string& name, bool takes)
     const LvId used = lvmGetVolumeLV(name);
     if (used != lvNone) return used == lvDb ? ssVolIsDb : ssVolIsLog;
     if (txn) {
-        if (ssLock(txn, SsLock::volumeName, takes ? LockMode::exclusive : LockMode::shared, name)) return ssVolInUse;
+        if (ssLock(txn, LockType::volumeName, takes ? LockMode::exclusive : LockMode::shared, name)) return ssVolInUse;
         PoolVolume taken{name};
         const SsRc rc = ssFetch(txn, poolVolumes, taken, ssNoVol);
         if (rc != ssNoVol) return rc ? ssVolInUse : ssVolExists;
@@ -78,7 +78,7 @@ SsRc ssAddVolume(TmTxnDesc* txn, const PoolVolume& volume)
 
 SsRc ssDefineVolume(TmTxnDesc* txn, VolumeRequest& request)
 {
-    if (const SsRc rc = ssLock(txn, SsLock::universe, LockMode::sharedIntentExclusive)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::storage, LockMode::sharedIntentExclusive)) return rc;
     StoragePool pool{request.pool};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     request.className = ssClassName(txn, pool.classId);

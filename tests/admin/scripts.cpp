@@ -118,7 +118,7 @@ TEST_F(CommandScripts, ComeFromAConfigurationManager)
     EXPECT_EQ(ccListExisting(changing, CcType::script, names), tbOk);
     EXPECT_EQ(names, (std::vector<std::string>{"DAILY", "DAYS", "WEEKLY"}));
 
-    EXPECT_EQ(admLock(changing, AdmLock::command, "DAILY"), admOk);
+    EXPECT_EQ(admLock(changing, LockType::command, "DAILY"), admOk);
     CcFate fate = ccGone;
     const auto remove = [&fate](const char* name) {
         return commit([&](TmTxnDesc* txn) { return admDeleteScriptObj(txn, name, CcDeletion::leftProfile, fate); });

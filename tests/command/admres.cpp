@@ -39,7 +39,7 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
                               .session = 7,
                               .agent = "STA",
                               .txn = {0, txn},
-                              .lockType = 1,
+                              .lockType = LockType{1},
                               .resource = resource,
                               .timeoutMinutes = 1,
                               .abort = [&ended, txn] { ended += std::to_string(txn); }};

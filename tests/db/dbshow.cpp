@@ -231,14 +231,15 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
     EXPECT_TRUE(has(shown(show), number));
 
     // The transaction that pins the log waits for a lock.
-    ASSERT_EQ(tmLock(HERE, other, 1, 0, "key", LockMode::exclusive), lockGranted);
+    ASSERT_EQ(tmLock(HERE, other, LockType{1}, 0, "key", LockMode::exclusive), lockGranted);
     static std::atomic<int> answer;
     answer = -1;
     static TmTxnDesc* waiter;
     waiter = pinning;
     ThreadIndex thread;
     ASSERT_EQ(pkCreateThread(
-                  "waiter", [] { return answer = tmLock(HERE, waiter, 1, 0, "key", LockMode::exclusive); }, &thread),
+                  "waiter", [] { return answer = tmLock(HERE, waiter, LockType{1}, 0, "key", LockMode::exclusive); },
+                  &thread),
               0);
     EXPECT_TRUE(dbCancelLogPinning());
     while (answer < 0) EXPECT_FALSE(dbCancelLogPinning()) << "only once";

@@ -485,7 +485,7 @@ TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
 {
     TmTxnDesc* txn;
     ASSERT_EQ(tmBegin(HERE, txn), tmOk);
-    ASSERT_EQ(tmLock(HERE, txn, 1, 1, "rows", LockMode::exclusive), lockGranted);
+    ASSERT_EQ(tmLock(HERE, txn, LockType{1}, 1, "rows", LockMode::exclusive), lockGranted);
     for (const std::uint64_t key : {1, 1001, 1999}) ASSERT_EQ(insert(txn, key), tbOk);
     const PageAddr leaf = leafOf(1001);
     emptyPool();
@@ -496,7 +496,7 @@ TEST_F(LostPages, ARollbackThatNeedsALostPageKeepsItsLocks)
         << messages;
     {
         TmTxn other(HERE);
-        EXPECT_EQ(tmLock(HERE, other, 1, 1, "rows", LockMode::shared, false), lockConflict);
+        EXPECT_EQ(tmLock(HERE, other, LockType{1}, 1, "rows", LockMode::shared, false), lockConflict);
         EXPECT_EQ(insert(other, 8, others), tbOk);
         EXPECT_EQ(other.end(), tmOk);
     }

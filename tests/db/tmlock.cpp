@@ -33,7 +33,7 @@ INSTANTIATE_TEST_SUITE_P(Stores, Locks, testing::Values(Store::local, Store::age
 
 static LockRc lockNow(TmTxnDesc* txn, const std::string& key, LockMode mode)
 {
-    return tmLock(HERE, txn, 1, 0, key, mode, false);
+    return tmLock(HERE, txn, LockType{1}, 0, key, mode, false);
 }
 
 static bool isWaiting(const TmTxnDesc* txn)
@@ -51,7 +51,7 @@ public:
     void ask(const std::string& key, LockMode mode)
     {
         result = -1;
-        const auto work = [this, key, mode] { return result = tmLock(HERE, txn, 1, 0, key, mode); };
+        const auto work = [this, key, mode] { return result = tmLock(HERE, txn, LockType{1}, 0, key, mode); };
         EXPECT_EQ(pkCreateThread("asker", work, &thread), 0);
         while (result < 0 && !isWaiting()) std::this_thread::yield();
     }
@@ -102,13 +102,13 @@ TEST_P(Locks, AreHeldAsOftenAsTheyWereTakenAndByTheirWholeNames)
     EXPECT_EQ(lockNow(holder, longKey, x), lockGranted);
     EXPECT_EQ(lockNow(holder, longKey, s), lockGranted);
     EXPECT_EQ(lockNow(other, longKey + "k", x), lockGranted);
-    EXPECT_EQ(tmLock(HERE, other, 2, 0, longKey, x, false), lockGranted);
-    EXPECT_EQ(tmLock(HERE, other, 1, 1, longKey, x, false), lockGranted);
-    tmUnlock(holder, 1, 0, longKey);
+    EXPECT_EQ(tmLock(HERE, other, LockType{2}, 0, longKey, x, false), lockGranted);
+    EXPECT_EQ(tmLock(HERE, other, LockType{1}, 1, longKey, x, false), lockGranted);
+    tmUnlock(holder, LockType{1}, 0, longKey);
     EXPECT_EQ(lockNow(other, longKey, is), lockConflict);
-    tmUnlock(holder, 1, 0, longKey);
+    tmUnlock(holder, LockType{1}, 0, longKey);
     EXPECT_EQ(lockNow(other, longKey, x), lockGranted);
-    tmUnlock(holder, 1, 0, longKey); // no longer held: only a message
+    tmUnlock(holder, LockType{1}, 0, longKey); // no longer held: only a message
     EXPECT_EQ(lockNow(holder, longKey, is), lockConflict);
 }
 
@@ -166,7 +166,7 @@ TEST_F(TmLock, WaitsEndFromOutside)
 TEST_F(TmLock, WhoWaitsLongHearsWhoHoldsIt)
 {
     static std::atomic<std::uint32_t> told;
-    tmOnLongWait(1, [](const ThreadContext& owner) { told = owner.session; });
+    tmOnLongWait(LockType{1}, [](const ThreadContext& owner) { told = owner.session; });
     pkSetThreadSession(7);
     TmTxn holder(HERE);
     pkSetThreadSession(0);
@@ -265,7 +265,7 @@ TEST_F(TmLock, CycleThroughTheQueue)
     older.ask("first", x);
     younger.ask("first", s);
     EXPECT_TRUE(younger.isWaiting());
-    const auto askToo = [&] { return tmLock(HERE, older.txn, 1, 0, "second", s); }; // while `older` waits
+    const auto askToo = [&] { return tmLock(HERE, older.txn, LockType{1}, 0, "second", s); }; // while `older` waits
     EXPECT_EQ(askToo(), lockDeadlock);
     older.txn.abort();
     EXPECT_EQ(older.answer(), lockAborted);
@@ -282,15 +282,15 @@ TEST_F(TmLock, WhoWorksWithinATransactionDoesNotWaitForIt)
         return std::make_unique<TmTxn>(HERE);
     };
     const auto inner = beginWithin();
-    EXPECT_EQ(tmLock(HERE, *inner, 1, 0, "first", s), lockDeadlock);
+    EXPECT_EQ(tmLock(HERE, *inner, LockType{1}, 0, "first", s), lockDeadlock);
 
     Asker bystander;
     EXPECT_EQ(lockNow(bystander.txn, "second", x), lockGranted);
     bystander.ask("first", x);
-    EXPECT_EQ(tmLock(HERE, *inner, 1, 0, "second", s), lockDeadlock) << "who waits for it is in the way, too";
+    EXPECT_EQ(tmLock(HERE, *inner, LockType{1}, 0, "second", s), lockDeadlock) << "who waits for it is in the way, too";
     outer.abort();
     EXPECT_EQ(bystander.answer(), lockGranted);
-    EXPECT_EQ(tmLock(HERE, *inner, 1, 0, "third", s), lockGranted);
+    EXPECT_EQ(tmLock(HERE, *inner, LockType{1}, 0, "third", s), lockGranted);
     EXPECT_TRUE(*beginWithin()) << "the outer one has ended";
 }
 
@@ -313,8 +313,8 @@ TEST_F(TmDetector, FindsACycleThatNobodySawClosing)
     EXPECT_EQ(lockNow(younger, "b", s), lockGranted);
     EXPECT_EQ(shownDeadlocks(), "No deadlocks found.");
     const Locked lock(tmMutex);
-    LockWait olderWaits(TMV->locks.at({1, 0, "b"}), *older, x, HERE); // without the check for deadlocks
-    LockWait youngerWaits(TMV->locks.at({1, 0, "a"}), *younger, x, HERE);
+    LockWait olderWaits(TMV->locks.at({LockType{1}, 0, "b"}), *older, x, HERE); // without the check for deadlocks
+    LockWait youngerWaits(TMV->locks.at({LockType{1}, 0, "a"}), *younger, x, HERE);
     {
         const Unlocked unlocked(tmMutex);
         const std::string first = tmFormatTsn(tmGetTsn(older)), second = tmFormatTsn(tmGetTsn(younger));
@@ -385,7 +385,8 @@ TEST_P(Locks, ManyThreadsLockAtRandom)
             TmTxn txn(HERE);
             for (int locks = 0; locks < 5; locks++) {
                 const int key = random() % Model::keys, mode = 1 + random() % (modeCount - 1);
-                const LockRc rc = tmLock(HERE, txn, 1, 0, std::to_string(key), LockMode(mode), random() % 4 != 0);
+                const LockRc rc =
+                    tmLock(HERE, txn, LockType{1}, 0, std::to_string(key), LockMode(mode), random() % 4 != 0);
                 if (rc == lockConflict) refused++;
                 if (rc == lockDeadlock) deadlocks++;
                 if (rc == lockDeadlock) break;
@@ -395,7 +396,7 @@ TEST_P(Locks, ManyThreadsLockAtRandom)
                 if (random() % 4 == 0) std::this_thread::yield();
                 if (random() % 4 != 0) continue;
                 model.forget(thread, key, mode);
-                tmUnlock(txn, 1, 0, std::to_string(key));
+                tmUnlock(txn, LockType{1}, 0, std::to_string(key));
             }
             model.forget(thread);
             if (random() % 2) broken = broken || txn.end() != tmOk;

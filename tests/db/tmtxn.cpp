@@ -28,7 +28,7 @@ public:
     {
         calls += (aborts ? "-" : "+") + name + " ";
         if (!holdsLocks) return;
-        EXPECT_EQ(tmLock(HERE, txn, 1, 0, "held to the end", LockMode::exclusive), lockGranted);
+        EXPECT_EQ(tmLock(HERE, txn, LockType{1}, 0, "held to the end", LockMode::exclusive), lockGranted);
     }
     static inline int living = 0;
     static inline bool holdsLocks = true; // false: a storage agent's server has released the locks already
@@ -250,12 +250,12 @@ struct TmAgent : testing::Test, TmRemote {
         calls += commits ? "commit " : "abort ";
         return answers;
     }
-    LockRc lock(TmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view, LockMode, bool) override
+    LockRc lock(TmTxnDesc*, LockType, std::uint32_t, std::string_view, LockMode, bool) override
     {
         calls += "lock ";
         return lockGranted;
     }
-    void unlock(TmTxnDesc*, std::uint32_t, std::uint32_t, std::string_view) override { calls += "unlock "; }
+    void unlock(TmTxnDesc*, LockType, std::uint32_t, std::string_view) override { calls += "unlock "; }
 
     bool answers = true, flushes = true;
 };

@@ -148,10 +148,11 @@ TEST_F(ObjectTest, UpdatesLockAFilespaceOnceAndTheNodeForItsConvertedArchives)
     const auto isFree = [this](std::uint32_t fs, LockMode mode) {
         TmTxn other(HERE);
         const std::string key = std::to_string(node);
-        const auto lock = [&](std::uint32_t type, const std::string& name, LockMode asked) {
+        const auto lock = [&](LockType type, const std::string& name, LockMode asked) {
             return tmLock(HERE, other, type, 0, name, asked, false) == lockGranted;
         };
-        return fs ? lock(19002, key + "." + std::to_string(fs), mode) : lock(19001, key, mode);
+        return fs ? lock(LockType::filespace, key + "." + std::to_string(fs), mode)
+                  : lock(LockType::inventoryNode, key, mode);
     };
     ImTxn* part;
     {

@@ -105,7 +105,7 @@ static pid_t startAgentWithWork(const TestFolder& folder, int port, int ready)
     TmTxn txn(HERE);
     Part part{1, "lost"};
     const bool hasWork = parts.insert(txn, part) == tbOk && parts.fetch(txn, part) == tbOk &&
-                         tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive) == lockGranted;
+                         tmLock(HERE, txn, LockType{1}, 0, "lock", LockMode::exclusive) == lockGranted;
     EXPECT_EQ(write(ready, &hasWork, 1), 1);
     for (;;) pause();
 }
@@ -124,9 +124,9 @@ TEST(Remote, AnAgentThatIsKilledLeavesNothing)
     ASSERT_TRUE(read(up[0], &hasWork, 1) == 1 && hasWork);
 
     TmTxn txn(HERE);
-    EXPECT_NE(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive, false), lockGranted);
+    EXPECT_NE(tmLock(HERE, txn, LockType{1}, 0, "lock", LockMode::exclusive, false), lockGranted);
     ASSERT_EQ(kill(agent, SIGKILL), 0);
-    EXPECT_EQ(tmLock(HERE, txn, 1, 0, "lock", LockMode::exclusive), lockGranted);
+    EXPECT_EQ(tmLock(HERE, txn, LockType{1}, 0, "lock", LockMode::exclusive), lockGranted);
     EXPECT_FALSE(hasPart(1));
     txn.abort();
     EXPECT_TRUE(server.says(SESS_TERM_SRVR_SEVERED));
@@ -161,7 +161,7 @@ TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
 {
     const TestAgent agent;
     TmTxn holder(HERE), other(HERE);
-    EXPECT_EQ(tmLock(HERE, holder, 1, 0, "lock", LockMode::exclusive), lockGranted);
+    EXPECT_EQ(tmLock(HERE, holder, LockType{1}, 0, "lock", LockMode::exclusive), lockGranted);
     static std::atomic<std::uint32_t> number;
     static TmTxnDesc* waiter;
     number = 0;
@@ -169,7 +169,7 @@ TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
     const auto work = [] {
         const Session sess = smBeginSession(MemoryConnection::pair().first);
         number = sess->sessNum;
-        const LockRc rc = tmLock(HERE, waiter, 1, 0, "lock", LockMode::exclusive);
+        const LockRc rc = tmLock(HERE, waiter, LockType{1}, 0, "lock", LockMode::exclusive);
         endSession(*sess);
         return static_cast<int>(rc);
     };
@@ -187,9 +187,9 @@ TEST(Remote, AHaltDoesNotWaitForWhatTheServerMayNeverAnswer)
 {
     const TestAgent agent;
     TmTxn holder(HERE), waiter(HERE);
-    EXPECT_EQ(tmLock(HERE, holder, 1, 0, "lock", LockMode::exclusive), lockGranted);
+    EXPECT_EQ(tmLock(HERE, holder, LockType{1}, 0, "lock", LockMode::exclusive), lockGranted);
     smLimitTbSessWaits();
-    EXPECT_EQ(tmLock(HERE, waiter, 1, 0, "lock", LockMode::exclusive), lockServerFailed);
+    EXPECT_EQ(tmLock(HERE, waiter, LockType{1}, 0, "lock", LockMode::exclusive), lockServerFailed);
 }
 
 TEST(Remote, ThePoolShrinksToItsLimit)

@@ -165,7 +165,7 @@ bool Worker::lockSomething(TmTxnDesc* txn)
     for (unsigned i = random() % 3; i > 0; i--) {
         const std::string name(1, static_cast<char>('a' + random() % 12));
         const LockMode mode = random() % 2 ? LockMode::shared : LockMode::exclusive;
-        if (tmLock(HERE, txn, 4711, 0, name, mode) != lockGranted) return false;
+        if (tmLock(HERE, txn, LockType{4711}, 0, name, mode) != lockGranted) return false;
     }
     return true;
 }

@@ -447,7 +447,7 @@ TEST_F(DatabaseSessions, EndAWaitForALockAndNotItsTransaction)
     Agent agent(server);
     const std::uint64_t txn = agent.begin();
     TmTxn holder(HERE);
-    EXPECT_EQ(tmLock(HERE, holder, 1, 0, "", LockMode::exclusive), lockGranted);
+    EXPECT_EQ(tmLock(HERE, holder, LockType{1}, 0, "", LockMode::exclusive), lockGranted);
     agent.askForLock(txn);
     EXPECT_TRUE(untilTrue([&] {
         const Locked lock(tmMutex);

@@ -146,7 +146,7 @@ static AdmRc put(const AdmCmdDesc& cmd, AdmChange& change, BackupTrigger& trigge
 static AdmRc changeTrigger(const AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
-        if (const AdmRc failed = admReply(cmd, admLock(change, AdmLock::triggers))) return failed;
+        if (const AdmRc failed = admReply(cmd, admLock(change, LockType::triggers))) return failed;
         return work(change);
     });
     if (!rc) dbRequestCheckpoint(); // the trigger is checked after the checkpoint

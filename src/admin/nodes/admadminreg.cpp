@@ -190,7 +190,7 @@ AdmRc admRenameAdmin(AdmCmdDesc& cmd)
         AdminPasswordDays days;
         days.admin = name;
         for (const std::string& each : std::set<std::string>{name, newName}) // locked in a fixed order
-            if (const AdmAnswer answer = admLock(change, AdmLock::admin, each)) return admReply(cmd, answer);
+            if (const AdmAnswer answer = admLock(change, LockType::admin, each)) return admReply(cmd, answer);
         if (const AdmRc rc = takeAdmin(cmd, change, name, admin)) return rc;
         if (const AdmRc rc = explain(cmd, admMoveAdmin(change, admin, newName), newName)) return rc;
         if (const AdmAnswer answer = csRenameOwner(change, name, newName)) return admReply(cmd, answer);

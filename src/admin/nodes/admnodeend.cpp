@@ -120,7 +120,7 @@ static AdmAnswer followInRules(TmTxnDesc* txn, const std::string& name, const st
     int rc;
     for (const NodeEventRule& row : nodeEventRules.scan(txn, rc)) {
         if (row.node != name) continue;
-        const AdmAnswer answer = admLock(txn, AdmLock::clientEvents);
+        const AdmAnswer answer = admLock(txn, LockType::clientEvents);
         return answer ? answer : admAnswerOfTable(followAll(txn, nodeEventRules, name, newName));
     }
     return admAnswerOfTable(rc);
@@ -165,7 +165,7 @@ AdmRc admRenameNode(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         Node node;
         for (const std::string& each : std::set<std::string>{name, newName}) // locked in a fixed order
-            if (const AdmAnswer answer = admLock(change, AdmLock::node, each)) return admReply(cmd, answer);
+            if (const AdmAnswer answer = admLock(change, LockType::node, each)) return admReply(cmd, answer);
         if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
         if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
         const AdmAnswer answer = admMoveNode(change, node, newName);

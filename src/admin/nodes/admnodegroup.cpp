@@ -18,7 +18,7 @@ static AdmRc isMissing(const AdmCmdDesc& cmd, const std::string& group)
 
 static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 {
-    if (const AdmAnswer answer = admLock(change, AdmLock::node, group.name)) return admReply(cmd, answer);
+    if (const AdmAnswer answer = admLock(change, LockType::node, group.name)) return admReply(cmd, answer);
     const int rc = nodeGroups.fetch(change, group);
     return rc == tbNotFound ? isMissing(cmd, group.name) : admReply(cmd, admAnswerOfTable(rc));
 }
@@ -106,7 +106,7 @@ static AdmRc changeMembers(AdmCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
         std::set<std::string> locks(names.begin(), names.end());
         locks.insert(group.name);
         for (const std::string& name : locks) // locked in a fixed order
-            if (const AdmAnswer answer = admLock(change, AdmLock::node, name)) return admReply(cmd, answer);
+            if (const AdmAnswer answer = admLock(change, LockType::node, name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
         if (const AdmRc rc = admTouch(cmd, change, nodeGroups, group)) return rc;
         for (const std::string& name : names)

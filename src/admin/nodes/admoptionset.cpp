@@ -15,7 +15,7 @@
 
 static AdmRc lockSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
-    if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, set.name)) return admReply(cmd, answer);
+    if (const AdmAnswer answer = admLock(change, LockType::optionSet, set.name)) return admReply(cmd, answer);
     const int rc = optionSets.fetch(change, set);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_OPTSET_NOT_DEFINED, set.name);
     return admReply(cmd, admAnswerOfTable(rc));
@@ -24,7 +24,7 @@ static AdmRc lockSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 static AdmRc insertSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
     if (!admIsObjectName(set.name, 64)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_OPTSET_NAME, set.name);
-    if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, set.name)) return admReply(cmd, answer);
+    if (const AdmAnswer answer = admLock(change, LockType::optionSet, set.name)) return admReply(cmd, answer);
     if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return admReply(cmd, answer);
     admSign(set, cmd.administrator);
     const int rc = optionSets.insert(change, set);
@@ -73,7 +73,7 @@ AdmRc admCopyOptionSet(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         for (const std::string& name : std::set<std::string>{from.name, to.name}) // locked in a fixed order
-            if (const AdmAnswer answer = admLock(change, AdmLock::optionSet, name)) return admReply(cmd, answer);
+            if (const AdmAnswer answer = admLock(change, LockType::optionSet, name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockSet(cmd, change, from)) return rc;
         to.description = from.description;
         if (const AdmRc rc = insertSet(cmd, change, to)) return rc;

@@ -234,7 +234,7 @@ static int grant(Holder& holder, const Rights& rights)
 static AdmRc lockAll(const AdmCmdDesc& cmd, AdmChange& change, const Rights& rights, Administrator& admin)
 {
     for (const std::string& name : rights.nodes)
-        if (const AdmAnswer answer = admLock(change, AdmLock::node, name, LockMode::shared))
+        if (const AdmAnswer answer = admLock(change, LockType::node, name, LockMode::shared))
             return admReply(cmd, answer);
     return admReply(cmd, admLockAdmin(change, rights.admin, admin), {{admNoAdmin, ADM_ADMIN_NOT_DEFINED, RC_NOTFOUND}},
                     rights.admin);

@@ -456,7 +456,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     }
     if (verb.code() != VB_ClientOptSetDef || !object.isFirst) return admNoRow;
     OptionSet set{object.name};
-    if (const AdmAnswer answer = admLock(txn, AdmLock::optionSet, set.name)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::optionSet, set.name)) return answer;
     const int missing = optionSets.fetch(txn, set);
     if (missing && missing != tbNotFound) return admAnswerOfTable(missing);
     if (missing)
@@ -471,7 +471,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
 static AdmAnswer removeOptionSet(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     OptionSet set{name};
-    if (const AdmAnswer answer = admLock(txn, AdmLock::optionSet, name)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::optionSet, name)) return answer;
     int rc = optionSets.fetch(txn, set);
     fate = rc ? ccAbsent : ccGone;
     if (rc) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);

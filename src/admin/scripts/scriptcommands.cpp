@@ -28,7 +28,7 @@ static AdmRc checkDescription(const AdmCmdDesc& cmd, const std::optional<std::st
 
 static AdmRc lockScript(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
-    if (const AdmAnswer answer = admLock(change, AdmLock::command, name)) return admReply(cmd, answer);
+    if (const AdmAnswer answer = admLock(change, LockType::command, name)) return admReply(cmd, answer);
     return admScriptIsRunning(name) ? admRefuse(cmd, RC_ERROR, ADMC_SCRIPT_RUNNING, name) : RC_OK;
 }
 
@@ -190,7 +190,7 @@ static AdmRc admDeleteScript(AdmCmdDesc& cmd)
 static AdmRc lockBoth(const AdmCmdDesc& cmd, AdmChange& change, const std::string& from, const std::string& to)
 {
     for (const std::string& name : {std::min(from, to), std::max(from, to)})
-        if (const AdmAnswer answer = admLock(change, AdmLock::command, name)) return admReply(cmd, answer);
+        if (const AdmAnswer answer = admLock(change, LockType::command, name)) return admReply(cmd, answer);
     return RC_OK;
 }
 

@@ -315,7 +315,7 @@ static AdmRc begin(const AdmCmdDesc& cmd, const std::string& script, std::option
 {
     return admChange(cmd, [&](AdmChange& change) {
         std::vector<StoredCommand> rows;
-        if (const AdmAnswer answer = admLock(change, AdmLock::command, script, LockMode::shared))
+        if (const AdmAnswer answer = admLock(change, LockType::command, script, LockMode::shared))
             return admReply(cmd, answer);
         if (const AdmAnswer answer = admReadScript(change, script, rows)) return admReply(cmd, answer);
         if (rows.empty()) return admRefuse(cmd, RC_NOTFOUND, ADMC_SCRIPT_NOT_DEFINED, script);

@@ -59,7 +59,7 @@ AdmRc admLockServerNames(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std:
 {
     std::sort(names.begin(), names.end()); // a fixed order prevents deadlocks
     for (const std::string& name : names) {
-        const AdmAnswer answer = admLock(txn, AdmLock::server, name);
+        const AdmAnswer answer = admLock(txn, LockType::server, name);
         if (answer == admLockConflict) outTextf(cmd.out, ADM_VVOLS_LOCK_FAILURE, name);
         if (answer) return answer == admLockConflict ? RC_NOLOCK : admReply(cmd, answer);
     }

@@ -283,7 +283,7 @@ static AdmAnswer findReplaced(TmTxnDesc* txn, const ServerInfo& info, CcDeletion
 AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     ServerInfo info{name};
-    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::server, name)) return answer;
     int rc = serverInfos.fetch(txn, info);
     if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
     fate = rc ? ccAbsent : ccGone;

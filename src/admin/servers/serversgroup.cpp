@@ -57,7 +57,7 @@ int admLeaveServerGroups(TmTxnDesc* txn, const std::string& name)
 AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     ServerNameKind kind;
-    if (const AdmAnswer answer = admLock(txn, AdmLock::server, name)) return answer;
+    if (const AdmAnswer answer = admLock(txn, LockType::server, name)) return answer;
     if (const int rc = admKindOfServerName(txn, name, kind)) return admAnswerOfTable(rc);
     fate = ccGone;
     if (kind != ServerNameKind::group) {

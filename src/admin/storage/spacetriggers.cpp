@@ -122,7 +122,7 @@ void admStartSpaceTriggers()
 static AdmRc changeTrigger(const AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)
 {
     return admChange(cmd, [&](AdmChange& change) {
-        const AdmRc rc = admReply(cmd, admLock(change, AdmLock::triggers));
+        const AdmRc rc = admReply(cmd, admLock(change, LockType::triggers));
         return rc ? rc : work(change);
     });
 }
@@ -278,7 +278,7 @@ static AdmRc deleteTrigger(AdmCmdDesc& cmd)
 
 AdmRc admMovePoolTrigger(const AdmCmdDesc& cmd, AdmChange& change, const std::string& from, const std::string& to)
 {
-    if (const AdmRc rc = admReply(cmd, admLock(change, AdmLock::triggers))) return rc;
+    if (const AdmRc rc = admReply(cmd, admLock(change, LockType::triggers))) return rc;
     TriggerRow trigger{ofPools.name + from};
     int rc = triggers.fetch(change, trigger);
     if (rc == tbNotFound) return RC_OK;

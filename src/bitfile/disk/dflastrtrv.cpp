@@ -26,7 +26,7 @@ static BfRc dfUpdateLastRtrv(TmTxnDesc* txn, const Retrieved& one)
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     const std::int64_t age = secondsBetween(localDate(), row.lastRetrieve);
     if (age >= 0 && age < 3600) return bfOk;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, row.id, LockMode::exclusive, false)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, row.id, LockMode::exclusive, false)) return rc;
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     const bool isCached = row.kind == DiskCopy::cached;
     if (isCached)

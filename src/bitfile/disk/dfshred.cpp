@@ -70,7 +70,7 @@ BfRc dfLeaveToShred(TmTxnDesc* txn, BfCopy copy, std::uint32_t times)
     if (const BfRc rc = dfPlaces.forget(txn, copy)) return rc;
     if (smAssignId(IdKind::object, copy.id)) return bfInternal;
     // The lock keeps the shredder away until this transaction has committed.
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, copy.id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, copy.id, LockMode::exclusive)) return rc;
     DiskBitfile row = dfRowOf(copy);
     row.deleted = 1;
     if (const BfRc rc = bfInsert(txn, diskBitfiles, row)) return rc;
@@ -213,7 +213,7 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
 BfRc Pass::find(TmTxnDesc* txn, const ShredEntry& listed, std::vector<Waiting>& found) const
 {
     Waiting one{listed};
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, listed.id, LockMode::exclusive, false)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, listed.id, LockMode::exclusive, false)) return rc;
     if (const BfRc rc = bfFetch(txn, shredList, one.entry)) return rc == bfNotFound ? bfOk : rc;
     DiskBitfile row{listed.id, listed.pool};
     const BfRc rc = bfFetch(txn, diskBitfiles, row);
@@ -269,10 +269,10 @@ BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
     TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, entry.id, LockMode::shared, false)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, entry.id, LockMode::shared, false)) return rc;
     Aggregate row{entry.id};
     const BfRc missing = bfFetch(txn, aggregates, row);
-    bfUnlockId(txn, BfLock::bitfile, entry.id);
+    bfUnlockId(txn, LockType::bitfile, entry.id);
     if (missing && missing != bfNotFound) return missing;
     if (!missing && row.logicalSize < row.size) {
         BfTxn* const part = bfParticipate(txn);

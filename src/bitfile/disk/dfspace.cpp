@@ -51,16 +51,15 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
 // Locks the pool, since transactions that store or delete data replace rows of migrationCandidates.
 BfRc bfFindMigratable(TmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
-    static constexpr auto lock = static_cast<std::uint32_t>(BfLock::diskPool);
     const auto nameSpace = static_cast<std::uint32_t>(pool);
-    if (tmLock(HERE, txn, lock, nameSpace, {}, LockMode::shared)) return bfLockConflict;
+    if (tmLock(HERE, txn, LockType::diskPool, nameSpace, {}, LockMode::shared)) return bfLockConflict;
     int rc;
     bool isTaken = false;
     for (const MigrationCandidate& row : migrationCandidates.scanBackwards(txn, rc, pool)) {
         isTaken = take(row.node);
         if (isTaken) break;
     }
-    tmUnlock(txn, lock, nameSpace, {});
+    tmUnlock(txn, LockType::diskPool, nameSpace, {});
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationCandidates);
     return isTaken ? bfOk : bfNotFound;
 }
@@ -165,7 +164,7 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
             next = last;
             break;
         }
-        if (bfLockId(steps.txn(), BfLock::bitfile, row.id, LockMode::exclusive, false)) continue;
+        if (bfLockId(steps.txn(), LockType::bitfile, row.id, LockMode::exclusive, false)) continue;
         const BfRc failed = eraseCached(steps.txn(), row, freed);
         if (failed == bfInUse) {
             last = row;

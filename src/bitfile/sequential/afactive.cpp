@@ -51,7 +51,7 @@ static BfRc eraseCopies(TmTxnDesc* txn, std::uint64_t id)
     if (!part) return bfNoMemory;
     bool isSpare = false;
     std::vector<BfCopy> copies;
-    if (const BfRc rc = bfLockId(txn, BfLock::bitfile, id, LockMode::exclusive)) return rc;
+    if (const BfRc rc = bfLockId(txn, LockType::bitfile, id, LockMode::exclusive)) return rc;
     if (const BfRc rc = bfHasLastingCopies(txn, id, isSpare); rc || !isSpare) return rc;
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     for (const BfCopy& copy : copies)

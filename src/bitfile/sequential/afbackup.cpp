@@ -13,10 +13,7 @@ const Table<BackupOptimization> backupOptimizations{
 
 static BfRc afLockBackupOptimization(TmTxnDesc* txn)
 {
-    static constexpr std::uint32_t lock = 48060; // fixed
-    static constexpr LockType names[] = {{lock, "af backup optimization"}};
-    [[maybe_unused]] static const bool areNamed = (tmRegisterLockTypes(names), true);
-    return tmLock(HERE, txn, lock, 0, {}, LockMode::exclusive) ? bfLockConflict : bfOk;
+    return tmLock(HERE, txn, LockType::backupOptimization, 0, {}, LockMode::exclusive) ? bfLockConflict : bfOk;
 }
 
 // ---- For the backup ------------------------------------------------------------------------------------------------

@@ -269,8 +269,6 @@ static int load(TmTxnDesc* txn)
 
 int mmsInit()
 {
-    static constexpr LockType locks[] = {{23000, "mms universe"}};
-    tmRegisterLockTypes(locks);
     followTables();
     const TmTxn txn(HERE);
     const int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);

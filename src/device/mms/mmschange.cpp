@@ -39,8 +39,7 @@ bool mmsAtEnd(TmTxnDesc* txn, std::function<void(bool aborts)> work)
 
 MmsRc mmsLockUniverse(TmTxnDesc* txn, LockMode mode)
 {
-    static constexpr std::uint32_t universe = 23000;
-    return tmLock(HERE, txn, universe, 0, {}, mode) ? mmsLockConflict : mmsOk;
+    return tmLock(HERE, txn, LockType::libraries, 0, {}, mode) ? mmsLockConflict : mmsOk;
 }
 
 MmsRc mmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)

@@ -112,7 +112,6 @@ void asProtectVolume(const SequentialVolume& volume);  // write-protects a full 
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-void asRegisterLocks();
 // Reads a volume's row, which stays locked until the transaction ends. Several volumes must be locked by ascending id.
 [[nodiscard]] SsRc asLockVolume(TmTxnDesc* txn, SequentialVolume& volume, LockMode mode); // ssNoVol: it is gone
 // Reads the committed row, and keeps no lock.

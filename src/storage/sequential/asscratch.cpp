@@ -82,10 +82,10 @@ static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
 {
     TmTxn txn(HERE);
     if (!txn) return ssNoMemory;
-    if (const SsRc rc = ssLock(txn, SsLock::pool, LockMode::shared, seen.name)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::pool, LockMode::shared, seen.name)) return rc;
     StoragePool pool{seen.name};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
-    if (const SsRc rc = ssLock(txn, SsLock::volumeName, LockMode::exclusive, volume.name)) return rc;
+    if (const SsRc rc = ssLock(txn, LockType::volumeName, LockMode::exclusive, volume.name)) return rc;
     if (asIsSdVolume(volume.name)) return ssVolInUse; // a stream took the volume while it was mounted
     const PoolVolume named{volume.name, volume.id, pool.id, Strategy::sequential, localDate(), {}};
     if (const SsRc rc = ssAddVolume(txn, named)) return rc;
@@ -277,7 +277,6 @@ static bool isNeeded(const std::string& volume)
 
 int asStart()
 {
-    asRegisterLocks();
     pvrRemoveMarkedFiles(isNeeded);
     std::set<std::uint32_t> found;
     std::map<std::int32_t, std::uint32_t> counts;

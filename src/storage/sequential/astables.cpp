@@ -122,17 +122,9 @@ SsRc asMapRc(PvrRc rc)
 
 // ---- Locks ---------------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t rowLock = 36002, claimLock = 36004; // fixed: used by storage agents
-
-void asRegisterLocks()
-{
-    static constexpr LockType locks[] = {{rowLock, "as volume id"}, {claimLock, "as volume in use", true}};
-    tmRegisterLockTypes(locks);
-}
-
 static SsRc lockRow(TmTxnDesc* txn, std::uint32_t volume, LockMode mode)
 {
-    return tmLock(HERE, txn, rowLock, volume, {}, mode) ? ssLockConflict : ssOk;
+    return tmLock(HERE, txn, LockType::sequentialVolume, volume, {}, mode) ? ssLockConflict : ssOk;
 }
 
 SsRc asLockVolume(TmTxnDesc* txn, SequentialVolume& volume, LockMode mode)
@@ -145,14 +137,14 @@ SsRc asReadVolume(TmTxnDesc* txn, SequentialVolume& volume)
 {
     if (const SsRc rc = lockRow(txn, volume.id, LockMode::shared)) return rc;
     const SsRc rc = ssFetch(txn, sequentialVolumes, volume, ssNoVol);
-    tmUnlock(txn, rowLock, volume.id, {});
+    tmUnlock(txn, LockType::sequentialVolume, volume.id, {});
     return rc;
 }
 
 SsRc asClaim(TmTxnDesc* txn, std::uint32_t volume, bool waits)
 {
-    const LockRc rc = tmLock(HERE, txn, claimLock, volume, {}, LockMode::exclusive, waits);
+    const LockRc rc = tmLock(HERE, txn, LockType::volumeInUse, volume, {}, LockMode::exclusive, waits);
     return !rc ? ssOk : rc == lockAborted ? ssCancelled : ssVolInUse;
 }
 
-void asUnclaim(TmTxnDesc* txn, std::uint32_t volume) { tmUnlock(txn, claimLock, volume, {}); }
+void asUnclaim(TmTxnDesc* txn, std::uint32_t volume) { tmUnlock(txn, LockType::volumeInUse, volume, {}); }
