@@ -193,6 +193,15 @@ int smDoEventLog(NodeSession& node, const Verb& verb);
 // A binary field of a verb as text, which is how the inventory stores it.
 inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return verb[VerbText{block.offset}]; }
 
+struct NodeObjectFields { // where a verb names the object that it changes
+    VerbNumber<std::uint32_t> fs = vb::BackDel::fsId;
+    VerbNumber<std::uint8_t> type = vb::BackDel::objType;
+    VerbText high = vb::BackDel::hl, low = vb::BackDel::ll;
+};
+ImObjectDesc nodeObjectOf(std::uint32_t node, const Verb& verb, const NodeObjectFields& fields = {});
+ImObjectDesc nodeObjectInGroup(std::uint32_t node, const Verb& verb);       // with its copy group
+ImBackupUpdate nodeAttributeUpdateOf(std::uint32_t node, const Verb& verb); // what a BackUpdAttr changes
+
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
 enum class NodePath { write, read };

@@ -5,29 +5,18 @@
 
 // ---- Objects as verbs name them ------------------------------------------------------------------------------------
 
-namespace
+ImObjectDesc nodeObjectOf(std::uint32_t node, const Verb& verb, const NodeObjectFields& fields)
 {
-struct ObjectFields { // where a verb names the object that it changes
-    VerbNumber<std::uint32_t> fs;
-    VerbNumber<std::uint8_t> type;
-    VerbText high, low;
-};
-} // namespace
-
-static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl, vb::BackDel::ll};
-
-static ImObjectDesc objectOf(const NodeSession& node, const Verb& verb, const ObjectFields& fields = usualFields)
-{
-    ImObjectDesc object{node.sess.nodeId, verb[fields.fs]};
+    ImObjectDesc object{node, verb[fields.fs]};
     object.type = static_cast<ImObject>(smObjTypeFromWire(verb[fields.type]));
     object.high = verb[fields.high];
     object.low = verb[fields.low];
     return object;
 }
 
-static ImObjectDesc objectInGroup(const NodeSession& node, const Verb& verb)
+ImObjectDesc nodeObjectInGroup(std::uint32_t node, const Verb& verb)
 {
-    ImObjectDesc object = objectOf(node, verb);
+    ImObjectDesc object = nodeObjectOf(node, verb);
     object.copyGroup = verb[vb::BackDel::copyGroupId];
     return object;
 }
@@ -81,14 +70,14 @@ static int changeOwn(NodeSession& node, const ImObjectDesc& object, ImChange wan
 
 static int doBackDel(NodeSession& node, const Verb& verb)
 {
-    const ImObjectDesc object = objectInGroup(node, verb);
+    const ImObjectDesc object = nodeObjectInGroup(node.sess.nodeId, verb);
     if (const int reason = nodeAdmitChange(node, object)) return reason;
     return changeOwn(node, object, ImBackupDeactivate{object});
 }
 
 static int doBackRebind(NodeSession& node, const Verb& verb)
 {
-    const ImObjectDesc object = objectInGroup(node, verb);
+    const ImObjectDesc object = nodeObjectInGroup(node.sess.nodeId, verb);
     return changeOwn(node, object, ImBackupRebind{object, verb[vb::BackRebind::mgmtClassId]});
 }
 
@@ -97,13 +86,14 @@ static int doBackRebind(NodeSession& node, const Verb& verb)
 static int doBackRename(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackRename;
-    return change(node, ImBackupRename{objectOf(node, verb), std::string(verb[newHl]), std::string(verb[newLl])});
+    return change(
+        node, ImBackupRename{nodeObjectOf(node.sess.nodeId, verb), std::string(verb[newHl]), std::string(verb[newLl])});
 }
 
 static int doBackRenameEnhanced(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackRenameEnhanced;
-    const ImObjectDesc from = objectOf(node, verb, {fsId, objType, hl, ll});
+    const ImObjectDesc from = nodeObjectOf(node.sess.nodeId, verb, {fsId, objType, hl, ll});
     ImObjectDesc to = from;
     to.high = verb[newHl];
     to.low = verb[newLl];
@@ -126,24 +116,29 @@ enum UpdateFlag : std::uint16_t { newOwner = 1, newInfo = 2, newAttributeSize = 
 static int doBackUpd(NodeSession& node, const Verb& verb)
 {
     using namespace vb::BackUpd;
-    ImBackupUpdate update{objectInGroup(node, verb)};
+    ImBackupUpdate update{nodeObjectInGroup(node.sess.nodeId, verb)};
     const std::uint16_t flags = verb[updateFlags];
     if (flags & newOwner) update.owner = verb[owner];
     if (flags & newInfo) update.info = nodeTextOf(verb, objInfo);
     return update.owner || update.info ? changeUpdate(node, update) : nodeOk;
 }
 
-static int doBackUpdAttr(NodeSession& node, const Verb& verb)
+ImBackupUpdate nodeAttributeUpdateOf(std::uint32_t node, const Verb& verb)
 {
     using namespace vb::BackUpdAttr;
-    ImBackupUpdate update{objectInGroup(node, verb)};
+    ImBackupUpdate update{nodeObjectInGroup(node, verb)};
     const std::uint16_t flags = verb[updateFlags];
     if (flags & newOwner) update.owner = verb[owner];
     if (flags & newInfo) update.info = nodeTextOf(verb, objInfo);
     if (flags & newAttributeSize) update.attributeSize = verb[attrLength];
     if (flags & newId) update.externalId = nodeTextOf(verb, extObjId);
     if (flags & newToken) update.externalToken = nodeTextOf(verb, extToken);
-    return changeUpdate(node, update);
+    return update;
+}
+
+static int doBackUpdAttr(NodeSession& node, const Verb& verb)
+{
+    return changeUpdate(node, nodeAttributeUpdateOf(node.sess.nodeId, verb));
 }
 
 static const NodeVerbs verbs{

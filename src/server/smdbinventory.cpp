@@ -1,6 +1,6 @@
 // Changes of the inventory that storage agents pass on. For each change, the agent sends its client's verb, and an
 // entry of its own.
-#include "inventory/imchange.h"
+#include "node/node.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "server/smdbserver_private.h"
@@ -30,33 +30,14 @@ struct PassedOn {
 };
 } // namespace
 
-// ---- Objects -------------------------------------------------------------------------------------------------------
-
-namespace
+static ImObjectDesc objectOf(const PassedOn& change, const NodeObjectFields& fields = {})
 {
-struct ObjectFields {
-    VerbNumber<std::uint32_t> fs;
-    VerbNumber<std::uint8_t> type;
-    VerbText high, low;
-};
-} // namespace
-static constexpr ObjectFields usualFields{vb::BackDel::fsId, vb::BackDel::objType, vb::BackDel::hl, vb::BackDel::ll};
-
-static ImObjectDesc objectOf(const PassedOn& change, const ObjectFields& fields)
-{
-    const Verb& verb = change.verb;
-    ImObjectDesc object{change.entry[Entry::nodeId], verb[fields.fs]};
-    object.type = static_cast<ImObject>(smObjTypeFromWire(verb[fields.type]));
-    object.high = verb[fields.high];
-    object.low = verb[fields.low];
-    return object;
+    return nodeObjectOf(change.entry[Entry::nodeId], change.verb, fields);
 }
 
 static ImObjectDesc objectInGroup(const PassedOn& change)
 {
-    ImObjectDesc object = objectOf(change, usualFields);
-    object.copyGroup = change.verb[vb::BackDel::copyGroupId];
-    return object;
+    return nodeObjectInGroup(change.entry[Entry::nodeId], change.verb);
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -94,7 +75,7 @@ static ImChange rename(const PassedOn& change)
 {
     const Verb& verb = change.verb;
     if (verb.code() == VB_BackRename)
-        return ImBackupRename{objectOf(change, usualFields), std::string(verb[vb::BackRename::newHl]),
+        return ImBackupRename{objectOf(change), std::string(verb[vb::BackRename::newHl]),
                               std::string(verb[vb::BackRename::newLl])};
     using namespace vb::BackRenameEnhanced;
     return ImBackupRename{objectOf(change, {fsId, objType, hl, ll}), std::string(verb[newHl]),
@@ -130,16 +111,7 @@ static ImChange updateInfo(const PassedOn& change)
 
 static ImChange updateAttributes(const PassedOn& change)
 {
-    using namespace vb::BackUpdAttr;
-    enum : std::uint16_t { newOwner = 1, newInfo = 2, newAttributeSize = 4, newId = 8, newToken = 16 }; // fixed: sent
-    ImBackupUpdate update{objectInGroup(change)};
-    const std::uint16_t flags = change.verb[updateFlags];
-    if (flags & newOwner) update.owner = change.verb[owner];
-    if (flags & newInfo) update.info = change.text(objInfo);
-    if (flags & newAttributeSize) update.attributeSize = change.verb[attrLength];
-    if (flags & newId) update.externalId = change.text(extObjId);
-    if (flags & newToken) update.externalToken = change.text(extToken);
-    return update;
+    return nodeAttributeUpdateOf(change.entry[Entry::nodeId], change.verb);
 }
 
 static ImChange insertArchive(const PassedOn& change)
@@ -224,26 +196,24 @@ static constexpr ChangeKind changeKinds[] = {
 
 // ---- The batch -----------------------------------------------------------------------------------------------------
 
-enum : std::uint32_t { failed = 1 };
-
-static std::uint32_t answerFor(ImRc rc)
+static NodeReason answerFor(ImRc rc)
 {
-    static constexpr std::pair<ImRc, std::uint32_t> answers[] = {{imOk, 0},
-                                                                 {imNoRetention, 24},
-                                                                 {imNoFs, 20},
-                                                                 {imNotFound, 2},
-                                                                 {imFileExists, 31},
-                                                                 {imNoActive, 4},
-                                                                 {imNoLogSpace, 16},
-                                                                 {imNoDbSpace, 17},
-                                                                 {imNameHasVersions, 32},
-                                                                 {imNoBase, 44},
-                                                                 {imMergeRefused, 45},
-                                                                 {imIsGrouped, 237},
-                                                                 {imStoreConflict, 15}};
+    static constexpr std::pair<ImRc, NodeReason> answers[] = {{imOk, nodeOk},
+                                                              {imNoRetention, nodeNoDestination},
+                                                              {imNoFs, nodeNoFs},
+                                                              {imNotFound, nodeNotFound},
+                                                              {imFileExists, nodeExists},
+                                                              {imNoActive, nodeNoActive},
+                                                              {imNoLogSpace, nodeNoLogSpace},
+                                                              {imNoDbSpace, nodeNoDbSpace},
+                                                              {imNameHasVersions, nodeDuplicate},
+                                                              {imNoBase, nodeNoBase},
+                                                              {imMergeRefused, nodeNoMerge},
+                                                              {imIsGrouped, nodeBadGroup},
+                                                              {imStoreConflict, nodeWriteFailed}};
     for (const auto& [inventory, answer] : answers)
         if (inventory == rc) return answer;
-    return failed;
+    return nodeInternal;
 }
 
 // The verbs of the batch. Empty: the batch is damaged.
@@ -313,12 +283,12 @@ std::uint32_t doInventoryOp(SESSDESC& sess, const Verb& batch)
     std::uint64_t txnIndex = 0;
     std::optional<ImChanges> changes;
     const std::vector<Verb> verbs = takeVerbs(sess, batch);
-    if (verbs.empty() || verbs.size() % 2) return failed;
+    if (verbs.empty() || verbs.size() % 2) return nodeInternal;
     const bool isSound = readChanges(verbs, txnIndex, changes);
     const StaTxn txn(sess.id, txnIndex);
-    if (!txn) return failed;
+    if (!txn) return nodeInternal;
     const StaTables turn(txn); // other verbs that use the transaction's tables wait
-    const std::uint32_t answer = isSound ? answerFor(changes->apply(txn)) : failed;
+    const std::uint32_t answer = isSound ? answerFor(changes->apply(txn)) : nodeInternal;
     TRACE(DBNETDB, "%zu changes of the inventory by %s: %u.", verbs.size() / 2, sess.id.c_str(), answer);
     if (answer) tmCondemn(txn); // the agent must not commit only some of the changes
     return answer;
