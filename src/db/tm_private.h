@@ -14,6 +14,7 @@
 
 #include "db/tmwaits.h"
 #include "kernel/date.h"
+#include "kernel/pkworker.h"
 #include "output/statistics.h"
 #include "platform/mutex.h"
 
@@ -131,7 +132,6 @@ void tmResolveDeadlock(const Deadlock& deadlock) REQUIRES(tmMutex); // releases 
 struct DetectorTimes { // in milliseconds
     std::uint32_t round = 300'000, afterDeadlock = 5'000;
 };
-void tmStopDetector();
 
 // ---- Shared state --------------------------------------------------------------------------------------------------
 
@@ -149,9 +149,8 @@ struct TmGlobals {
     PkCondition restartNotLatched;
 
     DetectorTimes times;
-    int detector = -1; // the thread that searches for deadlocks
-    bool isEnding GUARDED_BY(tmMutex) = false;
     PkCondition detectorWakes;
+    PkWorker detector{tmMutex, detectorWakes}; // searches for deadlocks
 };
 extern std::unique_ptr<TmGlobals> TMV;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "db/tm_private.h"
-#include "kernel/pkthread.h"
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -71,14 +70,14 @@ void tmResolveDeadlock(const Deadlock& deadlock)
     outMsgf(TM_DEADLOCK_FOUND_INFO, tmLockTypeName(name.type), tmKeyText(name.key.substr(0, shownBytes)));
 }
 
-// Pauses the thread; false: the transaction manager ends.
+// Pauses the thread. False: the transaction manager ends.
 static bool rest(std::uint32_t milliseconds)
 {
     const std::uint64_t end = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
     const Locked lock(tmMutex);
-    while (!TMV->isEnding)
-        if (!TMV->detectorWakes.waitUntil(tmMutex, end)) return !TMV->isEnding;
-    return false;
+    while (!TMV->detector.mustEnd() && TMV->detectorWakes.waitUntil(tmMutex, end)) {
+    }
+    return !TMV->detector.mustEnd();
 }
 
 // ---- The thread ----------------------------------------------------------------------------------------------------
@@ -106,21 +105,4 @@ static int detect()
     return 0;
 }
 
-void tmStartDetector()
-{
-    {
-        const Locked lock(tmMutex);
-        TMV->isEnding = false;
-    }
-    if (pkCreateThread("TmDeadlockDetector", detect, &TMV->detector) != 0) TMV->detector = -1;
-}
-
-void tmStopDetector()
-{
-    {
-        const Locked lock(tmMutex);
-        TMV->isEnding = true;
-        TMV->detectorWakes.broadcast();
-    }
-    if (TMV->detector >= 0) pkJoinThread(std::exchange(TMV->detector, -1));
-}
+void tmStartDetector() { (void)TMV->detector.start("TmDeadlockDetector", detect); }

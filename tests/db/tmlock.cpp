@@ -299,7 +299,7 @@ TEST_F(TmLock, WhoWorksWithinATransactionDoesNotWaitForIt)
 struct TmDetector : TmLock {
     static void restart(const DetectorTimes& times)
     {
-        tmStopDetector();
+        TMV->detector.halt();
         TMV->times = times;
         tmStartDetector();
     }
