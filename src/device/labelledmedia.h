@@ -42,6 +42,15 @@ inline bool pvrIsFree(PvrHolds holds)
 {
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && mmsKnowsVolumes());
 }
+// Whether the medium in the drive can become a new volume. Old data cannot be removed from write-once media.
+template <typename Loaded, PvrHolds (*whatIsOn)(Loaded&)> bool pvrIsForScratch(const std::string& device)
+{
+    const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
+    const Locked lock(medium->mutex);
+    if (medium->look()) return false;
+    const PvrHolds holds = whatIsOn(*medium);
+    return holds == PvrHolds::nothing || (pvrIsFree(holds) && !medium->medium().isWorm);
+}
 // Checks that the request may write the medium from its beginning. Errors are reported.
 [[nodiscard]] inline PvrRc pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)
 {

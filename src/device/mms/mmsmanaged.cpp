@@ -185,9 +185,15 @@ MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager) { return takeIn(re
 
 // ---- Audit ---------------------------------------------------------------------------------------------------------
 
-bool mmsIsAuditUnwanted(const MmsAudit& request)
+MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
 {
-    while (mmsFreeIdleDrive(request.library, DeviceType::none)) {
-    }
-    return request.isUnwanted();
+    const auto dismountIdle = [&request] {
+        while (mmsFreeIdleDrive(request.library, DeviceType::none)) {
+        }
+    };
+    dismountIdle();
+    return activity.begin(request.library, MmsWork::audit, [&] {
+        dismountIdle();
+        return request.isUnwanted();
+    });
 }

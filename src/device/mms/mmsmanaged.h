@@ -37,5 +37,5 @@ public:
 [[nodiscard]] MmsRc mmsCheckinManaged(MmsCheckin& request, MmsManager& manager);
 [[nodiscard]] MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager);
 
-// Dismounts the library's idle volumes. True: the audit was cancelled.
-bool mmsIsAuditUnwanted(const MmsAudit& request);
+// Waits until the audit can begin. Meanwhile, dismounts the library's idle volumes.
+[[nodiscard]] MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request);

@@ -322,16 +322,6 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 
 // ---- The disk in a drive -------------------------------------------------------------------------------------------
 
-// Whether the disk can become a new volume.
-static bool isForScratch(const std::string& device)
-{
-    const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
-    const Locked lock(disk->mutex);
-    if (disk->look()) return false;
-    const PvrHolds holds = whatIsOn(*disk);
-    return holds == PvrHolds::nothing || (pvrIsFree(holds) && !disk->medium().isWorm);
-}
-
 static PvrRc labelSide(const std::string& device, const std::string& name, bool isSideB)
 {
     if (!pvrFitsLabel(name)) return pvrIoError;
@@ -390,7 +380,7 @@ std::span<const PvrTypeRow> pvrOpticalTypes()
         row.readLabel = pvrReadLabel<LoadedDisk>;
         row.identify = identify;
         row.writeLabel = writeLabel;
-        row.isForScratch = isForScratch;
+        row.isForScratch = pvrIsForScratch<LoadedDisk, whatIsOn>;
         row.fits = pvrFits<LoadedDisk>;
         row.endUse = endUse;
         row.sides = &sides;

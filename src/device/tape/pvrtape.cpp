@@ -86,16 +86,6 @@ static PvrHolds whatIsOn(LoadedTape& tape) REQUIRES(tape.mutex)
     return isBlock ? pvrOwnerOf(header, ownId()) : PvrHolds::unknown;
 }
 
-// Whether the tape can become a new volume.
-static bool isForScratch(const std::string& device)
-{
-    const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
-    const Locked lock(tape->mutex);
-    if (tape->look()) return false;
-    const PvrHolds holds = whatIsOn(*tape);
-    return holds == PvrHolds::nothing || (pvrIsFree(holds) && !tape->medium().isWorm);
-}
-
 // ---- Reading and writing -------------------------------------------------------------------------------------------
 
 namespace
@@ -401,7 +391,7 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
 
 static bool makeWorm(const std::string& device, const std::string& label)
 {
-    if (!isForScratch(device)) return false;
+    if (!pvrIsForScratch<LoadedTape, whatIsOn>(device)) return false;
     {
         const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
         const Locked lock(tape->mutex);
@@ -462,7 +452,7 @@ std::span<const PvrTypeRow> pvrTapeTypes()
         row.readLabel = pvrReadLabel<LoadedTape>;
         row.identify = identify;
         row.writeLabel = writeLabel;
-        row.isForScratch = isForScratch;
+        row.isForScratch = pvrIsForScratch<LoadedTape, whatIsOn>;
         row.fits = pvrFits<LoadedTape>;
         row.makeWorm = makeWorm;
         row.endUse = endUse;

@@ -262,10 +262,8 @@ MmsRc acsDropMissing(const Library& library)
 
 MmsRc acsAudit(MmsAudit& request)
 {
-    (void)mmsIsAuditUnwanted(request);
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return mmsIsAuditUnwanted(request); }))
-        return rc;
+    if (const MmsRc rc = mmsBeginAudit(activity, request)) return rc;
     const LibraryPointer library = mmsFindLibDesc(request.library);
     const auto acs = static_cast<AcsNumber>(library->acsId.value_or(acsAny));
     AcsReply reply;

@@ -170,10 +170,8 @@ static bool isCleaner(const std::vector<LibVolume>& rows, std::uint16_t home)
 
 MmsRc scsiAuditLibrary(MmsAudit& request)
 {
-    (void)mmsIsAuditUnwanted(request);
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return mmsIsAuditUnwanted(request); }))
-        return rc;
+    if (const MmsRc rc = mmsBeginAudit(activity, request)) return rc;
     if (const MmsRc rc = scsiPrepareLibrary(request.library)) return rc;
     std::vector<LibVolume> rows;
     if (const MmsRc rc = mmsListLibVolumes(request.library, rows); rc || rows.empty()) return rc;
