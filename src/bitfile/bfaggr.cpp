@@ -15,8 +15,7 @@ BfRc bfFindPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>&
     if (places.empty())
         places.push_back({id, id, 0, 0});
     else
-        places.erase(std::remove_if(places.begin(), places.end(), [](const auto& place) { return place.length == 0; }),
-                     places.end());
+        std::erase_if(places, [](const AggregatedFile& place) { return place.length == 0; });
     return rc;
 }
 

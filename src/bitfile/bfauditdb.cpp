@@ -211,7 +211,7 @@ void AggregateAudit::removeUnknown()
         tables.remove(aggregateMembers, {id, place.file});
         return true;
     };
-    places.erase(std::remove_if(places.begin(), places.end(), isUnknown), places.end());
+    std::erase_if(places, isUnknown);
 }
 
 void AggregateAudit::remove()

@@ -17,16 +17,19 @@ static VolumeContent placeOf(const BitfileSegment& segment)
     return {segment.volume, segment.start, segment.offset, segment.pool, segment.id, segment.number};
 }
 
-static SsStored storedOf(SsFormat format, const std::vector<BitfileSegment>& segments)
+using Segments = std::vector<BitfileSegment>;
+
+// The size of a file's data, by its segments.
+template <typename Row> static std::uint64_t dataSizeOf(const Row& row, const Segments& segments)
 {
-    SsStored stored{format};
+    SsStored stored{static_cast<SsFormat>(row.format)};
     for (const BitfileSegment& segment : segments)
         stored.segments.push_back({segment.pool, segment.volume, segment.start, segment.offset, segment.size});
-    stored.bytes = ssStoredToDataSize(stored);
-    return stored;
+    return ssStoredToDataSize(stored);
 }
 
-static std::uint64_t sizeOf(const std::vector<BitfileSegment>& segments)
+// The space that the segments take.
+static std::uint64_t sizeOf(const Segments& segments)
 {
     std::uint64_t size = 0;
     for (const BitfileSegment& segment : segments) size += segment.size;
@@ -35,8 +38,7 @@ static std::uint64_t sizeOf(const std::vector<BitfileSegment>& segments)
 
 template <typename Row> void FileAudit<Row>::removeSegment(const BitfileSegment& segment)
 {
-    VolumeContent place = placeOf(segment);
-    if (tables.find(in.contents, place) && isSame(place, segment)) tables.remove(in.contents, place);
+    if (isThere(segment)) tables.remove(in.contents, placeOf(segment));
     tables.remove(in.segments, segment);
 }
 
@@ -56,32 +58,25 @@ template <typename Row> void FileAudit<Row>::removeRows(const Row& row)
 
 // ---- Differences between the rows of both strategies ---------------------------------------------------------------
 
-using Segments = std::vector<BitfileSegment>;
+template <typename Row> static constexpr bool hasStoredSize = std::is_same_v<Row, DiskBitfile>;
 
-static void setSizes(DiskBitfile& row, const Segments& segments)
+template <typename Row> static void setSizes(Row& row, const Segments& segments)
 {
-    if (!segments.empty()) row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
-    row.storedSize = sizeOf(segments);
-    row.segments = static_cast<std::uint32_t>(segments.size());
-}
-static void setSizes(SequentialBitfile& row, const Segments& segments)
-{
-    if (!segments.empty()) row.size = storedOf(static_cast<SsFormat>(row.format), segments).bytes;
+    if (!segments.empty()) row.size = dataSizeOf(row, segments);
+    if constexpr (hasStoredSize<Row>) row.storedSize = sizeOf(segments);
     row.segments = static_cast<std::uint32_t>(segments.size());
 }
 
 static bool isWhole(const DiskBitfile& row, const Segments& segments) { return sizeOf(segments) == row.storedSize; }
 static bool isWhole(const SequentialBitfile& row, const Segments& segments)
 {
-    return storedOf(static_cast<SsFormat>(row.format), segments).bytes == row.size;
+    return dataSizeOf(row, segments) == row.size;
 }
 
-static bool hasSameSizes(const DiskBitfile& a, const DiskBitfile& b)
+template <typename Row> static bool hasSameSizes(const Row& a, const Row& b)
 {
-    return a.size == b.size && a.storedSize == b.storedSize && a.segments == b.segments;
-}
-static bool hasSameSizes(const SequentialBitfile& a, const SequentialBitfile& b)
-{
+    if constexpr (hasStoredSize<Row>)
+        if (a.storedSize != b.storedSize) return false;
     return a.size == b.size && a.segments == b.segments;
 }
 
@@ -92,15 +87,18 @@ static void setKind(SequentialBitfile&) {}
 static bool isPrimary(const DiskBitfile& row) { return row.kind != DiskCopy::cached; }
 static bool isPrimary(const SequentialBitfile& row) { return poolTypeOf(row.pool) == PoolType::primary; }
 
-static std::uint32_t deletedOf(const DiskBitfile& row) { return row.deleted.value_or(0); } // 1: waits for shredding
-static std::uint32_t deletedOf(const SequentialBitfile&) { return 0; }
+static bool isDeleted(const DiskBitfile& row) { return row.deleted.value_or(0) != 0; }
+static bool isDeleted(const SequentialBitfile&) { return false; }
+static bool awaitsShredding(const DiskBitfile& row) { return row.deleted == 1; }
+static bool awaitsShredding(const SequentialBitfile&) { return false; }
 
-static void setDate(DiskBitfile& row)
+// From now on, the file counts as newly stored.
+static void renew(DiskBitfile& row)
 {
     row.lastRetrieve = localDate();
     row.deleted = 0;
 }
-static void setDate(SequentialBitfile& row) { row.created = localDate(); }
+static void renew(SequentialBitfile& row) { row.created = localDate(); }
 
 // ---- Rows of other servers -----------------------------------------------------------------------------------------
 
@@ -170,8 +168,8 @@ template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegmen
     } else {
         BitfileSegment other{place.pool, place.id, place.number};
         if (!isExpected(segment.pool, segment.id, segment.number)) return;
-        const bool isOthers = isExpected(place.pool, place.id, place.number);
-        if (isOthers && !(tables.find(in.segments, other) && isThere(other))) return;
+        const bool needsPlace = isExpected(place.pool, place.id, place.number);
+        if (needsPlace && !(tables.find(in.segments, other) && isThere(other))) return; // it is the other one's place
     }
     if (control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) tables.replace(in.contents, placeOf(segment));
 }
@@ -179,19 +177,19 @@ template <typename Row> void FileAudit<Row>::checkSegmentRow(const BitfileSegmen
 template <typename Row> void FileAudit<Row>::checkPlace(const VolumeContent& row)
 {
     SsKnownSegment known;
-    Row file{row.id, row.pool};
-    PoolName pool{row.pool};
-    std::uint32_t node = 0, group = 0;
     BitfileSegment segment{row.pool, row.id, row.number};
     const bool hasRow = tables.find(in.segments, segment);
     if (hasRow &&
         std::tie(row.volume, row.start, row.offset) == std::tie(segment.volume, segment.start, segment.offset))
         return;
     const bool isStored = ssFindSegment(tables, row.volume, row.start, row.offset, known);
-    const bool isLost = hasRow ? !isThere(segment)
-                               : isExpected(row.pool, row.id, row.number) ||
-                                     (!tables.find(in.files, file) && tables.find(poolNames, pool) &&
-                                      owners.findCluster(row.id, node, group));
+    const auto hasLostFile = [&] { // an object still has the file, whose own row is missing
+        Row file{row.id, row.pool};
+        PoolName pool{row.pool};
+        return !tables.find(in.files, file) && tables.find(poolNames, pool) &&
+               owners.findCluster(row.id, file.node, file.group);
+    };
+    const bool isLost = hasRow ? !isThere(segment) : isExpected(row.pool, row.id, row.number) || hasLostFile();
     if (!isStored || !isLost) {
         if (control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX)) tables.remove(in.contents, row);
     } else if (control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
@@ -215,7 +213,7 @@ template <typename Row> void FileAudit<Row>::restoreFile(const std::vector<Bitfi
     (void)ssFindSegment(tables, first.volume, first.start, first.offset, known);
     row.format = static_cast<decltype(row.format)>(known.format);
     setSizes(row, segments);
-    setDate(row);
+    renew(row);
     tables.insert(in.files, row);
 }
 
@@ -353,11 +351,12 @@ template <typename Row> void FileAudit<Row>::checkFile(const Row& row)
 {
     File file{row, tables.all(in.segments, row.pool, row.id)};
     if (!isNeeded(row)) {
-        if (deletedOf(row) != 1 && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX)) removeRows(row);
+        if (!awaitsShredding(row) && control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
+            removeRows(row);
         return;
     }
-    if (deletedOf(row) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
-        setDate(file.row);
+    if (isDeleted(row) && control.found(BF_AUDIT_INTEG, BF_AUDIT_INTEG_FIX)) {
+        renew(file.row);
         tables.replace(in.files, file.row);
     }
     if (!correctFormat(file)) return;

@@ -12,6 +12,7 @@
 #include "output/stream.h"
 
 static constexpr const char* directoryName = "$Object_Directory$";
+
 PagePointer dbCopyPage(PageAddr address)
 {
     const BufPage page = bufTryLatchPage(address);
@@ -21,13 +22,18 @@ PagePointer dbCopyPage(PageAddr address)
     return copy;
 }
 
+static bool isBlank(const LvmImage& image, std::size_t from)
+{
+    return std::all_of(image.bytes + from, image.bytes + lvmPageSize,
+                       [](std::byte byte) { return byte == std::byte{}; });
+}
+
 bool dbWasNeverWritten(PageAddr address)
 {
+    static constexpr std::size_t lastSector = lvmPageSize - 512;
     const std::vector<LvmImage> images = lvmReadImages(lvDb, address);
-    return !images.empty() && std::all_of(images.begin(), images.end(), [](const LvmImage& image) {
-        return std::all_of(image.bytes + lvmPageSize - 512, image.bytes + lvmPageSize,
-                           [](std::byte byte) { return byte == std::byte{}; });
-    });
+    return !images.empty() &&
+           std::all_of(images.begin(), images.end(), [](const LvmImage& image) { return isBlank(image, lastSector); });
 }
 
 static unsigned long long number(std::uint64_t value) { return value; }
@@ -60,7 +66,7 @@ static std::vector<ObjectFigures> sortedObjects()
 
 int dbShowScan(OutStreamDesc* out)
 {
-    unsigned tables = 0, vectors = 0, bad = dbShowTableCheck(out, directoryName) != tableSound;
+    unsigned tables = 0, vectors = 0, bad = dbShowTableCheck(out, directoryName) == tableSound ? 0 : 1;
     for (const ObjectFigures& object : sortedObjects()) {
         if (object.isCreated || object.isDestroyed) continue;
         const bool isTable = object.kind == objTable;
@@ -93,7 +99,8 @@ DbTableCheck dbShowTableCheck(OutStreamDesc* out, const std::string& name)
     dbCloseObject(*table);
     outPrintf(out, "%llu entries in %llu pages under %llu inner pages found for object %s", number(found.rows),
               number(found.pages.size() - found.innerNodes), number(found.innerNodes), name.c_str());
-    found.faults ? outPrintf(out, " - faults: %d.~", found.faults) : outPrintf(out, ".~");
+    if (found.faults) outPrintf(out, " - faults: %d", found.faults);
+    outPrintf(out, ".~");
     return found.faults ? tableBad : tableSound;
 }
 
@@ -176,10 +183,8 @@ static bool copyPage(OutStreamDesc* out, PageAddr address, PageCopy& copy)
         }
     }
     for (const LvmImage& image : lvmReadImages(lvDb, address)) {
-        const bool isBlank =
-            std::all_of(image.bytes, std::end(image.bytes), [](std::byte byte) { return byte == std::byte{}; });
         std::memcpy(copy.bytes, image.bytes, sizeof copy.bytes);
-        if (image.isGood || isBlank) return true;
+        if (image.isGood || isBlank(image, 0)) return true;
     }
     outPrintf(out, "Page %u has no good copy on any volume.~", address);
     return false;
@@ -268,11 +273,12 @@ static void showNextSmp(OutStreamDesc* out, PageAddr address)
 static std::string pagesOf(const DbSmp& map, bool (DbSmp::*isSet)(int) const)
 {
     std::string text;
-    for (int first = 0, end; first < static_cast<int>(dbSmpPages); first = end + 1) {
-        for (end = first; end < static_cast<int>(dbSmpPages) && (map.*isSet)(end);) end++;
-        if (end == first) continue;
+    for (int page = 0; page < static_cast<int>(dbSmpPages); page++) {
+        if (!(map.*isSet)(page)) continue;
+        const int first = page;
+        while (page + 1 < static_cast<int>(dbSmpPages) && (map.*isSet)(page + 1)) page++;
         text += (text.empty() ? "" : ", ") + std::to_string(first);
-        if (end > first + 1) text += "-" + std::to_string(end - 1);
+        if (page > first) text += "-" + std::to_string(page);
     }
     return text.empty() ? "none" : text;
 }

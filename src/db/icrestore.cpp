@@ -6,19 +6,16 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
-bool IcRestore::isAt(IcRecordType type)
+bool IcRestore::demand(bool isSound)
 {
-    if (reader.type == type) return true;
-    input.tellDamaged();
-    return false;
+    if (!isSound) input.tellDamaged();
+    return isSound;
 }
 
 bool IcRestore::readContent()
 {
-    if (!reader.next() || !isAt(IcRecordType::header)) return false;
-    if (icGetContent(reader.items[0].bytes, content) && content.databaseVersion <= DbRestart().version) return true;
-    input.tellDamaged();
-    return false;
+    if (!reader.next() || !demand(reader.type == IcRecordType::header)) return false;
+    return demand(icGetContent(reader.items[0].bytes, content) && content.databaseVersion <= DbRestart().version);
 }
 
 namespace
@@ -26,7 +23,7 @@ namespace
 struct Batch {
     CheckedBuffer buffer{HERE, icLargestData};
     std::vector<LvmPage> pages;
-    bool isWritten = true;
+    bool hasFailed = false;
 };
 
 class PageWriter // writes several batches at once while the next ones are read
@@ -36,7 +33,7 @@ public:
     {
         if (pages.empty()) return true;
         Batch& batch = line.next();
-        if (!batch.isWritten) return false;
+        if (batch.hasFailed) return false;
         batch.pages = std::move(pages);
         reader.exchangeBuffer(batch.buffer);
         line.give();
@@ -44,16 +41,16 @@ public:
     }
     bool end()
     {
-        bool areWritten = true;
-        while (const Batch* const batch = line.left()) areWritten &= batch->isWritten;
-        return areWritten;
+        bool hasFailed = false;
+        while (const Batch* const batch = line.left()) hasFailed |= batch->hasFailed;
+        return !hasFailed;
     }
 
 private:
     static void write(Batch& batch)
     {
-        batch.isWritten = lvmBatchWrite(lvDb, batch.pages) == lvmOk;
-        if (!batch.isWritten)
+        batch.hasFailed = lvmBatchWrite(lvDb, batch.pages) != lvmOk;
+        if (batch.hasFailed)
             outDiagf(HERE, "Pages from %u on could not be written to the database.", batch.pages[0].page);
     }
     Pipeline<Batch> line{"IcPageWriter", 4, 12, write};
@@ -73,10 +70,7 @@ bool IcRestore::nextPages(bool areWanted)
 {
     if (!reader.next(areWanted)) return false;
     const auto exists = [this](PageAddr page) { return page < content.databasePages; };
-    if (reader.type != IcRecordType::pages || std::all_of(reader.pages.begin(), reader.pages.end(), exists))
-        return true;
-    input.tellDamaged();
-    return false;
+    return demand(reader.type != IcRecordType::pages || std::all_of(reader.pages.begin(), reader.pages.end(), exists));
 }
 
 bool IcRestore::readPages(bool toDatabase)
@@ -95,7 +89,7 @@ bool IcRestore::readPages(bool toDatabase)
         told = clockMonotonicNs();
         outMsgf(IC_RESTORE_DB_PROGRESS, count, content.copiedPages);
     }
-    if (!isAt(IcRecordType::pagesEnd) || (writer && !writer->end())) return false;
+    if (!demand(reader.type == IcRecordType::pagesEnd) || (writer && !writer->end())) return false;
     endLsn = le64(&reader.items[0].bytes[8]);
     if (toDatabase)
         outMsgf(IC_RESTORE_DATA_COMPLETE, count, static_cast<int>(content.id.series),
@@ -130,7 +124,7 @@ bool IcRestore::repeat(Log use)
                          [use](const DbLogRecord& record) {
                              if (use != Log::check) icRedoLogRecord(record);
                          }) &&
-           isAt(IcRecordType::redoEnd);
+           demand(reader.type == IcRecordType::redoEnd);
 }
 
 bool IcRestore::takeBack(Log use)
@@ -141,4 +135,7 @@ bool IcRestore::takeBack(Log use)
     return forEachRecord(input, reader, IcRecordType::undo, [&txns](const DbLogRecord& record) { txns.undo(record); });
 }
 
-bool IcRestore::readLog(Log use) { return repeat(use) && takeBack(use) && isAt(IcRecordType::trailer); }
+bool IcRestore::readLog(Log use)
+{
+    return repeat(use) && takeBack(use) && demand(reader.type == IcRecordType::trailer);
+}

@@ -28,7 +28,7 @@ public:
     LogLsn endLsn = 0; // the LSN of the restored state; known after readPages()
 
 private:
-    [[nodiscard]] bool isAt(IcRecordType type);
+    [[nodiscard]] bool demand(bool isSound); // false, after a message: the backup is damaged
     [[nodiscard]] bool nextPages(bool areWanted);
     std::vector<LvmPage> wantedPages() const;
     [[nodiscard]] bool repeat(Log use);

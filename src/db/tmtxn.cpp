@@ -42,7 +42,7 @@ void tmInit(TmRemote* remote)
 void tmEndService()
 {
     if (!TMV) return;
-    tmStopDetector();
+    TMV->detector.halt();
     {
         const Locked lock(tmMutex);
         if (const std::size_t left = TMV->txns.size()) {

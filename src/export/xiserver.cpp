@@ -32,6 +32,14 @@ static void limitPatience(std::uint32_t session)
     (void)pkCreateThread("XiPatience", end);
 }
 
+// Reports once that the session is lost.
+static XiRc lose(const XiParms& parms, bool& isLost)
+{
+    if (!std::exchange(isLost, true)) outMsgf(CC_COMM_ERROR, parms.server);
+    const XiRc why = parms.whyStop();
+    return why ? why : xiSessionLost;
+}
+
 // ---- The exporting side --------------------------------------------------------------------------------------------
 
 namespace
@@ -57,7 +65,7 @@ private:
     XiRc awaitImport();
     XiRc send(XiType type, std::size_t size, std::uint8_t version = 0);
     XiRc receive(XiType type, std::vector<std::byte>& record);
-    XiRc lose();
+    XiRc lose() { return ::lose(parms, server->isLost); }
 
     XiParms& parms;
     ServerSession server;
@@ -65,12 +73,6 @@ private:
     bool tellsEnd = false; // the other server tells how its import has ended; false: it is of an earlier release
 };
 } // namespace
-
-XiRc TargetServer::lose()
-{
-    if (!std::exchange(server->isLost, true)) outMsgf(CC_COMM_ERROR, parms.server);
-    return parms.whyStop() ? parms.whyStop() : xiSessionLost;
-}
 
 XiRc TargetServer::write(std::span<const std::byte> record)
 {
@@ -192,7 +194,7 @@ static std::string versionOf(const ClientLevel& level)
 static bool isOlder(const ClientLevel& there)
 {
     const ClientLevel& here = protocolGeneration;
-    return there.version < here.version || (there.version == here.version && there.release < here.release);
+    return std::tie(there.version, there.release) < std::tie(here.version, here.release);
 }
 
 static bool tellRefusal(const XiParms& parms, std::uint32_t why)
@@ -228,8 +230,8 @@ bool TargetServer::begin()
         return false;
     }
     std::uint32_t why = answer[R::rc];
-    if (!why && answer[R::refused]) why = 1;
-    if (!why && answer[R::authorized] != 1) why = 2;
+    if (!why && answer[R::refused]) why = failed;
+    if (!why && answer[R::authorized] != 1) why = notAuthorized;
     mostFiles = answer[R::txnGroupMax];
     mostBytes = answer[R::moveSize];
     tellsEnd = answer[R::comesAgain] == 1;
@@ -271,11 +273,7 @@ public:
     }
 
 private:
-    XiRc lose()
-    {
-        if (!std::exchange(isLost, true)) outMsgf(CC_COMM_ERROR, parms.server);
-        return parms.whyStop() ? parms.whyStop() : xiSessionLost;
-    }
+    XiRc lose() { return ::lose(parms, isLost); }
     SESSDESC& sess;
     const XiParms& parms;
     bool isLost = false;
@@ -337,12 +335,12 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     VerbBuilder answer(VB_ImportServerRespVerb);
     answer.set(R::authorized, authority != admNotAuthorized).set(R::refused, rc == failed || rc == isProtected);
     answer.set(R::rc, rc).set(R::comesAgain, 1);
-    if (!rc && parms->isRestartable)
-        answer
-            .set(R::txnGroupMax,
-                 std::min(sess.txnGroupMax ? sess.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax),
-                          xiMostInTxn))
-            .set(R::moveSize, std::min(static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20, mostBytesInTxn));
+    if (!rc && parms->isRestartable) {
+        const auto mostFiles = sess.txnGroupMax ? sess.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax);
+        const std::uint64_t mostBytes = static_cast<std::uint64_t>(options.moveSizeThresholdMB) << 20;
+        answer.set(R::txnGroupMax, std::min(mostFiles, xiMostInTxn))
+            .set(R::moveSize, std::min(mostBytes, mostBytesInTxn));
+    }
     if (smSendVerb(sess, answer) || smFlushVerb(sess)) return false;
     if (rc) return rc != failed;
     {

@@ -26,11 +26,12 @@ ImRc imCommit(SourceLine place, TmTxn& txn)
     const std::string name = tmFormatTsn(tmGetTsn(txn));
     const TmRc rc = txn.end();
     if (rc == tmOk) return imOk;
-    if (rc == tmAborted)
+    if (rc == tmAborted) {
         outMsgf(ADM_TXN_ABORTED, place, name);
-    else
-        outMsgf(DIAG_TXN_INTERNAL_ERROR, place, name);
-    return rc == tmAborted ? imAborted : imInternal;
+        return imAborted;
+    }
+    outMsgf(DIAG_TXN_INTERNAL_ERROR, place, name);
+    return imInternal;
 }
 
 ImRc imCommit(SourceLine place, TmSteps& steps) { return steps.isOpen() ? imCommit(place, steps.txn()) : imOk; }
@@ -64,12 +65,12 @@ static int readAttributes(TmTxnDesc* txn)
     int rc = imAttributes.fetch(txn, attributes);
     if (rc == tbNotFound) rc = install(txn);
     if (rc) return rc;
-    const int hasRange = objectRanges.fetch(txn, range), isVerified = retentionVerified.fetch(txn, verified);
-    for (const int fetched : {hasRange, isVerified})
-        if (fetched && fetched != tbNotFound) return fetched;
+    const int noRange = objectRanges.fetch(txn, range), notVerified = retentionVerified.fetch(txn, verified);
+    for (const int missing : {noRange, notVerified})
+        if (missing && missing != tbNotFound) return missing;
     const Locked lock(IMV->mutex);
-    if (hasRange == tbOk) IMV->range = range;
-    IMV->retentionIsVerified = isVerified == tbOk;
+    if (!noRange) IMV->range = range;
+    IMV->retentionIsVerified = !notVerified;
     return tbOk;
 }
 

@@ -10,7 +10,7 @@
 
 static ImTextOwner ownerOf(const AccessRule& rule) { return {rule.node, rule.fs, ImLongText::accessPattern}; }
 
-static constexpr std::uint32_t rulesAsFs = 0; // for the lock of a node's rules
+static constexpr std::uint32_t rulesAsFs = 0; // a node's rules are locked as if they were this filespace
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
@@ -46,10 +46,12 @@ static ImAuthInfo infoOf(TmTxnDesc* txn, const AccessRule& rule)
 {
     ImAuthInfo info;
     info.node = admNodeNameForId(rule.node);
-    std::string name;
+    std::string name, high = rule.high;
     info.fs = "*";
-    if (rule.fs) info.fs = imGetFsName(txn, rule.node, rule.fs, name) ? std::to_string(rule.fs) : outDisplayName(name);
-    std::string high = rule.high;
+    if (rule.fs) {
+        const ImRc missing = imGetFsName(txn, rule.node, rule.fs, name);
+        info.fs = missing ? std::to_string(rule.fs) : outDisplayName(name);
+    }
     if (high.size() > imLongestHighName)
         (void)setDisplayName(nullptr, rule.node, rule.fs, {rule.high}, imLongestHighName, "", high);
     info.high = shownPattern(high);

@@ -27,14 +27,15 @@ static Versions findWrong(Versions versions)
     std::sort(versions.begin(), versions.end(), [](const auto& a, const auto& b) { return imIsOlder(b, a); });
     for (std::size_t i = 1; i < versions.size(); i++) {
         BackupObject& row = versions[i];
-        const BackupObject& next = versions[i - 1];
+        const BackupObject& newer = versions[i - 1];
         const Date date = deactivated(row);
         if (date.isNone()) break;
         if (date.isForever() || hasSuccessor(versions, i)) continue; // forever: active, though not the newest by date
-        const bool isEarly = date < row.inserted || (i + 1 < versions.size() && date < deactivated(versions[i + 1]) &&
-                                                     !deactivated(versions[i + 1]).isForever());
-        if (!isEarly && date <= next.inserted && date <= deactivated(next)) continue;
-        row.deactivated = next.inserted;
+        const Date older = i + 1 < versions.size() ? deactivated(versions[i + 1]) : noDate;
+        const bool isEarly = date < row.inserted || (date < older && !older.isForever());
+        const bool isLate = date > newer.inserted || date > deactivated(newer);
+        if (!isEarly && !isLate) continue;
+        row.deactivated = newer.inserted;
         wrong.push_back(row);
     }
     return wrong;

@@ -133,8 +133,8 @@ static ImRc findLeaders(TmTxnDesc* txn, const ImBackupImport& change, bool& areH
         if (!group.leader || group.leader == backup.id || group.type == ImGroup::peer) continue;
         BackupObject leader;
         const ImRc rc = imGetBackupRow(txn, group.leader, leader);
-        if (rc == imNotFound) areHere = false;
-        if (rc) return rc == imNotFound ? imOk : rc;
+        areHere = rc != imNotFound;
+        if (rc) return areHere ? rc : imOk;
         if (leader.node != backup.object.node || leader.fs != backup.object.fs) return imNotEligible;
     }
     return imOk;

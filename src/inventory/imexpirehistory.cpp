@@ -40,9 +40,7 @@ static int findOld(TmTxnDesc* txn, const DrmSettings& settings, Date now, std::v
             kept.insert(seriesOf(entry));
     }
     examined = static_cast<std::uint32_t>(found.size());
-    found.erase(std::remove_if(found.begin(), found.end(),
-                               [&](const VolHistRow& entry) { return kept.count(seriesOf(entry)) != 0; }),
-                found.end());
+    std::erase_if(found, [&](const VolHistRow& entry) { return kept.contains(seriesOf(entry)); });
     return rc;
 }
 

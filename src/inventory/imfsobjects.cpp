@@ -22,7 +22,7 @@ class FsObjects
 public:
     FsObjects(const ImFsDeletion& deletion, std::uint32_t fs, ProcStatus& status)
         : deletion(deletion), fs(fs), status(status),
-          seed(static_cast<std::int32_t>(clockMilliseconds() % 2147483646 + 1))
+          seed(static_cast<std::int32_t>(clockMilliseconds() % (INT32_MAX - 1) + 1))
     {
     }
     ImRc removeBackups(ImState state);
@@ -177,7 +177,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, T
 
 ImRc FsObjects::removeBackups(ImState state)
 {
-    struct Types {
+    struct Types { // of ImObject, from the first to the last
         std::uint8_t first, last;
     };
     static constexpr Types all[] = {{0, 255}}, files[] = {{1, 2}, {21, 21}}, images[] = {{5, 16}};

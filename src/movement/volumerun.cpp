@@ -412,7 +412,7 @@ static void dropUseless(TmTxnDesc* txn, std::vector<Candidate>& found, bool isAu
         while (!(rc = contents.next(bitfile)) && bitfile.isDamaged && isAutomatic) continue;
         return rc != bfOk;
     };
-    found.erase(std::remove_if(found.begin(), found.end(), isUseless), found.end());
+    std::erase_if(found, isUseless);
 }
 
 // Ignores the room of deleted files in aggregates while aggregates must not be rebuilt. True: some volumes stay below
@@ -474,7 +474,7 @@ static std::vector<PoolVolume> findOffsite(std::vector<Candidate> found, std::ui
         return one.status.access != VolumeAccess::offsite || !one.status.sequential ||
                one.status.sequential->reclaimablePct < threshold;
     };
-    found.erase(std::remove_if(found.begin(), found.end(), isOther), found.end());
+    std::erase_if(found, isOther);
     std::stable_sort(found.begin(), found.end(), [](const Candidate& one, const Candidate& other) {
         return one.status.sequential->reclaimablePct > other.status.sequential->reclaimablePct;
     });
@@ -570,7 +570,7 @@ static std::vector<VolumeJob> takeOldest(std::vector<Candidate> found, const Sto
     const Date newest =
         pool.migrationDelayDays ? addDays(localDate(), -static_cast<int>(pool.migrationDelayDays)) : foreverDate;
     const auto isYoung = [&](const Candidate& one) { return one.status.sequential->lastWrite > newest; };
-    if (!pool.migrationContinues) found.erase(std::remove_if(found.begin(), found.end(), isYoung), found.end());
+    if (!pool.migrationContinues) std::erase_if(found, isYoung);
     const auto rank = [&](const Candidate& one) {
         return std::pair(isYoung(one), std::max(one.status.sequential->lastWrite, one.status.sequential->lastRead));
     };

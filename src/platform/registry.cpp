@@ -75,8 +75,7 @@ bool Registry::has(std::string_view key) const { return findKey(key) < lines.siz
 
 void Registry::set(std::string_view key, std::string_view name, std::string_view value)
 {
-    const std::size_t keyLine = findKey(key);
-    if (keyLine == lines.size()) {
+    if (!has(key)) {
         if (!lines.empty()) lines.emplace_back();
         lines.push_back("[" + std::string(key) + "]");
     }

@@ -169,6 +169,7 @@ static bool isForeground()
     return group == -1 || group == getpgrp();
 }
 
+// `line`: something was typed, perhaps only a part of a line.
 static TerminalInput readMore(int milliseconds)
 {
     if (!isReady(STDIN_FILENO, POLLIN, milliseconds)) return TerminalInput::nothing;

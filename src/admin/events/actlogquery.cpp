@@ -11,8 +11,6 @@
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 
-enum class Asked { all, server, client };
-
 namespace
 {
 struct Pattern {
@@ -22,7 +20,7 @@ struct Pattern {
 };
 struct Question {
     Date begin{}, end{};
-    Asked origin = Asked::all;
+    std::optional<LogOrigin> origin{};
     std::optional<std::uint32_t> number{}, session{};
     Pattern text{}, node{}, server{}, owner{}, schedule{}, domain{};
     bool fits(const LogEntry& entry) const;
@@ -41,7 +39,7 @@ bool Question::fitsText(const LogEntry& entry) const
 
 bool Question::fits(const LogEntry& entry) const
 {
-    if (origin != Asked::all && (origin == Asked::client) != (entry.origin == LogOrigin::client)) return false;
+    if (origin && entry.origin != *origin) return false;
     if (number && entry.number != *number) return false;
     if (session && entry.peerSession != session && entry.session != session) return false;
     return node.fits(entry.node) && server.fits(entry.server) && owner.fits(entry.owner) &&
@@ -71,7 +69,7 @@ static AdmRc readTimes(const AdmCmdDesc& cmd, const Words& words, Question& ques
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_BEGINDATE, *words.beginDate);
     if (words.beginTime && parseTime(*words.beginTime, question.begin))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_BEGINTIME, *words.beginTime);
-    if (!words.beginTime) question.begin = addSeconds(question.begin, -3600);
+    if (!words.beginTime) question.begin = addSeconds(question.begin, -60 * 60);
     if (words.endDate && parseDate(*words.endDate, question.end))
         return admRefuse(cmd, RC_SYNTAX, ACT_INV_ENDDATE, *words.endDate);
     if (words.endTime && parseEndTime(*words.endTime, question.end))
@@ -82,29 +80,18 @@ static AdmRc readTimes(const AdmCmdDesc& cmd, const Words& words, Question& ques
                      fmtDateStr(question.end), fmtTimeStr(question.end));
 }
 
-static AdmRc readNumber(const AdmCmdDesc& cmd, const Words& words, Question& question)
-{
-    std::uint64_t number = 0;
-    if (!words.number) return RC_OK;
-    if (!admTakeNumber(*words.number, 0, UINT32_MAX, number))
-        return admRefuse(cmd, RC_SYNTAX, ACT_INV_MSGNO, *words.number);
-    question.number = static_cast<std::uint32_t>(number);
-    return RC_OK;
-}
-
 // Refuses an operand such as NODENAME if events of the given ORIGINATOR have no such name.
-static AdmRc checkOrigin(const AdmCmdDesc& cmd, Question& question)
+static AdmRc checkOrigin(const AdmCmdDesc& cmd, const Question& question)
 {
-    if (question.node.isGiven() && question.origin == Asked::all) question.origin = Asked::client;
     const struct {
         const char* keyword;
         const Pattern& pattern;
-        Asked origin;
-    } names[] = {{"NODENAME", question.node, Asked::client},
-                 {"SERVERNAME", question.server, Asked::server},
-                 {"OWNERNAME", question.owner, Asked::client},
-                 {"SCHEDNAME", question.schedule, Asked::client},
-                 {"DOMAINNAME", question.domain, Asked::client}};
+        LogOrigin origin;
+    } names[] = {{"NODENAME", question.node, LogOrigin::client},
+                 {"SERVERNAME", question.server, LogOrigin::server},
+                 {"OWNERNAME", question.owner, LogOrigin::client},
+                 {"SCHEDNAME", question.schedule, LogOrigin::client},
+                 {"DOMAINNAME", question.domain, LogOrigin::client}};
     for (const auto& name : names)
         if (name.pattern.isGiven() && question.origin != name.origin)
             return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, name.keyword);
@@ -115,25 +102,28 @@ static AdmRc readQuestion(AdmCmdDesc& cmd, Question& question)
 {
     Words words;
     const auto aWordOf = [](std::optional<std::string>& to) { return aText(to, SIZE_MAX); };
-    if (const AdmRc rc = admOperands(cmd, 0, {},
-                                     {{"BEGINDATE", aWordOf(words.beginDate)},
-                                      {"BEGINTIME", aWordOf(words.beginTime)},
-                                      {"ENDDATE", aWordOf(words.endDate)},
-                                      {"ENDTIME", aWordOf(words.endTime)},
-                                      {"MSGNO", aWordOf(words.number)},
-                                      {"SEARCH", aSearch(question.text)},
-                                      {"ORIGINATOR", aWord<Asked>(question.origin, {{"SERVER", 2, Asked::server},
-                                                                                    {"CLIENT", 2, Asked::client},
-                                                                                    {"ALL", 3, Asked::all}})},
-                                      {"NODENAME", aNamePattern(question.node, 64)},
-                                      {"SERVERNAME", aNamePattern(question.server, 64)},
-                                      {"OWNERNAME", aNamePattern(question.owner, 64)},
-                                      {"SCHEDNAME", aNamePattern(question.schedule, 30)},
-                                      {"DOMAINNAME", aNamePattern(question.domain, 30)},
-                                      {"SESSNUM", aNumber(question.session, 0, UINT32_MAX)}}))
+    if (const AdmRc rc = admOperands(
+            cmd, 0, {},
+            {{"BEGINDATE", aWordOf(words.beginDate)},
+             {"BEGINTIME", aWordOf(words.beginTime)},
+             {"ENDDATE", aWordOf(words.endDate)},
+             {"ENDTIME", aWordOf(words.endTime)},
+             {"MSGNO", aWordOf(words.number)},
+             {"SEARCH", aSearch(question.text)},
+             {"ORIGINATOR", aWord<std::optional<LogOrigin>>(question.origin, {{"SERVER", 2, LogOrigin::server},
+                                                                              {"CLIENT", 2, LogOrigin::client},
+                                                                              {"ALL", 3, std::nullopt}})},
+             {"NODENAME", aNamePattern(question.node, 64)},
+             {"SERVERNAME", aNamePattern(question.server, 64)},
+             {"OWNERNAME", aNamePattern(question.owner, 64)},
+             {"SCHEDNAME", aNamePattern(question.schedule, 30)},
+             {"DOMAINNAME", aNamePattern(question.domain, 30)},
+             {"SESSNUM", aNumber(question.session, 0, UINT32_MAX)}}))
         return rc;
+    if (question.node.isGiven() && !question.origin) question.origin = LogOrigin::client;
     if (const AdmRc rc = checkOrigin(cmd, question)) return rc;
-    if (const AdmRc rc = readNumber(cmd, words, question)) return rc;
+    if (words.number && !aNumber(question.number, 0, UINT32_MAX)(*words.number))
+        return admRefuse(cmd, RC_SYNTAX, ACT_INV_MSGNO, *words.number);
     return readTimes(cmd, words, question);
 }
 
@@ -170,7 +160,7 @@ static AdmRc queryActlog(AdmCmdDesc& cmd)
     for (const LogEntry& entry : activityLog.scanBetween(txn, rc, {{&begin, 1}, {&end, 1}}))
         if (question.fits(entry) && !table.put(entry)) break;
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
-    return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY ACTLOG", queryActlog}};

@@ -16,13 +16,11 @@ static AdmValue aPathType(ImPath& type)
     return aWord<ImPath>(type, {{"SERVER", 1, ImPath::text}, {"HEXADECIMAL", 1, ImPath::hexadecimal}});
 }
 
-static AdmRc readPath(const AdmCmdDesc& cmd, ImPath type, std::string& path)
+// Turns the digits of a hexadecimal path into the bytes that they stand for.
+static AdmRc decodePath(const AdmCmdDesc& cmd, ImPath type, std::string& path)
 {
-    std::string bytes;
-    if (type == ImPath::text) return RC_OK;
-    if (!strFromHex(path, bytes)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, path);
-    path = bytes;
-    return RC_OK;
+    if (type == ImPath::text || strFromHex(std::string(path), path)) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, path);
 }
 
 static AdmRc lockNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, Node& node)
@@ -76,7 +74,7 @@ static AdmRc define(AdmCmdDesc& cmd)
                                       aText(vfs.path, SIZE_MAX)},
                                      {{"NAMETYPE", aPathType(type)}}))
         return rc;
-    if (const AdmRc rc = readPath(cmd, type, vfs.path)) return rc;
+    if (const AdmRc rc = decodePath(cmd, type, vfs.path)) return rc;
     vfs.pathType = type;
     if (const AdmRc rc = demandFileSystem(cmd, node, vfs.fsName)) return rc;
     return changeVfs(cmd, node, vfs.name, ADM_VFS_DEFINED, [&](TmTxnDesc* txn, std::uint32_t id) {
@@ -96,7 +94,7 @@ static AdmRc update(AdmCmdDesc& cmd)
         return rc;
     if (!change.fsName && !change.path) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     if (change.path)
-        if (const AdmRc rc = readPath(cmd, change.pathType, *change.path)) return rc;
+        if (const AdmRc rc = decodePath(cmd, change.pathType, *change.path)) return rc;
     if (change.fsName)
         if (const AdmRc rc = demandFileSystem(cmd, node, *change.fsName)) return rc;
     return changeVfs(cmd, node, name, ADM_VFS_UPDATED,

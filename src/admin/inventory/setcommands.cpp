@@ -141,7 +141,7 @@ static AdmRc keepLatest(const AdmCmdDesc& cmd, const AdmSets& wanted, std::vecto
                    std::tie(other.set.inserted, other.set.id) > std::tie(one.set.inserted, one.set.id);
         });
     };
-    found.erase(std::remove_if(found.begin(), found.end(), isOld), found.end());
+    std::erase_if(found, isOld);
     return found.empty() ? admNothingFits(cmd) : RC_OK;
 }
 

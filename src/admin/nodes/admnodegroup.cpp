@@ -156,10 +156,6 @@ AdmRc admQueryNodeGroup(AdmCmdDesc& cmd)
     }
     txn.abort();
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
-    AdmTable<GroupView> table(cmd, columns, format);
-    for (GroupView& group : groups) {
-        std::sort(group.members.begin(), group.members.end());
-        if (!table.put(group)) break;
-    }
-    return groups.empty() ? admNothingFits(cmd) : RC_OK;
+    for (GroupView& group : groups) std::sort(group.members.begin(), group.members.end());
+    return admShowAll(cmd, columns, format, groups);
 }

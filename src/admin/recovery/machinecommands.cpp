@@ -109,14 +109,9 @@ static AdmRc defineMachine(AdmCmdDesc& cmd)
     });
 }
 
-static int removeLines(TmTxnDesc* txn, const Table<MachineLine>& table, std::uint32_t machine, bool& hadSome)
+template <typename Row> static int removeRows(TmTxnDesc* txn, const Table<Row>& table, const Machine& machine)
 {
-    hadSome = false;
-    return drmRemoveIf(txn, table, [&](const MachineLine& line) {
-        const bool isItsOwn = line.machine == machine;
-        hadSome |= isItsOwn;
-        return isItsOwn;
-    });
+    return drmRemoveIf(txn, table, [&machine](const Row& row) { return row.machine == machine.id; });
 }
 
 // Reads the operands twice: first to check them, then to apply them to the stored machine.
@@ -133,9 +128,8 @@ static AdmRc updateMachine(AdmCmdDesc& cmd)
         if (const AdmRc rc = refuseSecondServer(cmd, change, machine)) return rc;
         int rc = machines.remove(change, old); // the machine's key may have changed
         if (!rc) rc = machines.insert(change, machine);
-        bool hadSome;
-        if (!rc && cleared.instructions) rc = removeLines(change, machineInstructions, machine.id, hadSome);
-        if (!rc && cleared.characteristics) rc = removeLines(change, machineCharacteristics, machine.id, hadSome);
+        if (!rc && cleared.instructions) rc = removeRows(change, machineInstructions, machine);
+        if (!rc && cleared.characteristics) rc = removeRows(change, machineCharacteristics, machine);
         change.tell(DRM_MACHINE_UPDATED, machine.name);
         return drmReply(cmd, rc);
     });
@@ -188,22 +182,20 @@ static AdmRc insertLine(AdmCmdDesc& cmd)
 
 static AdmRc deleteText(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine, const TextRow& text)
 {
-    bool hadSome;
-    const int rc = removeLines(change, text.lines, machine.id, hadSome);
-    if (hadSome)
-        change.tell(text.isDeleted, machine.name);
-    else
+    MachineLine first;
+    if (text.lines.first(change, first, machine.id) == tbNotFound)
         change.tell(text.hasNone, cmd.name, machine.name);
-    return drmReply(cmd, rc);
+    else
+        change.tell(text.isDeleted, machine.name);
+    return drmReply(cmd, removeRows(change, text.lines, machine));
 }
 
 static AdmRc deleteAll(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine)
 {
-    const auto isItsOwn = [&](const auto& row) { return row.machine == machine.id; };
-    int rc = drmRemoveIf(change, machineCharacteristics, isItsOwn);
-    if (!rc) rc = drmRemoveIf(change, machineInstructions, isItsOwn);
-    if (!rc) rc = drmRemoveIf(change, machineNodes, isItsOwn);
-    if (!rc) rc = drmRemoveIf(change, machineMedia, isItsOwn);
+    int rc = removeRows(change, machineCharacteristics, machine);
+    if (!rc) rc = removeRows(change, machineInstructions, machine);
+    if (!rc) rc = removeRows(change, machineNodes, machine);
+    if (!rc) rc = removeRows(change, machineMedia, machine);
     if (!rc) rc = machineNames.remove(change, {machine.name});
     if (!rc) rc = machines.remove(change, machine);
     change.tell(DRM_MACHINE_DELETED, machine.name);

@@ -215,20 +215,20 @@ static AdmRc checkSpanning(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolu
     return RC_OK;
 }
 
+AdmRc ssRefuseUnreadable(const AdmCmdDesc& cmd, const std::string& volume, VolumeAccess access)
+{
+    if (access == VolumeAccess::unavailable) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_UNAV, volume);
+    if (access == VolumeAccess::destroyed) return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_DESTROYED, volume);
+    return RC_OK;
+}
+
 static AdmRc checkState(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     VolumeStatus status;
     BfContent first;
     if (const SsRc rc = ssGetVolumeStatus(txn, volume, status))
         return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
-    switch (status.access) {
-    case VolumeAccess::unavailable:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_UNAV, volume.name);
-    case VolumeAccess::destroyed:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_DESTROYED, volume.name);
-    default:
-        break;
-    }
+    if (const AdmRc rc = ssRefuseUnreadable(cmd, volume.name, status.access)) return rc;
     isOffsite = status.access == VolumeAccess::offsite;
     if (status.state == VolumeState::offline)
         return admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_NOT_ONLINE, volume.name);

@@ -54,6 +54,7 @@ AdmValue stateList(std::vector<VolumeState>& to);
 [[nodiscard]] AdmRc ssFindGroupMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name,
                                        std::vector<std::string>& found);
 
+[[nodiscard]] AdmRc ssRefuseUnreadable(const AdmCmdDesc& cmd, const std::string& volume, VolumeAccess access);
 [[nodiscard]] AdmRc ssRefuseLeased(const AdmCmdDesc& cmd, const SsLease& lease, const std::string& volume);
 
 // Checks that the administrator may let the server create files at this place.

@@ -351,15 +351,9 @@ static AdmRc auditEmpty(const AdmCmdDesc& cmd, const AuditOptions& options, cons
 
 static AdmRc checkState(const AdmCmdDesc& cmd, const PoolVolume& volume, const VolumeStatus& status)
 {
-    switch (status.access) {
-    case VolumeAccess::unavailable:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_UNAV, volume.name);
-    case VolumeAccess::destroyed:
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_DESTROYED, volume.name);
-    default:
-        if (status.state != VolumeState::offline) return RC_OK;
-        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_ONLINE, volume.name);
-    }
+    if (const AdmRc rc = ssRefuseUnreadable(cmd, volume.name, status.access)) return rc;
+    if (status.state != VolumeState::offline) return RC_OK;
+    return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_ONLINE, volume.name);
 }
 
 static void beginNext(const AuditRunPointer& run);

@@ -8,10 +8,18 @@
 #include "kernel/date.h"
 #include "kernel/options.h"
 
-static constexpr std::size_t recordSize = 80;
+static constexpr std::size_t recordSize = 80, longestShortName = 6;
+// Where the fields begin.
+static constexpr std::size_t nameAt = 4;                                                      // in VOL1 and UHL1
+static constexpr std::size_t dataSetAt = 4, sequenceAt = 27, datesAt = 41, blockCountAt = 54; // in HDR1
+static constexpr std::size_t formatAt = 4, lengthAt = 10;                                     // in HDR2
 static constexpr const char* hasUserLabel = "*UHL1*"; // replaces a name that is too long for the field
 
-static std::string record(const char* mark) { return mark + std::string(recordSize - 4, ' '); }
+static std::string record(std::string mark)
+{
+    mark.resize(recordSize, ' ');
+    return mark;
+}
 
 static void put(std::string& record, std::size_t at, std::string_view text)
 {
@@ -27,8 +35,8 @@ std::string TapeLabels::name() const
         return text.substr(0, std::min(text.find(' '), text.find('\0')));
     };
     if (volume.empty()) return {};
-    const std::string shortName = textAt(volume, 4, 6);
-    return shortName == hasUserLabel && !user.empty() ? textAt(user, 4, mediaLongestName) : shortName;
+    const std::string shortName = textAt(volume, nameAt, longestShortName);
+    return shortName == hasUserLabel && !user.empty() ? textAt(user, nameAt, mediaLongestName) : shortName;
 }
 
 static std::string today()
@@ -42,20 +50,20 @@ static std::string today()
 
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize)
 {
-    static constexpr std::size_t longestShortName = 6, longestDataSet = 17;
+    static constexpr std::size_t longestDataSet = 17;
     const bool isLong = name.size() > longestShortName;
     TapeLabels labels{record("VOL1"), record("HDR1"), record("HDR2"), isLong ? record("UHL1") : "", isLong ? 5U : 4U};
-    put(labels.volume, 4, isLong ? hasUserLabel : name);
-    if (isLong) put(labels.user, 4, name);
+    put(labels.volume, nameAt, isLong ? hasUserLabel : name);
+    if (isLong) put(labels.user, nameAt, name);
 
-    put(labels.first, 4, std::string_view(dataSet).substr(0, longestDataSet));
-    put(labels.first, 27, "00010001");
-    put(labels.first, 41, today() + platformOptions.tapeLabelExpiry.get() + "0" + "000000" + "KORB");
+    put(labels.first, dataSetAt, std::string_view(dataSet).substr(0, longestDataSet));
+    put(labels.first, sequenceAt, "00010001");
+    put(labels.first, datesAt, today() + platformOptions.tapeLabelExpiry.get() + "0" + "000000" + "KORB");
 
     char size[16];
     std::snprintf(size, sizeof size, "U%05u", blockSize % 100'000);
-    put(labels.second, 4, size);
-    put(labels.second, 10, "00000 0");
+    put(labels.second, formatAt, size);
+    put(labels.second, lengthAt, "00000 0");
     return labels;
 }
 
@@ -120,7 +128,7 @@ int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t e
     char number[16];
     std::snprintf(number, sizeof number, "%05u", endBlock);
     std::string first = closing(labels.first, "EOF");
-    if (!first.empty()) put(first, 54, std::string_view(number).substr(0, 5));
+    if (!first.empty()) put(first, blockCountAt, std::string_view(number).substr(0, 5));
     if (const int rc = drive.writeTapemarks(1)) return rc;
     for (const std::string& one : {first, closing(labels.second, "EOF"), closing(labels.user, "UTL")})
         if (const int rc = write(drive, one)) return rc;

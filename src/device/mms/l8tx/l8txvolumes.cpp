@@ -120,9 +120,7 @@ MmsRc flagPerformAudit(const std::string& name)
 
 MmsRc flagAuditLibrary(MmsAudit& request)
 {
-    (void)mmsIsAuditUnwanted(request);
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::audit, [&] { return mmsIsAuditUnwanted(request); }))
-        return rc;
+    if (const MmsRc rc = mmsBeginAudit(activity, request)) return rc;
     return flagPerformAudit(request.library);
 }

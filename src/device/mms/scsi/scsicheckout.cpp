@@ -29,11 +29,11 @@ static MmsRc verify(const Checkout& work)
     }
     if (failed) return failed;
     std::string label;
-    const PvrRc rc = visit.readLabel(label);
-    if (rc) outMountMsgf(LABEL_IO_ERROR, request.volume, visit.driveName());
-    if (!rc && label != request.volume) outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, request.volume, request.library);
+    const bool isUnreadable = visit.readLabel(label) != pvrOk, isOther = !isUnreadable && label != request.volume;
+    if (isUnreadable) outMountMsgf(LABEL_IO_ERROR, request.volume, visit.driveName());
+    if (isOther) outMountMsgf(WRONG_VOLUME_IN_LIBRARY, label, request.volume, request.library);
     if (const MmsRc notEnded = visit.end()) return notEnded;
-    return (rc && request.forces) || (!rc && label == request.volume) ? mmsOk : mmsFailed;
+    return isOther || (isUnreadable && !request.forces) ? mmsFailed : mmsOk;
 }
 
 // ---- Moving the volume out -----------------------------------------------------------------------------------------

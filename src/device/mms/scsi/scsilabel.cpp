@@ -17,7 +17,7 @@ struct Labelling {
     ScsiPorts ports{request.library};
     ScsiVisit visit;
     std::uint64_t nextName = 0;
-    std::size_t withoutName = 0;
+    bool lacksNames = false; // the list of names was too short
     bool hasFailed = false;
     bool hasBarcodes = false;
 };
@@ -68,7 +68,7 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
                !isFree(work, request.nameAt(work.nextName)))
             work.nextName++;
         if (work.nextName == request.nameCount) {
-            work.withoutName++;
+            work.lacksNames = true;
             return mmsFailed;
         }
         name = request.nameAt(work.nextName);
@@ -149,8 +149,6 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool 
 
 // ---- All cartridges, and a single one ------------------------------------------------------------------------------
 
-static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed; }
-
 static MmsRc labelAll(Labelling& work)
 {
     MmsLabel& request = work.request;
@@ -170,7 +168,8 @@ static MmsRc labelAll(Labelling& work)
         ScsiSlot slot;
         if (request.fromPorts && request.checksInAs)
             if (const MmsRc rc = slot.allocate(request.library)) return rc;
-        if (const MmsRc rc = label(work, at, request.fromPorts ? slot.address : at.address); !isToGoOn(rc)) return rc;
+        const MmsRc rc = label(work, at, request.fromPorts ? slot.address : at.address);
+        if (rc && rc != mmsFailed) return rc; // after mmsFailed, the other cartridges are labelled
     }
     return missed && !request.labelled ? mmsFailed : mmsOk;
 }
@@ -179,7 +178,7 @@ static void tellNames(const Labelling& work)
 {
     if (work.request.source != MmsLabelSource::list) return;
     if (work.nextName < work.request.nameCount) outMsgf(MMS_VOLLIST_UNDERFLOW);
-    if (work.withoutName) outMsgf(MMS_VOLLIST_OVERFLOW);
+    if (work.lacksNames) outMsgf(MMS_VOLLIST_OVERFLOW);
 }
 
 static MmsRc labelOne(Labelling& work)
@@ -207,7 +206,7 @@ MmsRc scsiLabelVolume(MmsLabel& request)
         if (const MmsRc rc = scsiRequestPorts(request, work.ports, request.waitMinutes)) return rc;
     const MmsRc rc = labelAll(work);
     tellNames(work);
-    return rc || !work.hasFailed ? rc : mmsFailed;
+    return !rc && work.hasFailed ? mmsFailed : rc;
 }
 
 // ---- RELABELSCRATCH ------------------------------------------------------------------------------------------------
