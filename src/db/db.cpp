@@ -159,14 +159,14 @@ static bool settleResize(DbRestart& record)
 {
     const std::uint32_t wanted = std::min(record.capacity, record.newCapacity), volumes = lvmGetAllocatedPages(lvDb);
     if (volumes < wanted) {
-        outMsgf(DB_VOLUMES_TOO_SMALL, volumes / 256, wanted / 256);
+        outMsgf(DB_VOLUMES_TOO_SMALL, volumes / lvmPagesPerMB, wanted / lvmPagesPerMB);
         return false;
     }
     if (volumes > wanted) {
         LvmRc rc = lvmBeginReduce(lvDb, wanted / dbSmpPages);
         if (rc == lvmOk) rc = lvmCommitReduce(lvDb, wanted / dbSmpPages);
         if (rc != lvmOk) {
-            outDiagf(HERE, "Error %d cutting the database's volumes to %u MB.", rc, wanted / 256);
+            outDiagf(HERE, "Error %d cutting the database's volumes to %u MB.", rc, wanted / lvmPagesPerMB);
             return false;
         }
     }
@@ -308,7 +308,7 @@ static std::uint64_t groupsOf(std::uint32_t megabytes) { return (std::uint64_t{m
 
 static DbRc answer(LvmRc rc, const char* step)
 {
-    if (rc >= 41 && rc <= 46) return dbBusy;
+    if (lvmIsBusy(rc)) return dbBusy;
     if (rc == lvmNoSpace) return dbNoVolumeSpace;
     outDiagf(HERE, "Code %d from the volume manager in %s.", rc, step);
     return dbInternal;
@@ -358,7 +358,7 @@ bool dbExtendFor(DbTxnDesc& txn)
     IcHeader header{};
     header.fullRequired = true;
     if (icUpdateHeader(txn, IcField::fullRequired, header) != icOk || extendBy(1) != dbOk) return false;
-    outMsgf(DB_EXTENDED_FOR_UNDO, DBV->capacity / 256);
+    outMsgf(DB_EXTENDED_FOR_UNDO, DBV->capacity / lvmPagesPerMB);
     return true;
 }
 

@@ -14,8 +14,6 @@
 #include "platform/point.h"
 #include "process/fmtvol.h"
 
-static constexpr std::uint32_t pagesPerMB = 256, partitionMB = lvmPartitionPages / pagesPerMB;
-
 // ---- Differences between the database and the log ------------------------------------------------------------------
 
 static double databaseFullness()
@@ -54,10 +52,10 @@ struct Kind {
     Message<Text, Text> copyFailed;
 };
 constexpr Kind kinds[] = {
-    {lvLog, "L", ".LOG", 12 * 1024 * pagesPerMB, logFullness, extendLog, SPC_LOG_TRIGGER_HIT, LOG_MAXSIZE_REACHED,
+    {lvLog, "L", ".LOG", 12 * 1024 * lvmPagesPerMB, logFullness, extendLog, SPC_LOG_TRIGGER_HIT, LOG_MAXSIZE_REACHED,
      LOG_MAXMAX_SIZE_WOULD_BE_REACHED, LOG_MAXMAX_SIZE_NOW_UNDER, SPC_DIFFERENT_COPY_NUMBERS_LOG, ADM_LOGVOL_DEFINED,
      SPC_DEFINELOG_FAILURE, SPC_COPYLOG_FMT_FAILURE},
-    {lvDb, "D", ".DBV", 500 * 1024 * pagesPerMB, databaseFullness, extendDatabase, SPC_DB_TRIGGER_HIT,
+    {lvDb, "D", ".DBV", 500 * 1024 * lvmPagesPerMB, databaseFullness, extendDatabase, SPC_DB_TRIGGER_HIT,
      DB_MAXSIZE_REACHED, DB_MAXMAX_SIZE_WOULD_BE_REACHED, DB_MAXMAX_SIZE_NOW_UNDER, SPC_DIFFERENT_COPY_NUMBERS_DB,
      ADM_DBVOL_DEFINED, SPC_DEFINEDB_FAILURE, SPC_COPYDB_FMT_FAILURE}};
 
@@ -86,7 +84,7 @@ static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger
     const std::uint64_t pages =
         std::uint64_t{lvmGetDefinedPages(kind.volume)} * static_cast<std::uint64_t>(trigger.expansionPct) / 100;
     const std::uint64_t partitions = (pages + lvmPartitionPages - 1) / lvmPartitionPages;
-    return static_cast<std::uint32_t>(std::max<std::uint64_t>(partitions, 1)) * partitionMB;
+    return static_cast<std::uint32_t>(std::max<std::uint64_t>(partitions, 1)) * lvmPartitionMB;
 }
 
 // ---- Checking the triggers -----------------------------------------------------------------------------------------
@@ -94,8 +92,8 @@ static std::uint32_t neededMegabytes(const Kind& kind, const SpcTrigger& trigger
 static Held reasonNotToGrow(const Kind& kind, const SpcTrigger& trigger)
 {
     const std::uint32_t pages = lvmGetAllocatedPages(kind.volume);
-    if (trigger.maxMegabytes > 0 && pages / pagesPerMB >= trigger.maxMegabytes) return Held::byMaximum;
-    const std::uint64_t grown = pages + std::uint64_t{neededMegabytes(kind, trigger)} * pagesPerMB;
+    if (trigger.maxMegabytes > 0 && pages / lvmPagesPerMB >= trigger.maxMegabytes) return Held::byMaximum;
+    const std::uint64_t grown = pages + std::uint64_t{neededMegabytes(kind, trigger)} * lvmPagesPerMB;
     return grown > kind.mostPages ? Held::byLimit : Held::no;
 }
 
@@ -177,7 +175,7 @@ static bool grow(const Kind& kind, PsVolumeGrowth& growth)
     const SpcTrigger trigger = triggerOf(kind.volume);
     if (!isActive(trigger)) return true; // the trigger was removed meanwhile
     const std::uint32_t needed = neededMegabytes(kind, trigger);
-    const std::uint32_t free = (lvmGetDefinedPages(kind.volume) - lvmGetAllocatedPages(kind.volume)) / pagesPerMB;
+    const std::uint32_t free = (lvmGetDefinedPages(kind.volume) - lvmGetAllocatedPages(kind.volume)) / lvmPagesPerMB;
     if (free > 0 && !kind.extend(std::min(needed, free))) return false;
     if (free >= needed) return true;
     return addVolume(kind, trigger, needed, growth) && kind.extend(needed);

@@ -3,6 +3,7 @@
 
 #include <cstdint>
 
+#include "log/lvm.h"
 #include "process/process.h"
 
 struct DbObjDesc;
@@ -11,7 +12,7 @@ struct TbReorgEstimate {
     std::uint32_t tables = 0;
     std::uint64_t partitions = 0; // groups of leaves with the same partition columns
     std::uint64_t rows = 0, leafPages = 0, densePages = 0;
-    std::uint64_t savedMegabytes() const { return leafPages > densePages ? (leafPages - densePages) / 256 : 0; }
+    std::uint64_t savedMegabytes() const { return (leafPages - std::min(leafPages, densePages)) / lvmPagesPerMB; }
 };
 
 struct TbEstimateStatus : ProcStatus { // the items are leaf pages

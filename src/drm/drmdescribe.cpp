@@ -46,8 +46,8 @@ static std::string spaceOf(LvId volume, std::uint32_t used, std::uint32_t mostUs
     const auto percent = [usable](std::uint32_t pages) {
         return std::vector{outFmtFloat(usable ? pages * 100.0 / usable : 0, 1)};
     };
-    return drmPrLabelled({{HD_AVAIL_SPACE_MB, {outFmtNumber(lvmGetDefinedPages(volume) / 256)}},
-                          {HD_ASSIGNED_CAPACITY_MB, {outFmtNumber(lvmGetAllocatedPages(volume) / 256)}},
+    return drmPrLabelled({{HD_AVAIL_SPACE_MB, {outFmtNumber(lvmGetDefinedPages(volume) / lvmPagesPerMB)}},
+                          {HD_ASSIGNED_CAPACITY_MB, {outFmtNumber(lvmGetAllocatedPages(volume) / lvmPagesPerMB)}},
                           {HD_PCTUTIL, percent(used)},
                           {HD_MAX_PCTUTIL, percent(mostUsed)},
                           {HD_TOTAL_VOLUMES, {std::to_string(lvmQueryVolumes(volume).size())}}});

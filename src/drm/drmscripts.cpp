@@ -65,7 +65,7 @@ static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
     for (const LvmVolumeInfo& volume : lvmQueryVolumes(logical))
         for (const LvmVolumeInfo::Copy& copy : volume.copies) {
             if (copy.state != LvmCopyState::synced) continue;
-            volumes[copy.name] = fileIsSpecial(copy.name) ? 0 : volume.definedPages / 256 + 1;
+            volumes[copy.name] = fileIsSpecial(copy.name) ? 0 : volume.definedPages / lvmPagesPerMB + 1;
             break;
         }
     return volumes;

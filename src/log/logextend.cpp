@@ -83,7 +83,7 @@ static LogSizeRc growVolume(std::uint32_t newCapacity)
     if (rc == lvmOk) return logSizeOk;
     logEndResize();
     if (rc == lvmNoSpace) return logSizeNoRoom;
-    if (rc > 40 && rc < 47) return logSizeBusy;
+    if (lvmIsBusy(rc)) return logSizeBusy;
     outDiagf(HERE, "Error %d from lvmResize.", rc);
     return logSizeInternal;
 }

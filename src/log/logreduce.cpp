@@ -212,7 +212,7 @@ static LogSizeRc beginVolume(std::uint32_t newCapacity)
         releaseSlots();
         LOGV->resizing = false;
     }
-    if (rc > 40 && rc < 47) return logSizeBusy;
+    if (lvmIsBusy(rc)) return logSizeBusy;
     outDiagf(HERE, "Error %d from lvmBeginReduce.", rc);
     return logSizeInternal;
 }

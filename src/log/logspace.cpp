@@ -171,7 +171,7 @@ LogSpace logQuerySpace()
     const auto forces = static_cast<double>(LOGV->forces), pushes = static_cast<double>(LOGV->pushes);
     space.poolUsePercent = percentOf(forces > 0 ? pushes / forces : 0, LOGV->ringPages);
     space.poolWaitPercent = percentOf(static_cast<double>(LOGV->pushWaits), pushes);
-    space.consumedMB = static_cast<double>(logPagesBetween(LOGV->head.lsn, LOGV->restart.consumed) + 1) / 256;
+    space.consumedMB = static_cast<double>(logPagesBetween(LOGV->head.lsn, LOGV->restart.consumed) + 1) / lvmPagesPerMB;
     space.consumptionReset = LOGV->restart.consumedReset;
     return space;
 }

@@ -53,13 +53,15 @@ enum LvmRc {
     lvmNewerLevel = 71,
     lvmBadRecord = 72,
 };
+constexpr bool lvmIsBusy(LvmRc rc) { return rc >= lvmDeleteRuns && rc <= lvmSyncRuns; }
 
 enum LvId : std::uint8_t { lvNone = 0, lvDb = 1, lvLog = 2, lvLog2 = 3 }; // fixed: stored on the volumes
 const char* lvmLVName(LvId volume);                                       // "DB", "LOG", "LOG2"
 
 inline constexpr std::size_t lvmPageSize = 4096;
 inline constexpr std::size_t lvmTrailerAt = 4088;
-inline constexpr std::uint32_t lvmPartitionPages = 1024;
+inline constexpr std::uint32_t lvmPagesPerMB = (1 << 20) / lvmPageSize;
+inline constexpr std::uint32_t lvmPartitionPages = 1024, lvmPartitionMB = lvmPartitionPages / lvmPagesPerMB;
 inline constexpr std::uint32_t lvmNullPage = 0xFFFFFFFF;
 inline constexpr std::size_t lvmMaxBatch = 64;
 
@@ -70,6 +72,9 @@ enum class LvmMode {
     format = 2,    // all pages will be written anew
     unchecked = 3, // read-only look at volumes whose tables may be wrong
 };
+
+// The file that names the volumes, and its copy. There is a database if one of them exists.
+std::vector<std::string> lvmDefinitionFiles();
 
 // Brings the available volumes online. Reports its errors.
 [[nodiscard]] LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db, bool upgrade = false);

@@ -73,10 +73,9 @@ LvmRc lvmAddVol(LvId id, const std::string& name)
 
 static std::int64_t excessMegabytes(const LvmDisk& disk, const LvmDisk& copied)
 {
-    constexpr int pagesPerMB = (1 << 20) / lvmPageSize;
     if (disk.partitions == copied.partitions) return 0;
-    return (std::int64_t{disk.partitions} - copied.partitions) * (lvmPartitionPages / pagesPerMB) +
-           disk.residual / pagesPerMB - copied.residual / pagesPerMB;
+    return (std::int64_t{disk.partitions} - copied.partitions) * lvmPartitionMB + disk.residual / lvmPagesPerMB -
+           copied.residual / lvmPagesPerMB;
 }
 
 static LvmRc fitCopy(LvmDisk& disk, const LvmDisk& copied, bool mayBeLarger)

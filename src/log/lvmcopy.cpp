@@ -14,9 +14,8 @@ static constexpr std::uint32_t stepPages = 2 * lvmMaxBatch;
 
 std::string LvmCopyStatus::text()
 {
-    constexpr std::uint32_t partitionMegabytes = lvmPartitionPages * lvmPageSize >> 20;
     return outGetMsgText(LVM_COPY_PROC_STATUS, volume, static_cast<std::uint32_t>(bytes >> 20),
-                         partitions * partitionMegabytes);
+                         partitions * lvmPartitionMB);
 }
 
 // ---- One partition -------------------------------------------------------------------------------------------------

@@ -14,6 +14,7 @@ static constexpr std::size_t tokenLength = 13;
 
 static std::string fileName() { return psGetInstancePath() + "zoruzev.dsk"; }
 static std::string copyName() { return fileName() + ".copy"; }
+std::vector<std::string> lvmDefinitionFiles() { return {fileName(), copyName()}; }
 
 namespace
 {
@@ -118,7 +119,7 @@ LvmRc lvmWriteDefFile()
         if (disk && disk->state != LvmCopyState::offline) definitions.volumes.push_back(disk->name);
 
     const std::string text = textOf(definitions);
-    for (const std::string& file : {fileName(), copyName()}) {
+    for (const std::string& file : lvmDefinitionFiles()) {
         const int error = replaceFile(file, text);
         if (!error) continue;
         TRACE(LVM, "%s cannot be written: %s.\n", file.c_str(), fileErrorText(error).c_str());

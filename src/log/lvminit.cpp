@@ -313,9 +313,8 @@ static void tellState()
     for (const auto& disk : LVMV->disks)
         if (disk && disk->state == LvmCopyState::offline)
             outMsgf(disk->volume == lvDb ? LVM_DB_VOL_OFFLINE : LVM_LOG_VOL_OFFLINE, disk->name);
-    constexpr std::uint32_t partitionMegabytes = lvmPartitionPages * lvmPageSize >> 20;
-    outMsgf(LVM_LOG_CAPACITY, LVMV->volumes[lvLog]->allocatedPartitions * partitionMegabytes);
-    outMsgf(LVM_DB_CAPACITY, LVMV->volumes[lvDb]->allocatedPartitions * partitionMegabytes);
+    outMsgf(LVM_LOG_CAPACITY, LVMV->volumes[lvLog]->allocatedPartitions * lvmPartitionMB);
+    outMsgf(LVM_DB_CAPACITY, LVMV->volumes[lvDb]->allocatedPartitions * lvmPartitionMB);
 }
 
 static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)

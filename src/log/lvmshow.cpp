@@ -9,7 +9,7 @@
 #include "output/outmsg.h"
 #include "output/stream.h"
 
-static constexpr double partitionMB = lvmPartitionPages * lvmPageSize / 1048576.0;
+static constexpr double partitionMB = lvmPartitionMB;
 static constexpr LvId allVolumes[] = {lvDb, lvLog, lvLog2};
 
 __attribute__((format(printf, 2, 3))) static void add(std::string& text, const char* format, ...)

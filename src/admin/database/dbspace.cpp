@@ -91,7 +91,7 @@ static AdmRc reduceLog(AdmCmdDesc& cmd)
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------
 
-static Cell megabytes(std::uint32_t pages) { return pages / 256; }
+static Cell megabytes(std::uint32_t pages) { return pages / lvmPagesPerMB; }
 static Cell percent(double part, double whole, int decimals) { return {whole > 0 ? part * 100 / whole : 0, decimals}; }
 
 using D = const AdmDbFigures&;
@@ -128,7 +128,7 @@ static constexpr AdmColumn<AdmDbFigures> dbColumns[] = {
     {{HD_CHANGED_MB, 6, alignRight, 326},
      inLong,
      [](D d) -> Cell {
-         return {d.changed / 256.0, 2};
+         return {static_cast<double>(d.changed) / lvmPagesPerMB, 2};
      }},
     {{HD_CHANGED_PCT, 6, alignRight, 327}, inLong, [](D d) { return percent(d.changed, d.usage.pagesInUse, 2); }},
     {{HD_LAST_COMPLETE_BACKUP, 20, alignRight, 331}, inLong, [](D) -> Cell { return icGetLastBackupDate(); }},

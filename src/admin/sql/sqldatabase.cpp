@@ -12,8 +12,6 @@ template <LvId volume> static std::vector<LvmVolumeInfo> volumesOf() { return lv
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
-static constexpr std::uint32_t pagesOfMB = (1 << 20) / lvmPageSize;
-
 static SqlExact percent(double part, double whole) { return sqlRounded(whole > 0 ? part * 100 / whole : 0, 1); }
 
 template <std::size_t copy> static std::string copyName(const LvmVolumeInfo& volume)
@@ -38,9 +36,9 @@ static SqlRecords<LvmVolumeInfo> volumeRecords(const char* name, std::vector<Lvm
              {"COPY2_STATUS", copyState<1>},
              {"COPY3_NAME", copyName<2>},
              {"COPY3_STATUS", copyState<2>},
-             {"AVAIL_SPACE_MB", [](V v) { return v.definedPages / pagesOfMB; }},
-             {"ALLOC_SPACE_MB", [](V v) { return v.allocatedPages / pagesOfMB; }},
-             {"FREE_SPACE_MB", [](V v) { return (v.definedPages - v.allocatedPages) / pagesOfMB; }}}};
+             {"AVAIL_SPACE_MB", [](V v) { return v.definedPages / lvmPagesPerMB; }},
+             {"ALLOC_SPACE_MB", [](V v) { return v.allocatedPages / lvmPagesPerMB; }},
+             {"FREE_SPACE_MB", [](V v) { return (v.definedPages - v.allocatedPages) / lvmPagesPerMB; }}}};
 }
 
 // ---- The tables ----------------------------------------------------------------------------------------------------
@@ -51,10 +49,10 @@ int sqlDeclareDatabase(SqlDb& db)
     static const SqlRecords<AdmDbFigures> database{
         "DB",
         oneRow<AdmDbFigures>,
-        {{"AVAIL_SPACE_MB", [](D d) { return d.defined / pagesOfMB; }},
-         {"CAPACITY_MB", [](D d) { return d.allocated / pagesOfMB; }},
-         {"MAX_EXTENSION_MB", [](D d) { return (d.defined - d.allocated) / pagesOfMB; }},
-         {"MAX_REDUCTION_MB", [](D d) { return d.usage.reduciblePages / pagesOfMB; }},
+        {{"AVAIL_SPACE_MB", [](D d) { return d.defined / lvmPagesPerMB; }},
+         {"CAPACITY_MB", [](D d) { return d.allocated / lvmPagesPerMB; }},
+         {"MAX_EXTENSION_MB", [](D d) { return (d.defined - d.allocated) / lvmPagesPerMB; }},
+         {"MAX_REDUCTION_MB", [](D d) { return d.usage.reduciblePages / lvmPagesPerMB; }},
          {"PAGE_SIZE", [](D) { return lvmPageSize; }},
          {"USABLE_PAGES", [](D d) { return d.allocated; }},
          {"USED_PAGES", [](D d) { return d.usage.pagesInUse; }},
@@ -68,7 +66,7 @@ int sqlDeclareDatabase(SqlDb& db)
          {"BACKUP_RUNNING", [](D) { return icIsBackupRunning() ? "YES" : "NO"; }},
          {"BACKUP_TYPE", [](D) { return admRunningBackup(); }},
          {"NUM_BACKUP_INCR", [](D) { return icGetIncrementalCount(); }},
-         {"BACKUP_CHG_MB", [](D d) { return sqlRounded(static_cast<double>(d.changed) / pagesOfMB, 1); }},
+         {"BACKUP_CHG_MB", [](D d) { return sqlRounded(static_cast<double>(d.changed) / lvmPagesPerMB, 1); }},
          {"BACKUP_CHG_PCT", [](D d) { return percent(d.changed, d.usage.pagesInUse); }},
          {"LAST_BACKUP_DATE", [](D) { return icGetLastBackupDate(); }},
          {"DB_REORG_EST", [](D d) { return d.reorg ? std::optional(d.reorg->megabytes) : std::nullopt; }},
@@ -79,10 +77,10 @@ int sqlDeclareDatabase(SqlDb& db)
     static const SqlRecords<AdmLogFigures> log{
         "LOG",
         oneRow<AdmLogFigures>,
-        {{"AVAIL_SPACE_MB", [](L l) { return l.defined / pagesOfMB; }},
-         {"CAPACITY_MB", [](L l) { return l.allocated / pagesOfMB; }},
-         {"MAX_EXTENSION_MB", [](L l) { return (l.defined - l.allocated) / pagesOfMB; }},
-         {"MAX_REDUCTION_MB", [](L l) { return l.log.reduciblePages / pagesOfMB; }},
+        {{"AVAIL_SPACE_MB", [](L l) { return l.defined / lvmPagesPerMB; }},
+         {"CAPACITY_MB", [](L l) { return l.allocated / lvmPagesPerMB; }},
+         {"MAX_EXTENSION_MB", [](L l) { return (l.defined - l.allocated) / lvmPagesPerMB; }},
+         {"MAX_REDUCTION_MB", [](L l) { return l.log.reduciblePages / lvmPagesPerMB; }},
          {"PAGE_SIZE", [](L) { return lvmPageSize; }},
          {"USABLE_PAGES", [](L l) { return l.log.usablePages; }},
          {"USED_PAGES", [](L l) { return l.log.pagesInUse; }},
