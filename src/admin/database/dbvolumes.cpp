@@ -24,44 +24,44 @@ struct Kind {
     Message<Text, Text, UInt> copyIsLarger, takesLargerCopy;
     AdmRc noRoom;
 };
-constexpr Kind database{lvDb,
-                        ADM_DBOP_IN_PROGRESS,
-                        ADM_MAX_DBVOLS_EXCEEDED,
-                        ADM_DB_MAX_CAPACITY_EXCEEDED,
-                        ADM_DBDEL_NO_SPACE,
-                        ADM_DBDEL_NOT_SYNCD,
-                        ADM_DBVOL_NOT_DEFINED,
-                        ADM_DBVARYOFF_NOT_SYNCD,
-                        ADM_DBVARYOFF_ONLY_COPY,
-                        ADM_DBVOL_DEFINED,
-                        ADM_DBCOPY_DEFINED,
-                        ADM_DBVOL_DELETED,
-                        ADM_DBVOL_VARYOFF,
-                        ADM_DBCOPY_DEFINED_SYNC,
-                        ADM_DBVOL_DELETE_INITIATED,
-                        ADM_DBVOL_VARYON_INITIATED,
-                        ADM_DBCOPY_LARGER,
-                        ADM_DBCOPY_CONF_MISMATCH,
-                        RC_NODB};
-constexpr Kind recoveryLog{lvLog,
-                           ADM_LOGOP_IN_PROGRESS,
-                           ADM_MAX_LOGVOLS_EXCEEDED,
-                           ADM_LOG_MAX_CAPACITY_EXCEEDED,
-                           ADM_LOGDEL_NO_SPACE,
-                           ADM_LOGDEL_NOT_SYNCD,
-                           ADM_LOGVOL_NOT_DEFINED,
-                           ADM_LOGVARYOFF_NOT_SYNCD,
-                           ADM_LOGVARYOFF_ONLY_COPY,
-                           ADM_LOGVOL_DEFINED,
-                           ADM_LOGCOPY_DEFINED,
-                           ADM_LOGVOL_DELETED,
-                           ADM_LOGVOL_VARYOFF,
-                           ADM_LOGCOPY_DEFINED_SYNC,
-                           ADM_LOGVOL_DELETE_INITIATED,
-                           ADM_LOGVOL_VARYON_INITIATED,
-                           ADM_LOGCOPY_LARGER,
-                           ADM_LOGCOPY_CONF_MISMATCH,
-                           RC_NOLOG};
+constexpr Kind database{.volume = lvDb,
+                        .isBusy = ADM_DBOP_IN_PROGRESS,
+                        .hasTooManyVolumes = ADM_MAX_DBVOLS_EXCEEDED,
+                        .isTooLarge = ADM_DB_MAX_CAPACITY_EXCEEDED,
+                        .deletionNeedsRoom = ADM_DBDEL_NO_SPACE,
+                        .deletionNeedsCopy = ADM_DBDEL_NOT_SYNCD,
+                        .isNotDefined = ADM_DBVOL_NOT_DEFINED,
+                        .offlineNeedsSync = ADM_DBVARYOFF_NOT_SYNCD,
+                        .offlineNeedsCopy = ADM_DBVARYOFF_ONLY_COPY,
+                        .isDefined = ADM_DBVOL_DEFINED,
+                        .copyIsDefined = ADM_DBCOPY_DEFINED,
+                        .isDeleted = ADM_DBVOL_DELETED,
+                        .isOffline = ADM_DBVOL_VARYOFF,
+                        .copyIsFilled = ADM_DBCOPY_DEFINED_SYNC,
+                        .isBeingDeleted = ADM_DBVOL_DELETE_INITIATED,
+                        .comesOnline = ADM_DBVOL_VARYON_INITIATED,
+                        .copyIsLarger = ADM_DBCOPY_LARGER,
+                        .takesLargerCopy = ADM_DBCOPY_CONF_MISMATCH,
+                        .noRoom = RC_NODB};
+constexpr Kind recoveryLog{.volume = lvLog,
+                           .isBusy = ADM_LOGOP_IN_PROGRESS,
+                           .hasTooManyVolumes = ADM_MAX_LOGVOLS_EXCEEDED,
+                           .isTooLarge = ADM_LOG_MAX_CAPACITY_EXCEEDED,
+                           .deletionNeedsRoom = ADM_LOGDEL_NO_SPACE,
+                           .deletionNeedsCopy = ADM_LOGDEL_NOT_SYNCD,
+                           .isNotDefined = ADM_LOGVOL_NOT_DEFINED,
+                           .offlineNeedsSync = ADM_LOGVARYOFF_NOT_SYNCD,
+                           .offlineNeedsCopy = ADM_LOGVARYOFF_ONLY_COPY,
+                           .isDefined = ADM_LOGVOL_DEFINED,
+                           .copyIsDefined = ADM_LOGCOPY_DEFINED,
+                           .isDeleted = ADM_LOGVOL_DELETED,
+                           .isOffline = ADM_LOGVOL_VARYOFF,
+                           .copyIsFilled = ADM_LOGCOPY_DEFINED_SYNC,
+                           .isBeingDeleted = ADM_LOGVOL_DELETE_INITIATED,
+                           .comesOnline = ADM_LOGVOL_VARYON_INITIATED,
+                           .copyIsLarger = ADM_LOGCOPY_LARGER,
+                           .takesLargerCopy = ADM_LOGCOPY_CONF_MISMATCH,
+                           .noRoom = RC_NOLOG};
 
 struct NewVolume {
     std::string name, copied;    // `copied`: the volume of which it is a copy
@@ -83,12 +83,10 @@ static AdmRc resolve(const AdmCmdDesc& cmd, std::string& name)
     return RC_OK;
 }
 
-static bool isBusy(LvmRc rc) { return rc > 40 && rc < 47; }
-
 static AdmRc reply(const AdmCmdDesc& cmd, const Kind& kind, LvmRc rc, std::initializer_list<AdmReply> replies,
                    const std::string& volume)
 {
-    if (isBusy(rc)) return admRefuse(cmd, RC_NOTAVAILABLE, kind.isBusy);
+    if (lvmIsBusy(rc)) return admRefuse(cmd, RC_NOTAVAILABLE, kind.isBusy);
     if (rc == lvmNoThread) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
     if (rc == lvmNoMemory) return admRefuse(cmd, RC_NOMEMORY, ADM_NO_MEMORY);
     if (rc == lvmWriteFailed) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED_SEE_PREV);
@@ -118,7 +116,7 @@ static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
 {
     static constexpr int patienceSeconds = 100;
     LvmRc rc = lvmAddVol(kind.volume, name);
-    for (int second = 0; isBusy(rc) && second < patienceSeconds && !pkDelayThread(1000); second++)
+    for (int second = 0; lvmIsBusy(rc) && second < patienceSeconds && !pkDelayThread(1000); second++)
         rc = lvmAddVol(kind.volume, name);
     return rc;
 }
@@ -180,11 +178,9 @@ static AdmRc startMaking(const AdmCmdDesc& cmd, const Kind& kind, const NewVolum
     return RC_OK;
 }
 
-static constexpr std::uint32_t pagesPerMB = (1 << 20) / lvmPageSize;
-
 static AdmRc checkSize(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
-    const std::uint32_t added = (volume.megabytes - 1) * pagesPerMB / lvmPartitionPages;
+    const std::uint32_t added = (volume.megabytes - 1) / lvmPartitionMB;
     const bool fits = lvmGetDefinedPages(kind.volume) / lvmPartitionPages + added <= lvmMaxLPEntries(kind.volume);
     return fits ? RC_OK : refuseNew(cmd, kind, lvmPartitionsFull, volume);
 }
@@ -195,9 +191,9 @@ static AdmRc checkCopySize(const AdmCmdDesc& cmd, const Kind& kind, const NewVol
     for (const LvmVolumeInfo& info : lvmQueryVolumes(kind.volume)) {
         const auto isCopied = [&](const LvmVolumeInfo::Copy& copy) { return copy.name == volume.copied; };
         if (std::none_of(info.copies.begin(), info.copies.end(), isCopied)) continue;
-        const std::uint32_t needed = info.definedPages / pagesPerMB;
+        const std::uint32_t needed = info.definedPages / lvmPagesPerMB;
         if (usable < needed) return refuseNew(cmd, kind, lvmCopyUnsuitable, volume);
-        if (usable < needed + lvmPartitionPages / pagesPerMB) return RC_OK;
+        if (usable < needed + lvmPartitionMB) return RC_OK;
         return admConfirm(cmd, kind.takesLargerCopy, volume.name, volume.copied, usable - needed);
     }
     return RC_OK;
@@ -339,7 +335,7 @@ template <std::size_t copy> static Cell copyStateCode(Volume volume) // fixed: u
     return state == LvmCopyState::synced ? 22 : state == LvmCopyState::stale ? 20 : 21;
 }
 
-static Cell megabytes(std::uint32_t pages) { return pages / 256; }
+static Cell megabytes(std::uint32_t pages) { return pages / lvmPagesPerMB; }
 
 static constexpr AdmColumn<LvmVolumeInfo> volumeColumns[] = {
     {{HD_VOLNAME_COPY1, 16, alignLeft, 300}, inAll, copyName<0>},
