@@ -95,8 +95,11 @@ static bool isUsedByFile(const std::string& volume)
 
 int icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
-    isUsed = !txn ? isUsedByFile(volume) : true;
-    if (!txn) return tbOk;
+    if (!txn) {
+        isUsed = isUsedByFile(volume);
+        return tbOk;
+    }
+    isUsed = true; // until the table says no
     if (icLockVolHist(txn, LockMode::shared)) return tbNotAvailable;
     isUsed = false;
     int rc;
@@ -149,6 +152,7 @@ bool IcNewestBackups::hold(const VolHistRow& entry, bool isForced, bool deletesL
     if (!icIsDatabaseBackup(entry.type) && !icIsRecoveryPlan(entry.type)) return false;
     const auto last = newest.find(entry.type == VolHistType::backupIncr ? VolHistType::backupFull : entry.type);
     if (last == newest.end()) return !isForced;
-    if (icIsRecoveryPlan(entry.type)) return entry.time >= last->second.time + deletesLatestPlan;
+    const std::uint64_t latest = last->second.time;
+    if (icIsRecoveryPlan(entry.type)) return deletesLatestPlan ? entry.time > latest : entry.time >= latest;
     return !isForced && entry.series >= last->second.series;
 }

@@ -47,9 +47,9 @@ void admDeferBackups() { haltsSoon = true; }
 
 static bool isDue(const BackupTrigger& trigger)
 {
-    const bool isFull = logUsedPct() >= trigger.logFullPct;
-    if (icIsFullRequired()) return isFull || !(haltsSoon || options.disableSchedules);
-    if (!isFull || !isWorthwhile()) return false;
+    const bool isLogFull = logUsedPct() >= trigger.logFullPct;
+    if (icIsFullRequired()) return isLogFull || !(haltsSoon || options.disableSchedules);
+    if (!isLogFull || !isWorthwhile()) return false;
     const Date last = icGetLastBackupDate();
     const std::int64_t seconds = last.isNone() ? -1 : secondsFromTo(last, localDate());
     return seconds < 0 || seconds >= std::int64_t{60} * trigger.minInterval || logFreedPct() >= trigger.minLogFreePct;
@@ -74,11 +74,11 @@ static void endBackup()
     if (admIsHalting()) return icExpectBackup(false);
     dbCheckpointAndWait();
     BackupTrigger trigger;
-    const bool isFull = readTrigger(trigger) && logUsedPct() >= trigger.logFullPct;
-    if (isFull && !isWorthwhile()) outMsgf(IC_WARN_NO_TRIGGER_RELIEF);
+    const bool isLogFull = readTrigger(trigger) && logUsedPct() >= trigger.logFullPct;
+    if (isLogFull && !isWorthwhile()) outMsgf(IC_WARN_NO_TRIGGER_RELIEF);
     if (icGetLogPinLsn() <= keptFrom) notBeforeNs = clockMonotonicNs() + pauseNs;
     icExpectBackup(false);
-    if (isFull) dbRequestCheckpoint();
+    if (isLogFull) dbRequestCheckpoint();
 }
 
 static void check()
@@ -86,8 +86,8 @@ static void check()
     if (!isOn() || icIsBackupExpected() || clockMonotonicNs() < notBeforeNs) return;
     BackupTrigger trigger;
     if (!readTrigger(trigger) || !isDue(trigger)) return;
-    const bool isFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
-    const std::string& className = isFull ? trigger.fullClass : trigger.incrementalClass;
+    const bool takesFull = icIsFullRequired() || icGetIncrementalCount() >= trigger.incrementals;
+    const std::string& className = takesFull ? trigger.fullClass : trigger.incrementalClass;
     const DevClassPointer devClass = pvrFindDevClass(className);
     if (!devClass) {
         if (pvrAllDevClasses().empty()) return; // the classes have not been read yet
@@ -96,9 +96,9 @@ static void check()
     }
     icExpectBackup(true);
     keptFrom = icGetLogPinLsn();
-    const IcBackupType type = isFull ? IcBackupType::full : IcBackupType::incremental;
+    const IcBackupType type = takesFull ? IcBackupType::full : IcBackupType::incremental;
     const auto process = static_cast<int>(admStartBackup(type, devClass, endBackup));
-    if (process != 0) return outMsgf(isFull ? IC_FULL_BACKUP_TRIGGERED : IC_INCR_BACKUP_TRIGGERED, process);
+    if (process != 0) return outMsgf(takesFull ? IC_FULL_BACKUP_TRIGGERED : IC_INCR_BACKUP_TRIGGERED, process);
     icExpectBackup(false);
     outMsgf(IC_TRIGGER_NO_THREAD);
 }
@@ -211,12 +211,12 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
     BackupTrigger trigger;
-    return admChange(cmd, [&](AdmChange& change) {
-        const int rc = backupTriggers.fetch(change, trigger);
-        if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
-        if (!rc) AdmTable<BackupTrigger>(cmd, columns, format).put(trigger);
-        return admReply(cmd, admAnswerOfTable(rc));
-    });
+    TmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admServerAway);
+    const int rc = backupTriggers.fetch(txn, trigger);
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
+    if (!rc) AdmTable<BackupTrigger>(cmd, columns, format).put(trigger);
+    return admReply(cmd, admAnswerOfTable(rc));
 }
 
 static constexpr AdmCommandRow rows[] = {{"DEFINE DBBACKUPTRIGGER", defineTrigger},
