@@ -67,17 +67,17 @@ static AdmRc list(AdmCmdDesc& cmd, const Node& node, const std::string& agent)
     const PolicyPointer policy = pmOpenDomain(node.id);
     if (!policy) return admNothingFits(cmd);
     const bool usesNetwork = node.writePath == lanOnly;
-    return admChange(cmd, [&](AdmChange& change) {
-        AdmTable<Route> table(cmd, columns, AdmFormat::standard);
-        for (const auto& [id, one] : policy->classes)
-            for (const std::string& pool : destinationsOf(one)) {
-                Route route{node.name, agent, one.name, pool};
-                StoragePool found{pool};
-                route.obstacle = usesNetwork ? RESP_LF_NODE_USES_LAN : reasonOf(bfFindObstacle(change, agent, found));
-                if (!table.put(route)) return RC_OK;
-            }
-        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
-    });
+    TmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admServerAway);
+    AdmTable<Route> table(cmd, columns, AdmFormat::standard);
+    for (const auto& [id, one] : policy->classes)
+        for (const std::string& pool : destinationsOf(one)) {
+            Route route{node.name, agent, one.name, pool};
+            StoragePool found{pool};
+            route.obstacle = usesNetwork ? RESP_LF_NODE_USES_LAN : reasonOf(bfFindObstacle(txn, agent, found));
+            if (!table.put(route)) return RC_OK;
+        }
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 static AdmRc validate(AdmCmdDesc& cmd)

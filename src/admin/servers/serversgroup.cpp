@@ -272,9 +272,10 @@ AdmRc admQueryServerGroup(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     std::vector<GroupView> groups;
-    const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
-        return admReply(cmd, admAnswerOfTable(readGroups(change, admNames(pattern), groups)));
-    });
-    if (rc) return rc;
+    {
+        TmTxn txn(HERE);
+        if (!txn) return admReply(cmd, admServerAway);
+        if (const int rc = readGroups(txn, admNames(pattern), groups)) return admReply(cmd, admAnswerOfTable(rc));
+    }
     return admShowAll(cmd, columns, AdmFormat::standard, groups);
 }

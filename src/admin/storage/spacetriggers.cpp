@@ -333,15 +333,15 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     std::vector<AdmKeyword> keywords{{"FORMAT", aFormat(format)}};
     if (isForPools(cmd)) keywords.push_back({"STGPOOL", aPattern(pool)});
     if (const AdmRc rc = admOperands(cmd, 1, {aKind(kind)}, keywords)) return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        const AdmNames wanted = admNames(kind->name + pool);
-        AdmTable<TriggerRow> table(cmd, columnsOf(*kind), format);
-        int rc;
-        for (const TriggerRow& trigger : triggers.scan(change, rc))
-            if (wanted.fits(trigger.name) && !table.put(trigger)) break;
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
-    });
+    TmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admServerAway);
+    const AdmNames wanted = admNames(kind->name + pool);
+    AdmTable<TriggerRow> table(cmd, columnsOf(*kind), format);
+    int rc;
+    for (const TriggerRow& trigger : triggers.scan(txn, rc))
+        if (wanted.fits(trigger.name) && !table.put(trigger)) break;
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 static constexpr AdmCommandRow rows[] = {

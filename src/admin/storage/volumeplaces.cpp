@@ -13,7 +13,7 @@
 
 // Collects the directories of volumes, device classes and triggers. Links in their names are not followed, since a file
 // system that does not answer would block the command.
-static std::set<std::string> placesOfVolumes(const AdmCmdDesc& cmd)
+static std::set<std::string> placesOfVolumes()
 {
     std::set<std::string> places{"/dev", folderOf(psGetInstancePath())};
     const auto add = [&places](const std::string& file) { places.insert(folderOf(psInInstance(file))); };
@@ -22,12 +22,9 @@ static std::set<std::string> placesOfVolumes(const AdmCmdDesc& cmd)
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) add(copy.name);
-    (void)admChange(cmd, [&add](AdmChange& change) { // includes uncommitted changes of this session
-        for (const std::string& prefix : admTriggerPrefixes(change)) add(prefix);
-        return RC_OK;
-    });
     int rc = tbOk;
     if (const TmTxn txn(HERE); txn) {
+        for (const std::string& prefix : admTriggerPrefixes(txn)) add(prefix);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) add(volume.name);
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
             if (icIsDatabaseBackup(entry.type)) add(entry.volume);
@@ -42,7 +39,7 @@ AdmRc admDemandPlace(const AdmCmdDesc& cmd, const std::string& path)
     const std::string full = psInInstance(path), folder = folderOf(full);
     const std::string place = full == folder + "/" ? fileResolve(folder) : folderOf(fileResolve(full));
     const bool isHidden = full.find("/.", full.rfind('/')) != full.npos;
-    const std::set<std::string> places = placesOfVolumes(cmd);
+    const std::set<std::string> places = placesOfVolumes();
     const bool isKnown = places.contains(place) || (places.contains(folder) && fileResolve(folder) == place);
     if (!isHidden && isKnown) return RC_OK;
     const AdmRc rc = admDemandFiles(cmd);
