@@ -17,7 +17,9 @@ int tmInit()
 {
     TMV = std::make_unique<TmGlobals>(nullptr);
     logOnShow(logTm, tmFormatLogRecord);
-    return tmReadRestartRecord();
+    const int rc = tmReadRestartRecord();
+    if (rc) TMV.reset();
+    return rc;
 }
 
 bool tmIsUnwanted()

@@ -5,7 +5,10 @@
 
 #include "start/steps.h"
 
-// Start steps, in this order, and their halts. A step that fails reports the cause.
+[[nodiscard]] bool hasDatabase();
+
+// Start steps, in this order, and their halts. A step that fails reports the cause, and leaves nothing to halt. A halt
+// does nothing if its step has not been done.
 int startVolumes(const StartRequest&);
 int startLog(const StartRequest&);
 int startTransactions(const StartRequest&);
@@ -21,11 +24,12 @@ void haltVolumes();
 // Opens the volumes so that the whole database can be overwritten. Without keepsLog, the log can be overwritten, too.
 [[nodiscard]] int startVolumesToRestore(bool keepsLog);
 // Starts the database. After a restore of pages, `restore` must bring all pages to one consistent state.
-[[nodiscard]] int startRestoredDatabase(const std::function<bool()>& restore);
-// Starts log, transactions, and a database into which a dump is being loaded.
-[[nodiscard]] int startUnfinishedDatabase();
+[[nodiscard]] int openDatabase(const std::function<bool()>& restore);
+// Starts log, transactions and database on open volumes.
+[[nodiscard]] int startOnVolumes(const std::function<bool()>& restore = {});
+[[nodiscard]] int startUnfinishedDatabase(); // does the same while a dump is being loaded
 
-// Runs the four start steps. A failure halts them again.
+// Runs the four start steps. If one fails, those before it are halted again.
 [[nodiscard]] int startEngine();
 void haltEngine();
 // Reads the options, runs the work, and dismounts the volumes that the work has mounted. Returns 1 if the work could
@@ -35,8 +39,3 @@ int workInInstance(const StartRequest& request, const std::function<int()>& work
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
 // For start modes that only look at the volumes, however damaged these are.
 [[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);
-// Makes a new log and database on existing files, and halts the engine again.
-[[nodiscard]] int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases);
-
-int runFormat(StartRequest& request);
-int runExtend(StartRequest& request);

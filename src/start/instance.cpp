@@ -64,26 +64,27 @@ void leaveInstance() { folderLock = File(); }
 
 // Takes away other users' rights to a file. Nothing is changed if the file and its folder have different owners: the
 // server may run as the folder's owner the next time.
-static void closeFile(const std::string& name)
+static void makePrivate(const std::string& name)
 {
     File file;
     if (!fileIsOpenToOthers(name)) return;
-    const bool isClosed = !file.open(name, fileRead | fileWrite) && file.isOfFolder() && !file.makePrivate();
-    outMsgf(isClosed ? START_FILE_CLOSED : START_FILE_OPEN, name);
+    const bool isPrivate = !file.open(name, fileRead | fileWrite) && file.isOfFolder() && !file.makePrivate();
+    outMsgf(isPrivate ? START_FILE_CLOSED : START_FILE_OPEN, name);
 }
 
-void closeFiles()
+void makeFilesPrivate()
 {
     const std::string folder = psGetInstancePath();
-    for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"}) closeFile(folder + name);
+    for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"})
+        makePrivate(folder + name);
     for (const std::string& name : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(name), ssIsDevConfig)) closeFile(psInInstance(name));
+        if (!psCheckList(psInInstance(name), ssIsDevConfig)) makePrivate(psInInstance(name));
     if (isStorageAgent()) return;
-    closeFile(psInInstance(options.databasePageShadowFile.get()));
+    makePrivate(psInInstance(options.databasePageShadowFile.get()));
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
-            for (const LvmVolumeInfo::Copy& copy : volume.copies) closeFile(psInInstance(copy.name));
-    for (const std::string& volume : dsVolumeNames()) closeFile(volume);
+            for (const LvmVolumeInfo::Copy& copy : volume.copies) makePrivate(psInInstance(copy.name));
+    for (const std::string& volume : dsVolumeNames()) makePrivate(volume);
 }
 
 static constexpr const char* firstOptions =

@@ -7,8 +7,8 @@ struct StartRequest;
 bool takeInstance(const StartRequest& request);
 void leaveInstance();
 
-// Closes the instance's files to other users. On a server, call it after ssInit().
-void closeFiles();
+// Takes away other users' rights to the instance's files. On a server, call it after ssInit().
+void makeFilesPrivate();
 
 // The start mode INSTALL.
 int runInstall(StartRequest& request);

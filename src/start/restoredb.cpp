@@ -239,7 +239,7 @@ static void tellSize(const Backup& backup)
     if (pvrFindDevClass(backup.deviceClass)->type != DeviceType::file || !fileExists(backup.volumes[0])) return;
     Reading reading(backup);
     if (reading.isOpen && reading.backup.readContent())
-        outMsgf(IC_RESTORE_REQUIRED_CAPACITY, reading.backup.content.databasePages / 256);
+        outMsgf(IC_RESTORE_REQUIRED_CAPACITY, reading.backup.content.databasePages / lvmPagesPerMB);
 }
 
 // ---- The volumes ---------------------------------------------------------------------------------------------------
@@ -249,7 +249,7 @@ static bool addVolume(const std::string& prefix, std::uint32_t pages)
 {
     char name[16];
     std::snprintf(name, sizeof name, "D%07X.DBV", static_cast<unsigned>(clockSeconds() & 0xFFFFFFF));
-    PsVolumeFormat status(psInInstance(prefix + name), pages / 256 + 1);
+    PsVolumeFormat status(psInInstance(prefix + name), pages / lvmPagesPerMB + 1);
     return psMakeVolume(status, nullptr, [&status] {
         const LvmRc rc = lvmAddVol(lvDb, status.path);
         rc ? outMsgf(START_VOLUME_REFUSED, status.path, rc) : outMsgf(ADM_DBVOL_DEFINED, status.path);
@@ -259,16 +259,17 @@ static bool addVolume(const std::string& prefix, std::uint32_t pages)
 
 static bool makeRoom(const Wanted& wanted, std::uint32_t pages)
 {
-    outMsgf(IC_RESTORE_REQUIRED_CAPACITY, pages / 256);
+    outMsgf(IC_RESTORE_REQUIRED_CAPACITY, pages / lvmPagesPerMB);
     if (const std::uint32_t defined = lvmGetDefinedPages(lvDb); defined < pages) {
-        if (wanted.expansionPrefix.empty()) outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, defined / 256, pages / 256);
+        if (wanted.expansionPrefix.empty())
+            outMsgf(IC_RESTORE_AVAILABLE_CAPACITY, defined / lvmPagesPerMB, pages / lvmPagesPerMB);
         if (wanted.expansionPrefix.empty() || !addVolume(wanted.expansionPrefix, pages - defined)) return false;
     }
     if (lvmGetAllocatedPages(lvDb) >= pages) return true;
-    outMsgf(IC_RESTORE_EXTENDING_CAPACITY, pages / 256);
+    outMsgf(IC_RESTORE_EXTENDING_CAPACITY, pages / lvmPagesPerMB);
     LvmRc rc = lvmResize(lvDb, pages / lvmPartitionPages);
     if (!rc) rc = lvmCommitExtend(lvDb);
-    if (rc) outDiagf(HERE, "Error %d extending the database to %u MB.", rc, pages / 256);
+    if (rc) outDiagf(HERE, "Error %d extending the database to %u MB.", rc, pages / lvmPagesPerMB);
     return !rc;
 }
 
@@ -485,7 +486,7 @@ static bool overwrite(const Plan& plan, const IcContent& content, LogLsn endLsn,
         (void)POINT("restore.log");
         return true;
     };
-    if (startTransactions({}) || startRestoredDatabase(bringForward) || (!isLatest && !endHistory(plan))) return false;
+    if (startTransactions({}) || openDatabase(bringForward) || (!isLatest && !endHistory(plan))) return false;
     dbEndRestore();
     return true;
 }

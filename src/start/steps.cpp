@@ -163,12 +163,6 @@ static int startExpiration(const StartRequest&)
     return imStartExpiration();
 }
 
-static int startPrivacy(const StartRequest&)
-{
-    closeFiles();
-    return 0;
-}
-
 // Processes and sessions can wait for each other, so all sessions are aborted when the processes do not end at once. If
 // a process still runs minutes later, the program ends without closing the database.
 static void haltProcesses()
@@ -225,11 +219,11 @@ static constexpr StartStep allSteps[] = {
     {"policy", inServer, startBy<pmInit>, pmHalt},
     {"inventory", inServer, [](const StartRequest&) { return imInit(); }, imHalt},
     {"storage pools", inServer, startBy<ssInit>, ssHalt},
-    {"privacy", inBoth, startPrivacy, nullptr},
+    {"privacy", inBoth, [](const StartRequest&) { return makeFilesPrivate(), 0; }, nullptr},
     {"kept volumes", inServer, startKeptVolumes, nullptr}, // before scratch volumes are chosen
     {"modules", inServer, startBy<spiInit>, spiHalt},
     {"libraries", inServer, startBy<mmsInit>, mmsHalt},
-    {"paths", inServer, startBy<naInit>, naHalt},
+    {"paths and data movers", inServer, startBy<naInit>, naHalt},
     {"mounted volumes", inBoth, startBy<mmsStartMounted>, mmsHaltMounted},
     {"bitfiles", inServer, startBy<bfInitVars>, bfHalt},
     {"device configuration", inServer, startDeviceConfig, haltDeviceConfig},

@@ -164,7 +164,7 @@ void restore(std::initializer_list<Stored*> streams, bool keepsLog)
         icOnlineMediaRedo(backup->endLsn);
         return true;
     };
-    ASSERT_EQ(startRestoredDatabase(bringForward), 0);
+    ASSERT_EQ(openDatabase(bringForward), 0);
     dbEndRestore();
     haltEngine();
 }

@@ -23,6 +23,7 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "start/engine.h"
+#include "start/format.h"
 
 namespace
 {

@@ -15,6 +15,7 @@
 #include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
 #include "start/engine.h"
+#include "start/format.h"
 #include "support/startmodes.h"
 
 namespace
