@@ -60,7 +60,7 @@ template <typename Entry, typename Row>
     if (!written || admNoted(written) || !known) return written;
     const auto changed = std::make_shared<Entry>(*known);
     admCopyMistakes(*changed, row);
-    directory.show(row.name, changed);
+    directory.publish(row.name, changed);
     return written;
 }
 

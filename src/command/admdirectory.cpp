@@ -30,20 +30,20 @@ public:
     {
         unseen.insert(&changes.try_emplace({refresh, std::string(name)}).first->first);
     }
-    int showOwn(TmTxnDesc* txn)
+    int publishOwn(TmTxnDesc* txn)
     {
         for (const Change* const change : std::exchange(unseen, {})) {
-            AdmShow show;
-            if (const int rc = change->first(txn, change->second, show)) return rc;
-            show(&own);
+            AdmPublish publish;
+            if (const int rc = change->first(txn, change->second, publish)) return rc;
+            publish(&own);
         }
         return tbOk;
     }
     TmVote prepare(TmTxnDesc* txn) override
     {
-        for (auto& [change, show] : changes) {
+        for (auto& [change, publish] : changes) {
             const auto& [refresh, name] = change;
-            if (const int rc = refresh(txn, name, show)) {
+            if (const int rc = refresh(txn, name, publish)) {
                 outDiagf(HERE, "What has changed of \"%s\" cannot be read, result %d.", name.c_str(), rc);
                 return TmVote::abort;
             }
@@ -53,14 +53,14 @@ public:
     void end(TmTxnDesc*, bool aborts) override
     {
         if (aborts) return;
-        for (const auto& [change, show] : changes) show(nullptr);
+        for (const auto& [change, publish] : changes) publish(nullptr);
     }
 
     AdmOwnView own;
 
 private:
     using Change = std::pair<AdmRefresh, std::string>;
-    std::map<Change, AdmShow> changes;
+    std::map<Change, AdmPublish> changes;
     std::set<const Change*> unseen; // not yet in the transaction's own view
     std::vector<std::function<void()>> releases;
 };
@@ -84,7 +84,7 @@ void admRefreshAtCommit(TmTxnDesc* txn, AdmRefresh refresh, std::string_view nam
 AdmAnswer admRefreshOwnView(TmTxnDesc* txn)
 {
     AdmChanges* const changes = changesOf(txn);
-    return changes ? admAnswerOfTable(changes->showOwn(txn)) : admInternal;
+    return changes ? admAnswerOfTable(changes->publishOwn(txn)) : admInternal;
 }
 
 const AdmOwnEntries& admOwnEntries(const void* place)
@@ -209,12 +209,12 @@ static std::atomic<void (*)(const std::string& name, bool exists)> onNodeChange{
 
 void admOnNodeChange(void (*routine)(const std::string& name, bool exists)) { onNodeChange = routine; }
 
-template <const auto& kind> static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
+template <const auto& kind> static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     decltype(kind.directory.find(name)) entry;
     const int rc = kind.read(txn, name, entry);
-    show = [name, entry](AdmOwnView* own) {
-        kind.directory.show(name, entry, own);
+    publish = [name, entry](AdmOwnView* own) {
+        kind.directory.publish(name, entry, own);
         if constexpr (&kind.directory == static_cast<const void*>(&nodeDirectory))
             if (const auto routine = onNodeChange.load(); routine && !own) routine(name, entry != nullptr);
     };
@@ -273,7 +273,7 @@ static int loadNodes(TmTxnDesc* txn)
     for (const Node& row : nodes.scan(txn, rc)) {
         const auto node = std::make_shared<Node>(row);
         if (const auto at = domains.find(row.id); at != domains.end()) node->domain = at->second;
-        nodeDirectory.show(row.name, node);
+        nodeDirectory.publish(row.name, node);
     }
     return rc;
 }
@@ -291,7 +291,7 @@ static int loadAdmins(TmTxnDesc* txn)
         const auto admin = std::make_shared<AdminEntry>(std::move(rights[row.id]));
         static_cast<Administrator&>(*admin) = row;
         if (const auto own = days.find(row.name); own != days.end()) admin->passwordDays = own->second;
-        adminDirectory.show(row.name, admin);
+        adminDirectory.publish(row.name, admin);
     }
     return rc;
 }
@@ -302,7 +302,7 @@ static int loadServers(TmTxnDesc* txn)
     for (const ServerConnect& row : serverConnects.scan(txn, rc)) {
         Directory<ServerEntry>::Pointer server;
         if (const int failed = readServer(txn, row.name, server)) return failed;
-        serverDirectory.show(row.name, server);
+        serverDirectory.publish(row.name, server);
     }
     return rc;
 }

@@ -71,10 +71,11 @@ using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
 // Routines that follow a table (see tbFollow) call admRefreshAtCommit for each changed name. Just before the commit,
-// `refresh` reads the name's rows, returns a TbRc, and sets `show`. After the commit, show(nullptr) publishes the entry
-// to all. admRefreshOwnView() calls `refresh`, too, and then show(&own) for the transaction's own commands.
-using AdmShow = std::function<void(AdmOwnView* own)>;
-using AdmRefresh = int (*)(TmTxnDesc* txn, const std::string& name, AdmShow& show);
+// `refresh` reads the name's rows, returns a TbRc, and sets `publish`, which puts the entry into memory.
+// publish(nullptr) is called after the commit, for all. publish(&own) is called by admRefreshOwnView(), and only the
+// transaction's own commands see the entry.
+using AdmPublish = std::function<void(AdmOwnView* own)>;
+using AdmRefresh = int (*)(TmTxnDesc* txn, const std::string& name, AdmPublish& publish);
 void admRefreshAtCommit(TmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
 // Publishes the transaction's changes to its own commands now.
 [[nodiscard]] AdmAnswer admRefreshOwnView(TmTxnDesc* txn);
@@ -170,7 +171,7 @@ public:
         return entries;
     }
 
-    void show(const std::string& name, const Pointer& entry, AdmOwnView* own = nullptr) // entry null: removed
+    void publish(const std::string& name, const Pointer& entry, AdmOwnView* own = nullptr) // entry null: removed
     {
         if (own) {
             (*own)[this][name] = entry;

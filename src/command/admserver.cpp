@@ -225,7 +225,7 @@ static AdmAnswer rememberServerKey(std::string_view name, std::string_view key, 
     if (!known) return admNoServer;
     const auto server = std::make_shared<ServerEntry>(*known);
     setKey(*server, server->info, key, ofNode);
-    serverDirectory.show(server->name, server);
+    serverDirectory.publish(server->name, server);
     return admOk;
 }
 

@@ -189,12 +189,12 @@ static int readSettings(TmTxnDesc* txn, ServerSettings& settings)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static int refreshSettings(TmTxnDesc* txn, const std::string&, AdmShow& show)
+static int refreshSettings(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
 {
     const auto settings = std::make_shared<ServerSettings>();
     const int rc = readSettings(txn, *settings);
     if (isStorageAgent()) static_cast<ServerIdentity&>(*settings) = admGetIdentity();
-    show = [settings](AdmOwnView* own) {
+    publish = [settings](AdmOwnView* own) {
         if (own) {
             (*own)[settingsKey][""] = settings;
             return;
@@ -221,9 +221,9 @@ AdmAnswer admReadSettings()
 AdmAnswer admReadSettingsAgain()
 {
     return admInTxn(HERE, [](TmTxnDesc* txn) {
-        AdmShow show;
-        const int rc = refreshSettings(txn, {}, show);
-        if (!rc) show(nullptr);
+        AdmPublish publish;
+        const int rc = refreshSettings(txn, {}, publish);
+        if (!rc) publish(nullptr);
         return admAnswerOfTable(rc);
     });
 }
@@ -322,7 +322,7 @@ void admInitAgent()
     const auto console = std::make_shared<AdminEntry>();
     console->name = serverConsole;
     console->isSystem = true;
-    adminDirectory.show(console->name, console);
+    adminDirectory.publish(console->name, console);
     const LatchedAlone latched(latch);
     defaultServerKey = newServerKey();
 }

@@ -231,12 +231,12 @@ static std::vector<std::byte> clientVector(std::string_view node)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-template <EventSource source> static int refresh(TmTxnDesc* txn, const std::string&, AdmShow& show)
+template <EventSource source> static int refresh(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
 {
     int rc;
     const auto rules = std::make_shared<Rules>();
     for (const EventRule& rule : tableOf(source).scan(txn, rc)) rules->push_back(known(rule));
-    show = [rules](AdmOwnView* own) {
+    publish = [rules](AdmOwnView* own) {
         if (own) {
             (*own)[&tableOf(source)][""] = rules;
             return;
@@ -283,12 +283,12 @@ static AdmAnswer readRules()
 {
     const TmTxn txn(HERE);
     if (!txn) return admServerAway;
-    AdmShow showServers, showClients;
-    int rc = refresh<EventSource::server>(txn, {}, showServers);
-    if (!rc) rc = refresh<EventSource::node>(txn, {}, showClients);
+    AdmPublish publishServers, publishClients;
+    int rc = refresh<EventSource::server>(txn, {}, publishServers);
+    if (!rc) rc = refresh<EventSource::node>(txn, {}, publishClients);
     if (rc) return admAnswerOfTable(rc);
-    showServers(nullptr);
-    showClients(nullptr);
+    publishServers(nullptr);
+    publishClients(nullptr);
     return admOk;
 }
 

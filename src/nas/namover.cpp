@@ -54,13 +54,13 @@ NaRc naReadDmPassword(const DataMover& mover, std::string& password)
 
 static std::atomic<std::uint32_t> lastId;
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     const auto row = std::make_shared<DataMover>();
     row->name = name;
     const int rc = dataMovers.fetch(txn, *row);
     const MoverPointer mover = rc ? nullptr : row;
-    show = [name, mover](AdmOwnView* own) { moverDirectory.show(name, mover, own); };
+    publish = [name, mover](AdmOwnView* own) { moverDirectory.publish(name, mover, own); };
     return rc == tbNotFound ? tbOk : rc;
 }
 
@@ -73,7 +73,7 @@ int naLoadMovers(TmTxnDesc* txn)
     int rc;
     for (const DataMover& row : dataMovers.scan(txn, rc)) {
         if (!row.clearPassword.empty()) old.push_back(row);
-        moverDirectory.show(row.name, std::make_shared<DataMover>(row));
+        moverDirectory.publish(row.name, std::make_shared<DataMover>(row));
         lastId = std::max(lastId.load(), row.id);
     }
     for (DataMover& row : old) {

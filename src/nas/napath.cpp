@@ -106,12 +106,12 @@ static int readAll(TmTxnDesc* txn, std::vector<PathPointer>& paths) // TbRc
     return rc;
 }
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     const auto row = std::make_shared<NaPath>(keyOf(name));
     const int rc = read(txn, *row);
     const PathPointer path = rc ? nullptr : row;
-    show = [name, path](AdmOwnView* own) { pathDirectory.show(name, path, own); };
+    publish = [name, path](AdmOwnView* own) { pathDirectory.publish(name, path, own); };
     return rc == tbNotFound ? tbOk : rc;
 }
 
@@ -135,7 +135,7 @@ int naLoadPaths(TmTxnDesc* txn)
     pathDirectory.clear();
     const int rc = readAll(txn, paths);
     for (const PathPointer& path : paths) {
-        pathDirectory.show(path->name, path);
+        pathDirectory.publish(path->name, path);
         lastId = std::max(lastId.load(), path->id);
     }
     return rc;
@@ -147,7 +147,7 @@ void naTakePath(const PathTo& to, const PathFrom& from, NaPath path)
     setDestination(path, to);
     setName(path);
     path.id = ++lastId;
-    pathDirectory.show(path.name, std::make_shared<NaPath>(path));
+    pathDirectory.publish(path.name, std::make_shared<NaPath>(path));
 }
 
 // ---- Finding paths -------------------------------------------------------------------------------------------------

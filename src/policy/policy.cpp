@@ -94,11 +94,11 @@ static int readDomain(TmTxnDesc* txn, const std::string& name, PolicyPointer& fo
     return pmReadSet(txn, name, pmActiveSet, policy->classes);
 }
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     PolicyPointer policy;
     const int rc = readDomain(txn, name, policy);
-    show = [name, policy](AdmOwnView* own) { policyDirectory.show(name, policy, own); };
+    publish = [name, policy](AdmOwnView* own) { policyDirectory.publish(name, policy, own); };
     return rc;
 }
 
@@ -120,11 +120,11 @@ int pmLoadPolicy(TmTxnDesc* txn)
     tbFollow(managementClasses.name, followSet);
     tbFollow(copyGroups.name, followSet);
     int rc;
-    AdmShow show;
+    AdmPublish publish;
     policyDirectory.clear();
     for (const PolicyDomain& row : policyDomains.scan(txn, rc)) {
-        if (const int failed = refresh(txn, row.name, show)) return failed;
-        show(nullptr);
+        if (const int failed = refresh(txn, row.name, publish)) return failed;
+        publish(nullptr);
     }
     return rc;
 }

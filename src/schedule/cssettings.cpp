@@ -48,11 +48,11 @@ static void tellChange(AdmOwnView* own)
     for (void (*const routine)() : changeRoutines()) routine();
 }
 
-static int showSettings(TmTxnDesc* txn, const std::string&, AdmShow& show)
+static int refreshSettings(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
 {
     SchedulerSettings changed;
     const int rc = schedulerSettings.fetch(txn, changed);
-    show = [changed](AdmOwnView* own) {
+    publish = [changed](AdmOwnView* own) {
         if (!own) {
             const Locked locked(mutex);
             current = changed;
@@ -62,9 +62,9 @@ static int showSettings(TmTxnDesc* txn, const std::string&, AdmShow& show)
     return rc;
 }
 
-static int showPlan(TmTxnDesc*, const std::string&, AdmShow& show)
+static int refreshPlan(TmTxnDesc*, const std::string&, AdmPublish& publish)
 {
-    show = tellChange;
+    publish = tellChange;
     return tbOk;
 }
 
@@ -86,9 +86,10 @@ static int load(TmTxnDesc* txn)
 int csInit()
 {
     static constexpr PmBelongings belongings{csDeleteNodeAssocs, csDeleteDomainSchedules};
-    tbFollow(schedulerSettings.name, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, showSettings, ""); });
+    tbFollow(schedulerSettings.name,
+             [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, refreshSettings, ""); });
     for (const char* const table : {pendingEntries.name, promptAddresses.name})
-        tbFollow(table, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, showPlan, ""); });
+        tbFollow(table, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, refreshPlan, ""); });
     pmSetBelongings(&belongings);
     TmTxn txn(HERE);
     int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);

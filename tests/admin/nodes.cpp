@@ -70,7 +70,7 @@ TEST(NodesBesideOthers, AQueryOverManyNodesAnswersAtOnceAndKeepsNoCopyOfThem)
         Node node;
         node.name = "CARL" + std::to_string(count + i);
         node.id = count + i;
-        nodeDirectory.show(node.name, std::make_shared<const Node>(node));
+        nodeDirectory.publish(node.name, std::make_shared<const Node>(node));
     }
     for (const char* const question : {"QUERY NODE", "SELECT * FROM NODES"}) {
         AdminClient joe(server.connect(), asAdmin("JOE"), "joes");

@@ -33,7 +33,7 @@ protected:
         node->name = name;
         node->id = id;
         node->type = type;
-        nodeDirectory.show(name, node);
+        nodeDirectory.publish(name, node);
     }
     std::string entry() const
     {
@@ -60,7 +60,7 @@ TEST_F(DirectoryEntry, followsTheNodes)
     setNode("BEN", 3);
     psAdFollowNode("BEN", true);
     EXPECT_EQ(nodesOfEntry(), "Node = ADA\nNode = BEN\n");
-    nodeDirectory.show("ADA", nullptr);
+    nodeDirectory.publish("ADA", nullptr);
     psAdFollowNode("ADA", false);
     EXPECT_EQ(nodesOfEntry(), "Node = BEN\n");
     psAdFollowPort(4711);

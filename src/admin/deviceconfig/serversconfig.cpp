@@ -105,7 +105,7 @@ AdmRc admDefineServerFromConfig(AdmCmdDesc& cmd)
     server->id++;
     server->info.resets = resetNodeKey; // the next sign-on to that server makes a new key
     if (server->key.empty()) server->info.resets |= resetServerKey;
-    serverDirectory.show(server->name, server);
+    serverDirectory.publish(server->name, server);
     return RC_OK;
 }
 

@@ -165,7 +165,7 @@ static void dropIfUnused(const std::string& library) REQUIRES(mmsMutex)
         mmsSlots.erase(at);
 }
 
-static void show(const std::string& name, LibraryPointer library)
+static void publishLibrary(const std::string& name, LibraryPointer library)
 {
     const Locked locked(mmsMutex);
     mmsSlots[name].library = std::move(library);
@@ -173,7 +173,7 @@ static void show(const std::string& name, LibraryPointer library)
     mmsChanged.broadcast();
 }
 
-static void show(const std::string& library, const std::string& name, DrivePointer drive)
+static void publishDrive(const std::string& library, const std::string& name, DrivePointer drive)
 {
     const Locked locked(mmsMutex);
     auto& all = mmsSlots[library].drives;
@@ -188,13 +188,13 @@ static void show(const std::string& library, const std::string& name, DrivePoint
     mmsChanged.broadcast();
 }
 
-static int refreshLibrary(TmTxnDesc* txn, const std::string& name, AdmShow& shows)
+static int refreshLibrary(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     auto row = std::make_shared<Library>();
     row->name = name;
     const int rc = libraries.fetch(txn, *row);
-    shows = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
-        if (!own) show(name, library); // null: the transaction has committed
+    publish = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
+        if (!own) publishLibrary(name, library);
     };
     return rc == tbNotFound ? tbOk : rc;
 }
@@ -209,19 +209,19 @@ static void followUse(const DrivePointer& drive, bool isUsable)
 
 static constexpr char between = ' '; // names contain no blank
 
-static int refreshDrive(TmTxnDesc* txn, const std::string& both, AdmShow& shows)
+static int refreshDrive(TmTxnDesc* txn, const std::string& both, AdmPublish& publish)
 {
     const std::size_t end = both.find(between);
     auto row = std::make_shared<Drive>();
     row->library = both.substr(0, end);
     row->name = both.substr(end + 1);
     const int rc = drives.fetch(txn, *row);
-    shows = [row, isThere = rc == tbOk](const AdmOwnView* own) {
+    publish = [row, isThere = rc == tbOk](const AdmOwnView* own) {
         if (own) return;
         DriveView before;
         const bool wasUsable = mmsFindDriveDesc(row->library, row->name, before) && before.drive->isOnline;
         const bool isUsable = isThere && row->isOnline;
-        show(row->library, row->name, isThere ? DrivePointer(row) : nullptr);
+        publishDrive(row->library, row->name, isThere ? DrivePointer(row) : nullptr);
         if (isUsable != wasUsable) followUse(isUsable ? row : before.drive, isUsable);
     };
     return rc == tbNotFound ? tbOk : rc;
@@ -258,10 +258,10 @@ void mmsSetPaths(const MmsPaths* paths)
 static int load(TmTxnDesc* txn)
 {
     int rc;
-    for (const Library& row : libraries.scan(txn, rc)) show(row.name, std::make_shared<Library>(row));
+    for (const Library& row : libraries.scan(txn, rc)) publishLibrary(row.name, std::make_shared<Library>(row));
     if (rc) return rc;
     for (const Drive& row : drives.scan(txn, rc)) {
-        show(row.library, row.name, std::make_shared<Drive>(row));
+        publishDrive(row.library, row.name, std::make_shared<Drive>(row));
         if (!row.isOnline) outMsgf(MMS_DRIVE_MADE_OFFLINE, row.name, row.library);
     }
     return rc;
@@ -288,13 +288,13 @@ void mmsHalt()
 void mmsPutLibrary(Library library)
 {
     const std::string name = library.name;
-    show(name, std::make_shared<Library>(std::move(library)));
+    publishLibrary(name, std::make_shared<Library>(std::move(library)));
 }
 
 void mmsPutDrive(Drive drive)
 {
     const std::string library = drive.library, name = drive.name;
-    show(library, name, std::make_shared<Drive>(std::move(drive)));
+    publishDrive(library, name, std::make_shared<Drive>(std::move(drive)));
 }
 
 void mmsDropAll()
