@@ -1,9 +1,8 @@
-// Sessions of administrators, other servers and storage agents. Their routines return when the session is over.
+// Sessions of other servers and storage agents. Their routines return when the session is over.
 #pragma once
 
 #include "session/signon/smkind.h"
 
-void smAdminSession(SESSDESC& sess, SignOn&);
 void smLibraryServerSession(SESSDESC& sess, SignOn&);
 void smEventLogSession(SESSDESC& sess, SignOn&);
 void smDatabaseServerSession(SESSDESC& sess, SignOn&); // a storage agent works with this server's tables

@@ -6,9 +6,7 @@
 #include <utility>
 
 #include "command/actsummary.h"
-#include "command/admadmin.h"
 #include "kernel/format.h"
-#include "kernel/strings.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "process/media.h"
@@ -299,20 +297,17 @@ static void show(OutStreamDesc* out, std::uint16_t id, const AffinityCluster& cl
               outFmtNumber64(totals.commWaitMs).c_str(), outFmtNumber64(totals.mediaWaitMs).c_str());
 }
 
-AdmRc smShowAffinityClusters(AdmCmdDesc& cmd)
+void smShowAffinityClusters(OutStreamDesc* out, bool deletesEmpty)
 {
-    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
-    const bool deletes = cmd.tokens.size() > 2 && strAbbrevMatch(strUpper(cmd.tokens[2].text), "DELETE", 1);
     std::map<std::uint16_t, AffinityCluster> clusters;
     {
         const Locked locked(table.mutex);
         clusters = table.clusters;
     }
-    for (const auto& [id, cluster] : clusters) show(cmd.out, id, cluster);
-    if (deletes) {
+    for (const auto& [id, cluster] : clusters) show(out, id, cluster);
+    if (deletesEmpty) {
         smDeleteStaleAffinityClusters(0);
-        outPrintf(cmd.out, "Those without sessions are deleted now.~");
+        outPrintf(out, "Those without sessions are deleted now.~");
     }
-    outPrintf(cmd.out, "%zu affinity clusters~", clusters.size());
-    return RC_OK;
+    outPrintf(out, "%zu affinity clusters~", clusters.size());
 }

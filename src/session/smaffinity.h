@@ -5,7 +5,6 @@
 #include <cstdint>
 
 #include "command/admtables.h"
-#include "command/command.h"
 #include "session/session.h"
 
 struct SessionTotals {
@@ -34,4 +33,4 @@ int smValidateAffinityCluster(SESSDESC& sess); // leaves the cluster; 0, or -1: 
 void smLeaveAffinityCluster(SESSDESC& sess);   // at each session's end
 
 void smDeleteStaleAffinityClusters(int leastSeconds = 3600); // deletes empty clusters that are unused for so long
-AdmRc smShowAffinityClusters(AdmCmdDesc& cmd);
+void smShowAffinityClusters(OutStreamDesc* out, bool deletesEmpty);

@@ -1,14 +1,11 @@
 // Cancels sessions. No mutex is held while a session's waits are ended.
 #include "session/smcancel.h"
 
-#include "command/admadmin.h"
 #include "command/admnode.h"
 #include "command/admres.h"
 #include "command/admsettings.h"
 #include "command/operands.h"
 #include "db/tmwaits.h"
-#include "kernel/strings.h"
-#include "messages/command.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
@@ -67,7 +64,7 @@ static void markNode(const SessionWho& who)
     if (txn && admSetNodeSessCanceled(txn, who.client, who.owner) == admOk) (void)txn.end();
 }
 
-static AdmRc cancelByCommand(AdmCmdDesc& cmd, std::uint32_t sessNum) // 0: all sessions of nodes
+bool smCancelByCommand(std::uint32_t sessNum, OutStreamDesc* out)
 {
     bool isFound = false;
     for (const Session& sess : smSessions()) {
@@ -75,25 +72,9 @@ static AdmRc cancelByCommand(AdmCmdDesc& cmd, std::uint32_t sessNum) // 0: all s
         const bool isNode = who.clientType == ClientType::node;
         if (sessNum ? sess->sessNum != sessNum : !isNode) continue;
         isFound = true;
-        if (cancel(*sess, cmd.out, false) == cancelDone && isNode) markNode(who);
+        if (cancel(*sess, out, false) == cancelDone && isNode) markNode(who);
     }
-    return isFound ? RC_OK : RC_NOTFOUND;
-}
-
-AdmRc smCancelSessionCmd(AdmCmdDesc& cmd)
-{
-    constexpr std::size_t words = 3;
-    if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    if (cmd.tokens.size() < words) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    if (cmd.tokens.size() > words) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, cmd.tokens[words].text);
-    const AdmToken& wanted = cmd.tokens[2];
-    const bool all = strAbbrevMatch(strUpper(wanted.text), "ALL", 2);
-    const std::uint64_t number = aToInt64(wanted.text);
-    if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX)))
-        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, wanted.text);
-    const AdmRc rc = cancelByCommand(cmd, static_cast<std::uint32_t>(number));
-    if (rc == RC_NOTFOUND) outTextf(cmd.out, SESS_CANCEL_NOT_FOUND, strUpper(wanted.text));
-    return rc;
+    return isFound;
 }
 
 // ---- Preemption ----------------------------------------------------------------------------------------------------

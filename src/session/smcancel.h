@@ -5,12 +5,13 @@
 #include <cstdint>
 #include <string>
 
-#include "command/command.h"
 #include "session/session.h"
 
 struct TmLockWaiter;
 
-AdmRc smCancelSessionCmd(AdmCmdDesc& cmd);
+// Cancels a session, or with the number 0 all sessions of nodes. The nodes' clients are told at their next sign-on.
+// False: there is no such session.
+bool smCancelByCommand(std::uint32_t sessNum, OutStreamDesc* out);
 
 // Hooks for the transaction manager. A lock wait is limited in time while the result of smWatchLockWait exists.
 std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);

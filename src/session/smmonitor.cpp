@@ -15,7 +15,6 @@
 #include "session/smcancel.h"
 #include "session/smmounts.h"
 #include "session/smpartner.h"
-#include "session/smquery.h"
 #include "session/smunauthenticated.h"
 #include "session/smview.h"
 #include "session/verbs/verbs.h"
@@ -189,7 +188,6 @@ static void registerParts()
 {
     smAtSessionEnd(smRemoveSessMountCount);
     smAtSessionEnd(smLeaveAffinityCluster);
-    smRegisterSessionCommands();
 }
 
 int smMonitorStart()

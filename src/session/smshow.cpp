@@ -1,7 +1,4 @@
 // Displays of sessions, for SHOW SESSIONS and for reports of faults.
-#include "session/smshow.h"
-
-#include "command/admadmin.h"
 #include "kernel/check.h"
 #include "kernel/format.h"
 #include "output/outmsg.h"
@@ -49,11 +46,9 @@ static void showSession(OutStreamDesc* out, const SESSDESC& sess)
     outPrintf(out, "  Mount points: %d~", smGetSessMountCount(who.id, view.number));
 }
 
-AdmRc smShowSessions(AdmCmdDesc& cmd)
+void smShowSessions(OutStreamDesc* out)
 {
-    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
-    for (const Session& sess : smSessions()) showSession(cmd.out, *sess);
-    return RC_OK;
+    for (const Session& sess : smSessions()) showSession(out, *sess);
 }
 
 static std::vector<Session> sessionsOfThread()
@@ -67,8 +62,8 @@ static std::vector<Session> sessionsOfThread()
     return own;
 }
 
-void smSessionContextReport(OutStreamDesc* out)
+static void reportOwnSessions(OutStreamDesc* out)
 {
     for (const Session& sess : sessionsOfThread()) showSession(out, *sess);
 }
-static const bool isReported = (pkAtLogicAbort(smSessionContextReport), true);
+static const bool isReported = (pkAtLogicAbort(reportOwnSessions), true);

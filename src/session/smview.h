@@ -43,5 +43,7 @@ struct SessionView {
 };
 SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs);
 
+void smShowSessions(OutStreamDesc* out); // all of them, for diagnosis
+
 std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs); // 0 when thenNs is later
 std::vector<std::string> smMediaNames(const Media& entry, const char* scratch);

@@ -3,6 +3,7 @@
 
 #include "command/admdirectory.h"
 #include "command/admlock.h"
+#include "command/command.h"
 #include "config/cc.h"
 #include "messages/command.h"
 #include "platform/pointcontrol.h"

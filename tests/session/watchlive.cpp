@@ -1,4 +1,5 @@
 // Consoles, scheduled commands and sessions with other servers, on a whole server.
+#include "command/command.h"
 #include "kernel/bytes.h"
 #include "messages/schedule.h"
 #include "output/events.h"

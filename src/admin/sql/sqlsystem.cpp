@@ -13,10 +13,11 @@
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/events.h"
+#include "platform/clock.h"
 #include "process/process.h"
 #include "schedule/csmanager.h"
 #include "schedule/cssettings.h"
-#include "session/smquery.h"
+#include "session/smview.h"
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 
@@ -49,9 +50,29 @@ static std::vector<ProcInfo> processes()
 
 static std::vector<OptionRow> allOptions() { return {optTable().begin(), optTable().end()}; }
 
-template <std::size_t place> static std::optional<std::string> media(const SessionsRow& session)
+static std::vector<SessionView> presentSessions()
 {
-    return session.media[place];
+    const std::uint64_t nowNs = clockMonotonicNs();
+    std::vector<SessionView> all;
+    for (const Session& sess : smSessions()) all.push_back(smGetView(*sess, nowNs));
+    return all;
+}
+
+// The media that the session uses or awaits in this state.
+template <MediaState state> static std::string media(const SessionView& sess)
+{
+    constexpr std::size_t room = 1024;
+    const std::string noPool = state == MediaState::outputAccessWait ? "Unknown" : " ";
+    std::string text;
+    for (const Media& entry : sess.media) {
+        if (entry.state != state) continue;
+        for (const std::string& name : smMediaNames(entry, "SCRATCH")) {
+            const std::string item = (entry.pool.empty() ? noPool : entry.pool) + "," + name + "," +
+                                     std::to_string(smSecondsSince(entry.sinceNs, sess.nowNs));
+            if (text.size() + 1 + item.size() < room) text += (text.empty() ? "" : ":") + item;
+        }
+    }
+    return text;
 }
 
 // ---- The tables ----------------------------------------------------------------------------------------------------
@@ -115,28 +136,31 @@ int sqlDeclareSystem(SqlDb& db)
          {"SUBLEVEL", [](S) { return product.sublevel; }}}};
     static const SqlRecords<OptionRow> optionRows{
         "OPTIONS", allOptions, {{"OPTION_NAME", &OptionRow::keyword}, {"OPTION_VALUE", optShown}}};
-    static const SqlRecords<SessionsRow> sessions{"SESSIONS",
-                                                  smSessionRows,
-                                                  {{"SESSION_ID", &SessionsRow::sessionId},
-                                                   {"START_TIME", &SessionsRow::startTime},
-                                                   {"COMMMETHOD", &SessionsRow::commMethod},
-                                                   {"STATE", &SessionsRow::state},
-                                                   {"WAIT_SECONDS", &SessionsRow::waitSeconds},
-                                                   {"BYTES_SENT", &SessionsRow::bytesSent},
-                                                   {"BYTES_RECEIVED", &SessionsRow::bytesReceived},
-                                                   {"SESSION_TYPE", &SessionsRow::sessionType},
-                                                   {"CLIENT_PLATFORM", &SessionsRow::clientPlatform},
-                                                   {"CLIENT_NAME", &SessionsRow::clientName},
-                                                   {"OWNER_NAME", &SessionsRow::ownerName},
-                                                   {"MOUNT_POINT_WAIT", media<0>},
-                                                   {"INPUT_MOUNT_WAIT", media<1>},
-                                                   {"INPUT_VOL_WAIT", media<2>},
-                                                   {"INPUT_VOL_ACCESS", media<3>},
-                                                   {"OUTPUT_MOUNT_WAIT", media<4>},
-                                                   {"OUTPUT_VOL_WAIT", media<5>},
-                                                   {"OUTPUT_VOL_ACCESS", media<6>},
-                                                   {"LAST_VERB", &SessionsRow::lastVerb},
-                                                   {"VERB_STATE", &SessionsRow::verbState}}};
+    using V = const SessionView&;
+    static const SqlRecords<SessionView> sessions{
+        "SESSIONS",
+        presentSessions,
+        {{"SESSION_ID", &SessionView::number},
+         {"START_TIME", &SessionView::startDate},
+         {"COMMMETHOD", &SessionView::method},
+         {"STATE", [](V sess) { return sess.state.text; }},
+         {"WAIT_SECONDS", &SessionView::waitSeconds},
+         {"BYTES_SENT", &SessionView::bytesSent},
+         {"BYTES_RECEIVED", &SessionView::bytesReceived},
+         {"SESSION_TYPE", [](V sess) { return smWordFor(sess.who.clientType).text; }},
+         {"CLIENT_PLATFORM", [](V sess) { return sess.who.platform; }},
+         {"CLIENT_NAME",
+          [](V sess) { return sess.who.clientType == ClientType::server ? sess.who.name : sess.who.id; }},
+         {"OWNER_NAME", [](V sess) { return sess.who.owner; }},
+         {"MOUNT_POINT_WAIT", media<MediaState::mountPointWait>},
+         {"INPUT_MOUNT_WAIT", media<MediaState::inputMountWait>},
+         {"INPUT_VOL_WAIT", media<MediaState::inputAccessWait>},
+         {"INPUT_VOL_ACCESS", media<MediaState::inputInUse>},
+         {"OUTPUT_MOUNT_WAIT", media<MediaState::outputMountWait>},
+         {"OUTPUT_VOL_WAIT", media<MediaState::outputAccessWait>},
+         {"OUTPUT_VOL_ACCESS", media<MediaState::outputInUse>},
+         {"LAST_VERB", [](V sess) { return smGetVerbName(sess.lastVerb); }},
+         {"VERB_STATE", [](V sess) { return sess.lastVerbReceived ? "Recv" : "Sent"; }}}};
     static const SqlRecords<ProcInfo> running{"PROCESSES",
                                               processes,
                                               {{"PROCESS_NUM", &ProcInfo::number},

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "command/command.h"
 #include "kernel/paths.h"
 #include "messages/command.h"
 #include "messages/session.h"

@@ -1,9 +1,7 @@
 // QUERY SESSION. The sessions are copied first, so that a slow reader of the answer holds up none of them.
-#include "session/smquery.h"
-
 #include <algorithm>
 
-#include "command/admnames.h"
+#include "command/command.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -178,13 +176,16 @@ static AdmRc readOperands(const AdmCmdDesc& cmd, Wanted& wanted)
         if (token.isKeyword) {
             wrong = readKeyword(token, wanted);
         } else if (wanted.number) {
-            return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, token.text);
+            outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, token.text);
+            return RC_SYNTAX;
         } else {
             wanted.number = aToInt64(token.text);
             if (wanted.number == 0) wrong = token.text;
         }
     }
-    return wrong.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, wrong);
+    if (wrong.empty()) return RC_OK;
+    outTextf(cmd.out, ADM_INV_ARG, cmd.name, wrong);
+    return RC_SYNTAX;
 }
 
 static bool fits(const SESSDESC& sess, const Wanted& wanted)
@@ -197,7 +198,7 @@ static bool fits(const SESSDESC& sess, const Wanted& wanted)
            load.kilobytesPerSecond <= wanted.mostKilobytes.value_or(load.kilobytesPerSecond);
 }
 
-AdmRc smQuerySession(AdmCmdDesc& cmd)
+static AdmRc querySession(AdmCmdDesc& cmd)
 {
     Wanted wanted;
     if (const AdmRc rc = readOperands(cmd, wanted)) return rc;
@@ -205,7 +206,13 @@ AdmRc smQuerySession(AdmCmdDesc& cmd)
     std::vector<SessionView> sessions;
     for (const Session& sess : smSessions())
         if (fits(*sess, wanted)) sessions.push_back(smGetView(*sess, nowNs));
-    if (sessions.empty()) return admNothingFits(cmd);
+    if (sessions.empty()) {
+        outTextf(cmd.out, ADM_NO_MATCH, cmd.name);
+        return RC_NOTFOUND;
+    }
     showSessions(cmd.out, sessions, wanted.format);
     return RC_OK;
 }
+
+static constexpr AdmCommandRow rows[] = {{"QUERY SESSION", querySession}};
+static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -1,5 +1,7 @@
 // Serves the sessions of administrators. Each command runs on a thread of its own, and the session's thread sends the
 // output to the peer.
+#include "admin/sessions/adminsession.h"
+
 #include <array>
 
 #include "command/admdate.h"
@@ -14,7 +16,6 @@
 #include "output/table.h"
 #include "platform/locale.h"
 #include "process/process.h"
-#include "server/smsessions.h"
 #include "session/smcancel.h"
 #include "session/smissue.h"
 #include "session/verbs/smcipher.h"

@@ -1,0 +1,6 @@
+// The sessions of administrators.
+#pragma once
+
+#include "session/signon/smkind.h"
+
+void smAdminSession(SESSDESC& sess, SignOn&); // returns when the session is over
