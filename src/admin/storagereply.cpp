@@ -2,7 +2,7 @@
 
 #include "messages/admin.h"
 
-AdmRc ssReply(const AdmCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies, std::string_view object)
+AdmRc admStorageReply(const AdmCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> replies, std::string_view object)
 {
     for (const AdmReply& reply : replies)
         if (reply.answer == rc) return admReply(cmd, rc, replies, object);
@@ -26,7 +26,7 @@ AdmRc ssReply(const AdmCmdDesc& cmd, SsRc rc, std::initializer_list<AdmReply> re
     }
 }
 
-AdmRc bfReply(const AdmCmdDesc& cmd, BfRc rc)
+AdmRc admBitfileReply(const AdmCmdDesc& cmd, BfRc rc)
 {
     static constexpr std::pair<BfRc, SsRc> sameAnswers[] = {
         {bfOk, ssOk},
@@ -37,6 +37,6 @@ AdmRc bfReply(const AdmCmdDesc& cmd, BfRc rc)
         {bfNoThread, ssNoThread},
     };
     for (const auto& [bitfileRc, storageRc] : sameAnswers)
-        if (bitfileRc == rc) return ssReply(cmd, storageRc);
-    return ssReply(cmd, ssInternal);
+        if (bitfileRc == rc) return admStorageReply(cmd, storageRc);
+    return admStorageReply(cmd, ssInternal);
 }

@@ -3,6 +3,7 @@
 
 #include "admin/profiles/profiles.h"
 #include "admin/servers/servers.h"
+#include "admin/sessions/adminsession.h"
 #include "command/admremote.h"
 #include "command/admwatch.h"
 #include "config/ccexchange.h"
@@ -33,7 +34,7 @@ constinit const AdmInventory admInventory{imAddNode, imNodeHasUnicodeFs};
 constinit const MmsPools mmsPools{ssIsVolumeUsed, ssLocationOf, ssListLibraryVolumes};
 PvrRc (*const pvrAskClient)(const Media& what) = smMayWaitForMedia;
 
-constinit const AdmWatch admWatch{ccMayChange, ccNoteChange, ccNoteAdmin, ccManagerOf};
+constinit const AdmWatch admWatch{admMayChange, admNoteChange, admNoteAdmin, admManagerOf};
 constinit const std::span<const CcObjectKind> ccObjectKinds = ccKinds;
 AdmRc (*const admRunElsewhere)(AdmCmdDesc& cmd, std::string_view servers) = admRouteCommand;
 

@@ -206,7 +206,8 @@ static AdmRc checkFree(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume&
     if (rc == ssOk) return RC_OK;
     if (rc == ssVolIsDb || rc == ssVolIsLog) return refuseNew(cmd, kind, lvmAlreadyDefined, volume);
     if (rc == ssVolInUse) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
-    return rc == ssVolExists ? admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, volume.name) : ssReply(cmd, rc);
+    return rc == ssVolExists ? admRefuse(cmd, RC_EXISTS, ADM_VOLUME_ALREADY_DEFINED, volume.name)
+                             : admStorageReply(cmd, rc);
 }
 
 static AdmRc readDefinition(AdmCmdDesc& cmd, const Kind& kind, NewVolume& volume)

@@ -247,7 +247,7 @@ static AdmRc removeNode(const AdmCmdDesc& cmd, AdmChange& change, const std::str
     if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
     const auto owners = admOwnersOnly(node.id);
     if (const AdmRc rc = admReply(cmd, removeTraces(change, node))) return rc;
-    if (const AdmRc rc = bfReply(cmd, bfRemoveNodeFromCollGrp(change, node.id))) return rc;
+    if (const AdmRc rc = admBitfileReply(cmd, bfRemoveNodeFromCollGrp(change, node.id))) return rc;
     change.tell(ADM_NODE_REMOVED, name);
     for (const auto& owner : owners) change.tell(ADM_NODE_OWNER_STAYS, owner->name, name);
     return admReply(cmd, admAnswerOfTable(nodes.remove(change, node)));

@@ -203,7 +203,7 @@ static AdmRc confirmDeletion(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Change
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc ccMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
+AdmRc admMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     const std::vector<Change> all = read(cmd);
     CcRole role;
@@ -227,7 +227,7 @@ AdmRc ccMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
     return RC_OK;
 }
 
-AdmRc ccNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
+AdmRc admNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     std::vector<Change> all = read(cmd);
     CcRole role;
@@ -246,7 +246,7 @@ AdmRc ccNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmAnswer ccNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew)
+AdmAnswer admNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew)
 {
     CcRole role;
     if (const int rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
@@ -254,7 +254,7 @@ AdmAnswer ccNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew)
     return admAnswerOfTable(ccChangeObject(txn, administrator, admin, isNew ? defined : updated));
 }
 
-std::string ccManagerOf(const std::string& admin)
+std::string admManagerOf(const std::string& admin)
 {
     TmTxn txn(HERE);
     CcRole role;

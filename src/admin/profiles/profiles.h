@@ -9,12 +9,12 @@ inline constexpr std::size_t ccLongestProfile = 30;
 
 extern const CcObjectKind ccKinds[7];
 
-// ccMayChange refuses most changes of objects from the configuration manager. After a change, ccNoteChange gives the
+// admMayChange refuses most changes of objects from the configuration manager. After a change, admNoteChange gives the
 // object's profiles new versions. See AdmWatch.
-[[nodiscard]] AdmRc ccMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn);
-[[nodiscard]] AdmRc ccNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn);
-[[nodiscard]] AdmAnswer ccNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew);
-std::string ccManagerOf(const std::string& admin);
+[[nodiscard]] AdmRc admMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn);
+[[nodiscard]] AdmRc admNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn);
+[[nodiscard]] AdmAnswer admNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew);
+std::string admManagerOf(const std::string& admin);
 
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const AdmCmdDesc& cmd, const std::string& name); // checks the length

@@ -166,7 +166,7 @@ bool MediaMove::report(M media, SsRc rc, State next)
         return hasFailed = true;
     default:
         hasFailed = true;
-        (void)ssReply(cmd, rc);
+        (void)admStorageReply(cmd, rc);
         return false;
     }
 }

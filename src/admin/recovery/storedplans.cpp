@@ -126,13 +126,13 @@ static AdmRc showThere(const AdmCmdDesc& cmd, const std::string& name, const std
     Plans plans;
     if (const AdmRc rc = findThere(cmd, className, plans)) return rc;
     if (std::none_of(plans.begin(), plans.end(), [&](P plan) { return plan.name == name; })) return admNothingFits(cmd);
-    return ssReply(cmd, drmReadPlanThere(devClass, name, text),
-                   {{ssNoVol, DRM_BITFILE_NOT_FOUND, RC_NOTFOUND},
-                    {ssReadFailed, DRM_RTRV_FAILED_INPUT_ERROR, RC_IOERROR},
-                    {ssDamaged, DRM_RTRV_FAILED_INTEGRITY, RC_ERROR},
-                    {ssUnavailable, XI_MEDIA_INACCESSIBLE_BITFILE, RC_NOTAVAILABLE},
-                    {ssNoMountPoint, XI_MP_NOT_GRANTED_BITFILE, RC_NOTAVAILABLE}},
-                   name);
+    return admStorageReply(cmd, drmReadPlanThere(devClass, name, text),
+                           {{ssNoVol, DRM_BITFILE_NOT_FOUND, RC_NOTFOUND},
+                            {ssReadFailed, DRM_RTRV_FAILED_INPUT_ERROR, RC_IOERROR},
+                            {ssDamaged, DRM_RTRV_FAILED_INTEGRITY, RC_ERROR},
+                            {ssUnavailable, XI_MEDIA_INACCESSIBLE_BITFILE, RC_NOTAVAILABLE},
+                            {ssNoMountPoint, XI_MP_NOT_GRANTED_BITFILE, RC_NOTAVAILABLE}},
+                           name);
 }
 
 static AdmRc showHere(const AdmCmdDesc& cmd, const std::string& name, const std::string& node, DrmPlanText& text)
@@ -151,7 +151,7 @@ static AdmRc showHere(const AdmCmdDesc& cmd, const std::string& name, const std:
     const BfRc rc = drmReadPlanHere(*found, text);
     for (const AdmReply& answer : answers)
         if (answer.answer == rc) return admReply(cmd, rc, {answer}, name);
-    return bfReply(cmd, rc);
+    return admBitfileReply(cmd, rc);
 }
 
 static AdmRc queryContent(AdmCmdDesc& cmd)

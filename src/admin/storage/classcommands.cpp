@@ -14,14 +14,14 @@ static AdmRc checkName(const AdmCmdDesc& cmd, const std::string& name)
 
 static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const std::string& name)
 {
-    return ssReply(cmd, rc,
-                   {{ssClassExists, ADM_DEVCLASS_ALREADY_DEFINED, RC_EXISTS},
-                    {ssNoClass, ADM_DEVCLASS_NOT_DEFINED, RC_NOTFOUND},
-                    {ssClassIsNeeded, ADM_DEVCLASS_DELETE_DENIED, rcIsNeeded},
-                    {ssClassIsFixed, ADM_DEVCLASS_UPDATE_DENIED, rcIsNeeded},
-                    {ssClassHasPools, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED},
-                    {ssClassInHistory, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED}},
-                   name);
+    return admStorageReply(cmd, rc,
+                           {{ssClassExists, ADM_DEVCLASS_ALREADY_DEFINED, RC_EXISTS},
+                            {ssNoClass, ADM_DEVCLASS_NOT_DEFINED, RC_NOTFOUND},
+                            {ssClassIsNeeded, ADM_DEVCLASS_DELETE_DENIED, rcIsNeeded},
+                            {ssClassIsFixed, ADM_DEVCLASS_UPDATE_DENIED, rcIsNeeded},
+                            {ssClassHasPools, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED},
+                            {ssClassInHistory, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED}},
+                           name);
 }
 
 static AdmRc defineClass(AdmCmdDesc& cmd)

@@ -106,7 +106,7 @@ static AdmRc findClasses(const AdmCmdDesc& cmd, const std::string& pattern, std:
     for (const DeviceClass& row : deviceClasses.scan(txn, rc)) {
         if (!names.fits(row.name)) continue;
         found.push_back({row});
-        if (const SsRc failed = ssReadClassDirectories(txn, found.back())) return ssReply(cmd, failed);
+        if (const SsRc failed = ssReadClassDirectories(txn, found.back())) return admStorageReply(cmd, failed);
     }
     return admReply(cmd, admAnswerOfTable(rc));
 }

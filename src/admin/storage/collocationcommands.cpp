@@ -26,7 +26,7 @@ static AdmRc checkGroup(const AdmCmdDesc& cmd, const CollocationGroup& group)
 
 static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
 {
-    if (const BfRc rc = bfLockCollGrpUniverse(change, LockMode::exclusive)) return bfReply(cmd, rc);
+    if (const BfRc rc = bfLockCollGrpUniverse(change, LockMode::exclusive)) return admBitfileReply(cmd, rc);
     const int rc = collocationGroups.fetch(change, group);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_COLLOCGRP_NOT_DEFINED, group.name);
     return admReply(cmd, admAnswerOfTable(rc));
@@ -43,11 +43,11 @@ static AdmRc defineGroup(AdmCmdDesc& cmd)
     if (const AdmRc rc = checkGroup(cmd, group)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         CollocationGroup other{group.name};
-        if (const BfRc rc = bfLockCollGrpUniverse(change, LockMode::exclusive)) return bfReply(cmd, rc);
+        if (const BfRc rc = bfLockCollGrpUniverse(change, LockMode::exclusive)) return admBitfileReply(cmd, rc);
         int rc = collocationGroups.fetch(change, other);
         if (rc == tbOk) return admRefuse(cmd, RC_EXISTS, ADM_COLLOCGRP_ALREADY_DEFINED, group.name);
         if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
-        if (const BfRc failed = bfAssignCollGrpId(group.id)) return bfReply(cmd, failed);
+        if (const BfRc failed = bfAssignCollGrpId(group.id)) return admBitfileReply(cmd, failed);
         admSign(group, cmd.administrator);
         rc = collocationGroups.insert(change, group);
         if (!rc) rc = collocationGroupNames.insert(change, {group.id, group.name});
@@ -210,7 +210,7 @@ static AdmRc readGroups(const AdmCmdDesc& cmd, const std::string& pattern, std::
 {
     TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admNoMemory);
-    if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return bfReply(cmd, rc);
+    if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return admBitfileReply(cmd, rc);
     const AdmNames wanted = admNames(pattern);
     int rc;
     for (const CollocationGroup& row : collocationGroups.scan(txn, rc))

@@ -62,14 +62,14 @@ static AdmRc queryNotCopied(AdmCmdDesc& cmd)
         BfRc rc;
         while (!(rc = contents.next(bitfile))) {
             bool is = false;
-            if (const BfRc failed = bfIsCopied(txn, bitfile.id, is)) return bfReply(cmd, failed);
+            if (const BfRc failed = bfIsCopied(txn, bitfile.id, is)) return admBitfileReply(cmd, failed);
             (is ? copied : notCopied)++;
             if (is) continue;
             if (const int failed = showSegments(txn, volume, bitfile, table, cmd.out))
                 return admReply(cmd, admAnswerOfTable(failed));
             if (table->isCancelled()) return RC_OK;
         }
-        if (rc != bfNotFound) return bfReply(cmd, rc);
+        if (rc != bfNotFound) return admBitfileReply(cmd, rc);
     }
     if (!notCopied) {
         outPrintf(cmd.out, "No bitfiles not in copy storage pools found for volume %s.~", name.c_str());
@@ -105,7 +105,7 @@ static AdmRc resetOptimization(AdmCmdDesc& cmd)
             if (poolTypeOf(copyPool.id) != PoolType::copy)
                 return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name, outGetMsgText(HD_COPY_POOLTYPE));
         }
-        return bfReply(cmd, bfResetBackupOptimization(change, volume.id, copyPool.id));
+        return admBitfileReply(cmd, bfResetBackupOptimization(change, volume.id, copyPool.id));
     });
 }
 

@@ -32,7 +32,7 @@ static AdmRc readTarget(AdmCmdDesc& cmd, DamageTarget& target)
 
 static AdmRc answer(const AdmCmdDesc& cmd, const DamageTarget& target, BfRc rc, const char* state)
 {
-    if (rc && rc != bfNotFound) return bfReply(cmd, rc);
+    if (rc && rc != bfNotFound) return admBitfileReply(cmd, rc);
     outPrintf(cmd.out, "Bitfile %s: ServerId: 0, Bitfile: %u.%u, PoolId %d~", rc ? "not found" : state, high(target.id),
               low(target.id), target.pool.id);
     return rc ? RC_NOTFOUND : RC_OK;

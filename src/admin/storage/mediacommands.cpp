@@ -211,7 +211,7 @@ bool MediaMove::fail(M medium, SsRc rc)
     else if (rc == ssNoVol)
         outMsgf(DRM_ORM_VOL_NOT_DEFINED, cmd.name, medium.name);
     else
-        return ssReply(cmd, rc) == RC_OK;
+        return admStorageReply(cmd, rc) == RC_OK;
     return true;
 }
 

@@ -56,7 +56,7 @@ AdmRc bfReplyToRun(const AdmCmdDesc& cmd, BfRc rc, const PoolWork& work)
         return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_MIGR_NOT_REQUIRED, pool);
     case bfNoMemory:
     case bfInternal:
-        return bfReply(cmd, rc);
+        return admBitfileReply(cmd, rc);
     default: // the error has been reported
         return RC_ERROR;
     }
@@ -199,7 +199,7 @@ static bool canMoveTo(const StoragePool& from, const StoragePool& to)
 static AdmRc checkSpanning(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume& volume, bool& isOffsite)
 {
     BfVolumes others;
-    if (const BfRc rc = afGetSpanningVolumes(txn, volume.id, others)) return bfReply(cmd, rc);
+    if (const BfRc rc = afGetSpanningVolumes(txn, volume.id, others)) return admBitfileReply(cmd, rc);
     for (const std::uint32_t id : others) {
         VolumeName name{id};
         VolumeStatus status;
@@ -227,7 +227,7 @@ static AdmRc checkState(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume&
     VolumeStatus status;
     BfContent first;
     if (const SsRc rc = ssGetVolumeStatus(txn, volume, status))
-        return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
+        return admStorageReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
     if (const AdmRc rc = ssRefuseUnreadable(cmd, volume.name, status.access)) return rc;
     isOffsite = status.access == VolumeAccess::offsite;
     if (status.state == VolumeState::offline)
@@ -287,11 +287,11 @@ static AdmRc tellMove(const AdmCmdDesc& cmd, BfRc rc, const PoolVolume& volume, 
     case bfLockConflict:
     case bfNoLogSpace:
     case bfNoDbSpace:
-        return bfReply(cmd, rc);
+        return admBitfileReply(cmd, rc);
     case bfNotFound:
         return admRefuse(cmd, RC_NOTFOUND, ADM_VOLUME_NOT_DEFINED, volume.name);
     case bfNoThread:
-        return bfReply(cmd, rc);
+        return admBitfileReply(cmd, rc);
     default:
         outTextf(cmd.out, ADM_CMD_FAILED_SEE_PREV, cmd.name);
         return rc == bfNoSpace ? RC_NOSTORAGE : rc == bfNoDrive ? RC_NOTAVAILABLE : RC_ERROR;
@@ -321,7 +321,7 @@ static AdmRc moveData(AdmCmdDesc& cmd)
         for (const StoragePool* const pool : {&from, &to})
             if (const AdmRc rc = admDemandStorage(cmd, pool->name)) return rc;
         if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
-        if (const SsRc rc = ssFindPool(txn, from)) return ssReply(cmd, rc);
+        if (const SsRc rc = ssFindPool(txn, from)) return admStorageReply(cmd, rc);
         if (const AdmRc rc = checkTarget(cmd, txn, volume, from, to, mayStayUnshredded)) return rc;
         if (rebuilds == true && (from.strategy == Strategy::disk || to.strategy == Strategy::disk))
             return admRefuse(cmd, RC_SYNTAX, ADM_INV_RECONSTRUCT);

@@ -45,7 +45,7 @@ AdmRc ssFindGroupMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
                          std::vector<std::string>& found)
 {
     CollocationGroup group{name};
-    if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return bfReply(cmd, rc);
+    if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return admBitfileReply(cmd, rc);
     int rc = collocationGroups.fetch(txn, group);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_COLLOCGRP_NOT_DEFINED, name);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));

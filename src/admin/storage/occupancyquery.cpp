@@ -175,7 +175,7 @@ static AdmRc queryVolumeUsage(AdmCmdDesc& cmd)
     if (rc) return rc == tbNotFound ? admNothingFits(cmd) : admReply(cmd, admAnswerOfTable(rc));
     BfVolumes ids;
     Filespace fs;
-    if (const BfRc failed = bfQueryObjectVolumes(txn, object.id, ids)) return bfReply(cmd, failed);
+    if (const BfRc failed = bfQueryObjectVolumes(txn, object.id, ids)) return admBitfileReply(cmd, failed);
     if (const ImRc failed = imGetFsDefinition(txn, object.node, object.fs, fs)) return admReplyIm(cmd, failed);
     AdmTable<Share> table(cmd, volumeColumns, AdmFormat::standard);
     for (const PoolVolume& volume : volumesOf(txn, ids))

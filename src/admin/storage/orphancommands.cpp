@@ -62,7 +62,7 @@ static AdmRc end(const AdmCmdDesc& cmd)
 static AdmRc reset(const AdmCmdDesc& cmd)
 {
     std::uint64_t last = 0;
-    if (const BfRc rc = bfResetOrphans(last)) return bfReply(cmd, rc);
+    if (const BfRc rc = bfResetOrphans(last)) return admBitfileReply(cmd, rc);
     outPrintf(cmd.out, "Repair Orphans: Resetting restart from %s to 0.0.~", imFormatId(last).c_str());
     return RC_OK;
 }

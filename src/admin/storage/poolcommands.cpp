@@ -191,12 +191,12 @@ static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
     case ssReclaimNotPrimary:
     case ssReclaimNotSequential:
     case ssReclaimIsSelf:
-        return ssReply(cmd, rc,
-                       {{ssNoReclaimPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
-                        {ssReclaimNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
-                        {ssReclaimNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX},
-                        {ssReclaimIsSelf, ADM_STGPOOL_NEXT_CYCLE, rcContradiction}},
-                       request.reclaimPool);
+        return admStorageReply(cmd, rc,
+                               {{ssNoReclaimPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                                {ssReclaimNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
+                                {ssReclaimNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX},
+                                {ssReclaimIsSelf, ADM_STGPOOL_NEXT_CYCLE, rcContradiction}},
+                               request.reclaimPool);
     case ssNoClass:
         return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, request.className);
     case ssNeedsMaxScratch:
@@ -206,20 +206,20 @@ static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
     case ssNoPool:
     case ssPoolExists:
     case ssShredsAndCaches:
-        return ssReply(cmd, rc,
-                       {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
-                        {ssPoolExists, ADM_STGPOOL_ALREADY_DEFINED, RC_EXISTS},
-                        {ssShredsAndCaches, ADM_SHREDDABLE_CACHED_POOL_PROHIBITED, RC_SYNTAX}},
-                       request.pool.name);
+        return admStorageReply(cmd, rc,
+                               {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                                {ssPoolExists, ADM_STGPOOL_ALREADY_DEFINED, RC_EXISTS},
+                                {ssShredsAndCaches, ADM_SHREDDABLE_CACHED_POOL_PROHIBITED, RC_SYNTAX}},
+                               request.pool.name);
     default:
-        return ssReply(cmd, rc,
-                       {{ssNeedsSequential, ADM_DEVCLASS_DISK_INVALID, RC_SYNTAX},
-                        {ssNoNextPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
-                        {ssNextPoolLoops, ADM_STGPOOL_NEXT_CYCLE, rcContradiction},
-                        {ssHighBelowLow, ADM_STGPOOL_HIGHM_GT_LOWM, rcContradiction},
-                        {ssNextNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
-                        {ssNextNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX}},
-                       request.nextPool);
+        return admStorageReply(cmd, rc,
+                               {{ssNeedsSequential, ADM_DEVCLASS_DISK_INVALID, RC_SYNTAX},
+                                {ssNoNextPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                                {ssNextPoolLoops, ADM_STGPOOL_NEXT_CYCLE, rcContradiction},
+                                {ssHighBelowLow, ADM_STGPOOL_HIGHM_GT_LOWM, rcContradiction},
+                                {ssNextNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
+                                {ssNextNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX}},
+                               request.nextPool);
     }
 }
 
@@ -326,7 +326,7 @@ static AdmRc renamePool(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         const SsRc failed = ssRenamePool(change, cmd.administrator, from, to);
         if (failed == ssPoolExists) return admRefuse(cmd, RC_EXISTS, ADM_STGPOOL_ALREADY_DEFINED, to);
-        if (failed) return ssReply(cmd, failed, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, from);
+        if (failed) return admStorageReply(cmd, failed, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, from);
         change.tell(ADM_STGPOOL_RENAMED, cmd.name, from, to);
         if (const AdmRc rc = admMovePoolTrigger(cmd, change, from, to)) return rc;
         if (const AdmAnswer answer = moveRights(change, from, to)) return admReply(cmd, answer);
@@ -369,11 +369,11 @@ static AdmRc deletePool(AdmCmdDesc& cmd)
             return admRefuse(cmd, RC_ISREFERENCED, ADM_STGPOOL_CPLIST_REF, pool.name,
                              outGetMsgText(wordOf(poolTypeOf(pool.id))));
         if (rc)
-            return ssReply(cmd, rc,
-                           {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
-                            {ssPoolIsNamed, ADM_STGPOOL_NEXT_REF, RC_ISREFERENCED},
-                            {ssPoolHasVolumes, ADM_STGPOOL_HAS_VOLUME, RC_ISREFERENCED}},
-                           pool.name);
+            return admStorageReply(cmd, rc,
+                                   {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
+                                    {ssPoolIsNamed, ADM_STGPOOL_NEXT_REF, RC_ISREFERENCED},
+                                    {ssPoolHasVolumes, ADM_STGPOOL_HAS_VOLUME, RC_ISREFERENCED}},
+                                   pool.name);
         if (const AdmRc failed = admMovePoolTrigger(cmd, change, pool.name)) return failed;
         change.tell(ADM_STGPOOL_DELETED, pool.name);
         if (const AdmAnswer answer = warnOfLostDestinations(change, pool.name)) return admReply(cmd, answer);

@@ -29,7 +29,7 @@ static std::vector<AdmKeyword> keywordsOf(RestoreOperands& request)
 static AdmRc findPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
     const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
-    return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+    return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
 static AdmRc findPrimary(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
@@ -129,10 +129,10 @@ static AdmRc markDestroyed(const AdmCmdDesc& cmd, const PoolVolume& volume, bool
     isGone = rc == ssNoVol;
     if (isGone || rc == ssVolDeleted) return RC_OK;
     if (rc)
-        return ssReply(cmd, rc,
-                       {{ssVolMustBeOffline, ADM_DEST_VOL_STILL_ONLINE, RC_ISREFERENCED},
-                        {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE}},
-                       volume.name);
+        return admStorageReply(cmd, rc,
+                               {{ssVolMustBeOffline, ADM_DEST_VOL_STILL_ONLINE, RC_ISREFERENCED},
+                                {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE}},
+                               volume.name);
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outTextf(cmd.out, ADM_VOL_ACCESS_UPDATE_DEST, cmd.name, volume.name);
     return RC_OK;

@@ -87,7 +87,7 @@ static AdmRc showDamaged(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)})) return rc;
     TmTxn txn(HERE);
     if (const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory)
-        return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+        return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
     int rc;
     unsigned count = 0;
     const bool isDisk = pool.strategy == Strategy::disk;
@@ -158,7 +158,7 @@ static AdmRc showVariables(AdmCmdDesc& cmd)
     if (!txn) return admReply(cmd, admNoMemory);
     const int missing = lastCollocationGroups.fetch(txn, last);
     if (missing && missing != tbNotFound) return admReply(cmd, admAnswerOfTable(missing));
-    if (const BfRc rc = bfQueryShredStatus(txn, shredding)) return bfReply(cmd, rc);
+    if (const BfRc rc = bfQueryShredStatus(txn, shredding)) return admBitfileReply(cmd, rc);
     outPrintf(cmd.out, "Last collocation group id: %u~Waiting to be shredded: %u files with %llu bytes~", last.id,
               shredding.files, static_cast<Number>(shredding.bytes));
     return RC_OK;
@@ -173,7 +173,7 @@ template <auto display> static AdmRc showDisk(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)})) return rc;
     TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
-    if (volume.strategy == Strategy::disk) return ssReply(cmd, display(cmd.out, txn, volume.id));
+    if (volume.strategy == Strategy::disk) return admStorageReply(cmd, display(cmd.out, txn, volume.id));
     outPrintf(cmd.out, "Volume %s is no disk volume.~", volume.name.c_str());
     return RC_OK;
 }
@@ -190,10 +190,10 @@ static AdmRc showBlocks(AdmCmdDesc& cmd)
     TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     const bool isDisk = volume.strategy == Strategy::disk;
-    return ssReply(cmd, isDisk ? dsShowBlocks(cmd.out, txn, volume.id, blocks) : ssNoVol,
-                   {{ssNoVol, ADM_VOLUME_NOT_DEFINED_DISK, RC_NOTFOUND},
-                    {ssVolNotOnline, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE}},
-                   volume.name);
+    return admStorageReply(cmd, isDisk ? dsShowBlocks(cmd.out, txn, volume.id, blocks) : ssNoVol,
+                           {{ssNoVol, ADM_VOLUME_NOT_DEFINED_DISK, RC_NOTFOUND},
+                            {ssVolNotOnline, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE}},
+                           volume.name);
 }
 
 static AdmRc showOnline(AdmCmdDesc& cmd)

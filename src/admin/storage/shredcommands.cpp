@@ -46,7 +46,7 @@ static AdmRc queryStatus(AdmCmdDesc& cmd)
     AdmFormat format = AdmFormat::standard;
     ShredView view;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
-    if (const BfRc rc = readView(view)) return bfReply(cmd, rc);
+    if (const BfRc rc = readView(view)) return admBitfileReply(cmd, rc);
     AdmTable<ShredView>(cmd, columns, format).put(view);
     return RC_OK;
 }

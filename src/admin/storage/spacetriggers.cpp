@@ -94,11 +94,11 @@ static void removeTrigger(const std::string& name)
         if (name == kind.name) spcRemoveTrigger(kind.volume);
 }
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmShow& show)
+static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     TriggerRow row{name};
     const int rc = triggers.fetch(txn, row);
-    show = [row, rc](const AdmOwnView* own) {
+    publish = [row, rc](const AdmOwnView* own) {
         if (own) return;
         if (rc)
             removeTrigger(row.name);
@@ -190,7 +190,7 @@ static AdmRc checkPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const TriggerRow& 
     StoragePool pool{poolOf(trigger.name)};
     if (pool.name.empty()) return RC_OK;
     if (const SsRc rc = ssFindPool(txn, pool))
-        return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_SYNTAX}}, pool.name);
+        return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_SYNTAX}}, pool.name);
     if (pool.strategy != Strategy::disk && !trigger.prefix.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_SPACE_TRIGGER_STG_NOEXP_PREF, pool.name);
     return spcStgCanGrow(pool) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_SPACE_TRIGGER_STG_NOT_ELIGIBLE, pool.name);

@@ -8,7 +8,7 @@
 AdmRc ssFindPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
     const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
-    return ssReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
+    return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
 static bool isOfCentera(const StoragePool& pool)
@@ -42,7 +42,7 @@ AdmRc ssFindVolume(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string name, Pool
     volume.name = name;
     if (const int missing = rc ? int{tbOk} : poolVolumes.fetch(txn, volume))
         rc = missing == tbNotFound ? ssNoVol : ssInternal;
-    return ssReply(
+    return admStorageReply(
         cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},
         name);
 }

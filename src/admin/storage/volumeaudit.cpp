@@ -336,8 +336,8 @@ static AdmRc auditEmpty(const AdmCmdDesc& cmd, const AuditOptions& options, cons
     TmTxn txn(HERE);
     const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
     const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
-    if (rc && rc != ssVolHasData) return ssReply(cmd, rc);
-    if (rc && !isEmpty(txn, volume.id)) return ssReply(cmd, ssLockConflict);
+    if (rc && rc != ssVolHasData) return admStorageReply(cmd, rc);
+    if (rc && !isEmpty(txn, volume.id)) return admStorageReply(cmd, ssLockConflict);
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outTextf(cmd.out,
              !rc     ? ADM_VOL_EMPTY
@@ -368,13 +368,13 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const
     TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
     if (const SsRc rc = ssGetVolumeStatus(txn, volume, status))
-        return ssReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
+        return admStorageReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
     if (const AdmRc rc = checkState(cmd, volume, status)) return rc;
     const auto audit = std::make_shared<VolumeAudit>(run->options, volume, ssPoolName(txn, volume.pool));
     if (!audit->lease) return ssRefuseLeased(cmd, audit->lease, volume.name);
     const BfRc missing = BfContents(txn, volume.id).next(first);
     if (missing == bfNotFound) return auditEmpty(cmd, run->options, volume);
-    if (missing) return bfReply(cmd, missing);
+    if (missing) return admBitfileReply(cmd, missing);
 
     const bool fixes = run->options.fixes();
     const std::string title = outGetMsgText(fixes ? ADM_AUDITVOL_PROC_DESCR_FIX : ADM_AUDITVOL_PROC_DESCR_NOFIX);

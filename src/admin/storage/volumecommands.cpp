@@ -40,15 +40,15 @@ void admTellMissingFile(const AdmCmdDesc& cmd, const std::string& volume)
 
 static AdmRc refuse(const AdmCmdDesc& cmd, SsRc rc, const std::string& volume)
 {
-    return ssReply(cmd, rc,
-                   {{ssVolExists, ADM_VOLUME_ALREADY_DEFINED, RC_EXISTS},
-                    {ssVolIsDb, ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
-                    {ssVolIsLog, ADM_LOGVOL_ALREADY_DEFINED, RC_EXISTS},
-                    {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
-                    {ssVolNoRoom, ADM_VOLUME_HAS_NO_SPACE, RC_NOTAVAILABLE},
-                    {ssVolInUse, ADM_VOLUME_NOT_FREE, RC_INUSE},
-                    {ssVolTooLarge, ADM_OVERSIZE_VOLUME, RC_OVERSIZE_VOL}},
-                   volume);
+    return admStorageReply(cmd, rc,
+                           {{ssVolExists, ADM_VOLUME_ALREADY_DEFINED, RC_EXISTS},
+                            {ssVolIsDb, ADM_DBVOL_ALREADY_DEFINED, RC_EXISTS},
+                            {ssVolIsLog, ADM_LOGVOL_ALREADY_DEFINED, RC_EXISTS},
+                            {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                            {ssVolNoRoom, ADM_VOLUME_HAS_NO_SPACE, RC_NOTAVAILABLE},
+                            {ssVolInUse, ADM_VOLUME_NOT_FREE, RC_INUSE},
+                            {ssVolTooLarge, ADM_OVERSIZE_VOLUME, RC_OVERSIZE_VOL}},
+                           volume);
 }
 
 static AdmRc define(const AdmCmdDesc& cmd, VolumeRequest volume)
@@ -200,12 +200,12 @@ static AdmRc updateOne(const AdmCmdDesc& cmd, const std::string& name, const std
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
     if (rc == ssNoVol || rc == ssVolHasData) return RC_OK;
     if (rc && rc != ssVolDeleted) {
-        const AdmRc failed = ssReply(cmd, rc,
-                                     {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},
-                                      {ssVolInUse, ADM_VOLUME_IN_USE, RC_OK},
-                                      {ssOffsiteNeedsCopy, ADM_OFFSITE_VOL_NOT_COPY, RC_OK},
-                                      {ssDestroyedNeedsPrimary, ADM_DEST_VOL_NOT_PRIMARY, RC_OK}},
-                                     name);
+        const AdmRc failed = admStorageReply(cmd, rc,
+                                             {{ssVolMustBeOffline, ADM_VOLUME_STILL_ONLINE, RC_OK},
+                                              {ssVolInUse, ADM_VOLUME_IN_USE, RC_OK},
+                                              {ssOffsiteNeedsCopy, ADM_OFFSITE_VOL_NOT_COPY, RC_OK},
+                                              {ssDestroyedNeedsPrimary, ADM_DEST_VOL_NOT_PRIMARY, RC_OK}},
+                                             name);
         return failed; // RC_OK: continues with other volumes
     }
     if (!previews && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
@@ -290,14 +290,14 @@ AdmRc admVaryDiskVolume(const AdmCmdDesc& cmd, std::string name, bool waits, boo
 {
     OutStreamDesc* const out = waits ? cmd.out : nullptr;
     if (const SsRc rc = online ? ssVaryOnVol(name, out) : ssVaryOffVol(name, out))
-        return ssReply(cmd, rc,
-                       {{ssNoVol, ADM_VOLUME_NOT_DEFINED_DISK, RC_NOTFOUND},
-                        {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
-                        {ssVolOnline, ADM_VOLUME_ALREADY_ONLINE, RC_EXISTS},
-                        {ssVolNotOnline, ADM_VOLUME_NOT_ONLINE, RC_NOTFOUND},
-                        {ssVolUnavailable, ADM_VOLUME_ACCESS_UNAV, RC_NOTAVAILABLE},
-                        {ssVolDestroyed, ADM_VOLUME_ACCESS_DESTROYED, RC_NOTAVAILABLE}},
-                       name);
+        return admStorageReply(cmd, rc,
+                               {{ssNoVol, ADM_VOLUME_NOT_DEFINED_DISK, RC_NOTFOUND},
+                                {ssVolNotAvailable, ADM_VOLUME_NOT_AVAILABLE, RC_NOTAVAILABLE},
+                                {ssVolOnline, ADM_VOLUME_ALREADY_ONLINE, RC_EXISTS},
+                                {ssVolNotOnline, ADM_VOLUME_NOT_ONLINE, RC_NOTFOUND},
+                                {ssVolUnavailable, ADM_VOLUME_ACCESS_UNAV, RC_NOTAVAILABLE},
+                                {ssVolDestroyed, ADM_VOLUME_ACCESS_DESTROYED, RC_NOTAVAILABLE}},
+                               name);
     if (!waits) outTextf(cmd.out, online ? ADM_VARYON_INITIATED : ADM_VARYOFF_INITIATED, name);
     return RC_OK;
 }

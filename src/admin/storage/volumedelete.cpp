@@ -196,7 +196,7 @@ static AdmRc deleteEmpty(const AdmCmdDesc& cmd, const PoolVolume& volume, const 
     }
     if (rc == ssVolHasData && discards && bfLeaveToShredder(volume, cmd.out)) return RC_OK;
     if (rc)
-        return ssReply(
+        return admStorageReply(
             cmd, rc,
             {{ssVolHasData, ADM_VOLUME_HAS_DATA, RC_ISREFERENCED}, {ssVolInUse, ADM_VOLUME_IN_USE, RC_NOTAVAILABLE}},
             volume.name);

@@ -108,7 +108,7 @@ bool VolumeSearch::run()
         outPrintf(nullptr, "%s: it was cancelled before its end.~", cmd.name.c_str());
         return true;
     }
-    if (rc) return bfReply(cmd, rc) == RC_OK;
+    if (rc) return admBitfileReply(cmd, rc) == RC_OK;
     if (volumes.empty()) {
         outPrintf(nullptr, "%s: No matching volume found.~", cmd.name.c_str());
         return true;

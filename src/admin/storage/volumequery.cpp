@@ -108,7 +108,7 @@ AdmRc ssFindVolumes(const AdmCmdDesc& cmd, std::string name, const VolumeFilter&
     const bool isOne = !textHasWildcards(name);
     if (isOne)
         if (const SsRc rc = ssResolveVolName(txn, name))
-            return ssReply(
+            return admStorageReply(
                 cmd, rc,
                 {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},
                 name);
