@@ -147,7 +147,7 @@ namespace
 {
 struct Command {
     const AdmCommandInfo* info = nullptr;
-    const AdmCommandRow* row = nullptr; // null: this program has no handler for it
+    const AdmCommandRow* row = nullptr; // null: this server does not support the command
     explicit operator bool() const { return info || row; }
 };
 } // namespace

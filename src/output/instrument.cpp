@@ -15,8 +15,8 @@
 
 std::atomic<bool> instrActive;
 
-static constexpr const char* categoryNames[instrCategoryCount] = {
-    "",
+static constexpr const char* categoryNames[] = {
+    // in the order of InstrCategory
     "File read",
     "File write",
     "File flush",
@@ -29,21 +29,17 @@ static constexpr const char* categoryNames[instrCategoryCount] = {
     "Tape write",
     "Network receive",
     "Network send",
-    "",
     "Shared memory read",
     "Shared memory write",
     "Pipe receive",
     "Pipe send",
-    "",
     "SSL receive",
     "SSL send",
     "CRC",
-    "",
-    "",
     "Buffer pool wait",
-    "",
     "Thread wait",
 };
+static_assert(std::size(categoryNames) == instrCategoryCount);
 
 namespace
 {

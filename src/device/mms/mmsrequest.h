@@ -30,7 +30,8 @@ enum class OpAsk {
     emptyPorts,
 };
 
-inline constexpr std::uint32_t mmsNoTimeLimit = 10'000; // instead of minutes; then only emptyPorts can be cancelled
+// Nearly a week. Messages show 0 minutes, and nobody can cancel the request, unless it is emptyPorts.
+inline constexpr std::uint32_t mmsNoTimeLimit = 10'000;
 
 struct OpQuestion {
     OpAsk what = OpAsk::mount;

@@ -217,10 +217,11 @@ public:
     ~AsRoomClaim() { end(); }
     AsRoomClaim(const AsRoomClaim&) = delete;
     AsRoomClaim& operator=(const AsRoomClaim&) = delete;
-    // Reserves `bytes` in the pool, in place of the earlier reservation. False: there is not enough space. `room`: the
-    // pool's free space, without the transaction's own volumes. `gotBefore`: what gotFrom() returned before `room` was
-    // calculated. `volume`: how much each other transaction may take beyond its reservation.
-    [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
+    // Reserves `bytes` in the pool, in place of the earlier reservation. False: there is not enough space. `room` is
+    // the pool's free space without the transaction's own volumes, and `gotBefore` what gotFrom() returned before
+    // `room` was counted: volumes that were taken since then are subtracted. So is what the other transactions have
+    // reserved, and for each of them `excess`, by which it may exceed its reservation.
+    [[nodiscard]] bool take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t excess,
                             std::uint64_t gotBefore);
     void noteGot(std::int32_t pool, std::uint64_t bytes); // the transaction has got a volume with this much space
     static std::uint64_t gotFrom(std::int32_t pool);      // space on volumes taken by all transactions so far

@@ -42,13 +42,13 @@ void AsRoomClaim::end()
     claims.erase(this);
 }
 
-bool AsRoomClaim::take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t volume,
+bool AsRoomClaim::take(std::int32_t pool, std::uint64_t bytes, std::uint64_t room, std::uint64_t excess,
                        std::uint64_t gotBefore)
 {
     const Locked lock(mutex);
     room -= std::min(room, got[pool] - gotBefore);
     for (const auto& [other, claim] : claims)
-        if (other != this && claim.pool == pool) room -= std::min(room, claim.bytes + volume);
+        if (other != this && claim.pool == pool) room -= std::min(room, claim.bytes + excess);
     if (bytes > room) return false;
     claims.erase(this);
     if (bytes) claims[this] = {pool, bytes};
