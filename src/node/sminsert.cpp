@@ -17,7 +17,7 @@
 
 namespace
 {
-enum ClientType : std::uint8_t { clientFile = 1, clientDelta = 9, clientDeltaBase = 10 }; // object types; fixed: sent
+enum SentType : std::uint8_t { sentFile = 1, sentDelta = 9, sentDeltaBase = 10 }; // of objects; fixed: sent
 
 struct NewObject {
     ImObjectDesc object{};
@@ -141,7 +141,7 @@ static int storeData(NodeSession& node, NewObject& insert)
     if (!insert.size) return nodeOk;
     smDateToVerb(node.date, insert.header.data() + insert.dateOffset);
     if (insert.canBecomeBase) {
-        put(insert.header, vb::BackInsNormEnhanced::objType, clientDeltaBase);
+        put(insert.header, vb::BackInsNormEnhanced::objType, sentDeltaBase);
         setBase(insert.header, insert.id);
     }
     const std::uint32_t fs = insert.object.fs, group = fs < imObjectSetFs ? bfGroupOf(insert.copy, fs) : 0;
@@ -225,10 +225,10 @@ namespace
 {
 struct Backup {
     NewObject insert{};
-    std::uint8_t clientType = 0;
+    std::uint8_t sentType = 0;
     std::string_view owner{};
     std::span<const std::byte> info{}, token{};
-    std::uint8_t attribute = 0;
+    std::uint8_t hasClientHeader = 0;
     bool bypassesToken = false;
     std::uint64_t base = 0; // id of a delta's base
 };
@@ -236,8 +236,7 @@ struct Backup {
 
 static ImMembership membershipOf(const NodeSession& node, const Backup& backup)
 {
-    if (backup.clientType == clientDelta)
-        return {ImGroup::delta, backup.base, node.group.isOpen ? node.group.leader : 0};
+    if (backup.sentType == sentDelta) return {ImGroup::delta, backup.base, node.group.isOpen ? node.group.leader : 0};
     if (node.group.isOpen) return {node.group.type, node.group.leader};
     return {};
 }
@@ -247,9 +246,9 @@ static int queueBackup(NodeSession& node, Backup& backup)
     NewObject& insert = backup.insert;
     ImBackupInsert row;
     row.group = membershipOf(node, backup);
-    if (backup.clientType == clientFile || backup.clientType == clientDeltaBase)
+    if (backup.sentType == sentFile || backup.sentType == sentDeltaBase)
         row.recognitionToken = bytesAsText(backup.token);
-    if (backup.clientType == clientDeltaBase) insert.object.type = ImObject::file;
+    if (backup.sentType == sentDeltaBase) insert.object.type = ImObject::file;
     row.object = std::move(insert.object);
     row.id = insert.id;
     row.size = insert.size;
@@ -257,7 +256,7 @@ static int queueBackup(NodeSession& node, Backup& backup)
     row.info = bytesAsText(backup.info);
     row.managementClass = insert.classId;
     row.headerSize = headerSize(insert);
-    row.attribute = backup.attribute;
+    row.attribute = backup.hasClientHeader;
     row.bypassesToken = backup.bypassesToken;
     row.clientKey = std::move(insert.key);
     node.changes->add(std::move(row));
@@ -278,8 +277,8 @@ static int findBase(NodeSession& node, Backup& backup, const Verb& verb)
     namespace V = vb::BackInsNormEnhanced;
     setBase(verb.bytes(), 0);
     put(verb.bytes(), V::state, 0);
-    backup.insert.canBecomeBase = backup.clientType == clientFile && !backup.token.empty();
-    if (backup.clientType != clientDelta) return nodeOk;
+    backup.insert.canBecomeBase = backup.sentType == sentFile && !backup.token.empty();
+    if (backup.sentType != sentDelta) return nodeOk;
     if (const int rc = bind(node, backup.insert)) return rc; // the base must belong to the same copy group
     std::optional<std::string> token;
     if (!backup.bypassesToken) token = bytesAsText(backup.token);
@@ -301,16 +300,17 @@ static int doBackInsNormEnhanced(NodeSession& node, const Verb& verb)
 {
     namespace V = vb::BackInsNormEnhanced;
     if (const int rc = admit(node, verb, false)) return rc;
-    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo], verb[V::token], verb[V::hasClientHeader]};
+    Backup backup{.sentType = verb[V::objType], .owner = verb[V::owner], .info = verb[V::objInfo]};
+    backup.token = verb[V::token];
+    backup.hasClientHeader = verb[V::hasClientHeader];
     backup.bypassesToken = node.sess.funcMap.has(knowsTokenBypass) && verb[V::bypassToken];
     NewObject& insert = backup.insert;
     insert.className = verb[V::mgmtClass];
     insert.size = verb[V::size];
     useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
     if (const int rc = takeKey(node, verb[V::key], insert.key)) return rc;
-    std::uint32_t fs = 0;
-    if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
-    insert.object = describe(node, fs, backup.clientType, verb[V::hl], verb[V::ll]);
+    if (const int rc = nodeFindFs(node, verb[V::filespace], insert.object.fs)) return rc;
+    insert.object = describe(node, insert.object.fs, backup.sentType, verb[V::hl], verb[V::ll]);
     if (const int rc = findBase(node, backup, verb)) return rc;
     return storeBackup(node, backup);
 }
@@ -320,14 +320,13 @@ static int doBackInsNorm(NodeSession& node, const Verb& verb)
     namespace V = vb::BackInsNorm;
     if (node.group.isOpen) return nodeRefuse(node, verb);
     if (const int rc = admit(node, verb, false)) return rc;
-    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo]};
+    Backup backup{.sentType = verb[V::objType], .owner = verb[V::owner], .info = verb[V::objInfo]};
     NewObject& insert = backup.insert;
     insert.className = verb[V::mgmtClass];
     insert.size = verb[V::size];
     useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
-    std::uint32_t fs = 0;
-    if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
-    insert.object = describe(node, fs, backup.clientType, verb[V::hl], verb[V::ll]);
+    if (const int rc = nodeFindFs(node, verb[V::filespace], insert.object.fs)) return rc;
+    insert.object = describe(node, insert.object.fs, backup.sentType, verb[V::hl], verb[V::ll]);
     return storeBackup(node, backup);
 }
 
@@ -351,15 +350,15 @@ static int doBackIns(NodeSession& node, const Verb& verb)
     namespace H = vb::BackInsNorm;
     if (node.group.isOpen) return nodeRefuse(node, verb);
     if (const int rc = admit(node, verb, false)) return rc;
-    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo]};
+    Backup backup{.sentType = verb[V::objType], .owner = verb[V::owner], .info = verb[V::objInfo]};
     NewObject& insert = backup.insert;
     insert.classId = verb[V::mgmtClassId];
     insert.size = verb[V::size];
-    insert.object = describe(node, verb[V::fsId], backup.clientType, verb[V::hl], verb[V::ll]);
+    insert.object = describe(node, verb[V::fsId], backup.sentType, verb[V::hl], verb[V::ll]);
     VerbBuilder header(VB_BackInsNorm);
     header.set(H::node, node.sess.id).set(H::platform, node.sess.platform).set(H::domain, node.policy->name);
     if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;
-    header.set(H::objType, backup.clientType).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
+    header.set(H::objType, backup.sentType).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
     header.set(H::copyGroup, "STANDARD").set(H::owner, backup.owner).set(H::objInfo, backup.info);
     header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
     useHeader(insert, header.finish(), H::insertDate, H::mountWait);
@@ -371,18 +370,20 @@ static int doBackInsEnhanced(NodeSession& node, const Verb& verb)
     namespace V = vb::BackInsEnhanced;
     namespace H = vb::BackInsNormEnhanced;
     if (const int rc = admit(node, verb, false)) return rc;
-    Backup backup{{}, verb[V::objType], verb[V::owner], verb[V::objInfo], verb[V::token], verb[V::hasClientHeader]};
+    Backup backup{.sentType = verb[V::objType], .owner = verb[V::owner], .info = verb[V::objInfo]};
+    backup.token = verb[V::token];
+    backup.hasClientHeader = verb[V::hasClientHeader];
     NewObject& insert = backup.insert;
     insert.classId = verb[V::mgmtClassId];
     insert.size = verb[V::size];
-    insert.object = describe(node, verb[V::fsId], backup.clientType, verb[V::hl], verb[V::ll]);
+    insert.object = describe(node, verb[V::fsId], backup.sentType, verb[V::hl], verb[V::ll]);
     VerbBuilder header(VB_BackInsNormEnhanced);
     header.set(H::node, node.sess.id).set(H::platform, node.sess.platform).set(H::domain, node.policy->name);
     if (const int rc = putNames(node, insert, header, H::filespace, H::mgmtClass)) return rc;
-    header.set(H::objType, backup.clientType).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
+    header.set(H::objType, backup.sentType).set(H::hl, verb[V::hl]).set(H::ll, verb[V::ll]);
     header.set(H::copyGroup, "STANDARD").set(H::owner, backup.owner).set(H::objInfo, backup.info);
     header.set(H::size, insert.size).set(H::objAttr, verb[V::objAttr]).set(H::mountWait, verb[V::mountWait]);
-    header.set(H::hasClientHeader, backup.attribute).set(H::clientHeader, verb[V::clientHeader]);
+    header.set(H::hasClientHeader, backup.hasClientHeader).set(H::clientHeader, verb[V::clientHeader]);
     header.set(H::token, backup.token);
     useHeader(insert, header.finish(), H::insertDate, H::mountWait);
     if (const int rc = findBase(node, backup, Verb(insert.header))) return rc;
@@ -422,9 +423,8 @@ static int doArchInsNorm(NodeSession& node, const Verb& received)
     if (insert.className.empty()) insert.className = "DEFAULT";
     insert.size = verb[V::size];
     useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
-    std::uint32_t fs = 0;
-    if (const int rc = nodeFindFs(node, verb[V::filespace], fs)) return rc;
-    insert.object = describe(node, fs, verb[V::objType], verb[V::hl], verb[V::ll]);
+    if (const int rc = nodeFindFs(node, verb[V::filespace], insert.object.fs)) return rc;
+    insert.object = describe(node, insert.object.fs, verb[V::objType], verb[V::hl], verb[V::ll]);
     return storeArchive(node, insert, verb[V::owner], verb[V::description], verb[V::objInfo], verb[V::objAttr]);
 }
 
