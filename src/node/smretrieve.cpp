@@ -60,7 +60,7 @@ static std::optional<AgentSend> orderForAgent(const NodeSession& node, const Nod
 {
     const NodeDataPath way = nodeDataPathOf(node, NodePath::read);
     const bool isOnlyWay = way == NodeDataPath::lanFree;
-    const bool knowsHeader = object.isPartial || (headerSize != 0 && headerSize != 0xFFFF);
+    const bool knowsHeader = object.isPartial || headerSize != 0;
     const bool asksOften = smRestoreOf(node.sess).confirmInterval && !isOnlyWay;
     if (!node.signOn.agent || way == NodeDataPath::lan || !knowsHeader || asksOften) return {};
     return AgentSend{object.isPartial, object.isPartial ? std::uint16_t{0} : headerSize, object.sendsHeader, confirmAt,
@@ -69,14 +69,15 @@ static std::optional<AgentSend> orderForAgent(const NodeSession& node, const Nod
 
 int smRetrieveBitfile(NodeSession& node, const NodeRetrieve& object)
 {
+    static constexpr std::uint32_t askAfterBytes = 65528;
     StoredObject row;
     if (const ImRc rc = imGetObject(*node.txn, object.id, row)) return nodeReasonOf(node, rc);
-    const std::uint16_t headerSize = row.headerSize.value_or(0xFFFF);
+    const std::uint16_t headerSize = row.headerSize == 0xFFFF ? 0 : row.headerSize.value_or(0); // 0: not known
     BfRange range = object.range;
-    if (object.isPartial && headerSize != 0xFFFF) range.offset += headerSize; // clients count from behind the header
-    const std::uint32_t confirmAt = node.sess.funcMap.has(canDecline) && !smRestoreOf(node.sess).isRunning ? 65528 : 0;
-    smBeginDataSend(node.sess, {object.isPartial ? 0 : static_cast<std::int16_t>(headerSize), object.sendsHeader,
-                                object.isPartial, confirmAt});
+    if (object.isPartial) range.offset += headerSize; // clients count from behind the header
+    const bool mayDecline = node.sess.funcMap.has(canDecline) && !smRestoreOf(node.sess).isRunning;
+    const std::uint32_t confirmAt = mayDecline ? askAfterBytes : 0;
+    smBeginDataSend(node.sess, {headerSize, object.sendsHeader, object.isPartial, confirmAt});
     node.sess.waitsForMounts = nodeWaitsForMounts(object.mountWait);
     std::optional<NodeMediaQuestion> question;
     if (object.mountWait == nodeAsksForMounts) question.emplace(node, row, object.id);
