@@ -141,7 +141,7 @@ bool AgentStore::createBitfile(const Verb& decision)
     std::uint64_t size = 0;
     const BfRc rc = reasonOf(receive(size));
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
-    if (rc && smAbsorbData(ctl.client, 2) != 0) return false;
+    if (rc && smAbsorbData(ctl.client) != 0) return false;
     bytes += size;
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, rc);
     agentPutAmounts(report, {.first = bytes, .second = size, .count = ++objects});

@@ -254,7 +254,7 @@ bool Relay::moveData(const Verb& order)
     return false;
 }
 
-bool Relay::drop() { return smBeginDataRecv(client) == 0 && smAbsorbData(client, 2) == 0; }
+bool Relay::drop() { return smBeginDataRecv(client) == 0 && smAbsorbData(client) == 0; }
 
 bool Relay::doStoreData()
 {

@@ -340,7 +340,7 @@ static int dropObject(NodeSession& node)
     if (node.awaitsData && node.signOn.agent)
         return smReportAgentOperation(node.sess, AgentOp::refused, node.reason) ? nodeSessionLost : nodeOk;
     if (node.awaitsData && smBeginDataRecv(node.sess) != 0) return nodeSessionLost;
-    return smAbsorbData(node.sess, 2) == 0 ? nodeOk : nodeSessionLost;
+    return smAbsorbData(node.sess) == 0 ? nodeOk : nodeSessionLost;
 }
 
 // Refuses changes by a session that may only read.

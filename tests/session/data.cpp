@@ -108,11 +108,11 @@ TEST(DataRecv, WhatIsLeftIsDroppedUpToTheNextVerb)
     std::size_t received = 0;
     ASSERT_EQ(smBeginDataRecv(pair.server, storedHeader()), 0);
     ASSERT_EQ(smRecvNextData(pair.server, buffer, received), 0);
-    ASSERT_EQ(smAbsorbData(pair.server, 2), 0);
+    ASSERT_EQ(smAbsorbData(pair.server), 0);
     EXPECT_EQ(smRecvVerb(pair.server).code(), VB_SignOff);
     ASSERT_EQ(smFlushVerb(pair.server), 0);
     EXPECT_EQ(smRecvVerb(pair.client)[vb::ConfirmResp::status], 2);
-    EXPECT_EQ(smAbsorbData(pair.server, 2), 0) << "there is nothing left";
+    EXPECT_EQ(smAbsorbData(pair.server), 0) << "there is nothing left";
 }
 
 TEST(DataRecv, ObjectsThatCannotBeStoredEndTheReceive)

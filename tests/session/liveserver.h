@@ -61,7 +61,7 @@ private:
         std::size_t size = 0;
         smSetSessInTxn(sess);
         if (smBeginDataRecv(sess) != 0 || smRecvNextData(sess, object, size) != 0) return false;
-        if (size == mostBytes && smAbsorbData(sess, 1) != 0) return false;
+        if (size == mostBytes && smAbsorbData(sess) != 0) return false;
         const Verb end = smRecvVerb(sess);
         if (end && end.code() != VB_EndTxn) smOutOfSequence(sess, end);
         if (end.code() != VB_EndTxn) return false;

@@ -21,8 +21,8 @@ struct SESSDESC;
 // Fills the buffer for the storage. Fewer bytes: the object has ended. -1: the object has not arrived completely.
 [[nodiscard]] int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
 
-// Drops what is left of the object. A client that asks whether it shall go on gets `confirmStatus`: 1 yes, 2 no.
-[[nodiscard]] int smAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus);
+// Drops what is left of the object. A client that asks whether it shall go on is told not to.
+[[nodiscard]] int smAbsorbData(SESSDESC& sess);
 
 // Whether a verb that came since the last call had a wrong checksum. True: the transaction must not be committed.
 bool smTakeCrcFailure(SESSDESC& sess);
@@ -30,7 +30,7 @@ bool smTakeCrcFailure(SESSDESC& sess);
 // ---- To the client -------------------------------------------------------------------------------------------------
 
 struct ObjectSend {
-    int headerSize = 0; // size of the stored header; 0 or -1: not known
+    int headerSize = 0; // size of the stored header; 0: not known
     bool sendsHeader = false;
     bool isPartial = false;      // only a part of the data is sent, without the stored header
     std::uint64_t confirmAt = 0; // after so many bytes the client is asked once whether it wants more; 0: not asked

@@ -37,13 +37,13 @@ static Next endObject(SESSDESC& sess, SmTransport& transport, const VerbHeader& 
 }
 
 // Receives the header of the next data verb, or the verb that ends the object.
-static Next nextDataVerb(SESSDESC& sess, SmTransport& transport, std::uint8_t confirmStatus)
+static Next nextDataVerb(SESSDESC& sess, SmTransport& transport, bool wantsMore)
 {
     VerbHeader header;
     for (;;) {
         if (!smReceiveHeader(sess, transport, header)) return Next::failed;
         if (header.code != VB_Confirm) break;
-        if (!smAnswerConfirm(sess, transport, header, confirmStatus)) return Next::failed;
+        if (!smAnswerConfirm(sess, transport, header, wantsMore)) return Next::failed;
     }
     if (header.code != VB_Data && header.code != VB_ExtendedData) return endObject(sess, transport, header);
     const std::span<std::byte> bytes = std::span(transport.header).first(header.headerSize);
@@ -88,7 +88,7 @@ int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
     received = takeHeader(transport, buffer);
     while (received < buffer.size()) {
         if (transport.dataLeft == 0) {
-            const Next next = nextDataVerb(sess, transport, 1);
+            const Next next = nextDataVerb(sess, transport, true);
             if (next == Next::failed) return -1;
             if (next == Next::end) return Verb(transport.pushed).code() == VB_SignOff ? -1 : 0;
             if (transport.dataLeft == 0) return smRefuseLength(sess), -1;
@@ -111,7 +111,7 @@ static bool dropData(SESSDESC& sess, SmTransport& transport, std::span<std::byte
     return true;
 }
 
-int smAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus)
+int smAbsorbData(SESSDESC& sess)
 {
     SmTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;
@@ -119,6 +119,6 @@ int smAbsorbData(SESSDESC& sess, std::uint8_t confirmStatus)
     std::vector<std::byte> scratch(64 * 1024);
     Next next = Next::data;
     while (next == Next::data)
-        next = dropData(sess, transport, scratch) ? nextDataVerb(sess, transport, confirmStatus) : Next::failed;
+        next = dropData(sess, transport, scratch) ? nextDataVerb(sess, transport, false) : Next::failed;
     return next == Next::end ? 0 : -1;
 }

@@ -257,16 +257,12 @@ static Verb handOut(SESSDESC& sess, SmTransport& transport, VerbWay way)
     return !isChecked(verb.code()) || smIsValidVerbEx(sess, verb, true) ? verb : Verb();
 }
 
-static bool sendConfirmResp(SESSDESC& sess, std::uint8_t status)
+bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& header, bool wantsMore)
 {
+    if (!smReceiveVerb(sess, transport, header, transport.received)) return false;
     VerbBuilder answer(VB_ConfirmResp);
-    answer.set(vb::ConfirmResp::status, status);
+    answer.set(vb::ConfirmResp::status, wantsMore ? 1 : 2);
     return smSendVerb(sess, answer) == 0;
-}
-
-bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& header, std::uint8_t status)
-{
-    return smReceiveVerb(sess, transport, header, transport.received) && sendConfirmResp(sess, status);
 }
 
 Verb smRecvVerb(SESSDESC& sess)
@@ -289,7 +285,7 @@ Verb smRecvVerb(SESSDESC& sess)
         if (!smReceiveHeader(sess, transport, header)) return {};
         const bool isQuestion = header.code == VB_Confirm && sess.clientType == ClientType::serverNode;
         if (!isQuestion) break; // else the peer asks whether this server is still there
-        if (!smAnswerConfirm(sess, transport, header, 1)) return {};
+        if (!smAnswerConfirm(sess, transport, header, true)) return {};
     }
     if (!smReceiveVerb(sess, transport, header, transport.received)) return {};
     return handOut(sess, transport, VerbWay::received);

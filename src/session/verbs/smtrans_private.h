@@ -52,7 +52,7 @@ SmTransport& smTransportOf(SESSDESC& sess);
 [[nodiscard]] bool smReceiveVerb(SESSDESC& sess, SmTransport& transport, const VerbHeader& header,
                                  std::vector<std::byte>& buffer);
 [[nodiscard]] bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& header,
-                                   std::uint8_t status); // answers a VB_Confirm whose header has been received
+                                   bool wantsMore); // answers a VB_Confirm whose header has been received
 void smRefuseLength(SESSDESC& sess);
 
 // ---- Checksums -----------------------------------------------------------------------------------------------------
