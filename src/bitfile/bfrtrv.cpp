@@ -26,13 +26,13 @@ void bfEndRtrv(BfSession& session) { session.state->reads.reset(); }
 
 namespace
 {
-class Delivery
-{
-public:
-    Delivery(const BfRange& range, const BfSink& sink, const std::atomic<bool>& isCancelled)
-        : range(range), sink(sink), isCancelled(isCancelled)
-    {
-    }
+struct Delivery {
+    const BfRange& range;
+    const BfSink& sink;
+    const std::atomic<bool>& isCancelled;
+    bool hasBegun = false;
+    std::uint64_t done = 0; // bytes delivered
+
     // Delivers the rest of the range. The object has `size` bytes in this copy, from `start` on.
     BfRc take(TmTxnDesc* txn, OpenCopy& open, std::uint64_t start, std::uint64_t size)
     {
@@ -48,9 +48,6 @@ public:
         }
         return read(open.reader, start, wanted);
     }
-    std::uint64_t delivered() const { return done; }
-
-private:
     BfRc read(SsReader& reader, std::uint64_t start, std::uint64_t end)
     {
         const SsRc rc = reader.read(start + done, end - done, [this](std::span<const std::byte> piece) {
@@ -60,12 +57,6 @@ private:
         });
         return rc == ssSinkFailed && isCancelled ? bfCancelled : bfStorageRc(rc);
     }
-
-    const BfRange& range;
-    const BfSink& sink;
-    const std::atomic<bool>& isCancelled;
-    bool hasBegun = false;
-    std::uint64_t done = 0;
 };
 } // namespace
 
@@ -147,15 +138,22 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     if (rc == bfMoved && isThere(copy)) rc = take(); // the move was undone
     if (bfMeansDamage(rc)) {
         const bool isHere = isThere(copy);
-        if (!isHere || rc == bfMoved) rc = isHere ? bfDamaged : bfMoved;
+        if (!isHere) rc = bfMoved;
+        if (isHere && rc == bfMoved) rc = bfDamaged;
         if (isHere && !copy.isDamaged) reportDamaged(*reads.open, id);
     }
     if (rc) reads.open.reset();
     return rc;
 }
 
-static BfRc readAny(BfReads& reads, std::uint64_t id, const std::vector<AggregatedFile>& places, Delivery& delivery)
+// Reads an object from the copy that is open, and then from all others until one has delivered the rest.
+static BfRc readAt(BfReads& reads, std::uint64_t id, const std::vector<AggregatedFile>& places, Delivery& delivery)
 {
+    for (const AggregatedFile& place : places) {
+        if (!reads.open || reads.open->copy.id != place.aggregate) continue;
+        const BfRc rc = readFrom(reads, id, place, delivery);
+        if (!canAnotherHelp(rc)) return rc;
+    }
     BfRc result = bfNotFound;
     std::vector<BfCandidate> candidates;
     if (const BfRc rc = bfFindCandidates(reads.txn, places, candidates)) return rc;
@@ -178,22 +176,24 @@ static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedF
     return rc;
 }
 
+// Reads an object that is in no aggregate, from its `own` bitfile. bfMoved: it has got into one meanwhile.
+static BfRc readAlone(BfReads& reads, std::uint64_t id, const std::vector<AggregatedFile>& own, Delivery& delivery)
+{
+    std::vector<AggregatedFile> later;
+    const BfRc rc = bfCheckAlone(reads.txn, id);
+    if (!rc) return readAt(reads, id, own, delivery);
+    return rc == bfNotFound && !findPlaces(reads, id, later) ? bfMoved : rc;
+}
+
+// Reads an object from all its copies. bfMoved: it has got into other aggregates meanwhile.
 static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
 {
     std::vector<AggregatedFile> places, later;
     const BfRc missing = findPlaces(reads, id, places);
-    if (missing && missing != bfNotFound) return missing;
-    if (missing)
-        if (const BfRc rc = bfCheckAlone(reads.txn, id))
-            return rc == bfNotFound && !findPlaces(reads, id, later) ? bfMoved : rc;
-    for (const AggregatedFile& place : places) {
-        if (!reads.open || reads.open->copy.id != place.aggregate) continue;
-        const BfRc rc = readFrom(reads, id, place, delivery);
-        if (!canAnotherHelp(rc)) return rc;
-    }
-    const BfRc rc = readAny(reads, id, places, delivery);
-    if (rc != bfNotFound || missing || findPlaces(reads, id, later)) return rc;
-    return bfAreSamePlaces(places, later) ? rc : bfMoved;
+    if (missing) return missing == bfNotFound ? readAlone(reads, id, places, delivery) : missing;
+    const BfRc rc = readAt(reads, id, places, delivery);
+    const bool hasMoved = rc == bfNotFound && !findPlaces(reads, id, later) && !bfAreSamePlaces(places, later);
+    return hasMoved ? bfMoved : rc;
 }
 
 BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const BfSink& sink)
@@ -204,13 +204,13 @@ BfRc bfRtrv(BfSession& session, std::uint64_t id, const BfRange& range, const Bf
         reads.reset();
         return bfInternal;
     }
-    Delivery delivery(range, sink, session.state->isCancelled);
+    Delivery delivery{range, sink, session.state->isCancelled};
     BfRc rc;
     bool goesOn = true; // a failed copy may have the data behind its damaged part, so all copies are tried again
     while (goesOn) {
-        const std::uint64_t before = delivery.delivered();
+        const std::uint64_t before = delivery.done;
         rc = read(*reads, id, delivery);
-        const bool hasHelped = canAnotherHelp(rc) && delivery.delivered() > before;
+        const bool hasHelped = canAnotherHelp(rc) && delivery.done > before;
         goesOn = (rc == bfMoved || hasHelped) && !session.state->isCancelled;
     }
     if (rc)
