@@ -87,7 +87,7 @@ public:
     void beforeAbort(TmTxnDesc*) override { open = {}; }
 
     TmTxnDesc* const txn;
-    bool hasFailed = false; // a change was made only in part: the transaction must not commit
+    bool isIncomplete = false; // a change was made only in part: the transaction must not commit
     bool leavesToShred = false;
     std::uint32_t shredCount = 0;          // least number of times that deleted data is overwritten
     std::set<std::int32_t> lessCopiedTo{}; // pools that lost copies

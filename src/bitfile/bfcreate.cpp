@@ -19,7 +19,7 @@ BfRc bfCloseOpenAggr(BfTxn& part)
 {
     if (!part.open) return bfOk;
     BfTxn::Open open = std::exchange(part.open, {});
-    part.hasFailed = true;
+    part.isIncomplete = true;
     BfCopy copy{open.id, open.cluster};
     if (const BfRc rc = closeData(part.txn, open, copy.stored)) return rc;
     const Aggregate aggregate{open.id, open.size, open.size, static_cast<std::uint32_t>(open.files.size())};
@@ -35,7 +35,7 @@ BfRc bfCloseOpenAggr(BfTxn& part)
     }
     if (row)
         if (const BfRc rc = bfRecordAggregate(part.txn, aggregate, open.files)) return rc;
-    part.hasFailed = false;
+    part.isIncomplete = false;
     return bfOk;
 }
 
@@ -100,7 +100,7 @@ static BfRc join(TmTxnDesc* txn, BfTxn*& part)
 {
     part = bfParticipate(txn);
     if (!part) return bfNoMemory;
-    if (!part->hasFailed) return bfOk;
+    if (!part->isIncomplete) return bfOk;
     outDiagf(HERE, "Bitfile creation prohibited - transaction failed.");
     return bfInternal;
 }
@@ -109,7 +109,7 @@ static BfRc addFile(BfTxn& part, const BfNewObject& object, BfRc rc, std::uint64
 {
     BfTxn::Open& open = part.open;
     if (rc && (rc != bfNoData || open.files.empty())) { // an aggregate remains usable after an empty object
-        part.hasFailed = true;
+        part.isIncomplete = true;
         open = {};
     }
     if (rc) return rc;
@@ -188,16 +188,17 @@ std::optional<BfRc> bfCreateByAgent(BfSession& session, TmTxnDesc* txn, const Bf
 
 void bfExpect(BfSession& session, std::uint64_t bytes) { session.state->together = bytes; }
 
-// Ends a group of objects, and estimates from it how large the next group will be.
+// Ends a group of objects, and expects the next one to be as large. An exceptionally large one is no measure: the next
+// would pass over pools that have room enough for it.
 BfRc bfEndObject(BfSession& session, TmTxnDesc* txn)
 {
-    static constexpr std::uint64_t large = 25 << 20, middle = 2 << 20;
+    static constexpr std::uint64_t mostExpected = 25 << 20, usual = 2 << 20;
     const std::uint64_t before = std::exchange(session.state->together, 0);
     BfTxn* const part = bfParticipate(txn);
     if (!part) return bfNoMemory;
     const std::uint64_t size = part->open.files.size() < 2 ? 0 : part->open.size;
     if (const BfRc rc = bfCloseOpenAggr(*part)) return rc;
-    if (size) session.state->together = size <= before ? before : size > large ? middle : size;
+    if (size) session.state->together = size <= before ? before : size > mostExpected ? usual : size;
     ssBeginForce(txn);
     return bfOk;
 }

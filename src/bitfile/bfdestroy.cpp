@@ -66,6 +66,6 @@ BfRc bfDestroy(TmTxnDesc* txn, std::uint64_t id, bool isForced)
     if (!part) return bfNoMemory;
     const BfRc rc = destroy(*part, id);
     if (rc == bfInternal && isForced) return eraseByForce(txn, id);
-    if (rc != bfOk && rc != bfNotFound) part->hasFailed = true;
+    if (rc != bfOk && rc != bfNotFound) part->isIncomplete = true;
     return rc;
 }

@@ -68,23 +68,27 @@ BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last, const std::functio
                       std::uint64_t first)
 {
     int rc;
-    for (bool isBefore = true; isBefore;) { // skips the ids below `first` in each group
+    bool isTooLow;
+    do {
         const bool hasBegun = last.id != 0; // false: starts at the first group, which need not be 0
-        if (hasBegun && first) last.id = std::max(last.id, first - 1);
         const auto node = migrationBitfiles.keyOf(last.pool, last.node);
         const auto key = migrationBitfiles.keyOf(last.pool, last.node, last.group, last.id);
-        isBefore = false;
+        isTooLow = false;
         for (const MigrationBitfile& row :
              migrationBitfiles.scanBetween(txn, rc, {hasBegun ? key : node, node, hasBegun})) {
-            isBefore = row.id < first;
+            isTooLow = row.id < first;
+            if (isTooLow) { // the next scan begins at `first` in the same group
+                last = row;
+                last.id = first - 1;
+                break;
+            }
             DiskBitfile bitfile{row.id, row.pool};
-            const BfRc missing = isBefore ? bfNotFound : bfFetch(txn, diskBitfiles, bitfile);
+            const BfRc missing = bfFetch(txn, diskBitfiles, bitfile);
             if (missing && missing != bfNotFound) return missing;
             if (!missing && !take(bitfile)) break;
             last = row;
-            if (isBefore) break;
         }
-    }
+    } while (isTooLow);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationBitfiles);
 }
 
@@ -147,7 +151,7 @@ static std::map<std::int32_t, CachedBitfile> lastNeeded GUARDED_BY(mutex);
 bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
 {
     static constexpr std::uint64_t least = 1 << 20;
-    int mostNeeded = 1000; // gives up after this many copies with files that other pools lack
+    int triesLeft = 1000; // gives up after this many copies with files that other pools lack
     std::uint64_t freed = 0;
     CachedBitfile last, next;
     {
@@ -160,7 +164,7 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
     TmSteps steps(HERE);
     const auto from = cachedBitfiles.keyOf(pool, last.rank, last.id), all = cachedBitfiles.keyOf(pool);
     for (const CachedBitfile& row : cachedBitfiles.scanBetween(reads, rc, {from, all, true})) {
-        if (freed >= std::max(bytes, least) || !mostNeeded || !steps.txn()) {
+        if (freed >= std::max(bytes, least) || !triesLeft || !steps.txn()) {
             next = last;
             break;
         }
@@ -168,7 +172,7 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
         const BfRc failed = eraseCached(steps.txn(), row, freed);
         if (failed == bfInUse) {
             last = row;
-            mostNeeded--;
+            triesLeft--;
         } else if (failed || (steps.changed() && steps.end())) {
             return false;
         }
