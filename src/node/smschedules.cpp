@@ -74,10 +74,11 @@ static int doQueryPendingSched(NodeSession& node, const Verb& verb)
         const Locked locked(node.sess.mutex);
         node.sess.summarySchedule = next.schedule.name;
     }
+    const SchedulingMode mode = registerAddress(node, verb, settings.mode);
     answer.set(vb::CSQryPendResp::maxCmdRetries, settings.retries)
         .set(vb::CSQryPendResp::retryPeriod, settings.retryMinutes)
         .set(vb::CSQryPendResp::querySchedPeriod, settings.queryHours)
-        .set(vb::CSQryPendResp::schedMode, static_cast<std::uint32_t>(registerAddress(node, verb, settings.mode)));
+        .set(vb::CSQryPendResp::schedMode, static_cast<std::uint32_t>(mode));
     return nodeSend(node, answer);
 }
 
@@ -87,9 +88,14 @@ static bool startOperation(NodeSession& node, const Verb& verb)
 {
     const std::string name = strUpper(verb[vb::CSStartOp::node]), schedule = strUpper(verb[vb::CSStartOp::schedule]);
     const Date token = verb[vb::CSStartOp::token], now = latestDate();
-    if (name != node.sess.id) return outMsgf(CS_NODE_MISMATCH_STARTED, node.sess.id, name), false;
-    if (now < token)
-        return outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, dateTimeStr(token), dateTimeStr(now)), false;
+    if (name != node.sess.id) {
+        outMsgf(CS_NODE_MISMATCH_STARTED, node.sess.id, name);
+        return false;
+    }
+    if (now < token) {
+        outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, dateTimeStr(token), dateTimeStr(now));
+        return false;
+    }
     if (csStartScheduledOp(node.sess, schedule, token)) return false;
     {
         const Locked locked(node.sess.mutex);
@@ -118,14 +124,18 @@ static bool takeResults(NodeSession& node, const Verb& verb)
     const Date now = latestDate();
     if (name != node.sess.id) {
         const auto agent = nodeDirectory.find(name);
-        if (!agent || name != node.sess.signedOnAs) return outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name), false;
+        if (!agent || name != node.sess.signedOnAs) {
+            outMsgf(CS_NODE_MISMATCH_ENDED, node.sess.id, name);
+            return false;
+        }
         result.node = agent->id;
     }
-    if (now < result.token)
-        return outMsgf(CS_EVENT_TOKEN_FUTURE_END, name,
-                       outGetMsgText(result.isSuccess ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE), result.rc,
-                       result.schedule, dateTimeStr(result.token), dateTimeStr(now)),
-               false;
+    if (now < result.token) {
+        outMsgf(CS_EVENT_TOKEN_FUTURE_END, name,
+                outGetMsgText(result.isSuccess ? RESP_PROC_SUCCESS : RESP_PROC_FAILURE), result.rc, result.schedule,
+                dateTimeStr(result.token), dateTimeStr(now));
+        return false;
+    }
     if (!result.isSuccess) node.sess.scheduleRc = result.rc;
     {
         const Locked locked(node.sess.mutex);
