@@ -328,6 +328,4 @@ AsTxn* asGetTxn(TmTxnDesc* txn); // null: no memory
 [[nodiscard]] SsRc asStore(TmTxnDesc* txn, std::int32_t pool, std::uint64_t size, const SsWish& wish,
                            std::unique_ptr<SsOutput>& output);
 std::unique_ptr<SsInput> asRetrieve(TmTxnDesc* txn);
-// Deletes a part of an object from a content-addressed device.
-void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position);
 [[nodiscard]] SsRc asDeallocSeg(TmTxnDesc* txn, const SsSegment& segment);

@@ -34,7 +34,7 @@ private:
         std::uint64_t transfer = 0;
         std::string position{};                 // its place on the volume
         std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
-        bool endsPart = false;                  // not a block, but the end of a part: see PvrVolume::keepsParts()
+        bool endsClip = false;                  // not a block, but the end of a clip: see PvrVolume::keepsParts()
     };
     // Blocks on their way to a volume. After leave(), a thread keeps them until all are written.
     struct Way {
@@ -53,7 +53,7 @@ private:
     SsRc beginAgain();
     void endSegment();
     SsRc endObject(std::vector<SsSegment>& segments);
-    void notePart();
+    void noteClip();
     SsRc awaitObject(std::vector<SsSegment>& segments);
 
     TmTxnDesc* const txn;
@@ -64,7 +64,7 @@ private:
     std::vector<SequentialSegment> done;
     bool isFinished = false;
     bool hasOthers = false; // objects before this one were written through this output
-    const std::shared_ptr<bool> isWanted = std::make_shared<bool>(false); // false: delete stored parts
+    const std::shared_ptr<bool> isWanted = std::make_shared<bool>(false); // false: delete stored clips
 
     SsBuffer next;
     std::vector<SsBuffer> unused;
@@ -144,7 +144,7 @@ SsRc AsOutput::begin(Block& block)
     block.transfer = way->transfers.begin([&stopped = way->stopped, &volume = part.output(), &block] {
         (void)POINT("as.write");
         if (stopped) return stopped;
-        if (block.endsPart) return stopped = volume.endPart(block.position);
+        if (block.endsClip) return stopped = volume.endPart(block.position);
         block.position = volume.position();
         return stopped = block.size ? volume.write({block.buffer.bytes.get(), block.size}) : volume.flush();
     });
@@ -175,9 +175,9 @@ SsRc AsOutput::settle()
         part.current().added += bytes;
         part.current().row.written += bytes;
         unused.push_back(std::move(oldest.buffer));
-    } else if (oldest.endsPart) {
+    } else if (oldest.endsClip) {
         segment.position = std::move(oldest.position);
-        notePart();
+        noteClip();
     } else {
         part.current().flushed = part.current().added;
     }
@@ -229,12 +229,21 @@ SsRc AsOutput::flush()
     return begin(way->blocks.back());
 }
 
-// Deletes the stored part at the end of the transaction unless the object is kept.
-void AsOutput::notePart()
+// The device deletes the clip in another thread, since the ending transaction still holds locks.
+static void forgetClip(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position)
+{
+    mmsDoLater([devClass, volume, position] {
+        if (const PvrRc rc = pvrTypeOf(*devClass)->forget(*devClass, position))
+            outMsgf(SS_CENTERA_OBJECT_DELETE_FAILURE, position, static_cast<int>(volume), rc);
+    });
+}
+
+// Deletes the stored clip at the end of the transaction unless the object is kept.
+void AsOutput::noteClip()
 {
     ssGetTxnDesc(txn)->atEnd([devClass = part.output().devClass, volume = segment.volume, position = segment.position,
                               isWanted = isWanted](bool aborts) {
-        if (aborts || !*isWanted) asForgetPart(devClass, volume, position);
+        if (aborts || !*isWanted) forgetClip(devClass, volume, position);
     });
 }
 
@@ -275,7 +284,7 @@ SsRc AsOutput::awaitObject(std::vector<SsSegment>& segments)
 {
     if ((segment.volume || !way->blocks.empty()) && part.output().keepsParts()) {
         way->blocks.push_back({{nullptr}});
-        way->blocks.back().endsPart = true;
+        way->blocks.back().endsClip = true;
         if (const SsRc rc = begin(way->blocks.back())) return rc;
     }
     if (way->blocks.empty()) return endObject(segments);
@@ -299,16 +308,7 @@ bool AsOutput::goesOn(std::int32_t nextPool, std::uint64_t size) const
     return row.pool == pool && asFitsCluster(txn, row);
 }
 
-// The device deletes the part in another thread, since the ending transaction still holds locks.
-void asForgetPart(const DevClassPointer& devClass, std::uint32_t volume, const std::string& position)
-{
-    mmsDoLater([devClass, volume, position] {
-        if (const PvrRc rc = pvrTypeOf(*devClass)->forget(*devClass, position))
-            outMsgf(SS_CENTERA_OBJECT_DELETE_FAILURE, position, static_cast<int>(volume), rc);
-    });
-}
-
-// After the commit, deletes a part from a device that keeps parts. Positions on other devices begin with a zero byte.
+// After the commit, deletes the segment's clip, if it has one. Positions on other devices begin with a zero byte.
 static SsRc forgetLater(TmTxnDesc* txn, const SequentialSegment& segment)
 {
     if (segment.position.empty() || segment.position.front() == '\0') return ssOk;
@@ -318,7 +318,7 @@ static SsRc forgetLater(TmTxnDesc* txn, const SequentialSegment& segment)
     const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr;
     if (!type || !type->forget) return ssOk;
     ssGetTxnDesc(txn)->atEnd([devClass, volume = segment.volume, position = segment.position](bool aborts) {
-        if (!aborts) asForgetPart(devClass, volume, position);
+        if (!aborts) forgetClip(devClass, volume, position);
     });
     return ssOk;
 }
