@@ -56,10 +56,10 @@ struct Moves : PoolFixture, testing::Test {
         ASSERT_EQ(volumeNames.fetch(txn, volume), tbOk);
         File file;
         const std::byte wrong[] = {~byteAt(id, offset)};
-        static constexpr std::uint64_t dataOfFrame = 262'064;
-        const std::uint64_t frame = (at.start + 1) * 4096ull + offset / dataOfFrame * 262'144;
+        static constexpr std::uint64_t headers = ssBlockHeader + ssFrameHeader, dataOfFrame = ssLargestFrame - headers;
+        const std::uint64_t frame = (at.start + 1) * 4096ull + offset / dataOfFrame * ssLargestFrame;
         ASSERT_EQ(file.open(volume.name, fileWrite), 0);
-        ASSERT_EQ(file.writeAt(frame + 80 + offset % dataOfFrame, wrong), 0);
+        ASSERT_EQ(file.writeAt(frame + headers + offset % dataOfFrame, wrong), 0);
     }
     void expectWhole(std::uint64_t id, std::uint64_t size)
     {
