@@ -32,7 +32,7 @@ static BfRc changeClusters(BfTxn& part)
 
 static BfRc finish(BfTxn& part)
 {
-    if (part.hasFailed) return bfInternal;
+    if (part.isIncomplete) return bfInternal;
     if (const BfRc rc = bfCloseOpenAggr(part)) return rc;
     if (const BfRc rc = bfUpdateAggrAttributes(part)) return rc;
     if (const BfRc rc = changeClusters(part)) return rc;

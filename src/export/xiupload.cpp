@@ -34,11 +34,10 @@ XiRc XiUploadInput::nextData(std::span<const std::byte>& piece)
 
 bool XiUploadInput::end(int& reason)
 {
-    static constexpr std::uint8_t wantsNoMore = 2;
     std::span<const std::byte> rest; // data beyond the announced size
     if (!reason && isAnswered && nextData(rest)) return false;
     if (!rest.empty()) reason = nodeNoData;
-    return (isAnswered || answer({}, reason)) && !smAbsorbData(sess, wantsNoMore);
+    return (isAnswered || answer({}, reason)) && !smAbsorbData(sess);
 }
 
 // ---- Verbs as records ----------------------------------------------------------------------------------------------

@@ -129,8 +129,8 @@ public:
     // The locks of the last update; see imPrepareUpdate.
     FsKey locked{};
     LockMode nodeMode = LockMode::none, fsMode = LockMode::none;
-    std::uint32_t archiveNode = 0; // the node for which isConverted is valid
-    bool isConverted = false;
+    std::uint32_t archiveNode = 0; // the node for which areSorted is valid
+    bool areSorted = false;
 
     // What prepare() writes before the commit:
     bool recordsDeletions = true; // deletions change their filespaces' deletion date
@@ -145,8 +145,8 @@ public:
 ImTxn* imParticipate(TmTxnDesc* txn);
 ImTxn* imParticipateNoDeleteDate(TmTxnDesc* txn); // deletions do not change the filespace's deletion date
 
-// Sets isConverted: whether the node's archives are sorted by descriptions.
-[[nodiscard]] ImRc imReadArchConverted(ImTxn& part, std::uint32_t node);
+// Sets areSorted: whether the node's archives are sorted by descriptions.
+[[nodiscard]] ImRc imReadArchivesSorted(ImTxn& part, std::uint32_t node);
 
 // Takes the locks for changing an object and checks that the filespace is defined. Node and filespace may be 0 if `id`
 // is given.

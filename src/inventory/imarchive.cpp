@@ -11,10 +11,10 @@
 
 static constexpr LockMode changes = LockMode::exclusiveIntentExclusive;
 
-static bool isConverted(TmTxnDesc* txn, std::uint32_t node) // true: sorted by descriptions; valid after imPrepareUpdate
+static bool areSorted(TmTxnDesc* txn, std::uint32_t node) // true: sorted by descriptions; valid after imPrepareUpdate
 {
     const ImTxn* const part = imParticipate(txn);
-    return part && part->archiveNode == node && part->isConverted;
+    return part && part->archiveNode == node && part->areSorted;
 }
 
 // ---- New archives --------------------------------------------------------------------------------------------------
@@ -64,7 +64,7 @@ static ImRc store(TmTxnDesc* txn, const ImArchiveInsert& archive, const Date& in
     object.headerSize = archive.headerSize;
     object.clientKey = row.clientKey;
     if (const ImRc rc = insertRows(txn, row, object)) return rc;
-    return isConverted(txn, row.node) ? imUpdateArchDescription(txn, row, inserted) : imOk;
+    return areSorted(txn, row.node) ? imUpdateArchDescription(txn, row, inserted) : imOk;
 }
 
 // Checks a new archive, and finds its retention.
@@ -144,7 +144,7 @@ ImRc imRenameArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchi
     if (const ImRc rc = imInsertLongName(txn, after.node, after.fs, after.high, after.low)) return rc;
     if (const ImRc rc = imStoreInfo(txn, after)) return rc;
     if (const ImRc rc = rename(txn, before, after)) return rc;
-    if (isConverted(txn, before.node))
+    if (areSorted(txn, before.node))
         if (const ImRc rc = imRenameDescribed(txn, before, after)) return rc;
     return imDeleteLongName(txn, before.node, before.fs, before.high, before.low);
 }
@@ -164,7 +164,7 @@ ImRc imUpdateArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchi
         archiveObjects.update(txn, after, &ArchiveObject::owner, &ArchiveObject::info, &ArchiveObject::description);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     const bool moves = after.owner != before.owner || after.description != before.description;
-    return moves && isConverted(txn, before.node) ? imMoveDescribed(txn, before, after, requester.date) : imOk;
+    return moves && areSorted(txn, before.node) ? imMoveDescribed(txn, before, after, requester.date) : imOk;
 }
 
 // ---- Retention -----------------------------------------------------------------------------------------------------

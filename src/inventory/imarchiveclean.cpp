@@ -4,12 +4,12 @@
 #include <map>
 
 #include "inventory/im_private.h"
-#include "inventory/imconversion.h"
 #include "inventory/imdelete.h"
 #include "inventory/imdescription.h"
 #include "inventory/imfs.h"
 #include "inventory/imqualify.h"
 #include "inventory/imretention.h"
+#include "inventory/imsorting.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 #include "process/process.h"
@@ -93,7 +93,7 @@ ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Fi
     const int rc = archiveObjects.update(steps.txn(), after, field);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     bool isSorted;
-    const ImRc failed = imIsArchConverted(steps.txn(), after.node, isSorted);
+    const ImRc failed = imAreArchivesSorted(steps.txn(), after.node, isSorted);
     return failed || !isSorted ? failed : imMoveDescribed(steps.txn(), before, after, localDate());
 }
 
@@ -194,16 +194,16 @@ static void tellCounts(OutStreamDesc* out, const ImCleanupWork& work, const Coun
 }
 
 // If the node's archives are sorted by descriptions, sorts them by names again.
-static ImRc undoOrder(const ImCleanupWork& work, ProcStatus& status, bool& isSorted)
+static ImRc undoSorting(const ImCleanupWork& work, ProcStatus& status, bool& isSorted)
 {
     {
         TmTxn txn(HERE);
         if (!txn) return imNoMemory;
-        if (const ImRc rc = imIsArchConverted(txn, work.node, isSorted)) return rc;
+        if (const ImRc rc = imAreArchivesSorted(txn, work.node, isSorted)) return rc;
     }
     if (!isSorted || work.action == ImCleanup::showStatistics) return imOk;
     outTextLogf(procListener(), IM_UPDATEARCH_UNDO, work.nodeName);
-    return imOrderArchives(work.node, ImArchiveOrder::byNames, status);
+    return imSortArchives(work.node, ImSorting::byNames, status);
 }
 
 static bool cleanUp(const ImCleanupWork& work, ProcStatus& status)
@@ -211,7 +211,7 @@ static bool cleanUp(const ImCleanupWork& work, ProcStatus& status)
     OutStreamDesc* const out = procListener();
     Cleanup cleanup(work, status);
     bool isSorted = false;
-    ImRc rc = undoOrder(work, status, isSorted);
+    ImRc rc = undoSorting(work, status, isSorted);
     if (!rc) rc = cleanup.run();
     if (!rc || rc == imCancelled) tellCounts(out, work, cleanup.counts, isSorted);
     if (rc == imCancelled)

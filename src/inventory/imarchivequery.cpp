@@ -233,15 +233,15 @@ static ImRc isFoundByDescription(TmTxnDesc* txn, const ImArchiveWanted& wanted, 
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    const ImRc rc = imReadArchConverted(*part, wanted.node);
-    const bool areSorted = part->isConverted || std::all_of(wanted.types.begin(), wanted.types.end(), imIsObjectSet);
+    const ImRc rc = imReadArchivesSorted(*part, wanted.node);
+    const bool areSorted = part->areSorted || std::all_of(wanted.types.begin(), wanted.types.end(), imIsObjectSet);
     is = areSorted && !wanted.description.empty() && !patternHasWildcards(wanted.description);
     return rc;
 }
 
 ImRc ImArchiveQuery::open()
 {
-    bool isDescribed, isReorged;
+    bool isDescribed, haveNames;
     if (const ImRc rc = isFoundByDescription(txn, wanted, isDescribed)) return rc;
     if (!isDescribed) {
         std::vector<Names> names;
@@ -251,8 +251,8 @@ ImRc ImArchiveQuery::open()
     }
     std::vector<std::uint32_t> ids;
     if (const ImRc rc = findDescriptions(txn, wanted, ids)) return rc;
-    if (const ImRc rc = imIsArchReorged(txn, wanted.node, isReorged)) return rc;
-    if (isReorged)
+    if (const ImRc rc = imHaveEntriesNames(txn, wanted.node, haveNames)) return rc;
+    if (haveNames)
         rows = std::make_unique<DescribedRows<DescribedObject>>(txn, describedObjects, wanted, std::move(ids));
     else
         rows = std::make_unique<DescribedRows<DescribedArchive>>(txn, describedArchives, wanted, std::move(ids));

@@ -8,7 +8,7 @@
 [[nodiscard]] int imAudit(AuditControl& control);
 
 // Checks in a background process whether a node's archives have correct entries under their descriptions.
-[[nodiscard]] ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& process);
+[[nodiscard]] ProcRc imBeginDescriptionAudit(std::uint32_t node, bool fixes, ProcessNumber& process);
 
 // Tells the audit of stored files which objects exist.
 class AuditOwners;

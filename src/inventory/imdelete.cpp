@@ -150,8 +150,8 @@ static ImRc lockObject(TmTxnDesc* txn, const StoredObject& object)
     if (!part) return imNoMemory;
     bool nodeOnly = object.copy == ImCopy::objectSet;
     if (object.copy == ImCopy::archive) {
-        if (const ImRc rc = imReadArchConverted(*part, object.node)) return rc;
-        nodeOnly = part->isConverted;
+        if (const ImRc rc = imReadArchivesSorted(*part, object.node)) return rc;
+        nodeOnly = part->areSorted;
     }
     return imLockNodeOrFs(txn, object.node, object.fs, nodeOnly, LockMode::exclusive);
 }

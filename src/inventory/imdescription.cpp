@@ -10,7 +10,7 @@ static constexpr std::uint16_t notLookedUp = 0xF0F0;
 
 // ---- Entries -------------------------------------------------------------------------------------------------------
 
-ImRc imIsArchReorged(TmTxnDesc* txn, std::uint32_t node, bool& is)
+ImRc imHaveEntriesNames(TmTxnDesc* txn, std::uint32_t node, bool& is)
 {
     DescribedObject mark{0 - node};
     const int rc = describedObjects.fetch(txn, mark);
@@ -34,7 +34,7 @@ template <> DescribedObject imDescribe(const ArchiveObject& archive, std::uint32
 static ImRc changeEntry(TmTxnDesc* txn, const ArchiveObject& archive, std::uint32_t description, bool isAdded)
 {
     bool withNames;
-    if (const ImRc rc = imIsArchReorged(txn, archive.node, withNames)) return rc;
+    if (const ImRc rc = imHaveEntriesNames(txn, archive.node, withNames)) return rc;
     const auto change = [txn, isAdded](const auto& table, const auto& entry) {
         return isAdded ? imTableRc(HERE, table.insert(txn, entry), DIAG_TB_INSERT, table)
                        : imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table);
@@ -127,7 +127,7 @@ static ImRc leave(TmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescripti
     return changeEntry(txn, archive, description.id.value_or(0), false);
 }
 
-static ImRc imClearArchConversion(TmTxnDesc* txn, std::uint32_t node)
+static ImRc forgetSorting(TmTxnDesc* txn, std::uint32_t node)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
@@ -135,7 +135,7 @@ static ImRc imClearArchConversion(TmTxnDesc* txn, std::uint32_t node)
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node))
         if (each.objects.value_or(0) > each.sets.value_or(0)) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
-    part->archiveNode = 0; // isConverted must be determined again
+    part->archiveNode = 0; // areSorted must be determined again
     rc = archiveDescriptions.remove(txn, {0 - node});
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, archiveDescriptions);
 }
@@ -146,7 +146,7 @@ ImRc imDeleteArchDescriptionEntries(TmTxnDesc* txn, const ArchiveObject& archive
     const ImRc rc = leave(txn, archive, description);
     if (rc && !(rc == imInternal && isForced)) return rc;
     const bool hasArchives = description.objects.value_or(0) > description.sets.value_or(0);
-    return hasArchives ? imOk : imClearArchConversion(txn, archive.node);
+    return hasArchives ? imOk : forgetSorting(txn, archive.node);
 }
 
 // ---- Changing entries ----------------------------------------------------------------------------------------------
@@ -154,7 +154,7 @@ ImRc imDeleteArchDescriptionEntries(TmTxnDesc* txn, const ArchiveObject& archive
 ImRc imRenameDescribed(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
 {
     bool withNames;
-    const ImRc failed = imIsArchReorged(txn, before.node, withNames);
+    const ImRc failed = imHaveEntriesNames(txn, before.node, withNames);
     if (failed || !withNames) return failed;
     ArchiveDescription description{before.node, before.description, before.owner};
     const int missing = archiveDescriptions.fetch(txn, description);
@@ -185,11 +185,11 @@ static ImRc findSets(TmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<A
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-ImRc imReorgSets(TmTxnDesc* txn, std::uint32_t node, bool withNames)
+ImRc imSortSets(TmTxnDesc* txn, std::uint32_t node, bool withNames)
 {
     bool hadNames;
     std::vector<std::pair<ArchiveObject, std::uint32_t>> sets;
-    if (const ImRc rc = imIsArchReorged(txn, node, hadNames)) return rc;
+    if (const ImRc rc = imHaveEntriesNames(txn, node, hadNames)) return rc;
     if (withNames == hadNames) return imOk;
     if (const ImRc rc = findSets(txn, node, sets)) return rc;
     for (const auto& [set, description] : sets)
@@ -202,11 +202,11 @@ ImRc imReorgSets(TmTxnDesc* txn, std::uint32_t node, bool withNames)
     return imOk;
 }
 
-ImRc imIsArchConverted(TmTxnDesc* txn, std::uint32_t node, bool& is)
+ImRc imAreArchivesSorted(TmTxnDesc* txn, std::uint32_t node, bool& is)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    const ImRc rc = imReadArchConverted(*part, node);
-    is = part->isConverted;
+    const ImRc rc = imReadArchivesSorted(*part, node);
+    is = part->areSorted;
     return rc;
 }

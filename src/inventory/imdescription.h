@@ -5,7 +5,7 @@
 #include "inventory/im.h"
 
 // Whether the node's entries are in the older table, which also has the archives' names.
-[[nodiscard]] ImRc imIsArchReorged(TmTxnDesc* txn, std::uint32_t node, bool& is);
+[[nodiscard]] ImRc imHaveEntriesNames(TmTxnDesc* txn, std::uint32_t node, bool& is);
 template <typename Entry> Entry imDescribe(const ArchiveObject& archive, std::uint32_t description); // for both tables
 inline bool imIsOfSet(const DescribedArchive& entry) { return entry.setType.has_value(); }
 inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry.type); }
@@ -20,6 +20,6 @@ inline bool imIsOfSet(const DescribedObject& entry) { return imIsObjectSet(entry
 [[nodiscard]] ImRc imMoveDescribed(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after,
                                    const Date& date);
 
-[[nodiscard]] ImRc imIsArchConverted(TmTxnDesc* txn, std::uint32_t node, bool& is); // whether the node is sorted
+[[nodiscard]] ImRc imAreArchivesSorted(TmTxnDesc* txn, std::uint32_t node, bool& is); // whether the node is sorted
 // Moves a node's entries to the older table (`withNames`) or the newer one. All entries must be of object sets.
-[[nodiscard]] ImRc imReorgSets(TmTxnDesc* txn, std::uint32_t node, bool withNames);
+[[nodiscard]] ImRc imSortSets(TmTxnDesc* txn, std::uint32_t node, bool withNames);

@@ -16,7 +16,7 @@ struct ImDescriptionQuery::State {
     ImScan<ArchiveDescription> scan{txn, archiveDescriptions};
     ArchiveDescription current{};
     std::optional<std::uint32_t> lastFs{}; // null: the description is finished
-    bool isReorged = false, hasBegun = false;
+    bool haveNames = false, hasBegun = false;
 
     ImRc begin();
     ImRc nextDescription();
@@ -41,7 +41,7 @@ ImRc ImDescriptionQuery::State::begin()
         to.emplace_back(high);
     }
     scan.begin({from, to});
-    return imIsArchReorged(txn, wanted.node, isReorged);
+    return imHaveEntriesNames(txn, wanted.node, haveNames);
 }
 
 ImRc ImDescriptionQuery::State::nextDescription()
@@ -97,7 +97,7 @@ ImRc ImDescriptionQuery::next(ImFoundDescription& found)
     for (;;) {
         if (!state->lastFs)
             if (const ImRc rc = state->nextDescription()) return rc;
-        const ImRc rc = state->isReorged ? state->find(describedObjects, found.archive)
+        const ImRc rc = state->haveNames ? state->find(describedObjects, found.archive)
                                          : state->find(describedArchives, found.archive);
         if (rc == imNotFound) continue;
         found.description = state->current;

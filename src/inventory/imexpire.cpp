@@ -617,8 +617,8 @@ ImRc lockForExpiration(TmTxnDesc* txn, const ExpiringObject& entry, bool waits)
     if (!part) return imNoMemory;
     if (imIsFsHidden(entry.node, entry.fs)) return imNoFs;
     if (entry.copy != ImCopy::backup)
-        if (const ImRc rc = imReadArchConverted(*part, entry.node)) return rc;
-    const bool nodeOnly = entry.copy != ImCopy::backup && part->isConverted;
+        if (const ImRc rc = imReadArchivesSorted(*part, entry.node)) return rc;
+    const bool nodeOnly = entry.copy != ImCopy::backup && part->areSorted;
     return imLockNodeOrFs(txn, entry.node, entry.fs, nodeOnly, LockMode::exclusive, waits);
 }
 

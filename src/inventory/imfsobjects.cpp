@@ -131,8 +131,8 @@ ImRc FsObjects::lock(bool forArchives)
     ImTxn* const part = steps.txn() ? imParticipate(steps.txn()) : nullptr;
     if (!part) return imNoMemory;
     if (forArchives)
-        if (const ImRc rc = imReadArchConverted(*part, deletion.node)) return rc;
-    return imLockNodeOrFs(steps.txn(), deletion.node, fs, forArchives && part->isConverted, LockMode::exclusive);
+        if (const ImRc rc = imReadArchivesSorted(*part, deletion.node)) return rc;
+    return imLockNodeOrFs(steps.txn(), deletion.node, fs, forArchives && part->areSorted, LockMode::exclusive);
 }
 
 template <typename Row> bool FsObjects::isWanted(const Row& row)

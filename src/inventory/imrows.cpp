@@ -186,13 +186,13 @@ static ImRc leaveDescriptions(TmTxnDesc* txn, const ArchiveObject& row, bool isF
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    bool isConverted = imIsObjectSet(row.type); // object sets are always sorted by descriptions
-    if (!isConverted) {
-        const ImRc rc = imReadArchConverted(*part, row.node);
+    bool areSorted = imIsObjectSet(row.type); // object sets are always sorted by descriptions
+    if (!areSorted) {
+        const ImRc rc = imReadArchivesSorted(*part, row.node);
         if (rc && !isForced) return rc;
-        isConverted = !rc && part->isConverted;
+        areSorted = !rc && part->areSorted;
     }
-    return isConverted ? imDeleteArchDescriptionEntries(txn, row, isForced) : imOk;
+    return areSorted ? imDeleteArchDescriptionEntries(txn, row, isForced) : imOk;
 }
 
 static ImRc leaveExpiration(TmTxnDesc* txn, const ArchiveObject& row)

@@ -53,7 +53,7 @@ void ImTxn::end(TmTxnDesc*, bool aborts)
 
 // ---- Updates of objects --------------------------------------------------------------------------------------------
 
-ImRc imReadArchConverted(ImTxn& part, std::uint32_t node)
+ImRc imReadArchivesSorted(ImTxn& part, std::uint32_t node)
 {
     if (part.archiveNode == node) return imOk;
     const ImNodeLocked locked(part.txn, node);
@@ -62,14 +62,14 @@ ImRc imReadArchConverted(ImTxn& part, std::uint32_t node)
     const int rc = archiveDescriptions.fetch(part.txn, marker);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
     part.archiveNode = node;
-    part.isConverted = rc == tbOk;
+    part.areSorted = rc == tbOk;
     return imOk;
 }
 
 // Whether a change must lock the whole node.
 static bool locksNode(const ImTxn& part, ImCopy kind, std::uint32_t node)
 {
-    return kind == ImCopy::archive && part.archiveNode == node && part.isConverted;
+    return kind == ImCopy::archive && part.archiveNode == node && part.areSorted;
 }
 
 static bool hasLocks(const ImTxn& part, ImCopy kind, const FsKey& key, LockMode access)
@@ -87,7 +87,7 @@ ImRc imPrepareUpdate(TmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t no
     if (!node || !fs)
         if (const ImRc rc = imResolveObjectFs(txn, id, node, fs)) return rc;
     if (kind == ImCopy::archive)
-        if (const ImRc rc = imReadArchConverted(*part, node)) return rc;
+        if (const ImRc rc = imReadArchivesSorted(*part, node)) return rc;
     const FsKey key{node, fs};
     if (hasLocks(*part, kind, key, access)) return imOk;
     const bool nodeOnly = locksNode(*part, kind, node);

@@ -1,8 +1,8 @@
 // Queries of the descriptions under which a node has archives or object sets.
-#include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
 #include "inventory/imdescriptionquery.h"
 #include "inventory/imfs.h"
+#include "inventory/imsorting.h"
 #include "kernel/pattern.h"
 #include "node/smaskednode.h"
 #include "node/smqueryend.h"
@@ -33,10 +33,10 @@ template <typename Answer> static int answerAll(NodeSession& node, const ImDescr
 // Sorts the node's archives by description if the client agrees to wait.
 static int sortArchives(NodeSession& node, const AskedNode& asked, bool& areSorted)
 {
-    if (const ImRc rc = imIsArchConverted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);
+    if (const ImRc rc = imAreArchivesSorted(*node.txn, asked.id, areSorted)) return nodeEndQuery(node, rc, false);
     if (areSorted) return nodeOk;
     if (smSendConfirm(node.sess) != 0) return smHasEnded(node.sess) ? nodeSessionLost : nodeOk;
-    const ImRc rc = imStartArchiveConversion(asked.id);
+    const ImRc rc = imSortByDescriptions(asked.id);
     areSorted = rc == imOk;
     return rc ? nodeEndQuery(node, rc, false) : nodeOk;
 }

@@ -320,9 +320,7 @@ static void runSafely(SESSDESC& sess, const SessionGreeting& greet)
     smEndMessage(sess);
 }
 
-int smExecuteSession(const Connection& connection) { return smCallClient(connection, 0, {}); }
-
-int smCallClient(const Connection& connection, std::uint32_t node, const SessionGreeting& greet)
+static int execute(const Connection& connection, std::uint32_t node, const SessionGreeting& greet)
 {
     constexpr std::size_t longestSignOn = 442;
     const Session sess = smBeginSession(connection);
@@ -338,4 +336,11 @@ int smCallClient(const Connection& connection, std::uint32_t node, const Session
     endSession(*sess);
     trSetThreadNode({});
     return 0;
+}
+
+int smExecuteSession(const Connection& connection) { return execute(connection, 0, {}); }
+
+int smCallClient(const Connection& connection, std::uint32_t node, const SessionGreeting& greet)
+{
+    return execute(connection, node, greet);
 }

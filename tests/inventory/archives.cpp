@@ -6,7 +6,6 @@
 #include "inventory/imarchiveclean.h"
 #include "inventory/imarchivequery.h"
 #include "inventory/imchange.h"
-#include "inventory/imconversion.h"
 #include "inventory/imdelete.h"
 #include "inventory/imdescription.h"
 #include "inventory/imdescriptionquery.h"
@@ -14,6 +13,7 @@
 #include "inventory/imimport.h"
 #include "inventory/imobjectset.h"
 #include "inventory/imretention.h"
+#include "inventory/imsorting.h"
 #include "inventory/inventoryfixture.h"
 #include "kernel/pattern.h"
 #include "messages/inventory.h"
@@ -271,7 +271,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
             else
                 files.insert(text);
             bool isSorted;
-            EXPECT_EQ(done([&](TmTxnDesc* txn) { return imIsArchConverted(txn, node, isSorted); }), imOk);
+            EXPECT_EQ(done([&](TmTxnDesc* txn) { return imAreArchivesSorted(txn, node, isSorted); }), imOk);
             EXPECT_EQ(isSorted, action == ImCleanup::showStatistics);
         }
         std::string all;
@@ -280,7 +280,7 @@ TEST_F(ArchiveTest, CleaningUpLeavesOneOfEachDirectory)
         return all;
     };
     fill();
-    EXPECT_EQ(imStartArchiveConversion(node), imOk);
+    EXPECT_EQ(imSortByDescriptions(node), imOk);
     EXPECT_EQ(left(ImCleanup::showStatistics),
               "JOE first,JOE first,JOE first,JOE second,JOE second,TOM second, JOE second");
     EXPECT_EQ(left(ImCleanup::removeDuplicates), "JOE first,JOE second,TOM second, JOE second");
@@ -476,7 +476,7 @@ protected:
             }
             if (i % 5 == 0) ask(model);
             if (sorted == Sorted::later && i == 200) {
-                EXPECT_EQ(imStartArchiveConversion(node), imOk);
+                EXPECT_EQ(imSortByDescriptions(node), imOk);
             }
             if (sorted == Sorted::always || (sorted == Sorted::later && i > 200)) askDescriptions(model);
         }

@@ -4,8 +4,8 @@
 #include "command/admdirectory.h"
 #include "inventory/imarchiveclean.h"
 #include "inventory/imaudit.h"
-#include "inventory/imconversion.h"
 #include "inventory/imdescription.h"
+#include "inventory/imsorting.h"
 #include "messages/admin.h"
 #include "messages/inventory.h"
 #include "process/process.h"
@@ -21,10 +21,10 @@ static AdmRc findNode(const AdmCmdDesc& cmd, const std::string& name, std::uint3
 
 // ---- Sorting by description ----------------------------------------------------------------------------------------
 
-static AdmRc begin(AdmCmdDesc& cmd, std::uint32_t node, ImArchiveOrder order, bool waits)
+static AdmRc begin(AdmCmdDesc& cmd, std::uint32_t node, ImSorting sorting, bool waits)
 {
     ProcessNumber process = 0;
-    const auto work = [node, order](ProcStatus& status) { return !imOrderArchives(node, order, status); };
+    const auto work = [node, sorting](ProcStatus& status) { return !imSortArchives(node, sorting, status); };
     const ProcRc rc =
         procBeginProcess(cmd.name, std::make_shared<ProcStatus>(), work, &process, waits ? cmd.out : nullptr);
     return admReplyProcess(cmd, rc, process);
@@ -35,7 +35,7 @@ enum class Reorg { no, yes, withoutNames };
 static AdmRc convertArchive(AdmCmdDesc& cmd)
 {
     std::string name;
-    bool waits = false, isConverted = false, hasNames = false;
+    bool waits = false, areSorted = false, hasNames = false;
     Reorg reorg = Reorg::no;
     if (const AdmRc rc = admOperands(
             cmd, 1, {aName(name)},
@@ -49,16 +49,16 @@ static AdmRc convertArchive(AdmCmdDesc& cmd)
     {
         TmTxn txn(HERE);
         if (!txn) return admReply(cmd, admNoMemory);
-        ImRc rc = imIsArchConverted(txn, node, isConverted);
-        if (!rc) rc = imIsArchReorged(txn, node, hasNames);
+        ImRc rc = imAreArchivesSorted(txn, node, areSorted);
+        if (!rc) rc = imHaveEntriesNames(txn, node, hasNames);
         if (rc) return admReplyIm(cmd, rc);
     }
-    if (isConverted && reorg != Reorg::withoutNames && (hasNames || reorg == Reorg::no)) {
+    if (areSorted && reorg != Reorg::withoutNames && (hasNames || reorg == Reorg::no)) {
         outTextf(cmd.out, IM_ARCH_ALREADY_CONVERTED, name);
         return RC_SYNTAX;
     }
     const bool withNames = reorg != Reorg::withoutNames;
-    return begin(cmd, node, withNames ? ImArchiveOrder::byDescriptionsAndNames : ImArchiveOrder::byDescriptions, waits);
+    return begin(cmd, node, withNames ? ImSorting::byDescriptionsAndNames : ImSorting::byDescriptions, waits);
 }
 
 static AdmRc undoConversion(AdmCmdDesc& cmd)
@@ -67,7 +67,7 @@ static AdmRc undoConversion(AdmCmdDesc& cmd)
     std::uint32_t node = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
-    return begin(cmd, node, ImArchiveOrder::byNames, false);
+    return begin(cmd, node, ImSorting::byNames, false);
 }
 
 // ---- UPDATE ARCHIVE ------------------------------------------------------------------------------------------------
@@ -110,7 +110,7 @@ static AdmRc auditDescriptions(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"FIX", aYesNo(fixes)}})) return rc;
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
     ProcessNumber process = 0;
-    const ProcRc rc = imAuditArchConverted(node, fixes, process);
+    const ProcRc rc = imBeginDescriptionAudit(node, fixes, process);
     return admReplyProcess(cmd, rc, process);
 }
 

@@ -233,7 +233,7 @@ static void showArchive(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string
 static ImRc isSortedNode(std::uint32_t node, bool& is) // whether the node's archives are sorted by description
 {
     const TmTxn txn(HERE);
-    return txn ? imIsArchConverted(txn, node, is) : imNoMemory;
+    return txn ? imAreArchivesSorted(txn, node, is) : imNoMemory;
 }
 
 static AdmRc showArchives(AdmCmdDesc& cmd)

@@ -311,7 +311,7 @@ static bool auditHeld(std::uint32_t node, bool fixes, const ProcStatus& status)
     return isGood;
 }
 
-ProcRc imAuditArchConverted(std::uint32_t node, bool fixes, ProcessNumber& process)
+ProcRc imBeginDescriptionAudit(std::uint32_t node, bool fixes, ProcessNumber& process)
 {
     const auto work = [node, fixes](const ProcStatus& status) { return auditHeld(node, fixes, status); };
     return procBeginProcess("AUDIT ARCHDESCRIPTIONS", std::make_shared<ProcStatus>(), work, &process);

@@ -1,6 +1,6 @@
 // Enters the archives of a node under their descriptions, in several transactions. The node counts as sorted only after
 // the last transaction.
-#include "inventory/imconversion.h"
+#include "inventory/imsorting.h"
 
 #include "command/admnode.h"
 #include "db/tmwaits.h"
@@ -13,34 +13,25 @@
 
 namespace
 {
-class Conversion
-{
-public:
-    Conversion(TmTxnDesc* reading, std::uint32_t node, ProcStatus& status)
-        : reading(reading), node(node), status(status)
-    {
-    }
-    ImRc run(ImArchiveOrder order);
-
+struct Sorter {
+    TmTxnDesc* const reading; // has locked the node
+    const std::uint32_t node;
+    ProcStatus& status;
     std::uint32_t descriptions = 0, directories = 0, files = 0;
+    const Date date = localDate();
+    TmSteps steps{HERE, 200};
 
-private:
-    ImRc forgetOrder();
+    ImRc run(ImSorting sorting);
+    ImRc forgetMark();
     ImRc forgetArchives();
     template <typename Entry> ImRc forget(const Table<Entry>& table, const ArchiveDescription& description);
     ImRc enterArchives();
     template <typename Change> ImRc make(Change change);
-
-    TmTxnDesc* const reading; // has locked the node
-    const std::uint32_t node;
-    ProcStatus& status;
-    const Date date = localDate();
-    TmSteps steps{HERE, 200};
 };
 } // namespace
 
 // Makes one change in the open transaction.
-template <typename Change> ImRc Conversion::make(Change change)
+template <typename Change> ImRc Sorter::make(Change change)
 {
     if (status.isCancelled() || tmIsUnwanted()) return imCancelled;
     if (!steps.txn()) {
@@ -51,9 +42,9 @@ template <typename Change> ImRc Conversion::make(Change change)
     return rc ? rc : imStep(HERE, steps);
 }
 
-// ---- Removing the old order ----------------------------------------------------------------------------------------
+// ---- Removing the old sorting --------------------------------------------------------------------------------------
 
-ImRc Conversion::forgetOrder()
+ImRc Sorter::forgetMark()
 {
     const ImRc rc = make([this](TmTxnDesc* txn) {
         const int failed = archiveDescriptions.remove(txn, {0 - node});
@@ -62,7 +53,7 @@ ImRc Conversion::forgetOrder()
     return rc ? rc : imCommit(HERE, steps);
 }
 
-template <typename Entry> ImRc Conversion::forget(const Table<Entry>& table, const ArchiveDescription& description)
+template <typename Entry> ImRc Sorter::forget(const Table<Entry>& table, const ArchiveDescription& description)
 {
     int rc;
     for (const Entry& entry : table.scan(reading, rc, node, description.id.value_or(0))) {
@@ -85,7 +76,7 @@ static ImRc keepSets(TmTxnDesc* txn, ArchiveDescription description)
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
 }
 
-ImRc Conversion::forgetArchives()
+ImRc Sorter::forgetArchives()
 {
     int rc;
     for (const ArchiveDescription& description : archiveDescriptions.scan(reading, rc, node)) {
@@ -99,7 +90,7 @@ ImRc Conversion::forgetArchives()
 
 // ---- The archives --------------------------------------------------------------------------------------------------
 
-ImRc Conversion::enterArchives()
+ImRc Sorter::enterArchives()
 {
     int rc;
     for (const ArchiveObject& archive : archiveObjects.scan(reading, rc, node)) {
@@ -112,13 +103,13 @@ ImRc Conversion::enterArchives()
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-ImRc Conversion::run(ImArchiveOrder order)
+ImRc Sorter::run(ImSorting sorting)
 {
-    if (const ImRc rc = forgetOrder()) return rc;
+    if (const ImRc rc = forgetMark()) return rc;
     if (const ImRc rc = forgetArchives()) return rc;
-    if (order == ImArchiveOrder::byNames) return imCommit(HERE, steps);
-    const bool withNames = order == ImArchiveOrder::byDescriptionsAndNames;
-    if (const ImRc rc = make([&](TmTxnDesc* txn) { return imReorgSets(txn, node, withNames); })) return rc;
+    if (sorting == ImSorting::byNames) return imCommit(HERE, steps);
+    const bool withNames = sorting == ImSorting::byDescriptionsAndNames;
+    if (const ImRc rc = make([&](TmTxnDesc* txn) { return imSortSets(txn, node, withNames); })) return rc;
     if (const ImRc rc = enterArchives()) return rc;
     if (const ImRc rc = make([this](TmTxnDesc* txn) {
             return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node}), DIAG_TB_INSERT, archiveDescriptions);
@@ -130,7 +121,7 @@ ImRc Conversion::run(ImArchiveOrder order)
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }
 
-// ---- Starting conversions ------------------------------------------------------------------------------------------
+// ---- Starting ------------------------------------------------------------------------------------------------------
 
 std::string imCauseOf(ImRc rc)
 {
@@ -147,23 +138,22 @@ std::string imCauseOf(ImRc rc)
     }
 }
 
-static ImRc orderAndTell(TmTxnDesc* holder, std::uint32_t node, ImArchiveOrder order, ProcStatus& status)
+static ImRc sortAndTell(TmTxnDesc* holder, std::uint32_t node, ImSorting sorting, ProcStatus& status)
 {
     OutStreamDesc* const out = procListener();
     ImTxn* const part = imParticipate(holder);
     if (!part) return imNoMemory;
-    part->archiveNode = 0; // isConverted must be determined again
-    Conversion conversion(holder, node, status);
+    part->archiveNode = 0; // areSorted must be determined again
+    Sorter sorter{holder, node, status};
     const std::string name = admNodeNameForId(node);
-    const ImRc rc = conversion.run(order);
+    const ImRc rc = sorter.run(sorting);
     if (rc)
-        outTextLogf(out, order == ImArchiveOrder::byNames ? IM_ARCH_UNDO_NOTDONE : IM_ARCH_CONVERT_NOTDONE, name,
+        outTextLogf(out, sorting == ImSorting::byNames ? IM_ARCH_UNDO_NOTDONE : IM_ARCH_CONVERT_NOTDONE, name,
                     imCauseOf(rc));
-    else if (order == ImArchiveOrder::byNames)
+    else if (sorting == ImSorting::byNames)
         outTextLogf(out, IM_ARCH_UNDO_END, name);
     else
-        outTextLogf(out, IM_ARCH_CONVERT_END, name, conversion.descriptions, conversion.directories, conversion.files,
-                    0u);
+        outTextLogf(out, IM_ARCH_CONVERT_END, name, sorter.descriptions, sorter.directories, sorter.files, 0u);
     return rc;
 }
 
@@ -174,24 +164,24 @@ static ImRc holdNode(TmTxn& txn, std::uint32_t node)
     return imInternal;
 }
 
-ImRc imOrderArchives(std::uint32_t node, ImArchiveOrder order, ProcStatus& status)
+ImRc imSortArchives(std::uint32_t node, ImSorting sorting, ProcStatus& status)
 {
     TmTxn txn(HERE);
     const ImRc rc = holdNode(txn, node);
-    return rc ? rc : orderAndTell(txn, node, order, status);
+    return rc ? rc : sortAndTell(txn, node, sorting, status);
 }
 
-ImRc imStartArchiveConversion(std::uint32_t node)
+ImRc imSortByDescriptions(std::uint32_t node)
 {
     TmTxn txn(HERE);
     bool isSorted;
     if (const ImRc rc = holdNode(txn, node)) return rc;
-    ImRc rc = imIsArchConverted(txn, node, isSorted);
+    ImRc rc = imAreArchivesSorted(txn, node, isSorted);
     if (rc || isSorted) return rc;
     const OutStream nobody = outOpenStream({}, catchNothing, StreamType::command);
     outCancelStream(*nobody); // messages only go to the activity log
     const auto work = [&](ProcStatus& status) {
-        return !(rc = orderAndTell(txn, node, ImArchiveOrder::byDescriptionsAndNames, status));
+        return !(rc = sortAndTell(txn, node, ImSorting::byDescriptionsAndNames, status));
     };
     (void)procBeginProcess("CONVERT ARCHIVE", std::make_shared<ProcStatus>(), work, nullptr, nobody.get());
     outCloseStream(nobody);
