@@ -70,12 +70,11 @@ static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
 
 bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
 {
-    static constexpr std::uint16_t worm = 103;
     const PvrTypeRow& type = *pvrTypeOf(*mount.devClass);
     if (!type.fits || type.fits(*mount.devClass, device)) return true;
     const bool isBegun = mount.writes && (mount.volume.empty() || mount.isEmpty);
     if (!isBegun || !mount.devClass->isWorm || !type.makeWorm || !type.makeWorm(device, volume)) return false;
-    (void)mmsUpdateInvEntry(mount.devClass->library, volume, [](LibVolume& row) { row.mediaCode = worm; });
+    (void)mmsUpdateInvEntry(mount.devClass->library, volume, [](LibVolume& row) { row.mediaCode = mmsWormMedium; });
     return true;
 }
 

@@ -8,15 +8,14 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-static constexpr std::uint32_t anyDevice = 998;
 static constexpr const char *checkinName = "CHECKIN LIBVOLUME", *labelName = "LABEL LIBVOLUME";
 
 // ---- New volumes ---------------------------------------------------------------------------------------------------
 
 static bool fitsDrives(const std::string& library, const MmsManagedVolume& volume)
 {
-    const std::uint32_t type = mmsDeviceTypeOf(library).value_or(anyDevice);
-    return type == anyDevice || volume.deviceType == anyDevice || type == volume.deviceType;
+    const std::uint32_t type = mmsDeviceTypeOf(library).value_or(mmsAnyDevice);
+    return type == mmsAnyDevice || volume.deviceType == mmsAnyDevice || type == volume.deviceType;
 }
 
 // Finds the volume in the library, if need be after asking people to put it in.
@@ -60,10 +59,9 @@ static MmsRc findNew(const std::string& library, MmsManager& manager,
 static MmsRc add(const char* operation, const std::string& library, MmsManager& manager, const MmsManagedVolume& volume,
                  LibVolumeStatus status, const std::string& owner)
 {
-    static constexpr std::uint16_t ordinary = 101, worm = 103;
     LibVolume row{library, volume.name, status};
-    row.mediaCode = volume.isWorm ? worm : ordinary;
-    row.deviceType = anyDevice;
+    row.mediaCode = volume.isWorm ? mmsWormMedium : mmsOrdinaryMedium;
+    row.deviceType = mmsAnyDevice;
     if (!owner.empty()) row.owner = owner;
     if (const MmsRc rc = manager.claim(volume, status)) return rc;
     const MmsRc rc = mmsInsertInvEntry(row);

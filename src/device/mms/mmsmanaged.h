@@ -13,7 +13,7 @@
 struct MmsManagedVolume { // as the manager describes it
     std::string name{};
     std::uint16_t category = 0;
-    std::uint32_t deviceType = 998; // 998: any
+    std::uint32_t deviceType = mmsAnyDevice;
     bool isWorm = false;
 };
 

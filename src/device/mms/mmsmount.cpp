@@ -11,8 +11,6 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 
-static constexpr std::uint32_t anyDevice = 998;
-
 namespace
 {
 struct Mounting {
@@ -88,10 +86,10 @@ static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolu
 // Whether the volume fits the class, as far as its row tells. Only managers of L8TX libraries know K7X6 tapes.
 static bool isOfKind(const LibVolume& row, const Mounting& one)
 {
-    static constexpr std::uint16_t optical = 102, worm = 103;
     const DevClass& devClass = *one.mount.devClass;
     const bool isTold = devClass.type == DeviceType::k7x6 && one.library.type == LibraryType::l8tx;
-    return row.mediaCode == worm ? devClass.isWorm : !devClass.isWorm || (row.mediaCode != optical && !isTold);
+    if (row.mediaCode == mmsWormMedium) return devClass.isWorm;
+    return !devClass.isWorm || (row.mediaCode != mmsOpticalMedium && !isTold);
 }
 
 static void end(const Mounting& one, const std::function<void(LibVolume&)>& change = {})
@@ -123,9 +121,9 @@ static bool isCandidate(const LibVolume& row, const Mounting& one)
     const DevClass& devClass = *one.mount.devClass;
     if (devClass.type == DeviceType::lto && devClass.encryption == DriveEncryption::on && !canBeEncrypted(row))
         return false;
-    const std::uint32_t type = row.deviceType.value_or(anyDevice);
+    const std::uint32_t type = row.deviceType.value_or(mmsAnyDevice);
     return row.status == LibVolumeStatus::scratch && isOfKind(row, one) &&
-           (type == anyDevice || mmsIsOfType(static_cast<DeviceType>(type), devClass.type));
+           (type == mmsAnyDevice || mmsIsOfType(static_cast<DeviceType>(type), devClass.type));
 }
 
 // Whether the drive can write the volume. If no drive is chosen yet: whether any drive can.

@@ -72,6 +72,12 @@ struct Drive {
 extern const Table<Drive> drives;
 inline constexpr std::uint32_t mmsNeverCleaned = UINT32_MAX;
 
+inline constexpr std::uint32_t mmsAnyDevice = 998; // fixed: stored in LibVolume::deviceType
+enum MmsMedium : std::uint16_t {                   // fixed: stored in LibVolume::mediaCode
+    mmsOrdinaryMedium = 101,                       // and no optical disk
+    mmsOpticalMedium = 102,
+    mmsWormMedium = 103
+};
 enum class LibVolumeStatus : std::uint32_t { scratch = 0, inPrivate = 1, cleaner = 2 }; // fixed: stored
 
 struct LibVolume {

@@ -23,7 +23,6 @@ std::unique_ptr<MmsRobot> acsMakeRobot();
 // Queries the named volumes, or all volumes of the system if `names` is empty. On false, the error was reported.
 [[nodiscard]] bool acsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>& volumes);
 [[nodiscard]] bool acsQueryVolumeLock(const std::string& volume, AcsItem& lock);
-bool acsIsIn(const Library& library, const AcsItem& volume); // in a cell or a drive of the library
 [[nodiscard]] bool acsClearVolumeLocks(const std::vector<std::string>& names);
 // Deletes the rows of volumes that are no longer in the library.
 [[nodiscard]] MmsRc acsDropMissing(const Library& library);

@@ -42,7 +42,8 @@ bool acsQueryVolumes(const std::vector<std::string>& names, std::vector<AcsItem>
     return inBatches(names, [&](const auto& batch) { return queryVolumes(batch, volumes); });
 }
 
-bool acsIsIn(const Library& library, const AcsItem& volume)
+// Whether the volume is in a cell or a drive of the library.
+static bool acsIsIn(const Library& library, const AcsItem& volume)
 {
     return volume.kind != AcsPlace::none && volume.place[0] == library.acsId.value_or(acsAny);
 }

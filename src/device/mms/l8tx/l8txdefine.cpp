@@ -71,10 +71,9 @@ bool flagIsOwn(const Library& library, std::uint16_t category)
 // Sets the volume's category by its status, unless the volume belongs to another system.
 static void follow(LibVolume row)
 {
-    static constexpr std::uint16_t worm = 103;
     const LibraryPointer library = mmsFindLibDesc(row.library);
     if (!library || mmsFindLibVolume(row)) return;
-    const std::uint16_t category = flagCategoryOf(*library, row.status, row.mediaCode == worm);
+    const std::uint16_t category = flagCategoryOf(*library, row.status, row.mediaCode == mmsWormMedium);
     L8txVolume now{row.name};
     const bool isOthers =
         !flagQueryVolumeData(row.library, now) && now.category < l8txInserted && !flagIsOwn(*library, now.category);

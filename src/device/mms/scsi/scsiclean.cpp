@@ -23,12 +23,11 @@ static bool fits(const LibVolume& cleaner, const Drive& drive)
     static constexpr Kind kinds[] = {{395, lto},        {396, lto},        {397, lto},        {398, lto},
                                      {399, ecartridge}, {400, ecartridge}, {401, ecartridge}, {422, ecartridge},
                                      {434, ecartridge}, {435, ecartridge}};
-    static constexpr std::uint32_t anyDevice = 998;
-    std::uint32_t type = cleaner.deviceType.value_or(anyDevice);
+    std::uint32_t type = cleaner.deviceType.value_or(mmsAnyDevice);
     for (const Kind& kind : kinds)
-        if (type == anyDevice && cleaner.mediaType == kind.mediaType)
+        if (type == mmsAnyDevice && cleaner.mediaType == kind.mediaType)
             type = static_cast<std::uint32_t>(kind.deviceType);
-    return type == anyDevice || drive.deviceType == mmsUnknownDevice || type == drive.deviceType;
+    return type == mmsAnyDevice || drive.deviceType == mmsUnknownDevice || type == drive.deviceType;
 }
 
 // Reserves a cleaning cartridge. mmsVolumeInUse: the library has one, but it is in use.

@@ -13,34 +13,39 @@ static void visitAll(OutStreamDesc* out, const std::string& library, const std::
     ScsiVisit visit(library, true);
     for (const LibVolume& volume : volumes) {
         const char* const name = volume.name.c_str();
+        const std::uint16_t slot = scsiPlaceOf(volume).home;
         MmsVolReservation reservation;
         if (reservation.obtain(library, volume.name, MmsVolumeUse::label)) {
             outPrintf(out, "Could not reserve volume %s from slot %d of library %s.  Continuing with next volume.~",
-                      name, scsiPlaceOf(volume).home, library.c_str());
+                      name, slot, library.c_str());
             continue;
         }
-        if (visit.begin(scsiPlaceOf(volume).home, volume.name)) {
-            outPrintf(out, "Could not move volume %s from slot %d.~", name, scsiPlaceOf(volume).home);
+        if (visit.begin(slot, volume.name)) {
+            outPrintf(out, "Could not move volume %s from slot %d.~", name, slot);
             return;
         }
         work(visit, volume.name);
         if (!visit.end()) continue;
-        outPrintf(out, "Could not move volume %s to slot %d.~", name, scsiPlaceOf(volume).home);
+        outPrintf(out, "Could not move volume %s to slot %d.~", name, slot);
         return;
     }
 }
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-static bool reads(OutStreamDesc* out, ScsiVisit& visit, const std::string& volume, bool& isOther)
+namespace
+{
+enum class Label { unreadable, ofOther, expected };
+}
+
+static Label readLabel(OutStreamDesc* out, ScsiVisit& visit, const std::string& volume)
 {
     std::string label;
-    if (visit.readLabel(label)) return false;
-    isOther = label != volume;
-    if (isOther)
-        outPrintf(out, "Signature %s does not match expected volume name %s -- skipping volume.~", label.c_str(),
-                  volume.c_str());
-    return true;
+    if (visit.readLabel(label)) return Label::unreadable;
+    if (label == volume) return Label::expected;
+    outPrintf(out, "Signature %s does not match expected volume name %s -- skipping volume.~", label.c_str(),
+              volume.c_str());
+    return Label::ofOther;
 }
 
 static bool isSideB(const MmsDrive& drive)
@@ -52,34 +57,30 @@ static bool isSideB(const MmsDrive& drive)
 static void fixLabels(OutStreamDesc* out, ScsiVisit& visit, const std::string& volume)
 {
     const char* const name = volume.c_str();
-    bool isOther = false;
     const auto turn = [&] {
         mmsEndDriveUse(visit.where(), true);
         const bool isTurned = !mmsTurnVolume(visit.where());
         if (!isTurned) outPrintf(out, "Could not flip volume  %s.~", name);
         return isTurned;
     };
-    if (!reads(out, visit, volume, isOther) && (!turn() || !reads(out, visit, volume, isOther))) {
-        outPrintf(out, "Cannot read signature of volume %s -- skipping volume.~", name);
-        return;
-    }
-    if (isOther) return;
-    const bool other = !isSideB(visit.where());
+    Label label = readLabel(out, visit, volume);
+    if (label == Label::unreadable && turn()) label = readLabel(out, visit, volume);
+    if (label == Label::unreadable) outPrintf(out, "Cannot read signature of volume %s -- skipping volume.~", name);
+    if (label != Label::expected) return;
+
+    const bool isOtherSideB = !isSideB(visit.where());
     if (!turn()) return;
-    if (reads(out, visit, volume, isOther)) {
-        if (!isOther)
-            outPrintf(out, "Signature %s matches expected volume name %s on both sides -- skipping volume.~", name,
-                      name);
-        return;
-    }
-    const bool isWritten = !mmsWriteSide(visit.where(), volume, other);
-    outPrintf(out, isWritten ? "Labeled side %d of volume %s.~" : "Could not label side %d of volume %s.~", other,
-              name);
+    label = readLabel(out, visit, volume);
+    if (label == Label::expected)
+        outPrintf(out, "Signature %s matches expected volume name %s on both sides -- skipping volume.~", name, name);
+    if (label != Label::unreadable) return;
+    const bool isWritten = !mmsWriteSide(visit.where(), volume, isOtherSideB);
+    outPrintf(out, isWritten ? "Labeled side %d of volume %s.~" : "Could not label side %d of volume %s.~",
+              int{isOtherSideB}, name);
 }
 
 void scsiFixWormLabels(OutStreamDesc* out, const std::string& library)
 {
-    static constexpr std::uint16_t ordinary = 101;
     const LibraryPointer found = mmsFindLibDesc(library);
     if (!found) return outPrintf(out, "Library %s does not exist.~", library.c_str());
     if (found->type != LibraryType::scsi)
@@ -87,7 +88,7 @@ void scsiFixWormLabels(OutStreamDesc* out, const std::string& library)
     std::vector<LibVolume> volumes;
     if (mmsListLibVolumes(library, volumes)) return outPrintf(out, "Unable to open inventory table.~");
     std::erase_if(volumes, [out](const LibVolume& one) {
-        const bool isTape = one.mediaCode.value_or(ordinary) == ordinary;
+        const bool isTape = one.mediaCode.value_or(mmsOrdinaryMedium) == mmsOrdinaryMedium;
         if (isTape) outPrintf(out, "Skipping volume %s -- tape cartridge~", one.name.c_str());
         return isTape;
     });
