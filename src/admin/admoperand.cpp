@@ -69,10 +69,7 @@ AdmRc admReadVolumeList(const AdmCmdDesc& cmd, std::vector<std::string>& names)
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     std::string lines;
     const std::string typed = names.front(), file = typed.substr(fileMark.size());
-    if (fileReadAll(psInInstance(file), lines)) {
-        outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, file);
-        return RC_IFILEOPEN;
-    }
+    if (fileReadAll(psInInstance(file), lines)) return admTell(cmd, RC_IFILEOPEN, ADM_LIST_FILE_OPEN_FAILED, file);
     names.clear();
     std::string_view rest = lines;
     for (std::string_view line; strTokenize(rest, "\n", line);)

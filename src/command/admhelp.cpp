@@ -1,6 +1,6 @@
 // HELP: shows a section of the help file, a list of commands, or what a message means. The file has two halves:
 // numbered sections behind a table of their headings, and the messages between lines of dashes.
-#include "command/command.h"
+#include "command/operands.h"
 
 #include "command/operands.h"
 #include "kernel/options.h"
@@ -117,10 +117,7 @@ static AdmRc helpOnSection(AdmCmdDesc& cmd, const Lines& sections, const std::ve
 
 static AdmRc helpOnMessage(AdmCmdDesc& cmd, const Lines& messages, const std::string& identifier)
 {
-    if (identifier.size() > identifierLength) {
-        outTextf(cmd.out, ADM_HELP_NO_MESSAGE, identifier);
-        return RC_SYNTAX;
-    }
+    if (identifier.size() > identifierLength) return admTell(cmd, RC_SYNTAX, ADM_HELP_NO_MESSAGE, identifier);
     const bool isNumber = strIsNumeric(identifier);
     const std::string digits =
         isNumber ? std::string(4 - std::min<std::size_t>(4, identifier.size()), '0') + identifier : "";
@@ -132,8 +129,7 @@ static AdmRc helpOnMessage(AdmCmdDesc& cmd, const Lines& messages, const std::st
             return RC_OK;
         }
     }
-    outTextf(cmd.out, ADM_HELP_NO_MESSAGE, identifier);
-    return RC_NOTFOUND;
+    return admTell(cmd, RC_NOTFOUND, ADM_HELP_NO_MESSAGE, identifier);
 }
 
 static bool isMessage(std::string_view word)
@@ -147,10 +143,8 @@ AdmRc admHelp(AdmCmdDesc& cmd)
     for (std::size_t i = 1; i < cmd.tokens.size(); i++) wanted.push_back(strUpper(cmd.tokens[i].text));
     if (wanted.size() > 3) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, cmd.tokens[4].text);
     std::string text;
-    if (fileReadAll(psHelpFileName(options.language.get()), text)) {
-        outTextf(cmd.out, ADM_HELP_NO_FILE, options.language.get());
-        return RC_IOERROR;
-    }
+    if (fileReadAll(psHelpFileName(options.language.get()), text))
+        return admTell(cmd, RC_IOERROR, ADM_HELP_NO_FILE, options.language.get());
     const Lines lines = splitLines(text);
     const Line middle = std::find(lines.begin(), lines.end(), messagesBegin);
     const Lines sections(lines.begin(), middle);

@@ -59,8 +59,7 @@ AdmRc admJoinTxn(AdmCmdDesc& cmd)
     outTextf(cmd.out, ADM_TXN_FAILED, cmd.name);
     if (!cmd.impliedCommit) return RC_NOTXN;
     txn = nullptr;
-    outTextf(cmd.out, ADM_COMMIT_NOT_ACCEPTED);
-    return RC_NOTXN;
+    return admTell(cmd, RC_NOTXN, ADM_COMMIT_NOT_ACCEPTED);
 }
 
 AdmRc admLeaveTxn(AdmCmdDesc& cmd, AdmRc rc)

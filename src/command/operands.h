@@ -127,11 +127,18 @@ struct AdmReply {
 AdmRc admReply(const AdmCmdDesc& cmd, int answer, std::initializer_list<AdmReply> replies, std::string_view object);
 AdmRc admReply(const AdmCmdDesc& cmd, int answer);
 
+// Shows the message, and returns `rc`.
+template <typename... I>
+AdmRc admTell(const AdmCmdDesc& cmd, AdmRc rc, Message<I...> message, const std::type_identity_t<I>&... inserts)
+{
+    outTextf(cmd.out, message, inserts...);
+    return rc;
+}
+// The same for a message that begins with the command's name.
 template <typename... I>
 AdmRc admRefuse(const AdmCmdDesc& cmd, AdmRc rc, Message<Text, I...> message, const std::type_identity_t<I>&... inserts)
 {
-    outTextf(cmd.out, message, cmd.name, inserts...);
-    return rc;
+    return admTell(cmd, rc, message, cmd.name, inserts...);
 }
 
 // Refuses WAIT=YES to a person at the server's own console.

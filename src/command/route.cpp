@@ -1,5 +1,5 @@
 // Commands for other servers, which begin with the servers' names: "server:command" or "(server,group)command".
-#include "command/command.h"
+#include "command/operands.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
@@ -24,6 +24,5 @@ AdmRc admRoute(AdmCmdDesc& cmd, const std::string& servers)
     }
     // SHOW is meant for administrators who work at the server itself.
     if (!strAbbrevMatch(strUpper(cmd.tokens[0].text), "SHOW", 2)) return admRunElsewhere(cmd, servers);
-    outTextf(cmd.out, ADM_UNKNOWN_CMD, servers + ":" + admMaskPasswords(command));
-    return RC_SYNTAX;
+    return admTell(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD, servers + ":" + admMaskPasswords(command));
 }

@@ -231,8 +231,7 @@ static AdmRc begin(const AdmCmdDesc& cmd, IcBackupType type, bool waits, std::sh
     case icRecordsMoved:
         return admRefuse(cmd, RC_ISREFERENCED, ADM_DBBKUP_LOG_RECORDS_MOVED);
     case icPageLost:
-        outTextf(cmd.out, IC_PAGE_LOST);
-        return RC_IOERROR;
+        return admTell(cmd, RC_IOERROR, IC_PAGE_LOST);
     default:
         return admReply(cmd, admInternal);
     }

@@ -78,10 +78,7 @@ static AdmRc estimateReorganization(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FOREGROUND", aYesNo(waits)}, {"WAIT", aYesNo(waits)}})) return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     const auto status = std::make_shared<EstimateStatus>();
-    if (!status->enter()) {
-        outTextf(cmd.out, DBESTREORG_PROC_ALREADY_RUNNING);
-        return RC_INUSE;
-    }
+    if (!status->enter()) return admTell(cmd, RC_INUSE, DBESTREORG_PROC_ALREADY_RUNNING);
     const auto work = [](ProcStatus& own) { return estimate(static_cast<EstimateStatus&>(own)); };
     ProcessNumber process = 0;
     const ProcRc failed = procBeginProcess("ESTIMATE DBREORG", status, work, &process, waits ? cmd.out : nullptr);

@@ -205,18 +205,15 @@ static AdmRc releaseSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Deletion& w
     for (const MixedGroupMember& member : members) {
         StoredObject set{member.member};
         if (!rc) rc = storedObjects.fetch(txn, set);
-        if (!rc) {
-            outTextf(cmd.out, IC_VOLHIST_VOLUME_IS_BACKUPSET, wanted.volume, outDisplayName(set.high));
-            return RC_ISREFERENCED;
-        }
+        if (!rc)
+            return admTell(cmd, RC_ISREFERENCED, IC_VOLHIST_VOLUME_IS_BACKUPSET, wanted.volume,
+                           outDisplayName(set.high));
         if (rc == tbNotFound) rc = tbOk;
     }
     const auto count = static_cast<int>(members.size());
     const std::string name = imFormatId(container);
-    if (!rc && count > 0 && !wanted.isForced.value_or(false)) {
-        outTextf(cmd.out, IC_VOLHIST_INVALID_BACKUPSET, wanted.volume, count, name);
-        return RC_ISREFERENCED;
-    }
+    if (!rc && count > 0 && !wanted.isForced.value_or(false))
+        return admTell(cmd, RC_ISREFERENCED, IC_VOLHIST_INVALID_BACKUPSET, wanted.volume, count, name);
     for (const MixedGroupMember& member : members)
         if (!rc) rc = mixedGroupMembers.remove(txn, member);
     if (!rc && count > 0) outTextf(cmd.out, IC_VOLHIST_INVALID_BACKUPSET_DELETED, count, name, wanted.volume);

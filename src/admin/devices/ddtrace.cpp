@@ -28,8 +28,7 @@ static AdmRc findDevice(const AdmCmdDesc& cmd, const std::string& library, const
     if (!drive.empty() && !mmsFindDriveDesc(library, drive, view))
         return admRefuse(cmd, RC_ERROR, ATTRIB_BAD_VALUE, "drive name");
     if (!naGetPathDeviceName({library, drive}, device)) return RC_OK;
-    outTextf(cmd.out, ADM_NO_PATH_EXIST, admGetServerName(), drive.empty() ? library : drive);
-    return RC_ERROR;
+    return admTell(cmd, RC_ERROR, ADM_NO_PATH_EXIST, admGetServerName(), drive.empty() ? library : drive);
 }
 
 enum class DdtAction { start, end, get };
@@ -39,10 +38,7 @@ static AdmRc pvrDdt(const AdmCmdDesc& cmd, DdtAction action, const std::string& 
     if (action == DdtAction::start) deviceTraceStart(target, flags);
     if (action == DdtAction::end) deviceTraceEnd(target);
     if (action != DdtAction::get) return RC_OK;
-    if (!trIsActive()) {
-        outTextf(cmd.out, TRACE_NOT_ACTIVE);
-        return RC_ERROR;
-    }
+    if (!trIsActive()) return admTell(cmd, RC_ERROR, TRACE_NOT_ACTIVE);
     trPrintf(HERE, "Device driver trace for %s", target.c_str());
     for (const std::string& line : deviceTraceGet(target)) trPrintf(HERE, "%s", line.c_str());
     trPrintf(HERE, "device driver trace complete");

@@ -87,14 +87,8 @@ AdmRc pvrCmdReportRc(const AdmCmdDesc& cmd, MmsRc rc, MmsObject object)
 {
     if (!rc) return RC_OK;
     if (object.libraryType.empty()) object.libraryType = typeOfLibrary(object.library);
-    if (rc == mmsBadOwner) {
-        outTextf(cmd.out, MMS_INVALID_OWNER_NAME);
-        return RC_NOTFOUND;
-    }
-    if (rc == mmsNoPath) {
-        outTextf(cmd.out, MMS_PATH_NOT_DEFINED, object.drive, object.library);
-        return RC_NOTFOUND;
-    }
+    if (rc == mmsBadOwner) return admTell(cmd, RC_NOTFOUND, MMS_INVALID_OWNER_NAME);
+    if (rc == mmsNoPath) return admTell(cmd, RC_NOTFOUND, MMS_PATH_NOT_DEFINED, object.drive, object.library);
     for (const Row& row : rows)
         if (row.answer == rc) {
             if (row.tell) row.tell(cmd, object);

@@ -37,10 +37,7 @@ static AdmRc queryLibraryConfig(AdmCmdDesc& cmd)
         kind, {{"EE", 2, Kind::port}, {"SLOT", 4, Kind::slot}, {"DRIVE", 5, Kind::drive}, {"CHGR", 4, Kind::robot}});
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(library)}, {{"TYPE", aKind, DRM_INV_PARAMETER_VALUE}}))
         return rc;
-    if (!kind) {
-        outTextf(cmd.out, ADM_MISSING_VALUE, "TYPE");
-        return RC_SYNTAX;
-    }
+    if (!kind) return admTell(cmd, RC_SYNTAX, ADM_MISSING_VALUE, "TYPE");
     std::vector<MmsElement> elements;
     if (const MmsRc rc = list(library, elements)) return pvrCmdReportRc(cmd, rc, {.library = library});
     AdmTable<MmsElement> table(cmd, columns, AdmFormat::standard);

@@ -202,11 +202,8 @@ AdmRc admCheckLibraryType(const AdmCmdDesc& cmd, const LibraryChanges& changes, 
     for (const MmsChange<Library>& change : changes) change.apply(library);
     const MmsTypeRow& row = mmsTypeOf(library.type);
     type = row.name;
-    if (library.type == LibraryType::file && !options.enableFileLibraries) {
-        outTextf(cmd.out, FILE_LIBRARIES_ARE_NOT_ALLOWED);
-        return RC_SYNTAX;
-    }
+    if (library.type == LibraryType::file && !options.enableFileLibraries)
+        return admTell(cmd, RC_SYNTAX, FILE_LIBRARIES_ARE_NOT_ALLOWED);
     if (row.isBuilt) return RC_OK;
-    outTextf(cmd.out, ADM_CMD_NOT_YET, "LIBTYPE=" + type);
-    return RC_NOTAVAILABLE;
+    return admTell(cmd, RC_NOTAVAILABLE, ADM_CMD_NOT_YET, "LIBTYPE=" + type);
 }

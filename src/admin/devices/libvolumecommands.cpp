@@ -21,10 +21,10 @@ static constexpr std::size_t longestName = 1024;
 
 static Cell status(const LibVolume& volume)
 {
-    static constexpr std::uint16_t optical = 102, worm = 103;
     const bool isScratch = volume.status == LibVolumeStatus::scratch;
-    if (volume.mediaCode == optical) return isScratch ? RESP_VOLSTAT_OPTICAL_SCRATCH : RESP_VOLSTAT_OPTICAL_PRIVATE;
-    if (volume.mediaCode == worm) return isScratch ? RESP_VOLSTAT_WORM_SCRATCH : RESP_VOLSTAT_WORM_PRIVATE;
+    if (volume.mediaCode == mmsOpticalMedium)
+        return isScratch ? RESP_VOLSTAT_OPTICAL_SCRATCH : RESP_VOLSTAT_OPTICAL_PRIVATE;
+    if (volume.mediaCode == mmsWormMedium) return isScratch ? RESP_VOLSTAT_WORM_SCRATCH : RESP_VOLSTAT_WORM_PRIVATE;
     if (volume.status == LibVolumeStatus::cleaner) return RESP_VOLSTAT_CLEANER;
     return isScratch ? RESP_VOLSTAT_SCRATCH : RESP_VOLSTAT_PRIVATE;
 }
@@ -194,10 +194,9 @@ static const bool areRegistered = (admRegisterCommands(rows), true);
 
 static std::string statusWord(const LibVolume& volume)
 {
-    static constexpr std::uint16_t optical = 102, worm = 103;
     const char* const word = volume.status == LibVolumeStatus::scratch ? "Scratch" : "Private";
-    if (volume.mediaCode == optical) return word + std::string("(Optical)");
-    if (volume.mediaCode == worm) return word + std::string("(Worm)");
+    if (volume.mediaCode == mmsOpticalMedium) return word + std::string("(Optical)");
+    if (volume.mediaCode == mmsWormMedium) return word + std::string("(Worm)");
     return volume.status == LibVolumeStatus::cleaner ? "Cleaner" : word;
 }
 

@@ -188,10 +188,8 @@ static AdmRc readCheckin(AdmCmdDesc& cmd, MmsCheckin& request)
                               : given.search == Search::no ? MmsIdentity::none
                                                            : MmsIdentity::barcode;
     request.identifiedBy = given.identity.value_or(usual);
-    if (request.identifiedBy != MmsIdentity::label && takesDisks(request.library)) {
-        outTextf(cmd.out, MMS_CHECKIN_OPT_CHKLBL_YES);
-        return RC_SYNTAX;
-    }
+    if (request.identifiedBy != MmsIdentity::label && takesDisks(request.library))
+        return admTell(cmd, RC_SYNTAX, MMS_CHECKIN_OPT_CHKLBL_YES);
     request.status = *given.status;
     request.cleanings = given.cleanings.value_or(0);
     request.fromPorts = given.search == Search::ports;

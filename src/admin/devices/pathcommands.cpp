@@ -31,8 +31,7 @@ AdmRc naReply(const AdmCmdDesc& cmd, NaRc rc)
     case naNoMemory:
         return admReply(cmd, admNoMemory);
     default:
-        outTextf(cmd.out, NA_INTERNAL_ERROR, int{rc});
-        return RC_ERROR;
+        return admTell(cmd, RC_ERROR, NA_INTERNAL_ERROR, int{rc});
     }
 }
 
@@ -154,8 +153,7 @@ static AdmRc checkNewPath(const AdmCmdDesc& cmd, const PathOperands& given)
 
 static AdmRc isMissing(const AdmCmdDesc& cmd, const std::string& name)
 {
-    outTextf(cmd.out, ADM_PATH_RESOURCE_NOT_DEFINED, name);
-    return RC_NOTFOUND;
+    return admTell(cmd, RC_NOTFOUND, ADM_PATH_RESOURCE_NOT_DEFINED, name);
 }
 
 // Checks that the destination exists and, for a path from a file server, that file servers can use it.
@@ -167,14 +165,10 @@ static AdmRc findDestination(const AdmCmdDesc& cmd, const PathOperands& given)
     if (!library || (given.isToDrive() && !mmsFindDriveDesc(to.library, to.drive, drive)))
         return isMissing(cmd, given.shownDestination());
     if (!given.isOfServer() && library->type != LibraryType::scsi &&
-        (!given.isToDrive() || (library->type != LibraryType::acsls && library->type != LibraryType::l8tx))) {
-        outTextf(cmd.out, ADM_PATH_LIB_NOT_SCSI, to.library);
-        return RC_INVALIDUSE;
-    }
-    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) { // the drive is found by its LUN and WWN
-        outTextf(cmd.out, ADM_PATH_INV_WWN);
-        return RC_SYNTAX;
-    }
+        (!given.isToDrive() || (library->type != LibraryType::acsls && library->type != LibraryType::l8tx)))
+        return admTell(cmd, RC_INVALIDUSE, ADM_PATH_LIB_NOT_SCSI, to.library);
+    if (!given.lun.empty() && drive.drive->wwn.value_or("").empty()) // the drive is found by its LUN and WWN
+        return admTell(cmd, RC_SYNTAX, ADM_PATH_INV_WWN);
     return RC_OK;
 }
 

@@ -39,10 +39,7 @@ static AdmRc reply(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aText(text, SIZE_MAX)}, {{"LABEL", aText(label, SIZE_MAX)}})) return rc;
     if (const AdmRc rc = takeNumber(cmd, text, number)) return rc;
     const std::string name = strUpper(label.value_or(""));
-    if (label && !admIsObjectName(name, longest)) {
-        outTextf(cmd.out, PVR_BAD_VOLUME_NAME, *label);
-        return RC_SYNTAX;
-    }
+    if (label && !admIsObjectName(name, longest)) return admTell(cmd, RC_SYNTAX, PVR_BAD_VOLUME_NAME, *label);
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
     if (!mmsReplyOpRequest(number, name)) return admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND);
     outTextf(cmd.out, OPER_CMD_ACCEPTED);

@@ -85,13 +85,13 @@ static AdmRc showRequests(AdmCmdDesc& cmd)
 
 static void showVolume(OutStreamDesc* out, const LibVolume& row)
 {
-    static constexpr int none = -1, anyDevice = 998, ordinary = 101;
+    static constexpr int none = -1;
     const auto number = [](const auto& value, int otherwise) { return value ? static_cast<int>(*value) : otherwise; };
     outPrintf(out,
               "lib=%s, vol=%s, stat=%u, use=%u, mounts=%d, swap=%d, mediaDevType=%d, specMediaType=%d, medInfo=%d~",
               row.library.c_str(), row.name.c_str(), static_cast<unsigned>(row.status), row.lastUse,
-              number(row.mountCount, none), number(row.swapPriority, none), number(row.deviceType, anyDevice),
-              number(row.mediaType, none), number(row.mediaCode, ordinary));
+              number(row.mountCount, none), number(row.swapPriority, none), number(row.deviceType, mmsAnyDevice),
+              number(row.mediaType, none), number(row.mediaCode, mmsOrdinaryMedium));
     outPrintf(out, "         data=%s~        data2=%s~", strToHex(row.libraryData, "", ".").c_str(),
               strToHex(row.useData, "", ".").c_str());
 }

@@ -68,13 +68,9 @@ AdmRc VolumeOperands::read(const AdmCmdDesc& cmd, const std::string& volume, Vol
     const std::size_t comma = text.find(',');
     const std::string first = text.substr(0, comma), last = comma == std::string::npos ? "" : text.substr(comma + 1);
     for (const std::string& name : {first, last})
-        if (!name.empty() && !strIsValidName(name)) {
-            outTextf(cmd.out, PVR_BAD_VOLUME_NAME, name);
-            return RC_SYNTAX;
-        }
+        if (!name.empty() && !strIsValidName(name)) return admTell(cmd, RC_SYNTAX, PVR_BAD_VOLUME_NAME, name);
     const bool isOne = !first.empty() && first == last;
     if (isOne) selection.names = {first};
     if (isOne || readRange(first, last, selection)) return RC_OK;
-    outTextf(cmd.out, PVR_BAD_VOLUME_RANGE, text);
-    return RC_SYNTAX;
+    return admTell(cmd, RC_SYNTAX, PVR_BAD_VOLUME_RANGE, text);
 }

@@ -117,19 +117,13 @@ static AdmRc checkVolumes(const AdmCmdDesc& cmd, XiParms& parms, const Operands&
             refuseAny(cmd, {"EXPORTIDENTIFIER", "REPLACEDEFS", "MERGEFILESPACES", "PREVIEWIMPORT", "PROXYNODEASSOC"},
                       XI_MEDIA_PARM_WITH_TOSERVER))
         return rc;
-    if (parms.toc) {
-        outTextf(cmd.out, XI_DEVCLASS_NO_TOC, given.className);
-        return RC_SYNTAX;
-    }
+    if (parms.toc) return admTell(cmd, RC_SYNTAX, XI_DEVCLASS_NO_TOC, given.className);
     if (parms.preview) return RC_OK;
     if (!parms.volumes.takesScratch && parms.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
     if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_DEVCLASS);
     const std::string& list = parms.usedVolumesFile;
-    if (!list.empty() && !xiCanListVolumesIn(list)) {
-        outTextf(cmd.out, FMT_FILE_EXISTS, list);
-        return RC_OFILEOPEN;
-    }
+    if (!list.empty() && !xiCanListVolumesIn(list)) return admTell(cmd, RC_OFILEOPEN, FMT_FILE_EXISTS, list);
     parms.volumes.ending = ".EXP";
     return xiFindClass(cmd, given.className, parms.volumes);
 }

@@ -22,15 +22,9 @@ AdmRc admAskFiler(const AdmCmdDesc& cmd, const std::string& node, NasFiler& file
 {
     MoverPointer mover;
     const NaRc missing = naObtainDmAttr(node, mover);
-    if (missing == naNoMover) {
-        outTextf(cmd.out, ADM_DATAMOVER_NOT_DEFINED, node);
-        return RC_NOTFOUND;
-    }
+    if (missing == naNoMover) return admTell(cmd, RC_NOTFOUND, ADM_DATAMOVER_NOT_DEFINED, node);
     if (missing) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
-    if (!mover->isOnline) {
-        outTextf(cmd.out, SPI_NAS_MOVER_OFFLINE, mover->name);
-        return RC_INVALIDUSE;
-    }
+    if (!mover->isOnline) return admTell(cmd, RC_INVALIDUSE, SPI_NAS_MOVER_OFFLINE, mover->name);
     const NdmpRc rc = nasAskFiler(mover, filer);
     if (!rc) return RC_OK;
     if (rc == ndmpNoMemory) return admReply(cmd, admNoMemory);

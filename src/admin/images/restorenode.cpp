@@ -87,19 +87,15 @@ static AdmRc readList(const AdmCmdDesc& cmd, TextForm form, const std::string& n
     static constexpr std::size_t most = 1000;
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     PkFile file;
-    if (name.empty() || file.open(name, "r")) {
-        outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, name.empty() ? "(NONE)" : name);
-        return RC_IFILEOPEN;
-    }
+    if (name.empty() || file.open(name, "r"))
+        return admTell(cmd, RC_IFILEOPEN, ADM_LIST_FILE_OPEN_FAILED, name.empty() ? "(NONE)" : name);
     for (std::string line; file.gets(line);) {
         if (const AdmRc rc = readLine(cmd, form, line, files)) return rc;
         if (files.size() <= most) continue;
-        outTextf(cmd.out, ADM_LIST_FILE_TOO_BIG, name, static_cast<int>(most));
-        return RC_SYNTAX;
+        return admTell(cmd, RC_SYNTAX, ADM_LIST_FILE_TOO_BIG, name, static_cast<int>(most));
     }
     if (!file.close()) return RC_OK;
-    outTextf(cmd.out, ADM_LIST_FILE_OPEN_FAILED, name);
-    return RC_IFILEOPEN;
+    return admTell(cmd, RC_IFILEOPEN, ADM_LIST_FILE_OPEN_FAILED, name);
 }
 
 static AdmRc readFiles(const AdmCmdDesc& cmd, const Operands& operands, std::vector<NasFile>& files)

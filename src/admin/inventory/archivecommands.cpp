@@ -53,10 +53,8 @@ static AdmRc convertArchive(AdmCmdDesc& cmd)
         if (!rc) rc = imHaveEntriesNames(txn, node, hasNames);
         if (rc) return admReplyIm(cmd, rc);
     }
-    if (areSorted && reorg != Reorg::withoutNames && (hasNames || reorg == Reorg::no)) {
-        outTextf(cmd.out, IM_ARCH_ALREADY_CONVERTED, name);
-        return RC_SYNTAX;
-    }
+    if (areSorted && reorg != Reorg::withoutNames && (hasNames || reorg == Reorg::no))
+        return admTell(cmd, RC_SYNTAX, IM_ARCH_ALREADY_CONVERTED, name);
     const bool withNames = reorg != Reorg::withoutNames;
     return begin(cmd, node, withNames ? ImSorting::byDescriptionsAndNames : ImSorting::byDescriptions, waits);
 }

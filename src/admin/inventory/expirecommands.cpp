@@ -46,11 +46,9 @@ static AdmRc cancelExpiration(AdmCmdDesc& cmd)
         outTextf(cmd.out, IM_EXPCANCEL_SUCCESS);
         return RC_OK;
     case ImExpirationRc::notRunning:
-        outTextf(cmd.out, IM_EXPCANCEL_NOT_RUNNING);
-        return RC_NOTFOUND;
+        return admTell(cmd, RC_NOTFOUND, IM_EXPCANCEL_NOT_RUNNING);
     default:
-        outTextf(cmd.out, IM_EXPCANCEL_ERROR);
-        return RC_ERROR;
+        return admTell(cmd, RC_ERROR, IM_EXPCANCEL_ERROR);
     }
 }
 
@@ -108,10 +106,8 @@ static AdmRc repairExpiration(AdmCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{isOfArchives.has_value(), "TYPE"}})) return rc;
     wanted.isOfArchives = *isOfArchives;
-    if (cmd.administrator == serverConsole) {
-        outTextf(cmd.out, IM_REPAIR_EXP_NO_CONSOLE, wanted.isOfArchives ? "ARCHIVE" : "BACKUP");
-        return RC_SYNTAX;
-    }
+    if (cmd.administrator == serverConsole)
+        return admTell(cmd, RC_SYNTAX, IM_REPAIR_EXP_NO_CONSOLE, wanted.isOfArchives ? "ARCHIVE" : "BACKUP");
     if (wanted.isOfArchives) {
         if (const AdmRc rc = checkArchiveRepair(cmd, wanted)) return rc;
     } else {

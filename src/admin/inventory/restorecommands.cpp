@@ -127,8 +127,7 @@ static AdmRc cancelRestore(AdmCmdDesc& cmd)
     for (const RestoreSession& row : rows)
         if (const AdmRc rc = cancel(cmd, row)) return rc;
     if (!rows.empty()) return RC_OK;
-    outTextf(cmd.out, SESS_CANCEL_NOT_FOUND, cmd.tokens.back().text);
-    return RC_NOTFOUND;
+    return admTell(cmd, RC_NOTFOUND, SESS_CANCEL_NOT_FOUND, cmd.tokens.back().text);
 }
 
 static constexpr AdmCommandRow rows[] = {{"QUERY RESTORE", queryRestore}, {"CANCEL RESTORE", cancelRestore}};

@@ -32,10 +32,7 @@ template <TraceForm form> static AdmRc beginTrace(AdmCmdDesc& cmd)
     unsigned megabytes = 0;
     if (const AdmRc rc = admOperands(cmd, 0, {aText(file, 1024)}, {{"MAXSIZE", aNumber(megabytes, 1, mostMegabytes)}}))
         return rc;
-    if (file.empty() && form == TraceForm::tagged) {
-        outTextf(cmd.out, TRACE_NO_FILE);
-        return RC_SYNTAX;
-    }
+    if (file.empty() && form == TraceForm::tagged) return admTell(cmd, RC_SYNTAX, TRACE_NO_FILE);
     return trBeginTrace(cmd.out, file, megabytes, form) == 0 ? RC_OK : RC_ERROR;
 }
 

@@ -22,10 +22,7 @@ static AdmRc defineKeyring(AdmCmdDesc& cmd)
     std::string error =
         fileExists(file) ? context.openServer({file, file, "", "", password.text}) : file + " does not exist";
     if (error.empty() && context.daysLeft() < 0) error = "The certificate in " + file + " has ended";
-    if (!error.empty()) {
-        outTextf(cmd.out, SSLTCP_ENVIRO_ERROR, error);
-        return RC_NOTAVAILABLE;
-    }
+    if (!error.empty()) return admTell(cmd, RC_NOTAVAILABLE, SSLTCP_ENVIRO_ERROR, error);
     return admChange(cmd, [&](AdmChange& change) {
         change.tell(ADM_KEYRING_DEFINED, file);
         return admReply(cmd, admDefineKeyring(change, file, password.text));

@@ -16,19 +16,6 @@ struct Candidate {
 };
 } // namespace
 
-template <typename... I>
-static void warn(const Candidate& candidate, Message<I...> message, const std::type_identity_t<I>&... inserts)
-{
-    outTextf(candidate.cmd.out, message, inserts...);
-}
-template <typename... I>
-static AdmRc refuse(const Candidate& candidate, AdmRc rc, Message<I...> message,
-                    const std::type_identity_t<I>&... inserts)
-{
-    outTextf(candidate.cmd.out, message, inserts...);
-    return rc;
-}
-
 // ---- Comparison with the active set --------------------------------------------------------------------------------
 
 static AdmRc checkMissing(const Candidate& candidate)
@@ -38,15 +25,16 @@ static AdmRc checkMissing(const Candidate& candidate)
         const auto now = candidate.classes.find(id);
         if (now == candidate.classes.end()) {
             if (candidate.isProtected)
-                return refuse(candidate, RC_NOTFOUND, PM_ACTIVATE_MC_MISSING_PROT, old.name, set.name, set.domain);
-            warn(candidate, PM_ACTIVATE_MC_MISSING, old.name, set.name, set.domain);
+                return admTell(candidate.cmd, RC_NOTFOUND, PM_ACTIVATE_MC_MISSING_PROT, old.name, set.name, set.domain);
+            outTextf(candidate.cmd.out, PM_ACTIVATE_MC_MISSING, old.name, set.name, set.domain);
             continue;
         }
         if (old.backup && !now->second.backup)
-            warn(candidate, PM_ACTIVATE_BACKUP_CG_MISSING, old.backup->name, old.name, set.name, set.domain, set.name);
+            outTextf(candidate.cmd.out, PM_ACTIVATE_BACKUP_CG_MISSING, old.backup->name, old.name, set.name, set.domain,
+                     set.name);
         if (old.archive && !now->second.archive)
-            warn(candidate, PM_ACTIVATE_ARCHIVE_CG_MISSING, old.archive->name, old.name, set.name, set.domain,
-                 set.name);
+            outTextf(candidate.cmd.out, PM_ACTIVATE_ARCHIVE_CG_MISSING, old.archive->name, old.name, set.name,
+                     set.domain, set.name);
     }
     return RC_OK;
 }
@@ -56,20 +44,20 @@ static AdmRc checkRetention(const Candidate& candidate, const PolicyClass& one)
 {
     const PolicySet& set = candidate.set;
     if (!one.archive)
-        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_ARCH_CG_MISSING_PROT, one.name, set.name, set.domain);
+        return admTell(candidate.cmd, RC_INVALIDCG, PM_ACTIVATE_ARCH_CG_MISSING_PROT, one.name, set.name, set.domain);
     const CopyGroup& now = *one.archive;
     if (now.beginsWithEvent && now.archiveDays == pmKeepForever)
-        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_EVENT_NOLIMIT, set.domain, set.name, one.name);
+        return admTell(candidate.cmd, RC_INVALIDCG, PM_ACTIVATE_EVENT_NOLIMIT, set.domain, set.name, one.name);
     const auto old = candidate.active.find(one.id);
     if (old == candidate.active.end() || !old->second.archive) return RC_OK;
     const CopyGroup& before = *old->second.archive;
     if (now.archiveDays < before.archiveDays)
-        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_RETVER_LOWERED, pmShowArchiveDays(now.archiveDays),
-                      pmShowArchiveDays(before.archiveDays), set.domain, set.name, one.name);
+        return admTell(candidate.cmd, RC_INVALIDCG, PM_ACTIVATE_RETVER_LOWERED, pmShowArchiveDays(now.archiveDays),
+                       pmShowArchiveDays(before.archiveDays), set.domain, set.name, one.name);
     const int least = now.leastDays.value_or(0), leastBefore = before.leastDays.value_or(0);
     if (least < leastBefore)
-        return refuse(candidate, RC_INVALIDCG, PM_ACTIVATE_RETMIN_LOWERED, std::to_string(least),
-                      std::to_string(leastBefore), set.domain, set.name, one.name);
+        return admTell(candidate.cmd, RC_INVALIDCG, PM_ACTIVATE_RETMIN_LOWERED, std::to_string(least),
+                       std::to_string(leastBefore), set.domain, set.name, one.name);
     return RC_OK;
 }
 
@@ -77,26 +65,28 @@ static AdmRc checkRetention(const Candidate& candidate, const PolicyClass& one)
 
 static AdmRc checkGroup(const Candidate& candidate, const std::optional<CopyGroup>& group)
 {
-    bool takesFiles = false;
     if (!group) return RC_OK;
+    bool takesFiles = false;
     if (const AdmRc rc = pmCheckDestination(candidate.cmd, candidate.txn, *group, takesFiles)) return rc;
     if (!takesFiles)
-        return refuse(candidate, RC_INVDEST, PM_DEST_COPYPOOL, group->className, group->pool, group->set,
-                      group->type == CopyType::backup ? "BACKUP" : "ARCHIVE");
+        return admTell(candidate.cmd, RC_INVDEST, PM_DEST_COPYPOOL, group->className, group->pool, group->set,
+                       group->type == CopyType::backup ? "BACKUP" : "ARCHIVE");
     return pmCheckTocDestination(candidate.cmd, candidate.txn, *group);
 }
 
 static AdmRc checkMigration(const Candidate& candidate, const PolicyClass& one)
 {
-    std::optional<PolicyPool> pool;
     if (one.technique == SpaceTechnique::none) return RC_OK;
+    std::optional<PolicyPool> pool;
     if (const int rc = pmFindPool(candidate.txn, one.migrationPool, pool))
         return admReply(candidate.cmd, admAnswerOfTable(rc));
-    if (!pool) warn(candidate, PM_MIGDEST_NOT_DEFINED, one.name, one.migrationPool, one.set);
+    if (!pool) outTextf(candidate.cmd.out, PM_MIGDEST_NOT_DEFINED, one.name, one.migrationPool, one.set);
     if (pool && !pool->isPrimary())
-        return refuse(candidate, RC_INVDEST, PM_MIGDEST_COPYPOOL, one.name, one.migrationPool, one.set);
-    if (one.needsBackup != 1 || one.backup) return RC_OK;
-    return admRefuse(candidate.cmd, RC_NOTFOUND, PM_MIGRATION_NEEDS_BACKUP_CG, one.name, one.set, one.domain);
+        return admTell(candidate.cmd, RC_INVDEST, PM_MIGDEST_COPYPOOL, one.name, one.migrationPool, one.set);
+    const bool needsBackup = one.needsBackup == 1;
+    if (needsBackup && !one.backup)
+        return admRefuse(candidate.cmd, RC_NOTFOUND, PM_MIGRATION_NEEDS_BACKUP_CG, one.name, one.set, one.domain);
+    return RC_OK;
 }
 
 static AdmRc checkDefault(const Candidate& candidate)
@@ -104,8 +94,8 @@ static AdmRc checkDefault(const Candidate& candidate)
     const PolicySet& set = candidate.set;
     for (const auto& [id, one] : candidate.classes) {
         if (one.name != set.defaultClass) continue;
-        if (!one.backup) warn(candidate, PM_DEFMC_NO_BACKUP_CG, one.name, set.domain, set.name);
-        if (!one.archive) warn(candidate, PM_DEFMC_NO_ARCHIVE_CG, one.name, set.domain, set.name);
+        if (!one.backup) outTextf(candidate.cmd.out, PM_DEFMC_NO_BACKUP_CG, one.name, set.domain, set.name);
+        if (!one.archive) outTextf(candidate.cmd.out, PM_DEFMC_NO_ARCHIVE_CG, one.name, set.domain, set.name);
         return RC_OK;
     }
     return admRefuse(candidate.cmd, RC_NOTFOUND, PM_NO_DEFAULT_MGMTCLASS, set.name, set.domain);

@@ -117,6 +117,7 @@ public:
     DrmCheckout checkout{};
 
 private:
+    // move(), commit() and report() handle one volume. False: the process has failed and goes on with no other.
     bool move(M listed);
     MmsRc takeOut(M media, const std::string& newPlace);
     bool commit(M media, State next, const std::string& newPlace, const std::string& lines);
@@ -145,7 +146,6 @@ bool MediaMove::lookAgain(TmTxnDesc* txn, M listed, DrmMedia& media) const
     return false;
 }
 
-// Reports the result for one volume. False: the process should not continue.
 bool MediaMove::report(M media, SsRc rc, State next)
 {
     const std::string &name = cmd.name, &volume = media.name;
@@ -160,12 +160,13 @@ bool MediaMove::report(M media, SsRc rc, State next)
         return true;
     case ssNoVol:
         outTextLogf(cmd.out, DRM_ORM_VOL_NOT_DEFINED, name, volume);
-        return hasFailed = true;
+        hasFailed = true;
+        return true;
     case ssVolInUse:
         outTextLogf(cmd.out, DRM_ORM_SPVOL_IN_USE, name, volume);
-        return hasFailed = true;
-    default:
         hasFailed = true;
+        return true;
+    default:
         (void)admStorageReply(cmd, rc);
         return false;
     }
@@ -177,10 +178,7 @@ bool MediaMove::commit(M media, State next, const std::string& newPlace, const s
     TmTxn txn(HERE);
     const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
-    if (!request.text.empty() && file.write(cmd, lines, media.name)) {
-        hasFailed = true;
-        return false;
-    }
+    if (!request.text.empty() && file.write(cmd, lines, media.name)) return false;
     return report(media, txn.end() == tmOk ? rc : ssInternal, next);
 }
 
@@ -195,10 +193,8 @@ MmsRc MediaMove::takeOut(M media, const std::string& newPlace)
 
 bool MediaMove::move(M listed)
 {
-    if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends)) {
-        hasFailed = true;
+    if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends))
         return false;
-    }
     DrmMedia media;
     {
         TmTxn txn(HERE);
@@ -214,10 +210,7 @@ bool MediaMove::move(M listed)
     }
     const std::string newPlace = place.value_or(drmMediaPlace(settings, next));
     std::string lines; // made before the volume leaves the library, because the command may be too long
-    if (!request.text.empty() && admAddCommand(cmd, request.text, describe(media, newPlace), lines)) {
-        hasFailed = true;
-        return false;
-    }
+    if (!request.text.empty() && admAddCommand(cmd, request.text, describe(media, newPlace), lines)) return false;
     if (media.state == State::mountable && !media.library.empty())
         if (const MmsRc rc = takeOut(media, newPlace)) {
             hasFailed |= rc != mmsCancelled;
@@ -246,7 +239,10 @@ bool MediaMove::run()
         if (media.state == State::mountable && drmNextMediaState(media.state, to) != State::none)
             checkout.how.leaving->all.emplace_back(media.library, media.name);
     for (M media : found)
-        if ((!isCancelled() || checkout.how.leaving->isOut(media.library, media.name)) && !move(media)) break;
+        if ((!isCancelled() || checkout.how.leaving->isOut(media.library, media.name)) && !move(media)) {
+            hasFailed = true;
+            break;
+        }
     outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
     file.tellWritten(cmd);
     if (isCancelled())

@@ -31,8 +31,7 @@ static AdmRc findNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& it
         return true;
     });
     if (!found.empty()) return RC_OK;
-    outTextf(cmd.out, CS_NO_MATCHING_NODES_IN_DOMAIN, domain);
-    return RC_NOTFOUND;
+    return admTell(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES_IN_DOMAIN, domain);
 }
 
 static AdmRc change(AdmCmdDesc& cmd, bool isNew)

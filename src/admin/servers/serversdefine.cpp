@@ -105,13 +105,9 @@ static AdmRc checkDefinition(const AdmCmdDesc& cmd, const ServerOperands& given,
 
 static AdmRc checkCrossDefinition(const AdmCmdDesc& cmd, const ServerSettings& own, const ServerEntry& server)
 {
-    if (own.highAddress.empty() || own.serverPassword.empty()) {
-        outTextf(cmd.out, ADM_SERVER_NO_CROSS);
-        return RC_SYNTAX;
-    }
+    if (own.highAddress.empty() || own.serverPassword.empty()) return admTell(cmd, RC_SYNTAX, ADM_SERVER_NO_CROSS);
     if (server.highAddress != own.highAddress || server.lowAddress != own.port()) return RC_OK;
-    outTextf(cmd.out, ADM_SERVER_CIRCULAR_CROSS);
-    return RC_SYNTAX;
+    return admTell(cmd, RC_SYNTAX, ADM_SERVER_CIRCULAR_CROSS);
 }
 
 // Returns the command that defines this server on another one.
@@ -150,8 +146,7 @@ static AdmRc crossDefine(const AdmCmdDesc& cmd, const ServerOperands& given, con
     const int rc = registerOn(there, command.text, cmd.out);
     if (rc == RC_OK) return RC_OK;
     if (rc == RC_EXISTS) outTextf(cmd.out, ADM_VVOLS_NODE_ALREADY_DEFINED, cmd.name, own.serverName);
-    outTextf(cmd.out, ADM_SERVER_CROSS_FAIL, server.name);
-    return RC_NOTXN;
+    return admTell(cmd, RC_NOTXN, ADM_SERVER_CROSS_FAIL, server.name);
 }
 
 static AdmRc insert(const AdmCmdDesc& cmd, TmTxnDesc* txn, ServerEntry& server)

@@ -130,16 +130,10 @@ static AdmRc report(const AdmCmdDesc& cmd, const std::string& shown, const std::
 
 AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
 {
-    if (cmd.administrator == serverConsole) {
-        outTextf(cmd.out, ADM_SERVER_ROUTE_NOT_ALLOWED);
-        return RC_SYNTAX;
-    }
+    if (cmd.administrator == serverConsole) return admTell(cmd, RC_SYNTAX, ADM_SERVER_ROUTE_NOT_ALLOWED);
     std::vector<std::string> servers;
     if (const AdmRc rc = admResolveServers(cmd, items, servers)) return rc;
-    if (servers.empty()) {
-        outTextf(cmd.out, ADM_STOS_NONE_FOUND, strUpper(items));
-        return RC_NOTFOUND;
-    }
+    if (servers.empty()) return admTell(cmd, RC_NOTFOUND, ADM_STOS_NONE_FOUND, strUpper(items));
     const Issuer issuer(cmd);
     if (!issuer) return RC_ERROR;
 

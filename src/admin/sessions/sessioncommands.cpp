@@ -1,6 +1,7 @@
 // CANCEL SESSION, and the displays of sessions for diagnosis.
 #include "command/admadmin.h"
 #include "command/command.h"
+#include "command/operands.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/session.h"
@@ -13,24 +14,15 @@ static AdmRc cancelSession(AdmCmdDesc& cmd)
 {
     constexpr std::size_t words = 3;
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    if (cmd.tokens.size() < words) {
-        outTextf(cmd.out, ADM_MISSING_ARG, cmd.name);
-        return RC_SYNTAX;
-    }
-    if (cmd.tokens.size() > words) {
-        outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, cmd.tokens[words].text);
-        return RC_SYNTAX;
-    }
+    if (cmd.tokens.size() < words) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (cmd.tokens.size() > words) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, cmd.tokens[words].text);
     const AdmToken& wanted = cmd.tokens[2];
     const bool all = strAbbrevMatch(strUpper(wanted.text), "ALL", 2);
     const std::uint64_t number = aToInt64(wanted.text);
-    if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX))) {
-        outTextf(cmd.out, ADM_INV_ARG, cmd.name, wanted.text);
-        return RC_SYNTAX;
-    }
+    if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX)))
+        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, wanted.text);
     if (smCancelByCommand(static_cast<std::uint32_t>(number), cmd.out)) return RC_OK;
-    outTextf(cmd.out, SESS_CANCEL_NOT_FOUND, strUpper(wanted.text));
-    return RC_NOTFOUND;
+    return admTell(cmd, RC_NOTFOUND, SESS_CANCEL_NOT_FOUND, strUpper(wanted.text));
 }
 
 static AdmRc showSessions(AdmCmdDesc& cmd)

@@ -1,6 +1,7 @@
 // QUERY SESSION. The sessions are copied first, so that a slow reader of the answer holds up none of them.
 #include <algorithm>
 
+#include "command/admnames.h"
 #include "command/command.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -176,16 +177,13 @@ static AdmRc readOperands(const AdmCmdDesc& cmd, Wanted& wanted)
         if (token.isKeyword) {
             wrong = readKeyword(token, wanted);
         } else if (wanted.number) {
-            outTextf(cmd.out, ADM_EXTRA_ARG, cmd.name, token.text);
-            return RC_SYNTAX;
+            return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, token.text);
         } else {
             wanted.number = aToInt64(token.text);
             if (wanted.number == 0) wrong = token.text;
         }
     }
-    if (wrong.empty()) return RC_OK;
-    outTextf(cmd.out, ADM_INV_ARG, cmd.name, wrong);
-    return RC_SYNTAX;
+    return wrong.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, wrong);
 }
 
 static bool fits(const SESSDESC& sess, const Wanted& wanted)
@@ -206,10 +204,7 @@ static AdmRc querySession(AdmCmdDesc& cmd)
     std::vector<SessionView> sessions;
     for (const Session& sess : smSessions())
         if (fits(*sess, wanted)) sessions.push_back(smGetView(*sess, nowNs));
-    if (sessions.empty()) {
-        outTextf(cmd.out, ADM_NO_MATCH, cmd.name);
-        return RC_NOTFOUND;
-    }
+    if (sessions.empty()) return admNothingFits(cmd);
     showSessions(cmd.out, sessions, wanted.format);
     return RC_OK;
 }

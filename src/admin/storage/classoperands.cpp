@@ -87,10 +87,8 @@ static AdmRc takeDirectories(const AdmCmdDesc& cmd, const std::string& text, Cla
     std::string_view list = text;
     for (std::string_view item; strNextCommaItem(list, item);) {
         const std::string directory = item.empty() ? "" : pkFullPathName(psInInstance(item));
-        if (hasQuoteOrControl(item) || !folderExists(directory)) {
-            outTextf(cmd.out, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
-            return RC_SYNTAX;
-        }
+        if (hasQuoteOrControl(item) || !folderExists(directory))
+            return admTell(cmd, RC_SYNTAX, INVALID_DIRECTORY_NAME, std::string(item), cmd.name);
         if (!folderIsWritable(directory)) outTextf(cmd.out, DIRECTORY_NOT_WRITABLE, cmd.name, directory);
         directories.push_back(directory);
     }
@@ -414,8 +412,7 @@ AdmRc admDescribeNewClass(const AdmCmdDesc& cmd, const ClassOperands& operands, 
     const DeviceTypeRow* const type = typeByName(*typed);
     if (!type) {
         outTextf(cmd.out, PVR_DEVTYPE_NOT_ALLOWED, strUpper(*typed));
-        outTextf(cmd.out, DEVCLASS_TYPES, allTypes());
-        return RC_SYNTAX;
+        return admTell(cmd, RC_SYNTAX, DEVCLASS_TYPES, allTypes());
     }
     to.set(&DeviceClass::deviceType, ssClassNumber(static_cast<std::uint32_t>(type->device.type)));
     to.type = type->device.type;

@@ -50,7 +50,8 @@ static std::size_t breakLines(std::string_view made, std::string& lines)
         const bool goesOn = end > longestLine;
         const std::string_view line = rest.substr(0, goesOn ? longestLine - 1 : end);
         lines.append(line).append(goesOn ? "+\n" : "\n");
-        rest.remove_prefix(std::min(line.size() + !goesOn, rest.size()));
+        rest.remove_prefix(line.size());
+        if (rest.starts_with('\n')) rest.remove_prefix(1);
     }
     return 0;
 }
@@ -111,8 +112,8 @@ AdmRc AdmCommandFile::open(const AdmCmdDesc& cmd, const std::string& wanted, boo
         outTextLogf(cmd.out, DRM_CMD_FILE_OPEN_ERROR, cmd.name, path);
         return RC_IOERROR;
     }
-    std::uint64_t before = 0;
-    replaces = !appends && !file.size(before) && before;
+    std::uint64_t oldSize = 0;
+    replaces = !appends && file.size(oldSize) == 0 && oldSize > 0;
     name = path;
     beingWritten.insert(name);
     return RC_OK;

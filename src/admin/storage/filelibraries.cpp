@@ -31,10 +31,8 @@ AdmRc admCompleteFileClass(const AdmCmdDesc& cmd, const ClassDefinition& old, Cl
         changes.set(&DeviceClass::isShared, ssClassNumber(1U));
         return RC_OK;
     }
-    if (isSharedFile(one) && !options.enableFileLibraries) {
-        outTextf(cmd.out, FILE_LIBRARIES_ARE_NOT_ALLOWED);
-        return RC_SYNTAX;
-    }
+    if (isSharedFile(one) && !options.enableFileLibraries)
+        return admTell(cmd, RC_SYNTAX, FILE_LIBRARIES_ARE_NOT_ALLOWED);
     if (isSharedFile(one) && one.library.value_or("").empty()) {
         one.library = one.name;
         changes.set(&DeviceClass::library, one.name);
@@ -80,10 +78,7 @@ AdmRc LibraryFitter::makeLibrary()
     MmsRc rc = mmsLockUniverse(change, LockMode::exclusive);
     if (!rc) rc = mmsFetchLibrary(change, found);
     if (!rc) {
-        if (found.type != LibraryType::file) {
-            outTextf(cmd.out, PVR_FILE_LIB_NOT_FILE, library, devClass);
-            return RC_SYNTAX;
-        }
+        if (found.type != LibraryType::file) return admTell(cmd, RC_SYNTAX, PVR_FILE_LIB_NOT_FILE, library, devClass);
         if (!found.isShared.value_or(0)) change.tell(PVR_FILE_LIB_NOT_SHARED, library, devClass);
         return RC_OK;
     }

@@ -150,10 +150,8 @@ static AdmRc findPools(const AdmCmdDesc& cmd, PoolType type, PoolBackupRequest& 
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_VALID, copyPool.name,
                          outGetMsgText(type == PoolType::copy ? HD_COPY_POOLTYPE : HD_ACTIVEDATA_POOLTYPE));
     if (const AdmRc rc = ssCheckFormats(cmd, pool, copyPool)) return rc;
-    if (type == PoolType::activeData && !pmTestActiveDataPool(copyPool.id)) {
-        outTextf(cmd.out, ADM_ADP_NOT_IN_ANY_DOMAIN, pool.name, copyPool.name);
-        return RC_SYNTAX;
-    }
+    if (type == PoolType::activeData && !pmTestActiveDataPool(copyPool.id))
+        return admTell(cmd, RC_SYNTAX, ADM_ADP_NOT_IN_ANY_DOMAIN, pool.name, copyPool.name);
     if (request.preview == BackupPreview::onlyVolumes && pool.strategy == Strategy::disk)
         return admRefuse(cmd, RC_SYNTAX, ADM_LEVEL_OPTION_INV_DEVCLASS, "VOLUMESONLY", "DISK");
     if (pool.shredCount && !mayStayUnshredded)
@@ -234,8 +232,7 @@ static AdmRc checkState(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume&
         return admRefuse(cmd, RC_ISREFERENCED, ADM_VOLUME_NOT_ONLINE, volume.name);
     if (BfContents(txn, volume.id).next(first) != bfNotFound)
         return isOffsite ? RC_OK : checkSpanning(cmd, txn, volume, isOffsite);
-    outTextf(cmd.out, ADM_VOL_EMPTY, volume.name);
-    return RC_NOTFOUND;
+    return admTell(cmd, RC_NOTFOUND, ADM_VOL_EMPTY, volume.name);
 }
 
 static AdmRc checkTarget(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume& volume, const StoragePool& from,
@@ -246,8 +243,7 @@ static AdmRc checkTarget(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolume
     if (from.shredCount && !to.shredCount && !mayStayUnshredded)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SHREDDABLE, to.name);
     if (canMoveTo(from, to)) return RC_OK;
-    outTextf(cmd.out, ADM_TARGET_STGPOOL_INVALID, volume.name, to.name);
-    return RC_INVDEST;
+    return admTell(cmd, RC_INVDEST, ADM_TARGET_STGPOOL_INVALID, volume.name, to.name);
 }
 
 // Whether the disk pool has another volume that can take the data.
@@ -329,15 +325,11 @@ static AdmRc moveData(AdmCmdDesc& cmd)
                                               : admConfirm(cmd, ADM_MOVEDATA_CONF_INTERPOOL, volume.name, to.name);
         if (failed) return failed;
         if (const AdmRc rc = checkState(cmd, txn, volume, request.isOffsite)) return rc;
-        if (!request.isOffsite && !pvrMayOpenBoth(from.classId, to.classId)) {
-            outTextf(cmd.out, BF_ONE_MOUNT_POINT, from.name, to.name);
-            return RC_NOTAVAILABLE;
-        }
+        if (!request.isOffsite && !pvrMayOpenBoth(from.classId, to.classId))
+            return admTell(cmd, RC_NOTAVAILABLE, BF_ONE_MOUNT_POINT, from.name, to.name);
         if (from.id == to.id && from.strategy == Strategy::disk && !hasOther(txn, from, volume) &&
-            needsOther(txn, volume)) {
-            outTextf(cmd.out, BF_MOVEDATA_NO_SPACE, volume.name);
-            return RC_NOSTORAGE;
-        }
+            needsOther(txn, volume))
+            return admTell(cmd, RC_NOSTORAGE, BF_MOVEDATA_NO_SPACE, volume.name);
         request.volume = volume.name;
     }
     request.pool = to.name;

@@ -87,10 +87,8 @@ static AdmRc checkPools(const AdmCmdDesc& cmd, const StoragePool& from, const St
         if (!ssIsNative(*pool)) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, pool->name);
     if (type == PoolType::primary && poolTypeOf(to.id) != type)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, to.name);
-    if (type != PoolType::primary && from.id != to.id) {
-        outTextf(cmd.out, ADM_TARGET_STGPOOL_INVALID_2, to.name);
-        return RC_SYNTAX;
-    }
+    if (type != PoolType::primary && from.id != to.id)
+        return admTell(cmd, RC_SYNTAX, ADM_TARGET_STGPOOL_INVALID_2, to.name);
     const bool isOfBackups = copy == ImCopy::any || copy == ImCopy::backup;
     return type == PoolType::activeData && !isOfBackups ? admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG_TYPE) : RC_OK;
 }

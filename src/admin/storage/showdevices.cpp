@@ -5,8 +5,6 @@
 #include "output/stream.h"
 #include "platform/clock.h"
 
-using Number = unsigned long long; // for outPrintf
-
 static const char* typeName(const DevClass& one)
 {
     const PvrTypeRow* const type = pvrTypeOf(one);
@@ -43,7 +41,7 @@ static void showClass(OutStreamDesc* out, const DevClass& one)
     outPrintf(out, "~Device Class %s (%u):~", one.name.c_str(), one.id);
     outPrintf(out, "  mpAlloc=%d, mpReserved=%d, mpOpen=%d, waiting=%d,~", counts.all, counts.all - counts.open,
               counts.open, counts.waiting);
-    outPrintf(out, "  capacity=%llu,~", static_cast<Number>(one.capacity));
+    outPrintf(out, "  capacity=%llu,~", static_cast<unsigned long long>(one.capacity));
     outPrintf(out, "  mountRet=%u, mountLimit=%u, mountWait=%u,~", one.mountRetentionMinutes, one.mountLimit,
               one.mountWaitMinutes);
     outPrintf(out, "  devType=%s, library=<%s>, shared=%d,~", typeName(one), one.library.c_str(), one.isShared);

@@ -190,10 +190,8 @@ static AdmRc deleteEmpty(const AdmCmdDesc& cmd, const PoolVolume& volume, const 
     const SsLease lease(volume.id);
     if (!lease) return ssRefuseLeased(cmd, lease, volume.name);
     const SsRc rc = hasData ? ssVolHasData : bfDeleteEmptyVolume(volume);
-    if (const Message<Text> reason = whyItStays(rc); reason.number) {
-        outTextf(cmd.out, reason, volume.name);
-        return RC_NOTAVAILABLE;
-    }
+    if (const Message<Text> reason = whyItStays(rc); reason.number)
+        return admTell(cmd, RC_NOTAVAILABLE, reason, volume.name);
     if (rc == ssVolHasData && discards && bfLeaveToShredder(volume, cmd.out)) return RC_OK;
     if (rc)
         return admStorageReply(

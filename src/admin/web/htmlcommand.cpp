@@ -28,10 +28,7 @@ static AdmRc htmlCommand(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aText(url, 2000)},
                                      {{"PROXYURL", aText(visitor.proxy, 2000)}, {"POST", aText(sent, 2000)}}))
         return rc;
-    if (!options.webInterface) {
-        outTextf(cmd.out, HT_HTTP_NOTSUPP);
-        return RC_NOTAVAILABLE;
-    }
+    if (!options.webInterface) return admTell(cmd, RC_NOTAVAILABLE, HT_HTTP_NOTSUPP);
     CommandOutput output(cmd.out);
     htServeProxy(output, visitor, url, sent);
     return RC_OK;
