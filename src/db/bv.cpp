@@ -1,7 +1,4 @@
 // Bit vectors: chains of pages with a bit for each block.
-//
-// A page, by offset (and size): 40 next page (4), 44 previous page (4), 52 capacity of the vector (4), 60 number of the
-// page's first bit (4), 64 number of bits in this page (4), 72 the bits, the first one highest in its byte.
 #include "db/bv.h"
 
 #include <algorithm>
@@ -15,21 +12,31 @@
 #include "output/stream.h"
 
 static constexpr std::uint32_t bitsOfPage = 32'128, wholeRun = 64;
-static constexpr std::size_t mapAt = 72;
+
+// Offsets in a page. Up to the bits, they are those of numbers of 4 bytes; the capacity is that of the whole vector.
+static constexpr std::size_t nextPageAt = 40, previousPageAt = 44, capacityAt = 52, firstBitAt = 60, bitCountAt = 64;
+static constexpr std::size_t bitsAt = 72; // the first bit is the highest one in its byte
 
 static std::uint32_t pagesOf(std::uint32_t capacity) { return (capacity + bitsOfPage - 1) / bitsOfPage; }
+
+// The part of the range that lies in its first page. Its start counts from the page's first bit.
+static BvRange inFirstPage(BvRange range)
+{
+    const std::uint32_t start = range.start % bitsOfPage;
+    return {start, std::min(range.count, bitsOfPage - start)};
+}
 
 // ---- Pages ---------------------------------------------------------------------------------------------------------
 
 static bool testBit(const std::byte* page, std::uint32_t bit)
 {
-    return (page[mapAt + bit / 8] & std::byte(0x80 >> bit % 8)) != std::byte{0};
+    return (page[bitsAt + bit / 8] & std::byte(0x80 >> bit % 8)) != std::byte{0};
 }
 
 static void putBits(std::byte* page, BvRange range, bool set)
 {
     for (std::uint32_t bit = range.start; bit < range.start + range.count; bit++) {
-        std::byte& byte = page[mapAt + bit / 8];
+        std::byte& byte = page[bitsAt + bit / 8];
         const std::byte mask = std::byte(0x80 >> bit % 8);
         byte = set ? byte | mask : byte & ~mask;
     }
@@ -54,7 +61,7 @@ static void logRange(DbTxnDesc& txn, BufPage& page, DbAction action, BvRange ran
     putLe32(bytes, range.start);
     putLe32(bytes + 4, range.count);
     const std::span<const std::byte> body[] = {bytes};
-    dbLogChange(txn, page, {action, 0, undone == nullptr, undone}, body);
+    dbLogChange(txn, page, {.action = action, .canUndo = !undone, .undone = undone}, body);
     putBits(page.data(), range, action == actSetRange);
 }
 
@@ -79,6 +86,8 @@ std::string bvDescribeRange(const DbLogRecord& record)
 
 namespace
 {
+using Ranges = std::vector<BvRange>;
+
 struct Vector {
     PkMutex mutex{"bit vector", LockRank::dbSpace};
     std::uint32_t capacity = 0;                  // never changes
@@ -117,6 +126,10 @@ struct Vector {
         KORB_CHECK(range.start + range.count <= capacity, "BV086");
         put(range);
     }
+    void give(const Ranges& ranges)
+    {
+        for (const BvRange& range : ranges) give(range);
+    }
     // Takes a part out of a free range.
     void take(std::map<std::uint32_t, std::uint32_t>::iterator from, BvRange range)
     {
@@ -126,8 +139,6 @@ struct Vector {
         if (behind < end) put({behind, end - behind});
     }
 };
-using Ranges = std::vector<BvRange>;
-
 std::uint32_t countOf(const Ranges& ranges)
 {
     std::uint32_t count = 0;
@@ -165,10 +176,10 @@ try {
     if (!dbLogRoom(txn, pages * 256)) return bvNoLogSpace;
     const DbWork work(txn);
     while (range.count > 0) {
-        const std::uint32_t first = range.start % bitsOfPage, count = std::min(range.count, bitsOfPage - first);
+        const BvRange part = inFirstPage(range);
         BufPage page = bufLatchPage(vector->pages[range.start / bitsOfPage], BufMode::exclusive);
-        logRange(txn, page, action, {first, count});
-        range = {range.start + count, range.count - count};
+        logRange(txn, page, action, part);
+        range = {range.start + part.count, range.count - part.count};
     }
     return bvOk;
 } catch (const DbPageLost&) { // pages before the lost one may have been changed
@@ -180,29 +191,15 @@ void BvHandle::close(bool aborts)
 {
     {
         const Locked lock(vector->mutex);
-        const auto giveBack = [&](const Ranges& ranges) {
-            for (const BvRange& range : ranges) vector->give(range);
-        };
-        vector->reserved -= countOf(reserved);
-        giveBack(reserved);
-        vector->reserved -= countOf(allocated);
-        if (aborts) {
-            giveBack(allocated);
-        } else {
-            vector->allocated += countOf(allocated);
-            vector->allocated -= countOf(deallocated);
-            giveBack(deallocated);
-        }
+        vector->reserved -= countOf(reserved) + countOf(allocated);
+        vector->give(reserved);
+        vector->give(aborts ? allocated : deallocated);
+        if (!aborts) vector->allocated += countOf(allocated) - countOf(deallocated);
     }
     dbCloseObject(*itsObject);
 }
 
 // ---- Creating and destroying ---------------------------------------------------------------------------------------
-
-BvRc bvCheckMaxBvCap(std::uint64_t capacity)
-{
-    return capacity > 0 && capacity <= bvMaxCapacity ? bvOk : bvBadCapacity;
-}
 
 static void formatPage(DbTxnDesc& txn, std::string_view name, const std::vector<PageAddr>& pages, std::uint32_t number,
                        std::uint32_t capacity)
@@ -210,18 +207,18 @@ static void formatPage(DbTxnDesc& txn, std::string_view name, const std::vector<
     BufPage page = bufLatchPage(pages[number], BufMode::fresh);
     std::byte* const at = page.data();
     dbSetPageHeader(at, objBitVector, pageBitVector, name);
-    putLe32(at + 40, number + 1 < pages.size() ? pages[number + 1] : dbNullPage);
-    putLe32(at + 44, number > 0 ? pages[number - 1] : dbNullPage);
-    putLe32(at + 52, capacity);
-    putLe32(at + 60, number * bitsOfPage);
-    putLe32(at + 64, std::min(capacity - number * bitsOfPage, bitsOfPage));
+    putLe32(at + nextPageAt, number + 1 < pages.size() ? pages[number + 1] : dbNullPage);
+    putLe32(at + previousPageAt, number > 0 ? pages[number - 1] : dbNullPage);
+    putLe32(at + capacityAt, capacity);
+    putLe32(at + firstBitAt, number * bitsOfPage);
+    putLe32(at + bitCountAt, std::min(capacity - number * bitsOfPage, bitsOfPage));
     dbLogPageImage(txn, page, actInitPage);
 }
 
 BvRc bvCreate(TmTxnDesc* txn, std::string_view name, std::uint32_t capacity)
 try {
     if (name.size() > dbMaxObjectName) return bvNameTooLong;
-    if (bvCheckMaxBvCap(capacity) != bvOk) return bvBadCapacity;
+    if (capacity == 0 || capacity > bvMaxCapacity) return bvBadCapacity;
     DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return bvNoMemory;
     std::vector<PageAddr> pages(pagesOf(capacity));
@@ -274,7 +271,7 @@ try {
         return bvInUse;
     }
     BvRc rc = bvOk;
-    std::uint32_t left = 1;
+    std::uint32_t left = 1; // pages; the first one tells how many there are
     for (PageAddr next = object->home; left > 0 && next != dbNullPage; left--) {
         if (!dbLogRoom(*participant, 2 * lvmPageSize + 512)) return bvNoLogSpace;
         BufPage page = latchIfGood(next);
@@ -283,8 +280,8 @@ try {
             rc = bvInvalid; // the object and the pages found so far are still removed
             break;
         }
-        if (next == object->home) left = pagesOf(le32(page.data() + 52));
-        next = le32(page.data() + 40);
+        if (next == object->home) left = pagesOf(le32(page.data() + capacityAt));
+        next = le32(page.data() + nextPageAt);
         dbDeallocPage(*participant, page);
     }
     savePoint.release();
@@ -306,9 +303,9 @@ try {
     do {
         if (next == dbNullPage) break;
         const BufPage page = bufLatchPage(next, BufMode::shared);
-        const std::uint32_t bits = le32(page.data() + 64);
-        if (vector->pages.empty()) vector->capacity = le32(page.data() + 52);
-        if (!isPageOf(page.data(), object.name) || le32(page.data() + 60) != bit || bits > bitsOfPage) break;
+        const std::uint32_t bits = le32(page.data() + bitCountAt);
+        if (vector->pages.empty()) vector->capacity = le32(page.data() + capacityAt);
+        if (!isPageOf(page.data(), object.name) || le32(page.data() + firstBitAt) != bit || bits > bitsOfPage) break;
         vector->pages.push_back(next);
         for (std::uint32_t i = 0; i < bits; i++, bit++) {
             if (!testBit(page.data(), i)) {
@@ -319,7 +316,7 @@ try {
             if (run.count > 0) vector->put(run);
             run.count = 0;
         }
-        next = le32(page.data() + 40);
+        next = le32(page.data() + nextPageAt);
     } while (bit < vector->capacity);
     if (run.count > 0) vector->put(run);
     if (bit == vector->capacity && bit > 0) return vector;
@@ -372,7 +369,8 @@ static void reserveRuns(Vector& vector, std::uint32_t& needed, Ranges& ranges) R
     for (auto large = vector.large.begin();
          large != vector.large.end() && needed >= wholeRun && passedOver < mostPassedOver;) {
         const auto it = vector.free.find(*large);
-        const std::uint32_t start = it->first / 32 * 32 + 31, skipped = start - it->first;
+        const std::uint32_t start = it->first | 31; // large ranges begin at the last bit of a group of 32
+        const std::uint32_t skipped = start - it->first;
         if (it->second < wholeRun + skipped) {
             passedOver++;
             ++large;
@@ -413,7 +411,7 @@ BvRc bvReserve(BvHandle& handle, std::uint32_t wanted, std::uint32_t& granted)
     reserveRuns(vector, needed, ranges);
     reserveAnything(vector, needed, ranges);
     if (has + countOf(ranges) < std::min(wanted, wholeRun)) {
-        for (const BvRange& range : ranges) vector.give(range);
+        vector.give(ranges);
         granted = 0;
         return bvOk;
     }
@@ -427,7 +425,7 @@ void bvUnreserve(BvHandle& handle)
 {
     const Locked lock(handle.vector->mutex);
     handle.vector->reserved -= countOf(handle.reserved);
-    for (const BvRange& range : handle.reserved) handle.vector->give(range);
+    handle.vector->give(handle.reserved);
     handle.reserved.clear();
 }
 
@@ -472,7 +470,7 @@ static Ranges setRanges(const Vector& vector)
     Ranges ranges;
     for (std::uint32_t number = 0; number < vector.pages.size(); number++) {
         const BufPage page = bufLatchPage(vector.pages[number], BufMode::shared);
-        for (std::uint32_t i = 0; i < le32(page.data() + 64); i++) {
+        for (std::uint32_t i = 0; i < le32(page.data() + bitCountAt); i++) {
             const std::uint32_t bit = number * bitsOfPage + i;
             if (!testBit(page.data(), i)) continue;
             if (!ranges.empty() && ranges.back().start + ranges.back().count == bit)
@@ -497,10 +495,11 @@ BvRc bvTestBits(BvHandle& handle, BvRange range, bool& allSet)
 try {
     if (!handle.isRange(range)) return bvInvalid;
     allSet = true;
-    for (std::uint32_t bit = range.start; bit < range.start + range.count && allSet;) {
-        const BufPage page = bufLatchPage(handle.vector->pages[bit / bitsOfPage], BufMode::shared);
-        do allSet = testBit(page.data(), bit % bitsOfPage);
-        while (allSet && ++bit < range.start + range.count && bit % bitsOfPage != 0);
+    while (allSet && range.count > 0) {
+        const BvRange part = inFirstPage(range);
+        const BufPage page = bufLatchPage(handle.vector->pages[range.start / bitsOfPage], BufMode::shared);
+        for (std::uint32_t i = 0; i < part.count && allSet; i++) allSet = testBit(page.data(), part.start + i);
+        range = {range.start + part.count, range.count - part.count};
     }
     return bvOk;
 } catch (const DbPageLost&) {
@@ -524,10 +523,11 @@ void bvShowPage(OutStreamDesc* out, PageAddr address)
         outPrintf(out, "Page %u doesn't appear to be a bit vector data page.~", address);
         return;
     }
-    const std::uint32_t low = le32(at + 60), bits = std::min(le32(at + 64), bitsOfPage);
+    const std::uint32_t low = le32(at + firstBitAt), bits = std::min(le32(at + bitCountAt), bitsOfPage);
     outPrintf(out, "Dump of Bit Vector data page %u, Lsn=%s:~", address, logLsnToString(dbPageLsn(at)).c_str());
-    outPrintf(out, "PrevAddr=%d, NextAddr=%d~", static_cast<int>(le32(at + 44)), static_cast<int>(le32(at + 40)));
-    outPrintf(out, "Capacity=%u, Low=%u, Bits=%u~  Allocation information:~", le32(at + 52), low, bits);
+    outPrintf(out, "PrevAddr=%d, NextAddr=%d~", static_cast<int>(le32(at + previousPageAt)),
+              static_cast<int>(le32(at + nextPageAt)));
+    outPrintf(out, "Capacity=%u, Low=%u, Bits=%u~  Allocation information:~", le32(at + capacityAt), low, bits);
     for (std::uint32_t from = 0, to = 0; from < bits; from = to) {
         while (to < bits && testBit(at, to) == testBit(at, from)) to++;
         outPrintf(out, "    %s %u for %u~", testBit(at, from) ? "Allocated" : "Free     ", low + from, to - from);

@@ -24,7 +24,6 @@ struct BvRange {
 };
 inline constexpr std::uint32_t bvMaxCapacity = 514'048'000;
 
-[[nodiscard]] BvRc bvCheckMaxBvCap(std::uint64_t capacity);
 [[nodiscard]] BvRc bvCreate(TmTxnDesc* txn, std::string_view name, std::uint32_t capacity); // all bits are clear
 [[nodiscard]] BvRc bvDestroy(TmTxnDesc* txn, std::string_view name);
 

@@ -218,7 +218,7 @@ std::string dbVolumesOf(PageAddr page)
     return text;
 }
 
-void dbReportNeededPage(PageAddr page) { outMsgf(DB_PAGE_NEEDED, page, dbVolumesOf(page)); }
+static void dbReportNeededPage(PageAddr page) { outMsgf(DB_PAGE_NEEDED, page, dbVolumesOf(page)); }
 
 static int openWhole(const std::function<bool()>& restore)
 {

@@ -210,8 +210,6 @@ struct DbNoPageLeft : std::exception {
 
 DbTxnDesc* dbParticipate(TmTxnDesc* txn); // null after a message
 std::vector<DbTxnDesc*> dbRestartTxns();  // all transactions; call it only while none begins or ends
-// Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft.
-void dbUndoTo(DbTxnDesc& txn, LogLsn savePoint);
 // The space in the database that the rest of the rollback may need.
 std::uint32_t dbMegabytesToUndo(DbTxnDesc& txn);
 void dbWriteEnd(DbTxnDesc& txn);
@@ -500,8 +498,7 @@ template <typename Step> void dbRecover(const Step& step)
     dbRecover(step, [] {});
 }
 
-void dbRestartRecovery();               // before any other use of the database; throws DbPageLost and LogLost
-void dbReportNeededPage(PageAddr page); // reports that the database cannot start without the page
+void dbRestartRecovery(); // before any other use of the database; throws DbPageLost and LogLost
 std::string dbVolumesOf(PageAddr page);
 // Whether the record can be repeated without the page's old content, which a space map needs to count free pages.
 inline bool dbIsWholePage(const DbLogRecord& record)

@@ -1,8 +1,4 @@
 // Allocation of pages. The first page of each group of 1024 has a bit for every page of the group.
-//
-// A map page, by offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 the first page that can
-// be free (4), 72 a bit for each page, set if it is taken (128), 200 the same for pages that have changed since the
-// last backup (128). The highest bit of a byte stands for its first page.
 #include <cstdio>
 #include <map>
 
@@ -17,6 +13,7 @@
 static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 256;
 static constexpr std::uint32_t slotPages = 16;
 static constexpr std::uint64_t keptForRows = 16384; // 64 MB that temporary tables leave free
+static constexpr int neverWarnedOf = 78;            // percent; warnings begin 2 percent above
 
 namespace
 {
@@ -38,9 +35,9 @@ struct Space {
         forRows = pages > kept ? pages - kept : 0;
     }
     // Whether work without a reservation can take pages.
-    bool canSpare(std::uint64_t taken, std::uint64_t owed, std::uint64_t kept = neverReserved) const
+    bool canSpare(std::uint64_t taken, std::uint64_t forRollbacks, std::uint64_t kept = neverReserved) const
     {
-        return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + owed;
+        return pages >= taken + reserved * pagesOfReserve + temporary.size() * dbSmpPages + kept + forRollbacks;
     }
     // Whether a transaction that deletes rows may take reserved pages.
     bool canLend(const DbTxnDesc& txn) const
@@ -129,7 +126,7 @@ BufPage dbLatchMap(DbTxnDesc& txn, std::uint32_t group)
 void dbLogMap(DbTxnDesc& txn, BufPage& map)
 {
     const std::span<const std::byte> image[] = {{map.data() + dbLoggedFrom, dbLoggedSize}};
-    dbLogChange(txn, map, {actInitPage, 0, false}, image);
+    dbLogChange(txn, map, {.action = actInitPage, .canUndo = false}, image);
     const std::uint32_t group = map.address() / dbSmpPages;
     const Locked lock(space.mutex);
     space.count(group, DbSmp(map.data()).zeroBits() - space.free[group]);
@@ -189,7 +186,7 @@ int dbSpaceMapOpen()
     space.publish();
     space.leastPages = space.pages;
     space.firstFree = 0;
-    space.warnedPercent = 78;
+    space.warnedPercent = neverWarnedOf;
     return 0;
 }
 
@@ -209,9 +206,9 @@ static bool reserve(DbTxnDesc& txn)
 {
     const bool isEntitled = txn.inRollback || dbInRecovery();
     if (isEntitled && !hasPagesFor(txn)) return false;
-    const std::uint64_t owed = isEntitled ? 0 : dbReservedPages();
+    const std::uint64_t forRollbacks = isEntitled ? 0 : dbReservedPages();
     const Locked lock(space.mutex);
-    if (!isEntitled && !space.canSpare(pagesOfReserve, owed) && !space.canLend(txn)) return false;
+    if (!isEntitled && !space.canSpare(pagesOfReserve, forRollbacks) && !space.canLend(txn)) return false;
     space.reserved++;
     txn.pageReserves++;
     return true;
@@ -229,13 +226,16 @@ DbPageReserve::~DbPageReserve()
 
 // ---- Taking and giving ---------------------------------------------------------------------------------------------
 
-// Warns at 80 percent use and at each further 2 percent, and again if the use has decreased meanwhile.
-static void warnOfUse(int& warnedPercent, std::uint64_t freePages, int& toTell) REQUIRES(space.mutex)
+// The percentage to warn of, or 0. There is a warning for each further 2 percent, again if the use has decreased
+// meanwhile.
+static int useToTell() REQUIRES(space.mutex)
 {
     const std::uint64_t all = DBV->capacity;
-    const int used = static_cast<int>((all - freePages) * 100 / all);
-    while (used > warnedPercent + 2) toTell = warnedPercent += 2;
-    while (warnedPercent > 78 && used + 2 < warnedPercent) warnedPercent -= 2;
+    const int used = static_cast<int>((all - space.pages) * 100 / all);
+    int toTell = 0;
+    while (used > space.warnedPercent + 2) toTell = space.warnedPercent += 2;
+    while (space.warnedPercent > neverWarnedOf && used + 2 < space.warnedPercent) space.warnedPercent -= 2;
+    return toTell;
 }
 
 // Chooses a group with a free page and counts that page as taken.
@@ -243,22 +243,21 @@ static bool promisePage(DbTxnDesc& txn, std::uint32_t& group)
 {
     int toTell = 0;
     const bool isEntitled = txn.pageReserves > 0 || txn.inRollback || dbInRecovery();
-    const std::uint64_t owed = isEntitled ? 0 : dbReservedPages();
+    const std::uint64_t forRollbacks = isEntitled ? 0 : dbReservedPages();
     {
         const Locked lock(space.mutex);
-        if (!isEntitled && !space.canSpare(pagesOfReserve, owed)) return false;
+        if (!isEntitled && !space.canSpare(pagesOfReserve, forRollbacks)) return false;
         for (group = space.firstFree; group < space.free.size(); group++) {
             if (space.free[group] == 0) continue;
             const auto temporary = space.temporary.find(group);
-            if (temporary == space.temporary.end()) break;
-            if (temporary->second != 0) continue;
-            space.temporary.erase(temporary);
+            if (temporary != space.temporary.end() && temporary->second != 0) continue; // temporary tables use it
+            space.temporary.erase(group);
             break;
         }
         if (group >= space.free.size()) return false;
         if (space.temporary.empty()) space.firstFree = group;
         space.count(group, -1);
-        warnOfUse(space.warnedPercent, space.pages, toTell);
+        toTell = useToTell();
     }
     if (toTell) outMsgf(DB_FILLING_WARNING, static_cast<unsigned>(toTell));
     return true;
@@ -301,15 +300,20 @@ static bool lastDealloc(DbTxnDesc& txn, int savePoint, PageAddr& page)
     return true;
 }
 
+// `undone`: the record of the allocation, if this takes it back.
+static void freePage(DbTxnDesc& txn, PageAddr page, const DbLogRecord* undone = nullptr)
+{
+    const std::uint32_t bit = page % dbSmpPages;
+    BufPage map = dbLatchMap(txn, page / dbSmpPages);
+    dbLogChange(txn, map, {.action = actDeallocPage, .value = bit, .canUndo = false, .undone = undone});
+    DbSmp(map.data()).free(static_cast<int>(bit));
+    countFree(page);
+}
+
 bool dbFreeDeallocs(DbTxnDesc& txn, int savePoint)
 {
     bool any = false;
-    for (PageAddr page; lastDealloc(txn, savePoint, page); any = true) {
-        BufPage map = dbLatchMap(txn, page / dbSmpPages);
-        dbLogChange(txn, map, {actDeallocPage, page % dbSmpPages, false});
-        DbSmp(map.data()).free(static_cast<int>(page % dbSmpPages));
-        countFree(page);
-    }
+    for (PageAddr page; lastDealloc(txn, savePoint, page); any = true) freePage(txn, page);
     return any;
 }
 
@@ -348,13 +352,7 @@ void dbRedoDealloc(const DbLogRecord& record, std::byte* page)
     countFree(record.page);
 }
 
-void dbUndoAlloc(DbTxnDesc& txn, const DbLogRecord& record)
-{
-    BufPage map = dbLatchMap(txn, record.page / dbSmpPages);
-    dbLogChange(txn, map, {actDeallocPage, record.value, false, &record});
-    DbSmp(map.data()).free(static_cast<int>(record.value));
-    countFree(record.page);
-}
+void dbUndoAlloc(DbTxnDesc& txn, const DbLogRecord& record) { freePage(txn, record.page + record.value, &record); }
 
 void dbRedoClear(const DbLogRecord&, std::byte* page) { std::memset(page + dbLoggedFrom, 0, dbLoggedSize); }
 
@@ -409,24 +407,24 @@ std::string dbDescribeImage(const DbLogRecord& record)
 // ---- Temporary pages -----------------------------------------------------------------------------------------------
 
 // Takes a free slot. If all groups of temporary tables are full, adds the last empty group to them.
-static bool takeSlot(std::uint64_t owed, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
+static bool takeSlot(std::uint64_t forRollbacks, PageAddr& first, std::uint32_t& size) REQUIRES(space.mutex)
 {
-    auto it =
-        std::find_if(space.temporary.begin(), space.temporary.end(), [](const auto& group) { return ~group.second; });
+    auto it = std::find_if(space.temporary.begin(), space.temporary.end(),
+                           [](const auto& group) { return ~group.second != 0; });
     if (it == space.temporary.end()) {
         const std::uint32_t last = space.lastUsedGroup();
         auto group = static_cast<std::uint32_t>(space.free.size()) - 1;
         while (group > last && space.temporary.contains(group)) group--;
         const std::uint64_t kept = std::min<std::uint64_t>(space.free.size() * dbSmpPages / 8, keptForRows);
-        if (group <= last || !space.canSpare(dbSmpPages, owed, kept)) return false;
+        if (group <= last || !space.canSpare(dbSmpPages, forRollbacks, kept)) return false;
         it = space.temporary.emplace(group, 0).first;
         space.publish();
     }
     const int slot = std::countr_one(it->second);
     it->second |= std::uint64_t{1} << slot;
-    const bool isFirst = slot == 0; // the map page must not be overwritten
-    first = it->first * dbSmpPages + static_cast<std::uint32_t>(slot) * slotPages + isFirst;
-    size = slotPages - isFirst;
+    const std::uint32_t mapPages = slot == 0 ? 1 : 0; // the group's map must not be overwritten
+    first = it->first * dbSmpPages + static_cast<std::uint32_t>(slot) * slotPages + mapPages;
+    size = slotPages - mapPages;
     space.tempSlotsUsed++;
     return true;
 }
@@ -436,11 +434,11 @@ bool DbTempPages::reserve(std::uint32_t pages)
     std::uint32_t left = 0;
     for (const Block& block : blocks) left += block.left;
     if (left >= pages) return true;
-    const std::uint64_t owed = dbReservedPages();
+    const std::uint64_t forRollbacks = dbReservedPages();
     const Locked lock(space.mutex);
     while (left < pages) {
         Block block{};
-        if (!takeSlot(owed, block.first, block.size)) return false;
+        if (!takeSlot(forRollbacks, block.first, block.size)) return false;
         block.left = block.size;
         left += block.left;
         blocks.push_back(block);
@@ -472,25 +470,25 @@ DbTempPages::~DbTempPages()
 
 static std::uint64_t pagesOf(std::uint32_t groups) { return std::uint64_t{groups} * (dbSmpPages - 1); }
 
-static std::uint32_t removableGroups(std::uint64_t owed) REQUIRES(space.mutex)
+static std::uint32_t removableGroups(std::uint64_t forRollbacks) REQUIRES(space.mutex)
 {
     std::uint32_t last = space.lastUsedGroup();
     for (const auto& [group, slots] : space.temporary)
         if (slots != 0) last = std::max(last, group);
     const auto groups = static_cast<std::uint32_t>(space.free.size());
     std::uint32_t removable = groups - last - 1;
-    while (removable > 0 && !space.canSpare(pagesOf(removable), owed)) removable--;
+    while (removable > 0 && !space.canSpare(pagesOf(removable), forRollbacks)) removable--;
     return removable;
 }
 
 DbSpace dbGetSpace()
 {
-    const std::uint64_t owed = dbCountReservedPages();
+    const std::uint64_t forRollbacks = dbCountReservedPages();
     const Locked lock(space.mutex);
     DbSpace figures{};
     figures.free = static_cast<std::uint32_t>(space.pages);
     figures.leastFree = static_cast<std::uint32_t>(space.leastPages);
-    figures.reducible = removableGroups(owed) * dbSmpPages;
+    figures.reducible = removableGroups(forRollbacks) * dbSmpPages;
     figures.allocatedTemp = static_cast<std::uint32_t>(space.temporary.size()) * dbSmpPages;
     figures.availableTemp = std::max(figures.reducible, figures.allocatedTemp);
     figures.usedTemp = space.tempSlotsUsed * slotPages;
@@ -512,10 +510,10 @@ void dbAddGroups(std::uint32_t groups)
     space.publish();
 }
 
-static bool removeGroups(std::uint32_t groups, std::uint64_t owed)
+static bool removeGroups(std::uint32_t groups, std::uint64_t forRollbacks)
 {
     const Locked lock(space.mutex);
-    if (groups > removableGroups(owed)) return false;
+    if (groups > removableGroups(forRollbacks)) return false;
     const std::size_t left = space.free.size() - groups;
     std::erase_if(space.temporary, [&](const auto& group) { return group.first >= left; });
     space.free.resize(left);
@@ -528,9 +526,9 @@ static bool removeGroups(std::uint32_t groups, std::uint64_t owed)
 
 static bool isEnoughLeft()
 {
-    const std::uint64_t owed = dbCountReservedPages();
+    const std::uint64_t forRollbacks = dbCountReservedPages();
     const Locked lock(space.mutex);
-    return space.canSpare(0, owed);
+    return space.canSpare(0, forRollbacks);
 }
 
 // Removes groups from the database's end. Rows deleted meanwhile reserve pages, so the space is checked again.

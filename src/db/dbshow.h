@@ -48,7 +48,6 @@ void dbShowCheckpointRecords(OutStreamDesc* out);
 
 void dbShowTxnTable(OutStreamDesc* out); // transactions that have written to the log
 void dbShowTxnStats(OutStreamDesc* out);
-void dbTxnContextReport(OutStreamDesc* out); // transactions of the calling thread and of its session
 void dbShowGlobals(OutStreamDesc* out);
 
 enum LogPin { // the numbers are fixed

@@ -76,7 +76,7 @@ void dbShowTxnTable(OutStreamDesc* out)
     outPrintf(out, "End Database Transaction Table.~~");
 }
 
-void dbTxnContextReport(OutStreamDesc* out)
+static void dbTxnContextReport(OutStreamDesc* out)
 {
     if (!DBV) return;
     std::vector<TxnFigures> own;

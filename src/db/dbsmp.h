@@ -1,4 +1,8 @@
 // A view of a space map page: the pages of its group that are taken, and those that have changed since the last backup.
+//
+// By offset (and size): 40 number of the group (4), 44 number of free pages (4), 48 the first page that can be free
+// (4), 72 a bit for each page, set if it is taken (128), 200 the same for pages that have changed since the last backup
+// (128). The highest bit of a byte stands for its first page.
 #pragma once
 
 #include <bit>

@@ -214,7 +214,8 @@ static LogLsn lastLsnOf(DbTxnDesc& txn)
     return txn.lastLsn;
 }
 
-void dbUndoTo(DbTxnDesc& txn, LogLsn savePoint)
+// Undoes all changes after the save point. Throws DbPageLost and DbNoPageLeft.
+static void dbUndoTo(DbTxnDesc& txn, LogLsn savePoint)
 {
     LogRecord logged;
     std::vector<std::byte> converted;

@@ -154,9 +154,8 @@ struct TmGlobals {
 };
 extern std::unique_ptr<TmGlobals> TMV;
 
-Tsn tmNextTsn() REQUIRES(tmMutex);        // can release the mutex while the restart record is written
-[[nodiscard]] int tmReadRestartRecord();  // 0, or -1 after a message
-void tmContextReport(OutStreamDesc* out); // the transactions of the calling thread and of its session
+Tsn tmNextTsn() REQUIRES(tmMutex);       // can release the mutex while the restart record is written
+[[nodiscard]] int tmReadRestartRecord(); // 0, or -1 after a message
 std::string tmFormatLogRecord(const LogRecord& record);
 const char* tmParticipantName(int part);
 std::string tmTypeText(const LockName& lock);

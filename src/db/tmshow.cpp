@@ -104,7 +104,7 @@ static std::string describeOwnTxns() REQUIRES(tmMutex)
     return text.empty() ? "The thread has no transaction.\n" : "Transactions of the thread or its session:\n" + text;
 }
 
-void tmContextReport(OutStreamDesc* out)
+static void tmContextReport(OutStreamDesc* out)
 {
     if (TMV) show(out, describeOwnTxns);
 }

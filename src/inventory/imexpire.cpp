@@ -742,7 +742,7 @@ static bool waitForNextRun()
     return false;
 }
 
-int imExpirationThread()
+static int imExpirationThread()
 {
     ProcessNumber process = 0;
     do (void)imBeginExpiration({.isQuiet = options.expirationQuiet}, process);

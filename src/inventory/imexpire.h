@@ -22,7 +22,6 @@ enum class ImExpirationRc { ok, runsAlready, noThread, notRunning, isStarting };
                                        bool waits = false);
 ImExpirationRc imCancelExpiration();
 
-int imExpirationThread();
 // Starts the periodic expiration if its interval is not 0 and it is not running. 0, or -1 after a message.
 [[nodiscard]] int imStartExpiration();
 void imEndExpiration(); // at the halt; waits for the run, which must have been cancelled

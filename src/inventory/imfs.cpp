@@ -54,7 +54,7 @@ ImRc imRemoveFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_DELETE, filespaces);
 }
 
-ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+static ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     NodeCounters counters{node};
     int rc = nodeCounters.fetch(txn, counters);
@@ -233,12 +233,12 @@ static bool isServer(std::uint32_t node)
     return entry && entry->type == NodeType::server;
 }
 
-// Reads what another server has stored with its filespace.
+// Reads what another server has stored with its filespace: a version, and the days.
 static bool readServerInfo(std::string_view info, std::uint32_t& graceDays)
 {
-    if (info.size() != 5 || info[0] != 1) return false;
-    graceDays = 0;
-    for (const char byte : info.substr(1)) graceDays = graceDays << 8 | static_cast<unsigned char>(byte);
+    static constexpr char version = 1;
+    if (info.size() != 5 || info[0] != version) return false;
+    graceDays = be32(&info[1]);
     return true;
 }
 
@@ -250,8 +250,8 @@ ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
     const int rc = filespaces.fetch(txn, fs); // also if the filespace is being deleted
     if (rc == tbNotFound) return imNoFs;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
-    policy.isLocal = fs.localPolicy.value_or(1) == 1;
-    if (policy.isLocal && fs.localPolicy && fs.type == imServerFsType && isServer(node)) policy.isLocal = false;
+    const bool isOfServer = fs.localPolicy && fs.type == imServerFsType && isServer(node);
+    policy.isLocal = fs.localPolicy.value_or(1) == 1 && !isOfServer;
     if (policy.isLocal || readServerInfo(fs.info, policy.graceDays)) return imOk;
     outDiagf(HERE, "Filespace %u of node %u does not say how long its objects are kept.", id, node);
     return imInternal;

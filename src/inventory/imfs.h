@@ -15,7 +15,6 @@ inline constexpr std::uint16_t imUnicodeFs = 0x7000;
 // Defines a filespace and assigns its id. If the name exists already, `fs` gets the id of that filespace.
 // imLockConflict: also if a filespace of this name is still being deleted.
 [[nodiscard]] ImRc imAddFs(TmTxnDesc* txn, Filespace& fs);
-[[nodiscard]] ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id);
 // Insert and delete the rows of a filespace that the caller has locked. imExists: the name or id is taken.
 [[nodiscard]] ImRc imInsertFs(TmTxnDesc* txn, const Filespace& fs);
 [[nodiscard]] ImRc imRemoveFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id);

@@ -191,13 +191,11 @@ void PagePool::put(void* page)
     pagesInUse--;
 }
 
-void* pkPageAlloc() { return mine(pagePools).take(); }
-
 void pkPageFree(void* page) { Chunk::of(page)->pool->put(page); }
 
 PagePointer pkNewPage()
 {
-    PagePointer page(static_cast<std::byte*>(pkPageAlloc()));
+    PagePointer page(static_cast<std::byte*>(mine(pagePools).take()));
     if (!page) throw std::bad_alloc();
     return page;
 }

@@ -15,9 +15,7 @@ inline constexpr std::size_t pkPageSize = 4096;
 // A block with damaged guards is reported and not freed.
 void pkFreeChecked(SourceLine place, void* block);
 
-// One page, aligned, not cleared. Null: the memory is exhausted.
-[[nodiscard]] void* pkPageAlloc();
-void pkPageFree(void* page);
+void pkPageFree(void* page); // a page of pkNewPage
 
 // A checked block that frees itself. Throws std::bad_alloc when the memory is exhausted.
 class CheckedBuffer
@@ -42,7 +40,7 @@ struct PageFree {
     void operator()(std::byte* page) const { pkPageFree(page); }
 };
 using PagePointer = std::unique_ptr<std::byte[], PageFree>;
-[[nodiscard]] PagePointer pkNewPage(); // throws std::bad_alloc when the memory is exhausted
+[[nodiscard]] PagePointer pkNewPage(); // aligned, not cleared; throws std::bad_alloc when the memory is exhausted
 
 std::string pkShowMemory(); // the live blocks by the lines that allocated them, and the pages
 std::string pkShowMemoryByThread(ThreadIndex thread);

@@ -226,7 +226,6 @@ void logChangeRestart(const std::function<void(LogRestart&)>& change);
 std::vector<PagePointer> logNewPages(std::size_t count);
 
 // ---- Space (logspace.cpp). Under the mutex. ------------------------------------------------------------------------
-std::uint32_t logUsablePages();
 // Whether this number of pages can be written behind the head, even if the log loses `fewerSegments` segments.
 bool logHasRoom(std::uint64_t pages, std::uint32_t fewerSegments = 0);
 LogGlobals::Delay logDelayLevels();

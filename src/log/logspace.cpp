@@ -22,7 +22,7 @@ static std::uint32_t keptPages(std::uint32_t segments)
     return std::min<std::uint32_t>(512, segments * logSegmentPages / 8);
 }
 
-std::uint32_t logUsablePages()
+static std::uint32_t logUsablePages()
 {
     const std::uint32_t segments = LOGV->restart.capacity;
     return segments * logSegmentPages - keptPages(segments);

@@ -18,7 +18,9 @@ struct NodeFilerWork { // a backup or a restore, as far as the client has descri
 
 enum FilerReason : int { // fixed: sent
     nodeOtherNode = 23,
+    nodeNoPool = 48,
     nodeOtherPool = 49,
+    nodeImageNotWritten = 49,
     nodeNoMover = 50,
     nodeWrongMover = 231,
     nodePlaceInUse = 232,

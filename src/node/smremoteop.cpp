@@ -22,8 +22,8 @@ enum RemoteStatus : std::uint8_t {
     hasFailed = 6,
     isUnknown = 7
 };
-constexpr std::uint8_t backupKind = 1, restoreKind = 3; // as clients number them
-constexpr std::size_t tokenSize = 11;                   // the process's number and when it began
+constexpr std::uint8_t backupKind = 1, restoreKind = 3, fileServer = 1; // as clients number them
+constexpr std::size_t tokenSize = 11;                                   // the process's number and when it began
 } // namespace
 
 // ---- The description -----------------------------------------------------------------------------------------------
@@ -43,7 +43,7 @@ static int beginDescription(NodeSession& node, const Verb& verb)
     using namespace vb::RemoteOpInit;
     const std::string name(verb[vb::RemoteOpInit::node]);
     MoverPointer mover;
-    if (verb[moverType] != 1) return nodeWrongMover;
+    if (verb[moverType] != fileServer) return nodeWrongMover;
     if (const int reason = nodeDemandOwner(node, name)) return reason;
     const std::optional<std::uint32_t> id = admGetNodeId(name);
     if (!id) return nodeOtherNode;
@@ -131,10 +131,10 @@ static int reasonOf(BfRc result)
                                                        {bfOk, nodeOk},
                                                        {bfNoSpace, nodeNotWritable},
                                                        {bfNotWritable, nodeNotWritable},
-                                                       {bfWriteFailed, 49},
-                                                       {bfNoPool, 48},
+                                                       {bfWriteFailed, nodeImageNotWritten},
+                                                       {bfNoPool, nodeNoPool},
                                                        {bfNoMountPoint, nodeNoMountPoint},
-                                                       {bfLockConflict, 233},
+                                                       {bfLockConflict, nodeFsLocked},
                                                        {bfNoDrive, nodeUnavailable},
                                                        {bfUnavailable, nodeUnavailable},
                                                        {bfNoMemory, nodeNoMemory}};

@@ -54,7 +54,8 @@ bool smIsSchedOpRunning(const ScheduleEvent& event)
 
 // ---- The next window -----------------------------------------------------------------------------------------------
 
-std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent)
+// The minutes until a client begins: random, spread over this percentage of the window.
+static std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent)
 {
     static constexpr std::int64_t dayMinutes = 1440;
     static std::atomic<std::int32_t> seed{static_cast<std::int32_t>(dateToTime(localDate()))};

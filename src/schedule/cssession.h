@@ -31,6 +31,3 @@ int csFreeSessions(); // how many more would be accepted
 
 // Whether a session of the event's node works for the event's window now.
 bool smIsSchedOpRunning(const ScheduleEvent& event);
-
-// The minutes until a client begins: random, spread over this percentage of the window.
-std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std::uint16_t percent);

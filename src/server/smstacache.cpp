@@ -190,7 +190,7 @@ static const bool isLookedAfter = (smAtMonitorPass(abortCondemned), true);
 
 // ---- Display -------------------------------------------------------------------------------------------------------
 
-void smStaCacheShow(OutStreamDesc* out)
+static void smStaCacheShow(OutStreamDesc* out)
 {
     std::vector<Entry> all;
     {

@@ -59,5 +59,3 @@ std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, b
 
 void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);
 void smAbortAllStaTxns(); // at the halt
-
-void smStaCacheShow(OutStreamDesc* out);

@@ -29,7 +29,7 @@ static SqlDate nearestDate(SqlDate date)
 
 bool sqlIsDate(const SqlDate& date) { return nearestDate(date) == date; }
 
-bool sqlIsTime(const SqlTime& time)
+static bool sqlIsTime(const SqlTime& time)
 {
     return time.hour >= 0 && time.hour < 24 && time.minute >= 0 && time.minute < 60 && time.second >= 0 &&
            time.second < 60 && time.microsecond >= 0 && time.microsecond < 1'000'000;

@@ -29,7 +29,6 @@ inline constexpr int sqlLastDay = 3652059; // 9999-12-31
 inline constexpr std::int64_t sqlDayMicroseconds = 86'400'000'000;
 
 bool sqlIsDate(const SqlDate& date);
-bool sqlIsTime(const SqlTime& time);
 
 int sqlDayNumber(const SqlDate& date); // 1 for 0001-01-01
 SqlDate sqlDateOfDay(int dayNumber);

@@ -7,7 +7,8 @@
 namespace
 {
 using Tables = std::uint64_t; // one bit per table
-constexpr Tables outerQuery = Tables(1) << sqlMaxTables;
+constexpr Tables bitOf(std::size_t table) { return Tables(1) << table; }
+constexpr Tables outerQuery = bitOf(sqlMaxTables);
 
 struct Condition {
     SqlNode* node;
@@ -62,7 +63,7 @@ private:
     double rowsWithin(std::size_t table, const KeyBounds& bounds) const;
     Cost cost(std::size_t table, Tables known, double outerRows) const;
     std::vector<std::size_t> writtenOrder() const;
-    Order complete(std::vector<std::size_t> tables, std::size_t count) const;
+    Order complete(std::vector<std::size_t> tables, std::size_t fixed) const;
     Order bestOrder() const;
     SqlStep step(std::size_t table, Tables known, double& rows);
     void placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const;
@@ -93,7 +94,7 @@ int Planner::columnOf(const SqlName& name, Tables& tables) const
     const int number = static_cast<int>(column - columns.data());
     std::size_t table = 0;
     while (table + 1 < scans.size() && scans[table + 1]->firstColumn <= number) table++;
-    tables |= Tables(1) << table;
+    tables |= bitOf(table);
     return number - scans[table]->firstColumn;
 }
 
@@ -114,7 +115,7 @@ Tables Planner::tablesOf(const SqlTree& tree)
 {
     Tables tables = 0;
     if (tree.kind == SqlTreeKind::column && !isOfSubquery(tree.name)) columnOf(tree.name, tables);
-    if (tree.kind == SqlTreeKind::counter) tables = (Tables(1) << scans.size()) - 1; // counts the joined rows
+    if (tree.kind == SqlTreeKind::counter) tables = bitOf(scans.size()) - 1; // counts the joined rows
     for (const SqlTreePtr& operand : tree.operands) tables |= tablesOf(*operand);
     return tree.select ? tables | tablesOf(*tree.select) : tables;
 }
@@ -313,7 +314,7 @@ Order Planner::complete(std::vector<std::size_t> tables, std::size_t fixed) cons
                 chosen = other;
             }
         std::rotate(order.tables.begin() + place, order.tables.begin() + chosen, order.tables.begin() + chosen + 1);
-        known |= Tables(1) << order.tables[place];
+        known |= bitOf(order.tables[place]);
         order.work += best.work;
         rows = best.rows;
     }
@@ -368,15 +369,14 @@ SqlStep Planner::step(std::size_t table, Tables known, double& rows)
 void Planner::placeConditions(SqlPlan& result, const std::vector<std::size_t>& order) const
 {
     for (const Condition& condition : conditions) {
-        Tables missing = condition.tables & ~outerQuery;
-        if (!missing) {
+        std::size_t steps = 0; // until all its tables are known
+        for (Tables missing = condition.tables & ~outerQuery; missing; steps++) missing &= ~bitOf(order[steps]);
+        if (steps == 0) {
             result.first.push_back(condition.node);
             continue;
         }
-        std::size_t place = 0;
-        while (missing &= ~(Tables(1) << order[place])) place++;
-        SqlStep& step = result.steps[place];
-        const bool isItsOwn = step.isKept && condition.tables == Tables(1) << order[place];
+        SqlStep& step = result.steps[steps - 1];
+        const bool isItsOwn = step.isKept && condition.tables == bitOf(order[steps - 1]);
         (isItsOwn ? step.keptFilters : step.filters).push_back(condition.node);
     }
 }
@@ -398,7 +398,7 @@ SqlPlan Planner::plan()
         Tables known = outerQuery;
         for (const std::size_t table : order.tables) {
             result.steps.push_back(step(table, known, rows));
-            known |= Tables(1) << table;
+            known |= bitOf(table);
         }
         placeConditions(result, order.tables);
     }

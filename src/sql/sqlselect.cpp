@@ -208,7 +208,7 @@ SqlRowsPtr sqlBindSelect(const SqlSelectTree& tree, SqlRun& run, SqlScope& scope
 SqlRowsPtr sqlBindStatement(const SqlStatementTree& tree, SqlRun& run)
 {
     SqlScope scope;
-    const bool isSorted = !tree.orderBy.empty();
+    const bool isSorted = !tree.orderBy.empty(); // the sort removes duplicates
     SqlRowsPtr rows = sqlBindSelect(*tree.select, run, scope, !isSorted);
     return rows && isSorted ? sqlBindOrder(tree, std::move(rows), run) : std::move(rows);
 }

@@ -128,7 +128,6 @@ extern const Table<IdTaskMember> idTaskMembers;
 // Start step. With the option WEBINTERFACE, this routine serves browsers, and stores the definitions that come with the
 // server. If an administrator has changed any definition, all stored definitions stay.
 int idInit();
-[[nodiscard]] int idDefineAll(TmTxnDesc* txn); // stores the definitions that come with the server; TbRc
 [[nodiscard]] int idDeleteAll(TmTxnDesc* txn); // TbRc
 [[nodiscard]] int idKeepAll(TmTxnDesc* txn);   // marks the definitions as changed; TbRc
 

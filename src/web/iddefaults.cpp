@@ -943,7 +943,7 @@ static int defineGroup(TmTxnDesc* txn, const Group& group)
     return tbOk;
 }
 
-int idDefineAll(TmTxnDesc* txn)
+static int idDefineAll(TmTxnDesc* txn)
 {
     for (const Class& one : allClasses())
         if (const int rc = defineClass(txn, one)) return rc;

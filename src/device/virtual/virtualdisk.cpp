@@ -54,14 +54,15 @@ int OpticalDisk::open(const std::string& path, const Kind& ofNew)
 
 // ---- Written sectors -----------------------------------------------------------------------------------------------
 
-bool OpticalDisk::find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at)
+bool OpticalDisk::find(unsigned side, std::uint32_t sector, std::uint32_t count, bool wantsWritten, std::uint32_t& at)
 {
     std::vector<std::byte> bits((sector % 8 + std::uint64_t{count} + 7) / 8);
     std::size_t got = 0;
     (void)file.readAt(page + side * mapBytes() + sector / 8, bits, got);
     for (std::uint32_t i = 0; i < count; i++) {
         const std::uint32_t bit = sector % 8 + i;
-        if (((std::to_integer<unsigned>(bits[bit / 8]) >> bit % 8 & 1) != 0) != isWritten) continue;
+        const bool hasData = (bits[bit / 8] >> bit % 8 & std::byte{1}) != std::byte{0};
+        if (hasData != wantsWritten) continue;
         at = sector + i;
         return true;
     }

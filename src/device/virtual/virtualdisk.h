@@ -29,8 +29,8 @@ public:
     // Read and write whole sectors. If the result is `blank` or `isWritten`, `at` is the first sector with this fault.
     Result read(unsigned side, std::uint32_t sector, std::span<std::byte> data, std::uint32_t& at);
     Result write(unsigned side, std::uint32_t sector, std::span<const std::byte> data, std::uint32_t& at);
-    // Finds the first written (isWritten) or blank sector among `count` sectors. False: there is no such sector.
-    bool find(unsigned side, std::uint32_t sector, std::uint32_t count, bool isWritten, std::uint32_t& at);
+    // Finds the first written or the first blank sector among `count` sectors. False: there is no such sector.
+    bool find(unsigned side, std::uint32_t sector, std::uint32_t count, bool wantsWritten, std::uint32_t& at);
     Result flush() { return file.sync() ? failed : done; }
 
 private:

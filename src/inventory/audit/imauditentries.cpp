@@ -40,7 +40,7 @@ private:
     bool hasActiveVersion(const BackupObject& row);
     bool hasActiveVersion(const ArchiveObject&) const { return false; }
     void insert(ExpiringObject entry, bool hasActive);
-    bool isExtra(const ExpiringObject& entry);
+    bool mayRemove(const ExpiringObject& entry);
 
     AuditControl& control;
     AuditTables& tables;
@@ -101,7 +101,7 @@ void EntryAudit::insert(ExpiringObject entry, bool hasActive)
     tables.insert(expiringObjects, entry);
 }
 
-bool EntryAudit::isExtra(const ExpiringObject& entry)
+bool EntryAudit::mayRemove(const ExpiringObject& entry)
 {
     const std::uint32_t high = highOf(entry.id), low = lowOf(entry.id);
     if (entry.copy == ImCopy::backup)
@@ -114,7 +114,7 @@ bool EntryAudit::isExtra(const ExpiringObject& entry)
 void EntryAudit::removeAll(const std::vector<ExpiringObject>& entries)
 {
     for (const ExpiringObject& entry : entries)
-        if (isExtra(entry)) tables.remove(expiringObjects, entry);
+        if (mayRemove(entry)) tables.remove(expiringObjects, entry);
 }
 
 template <typename Row> void EntryAudit::check(Row row, const std::vector<ExpiringObject>& entries)

@@ -26,7 +26,10 @@ int smBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
 
 // ---- Data verbs ----------------------------------------------------------------------------------------------------
 
+namespace
+{
 enum class Next { data, end, failed };
+}
 
 static Next endObject(SESSDESC& sess, SmTransport& transport, const VerbHeader& header)
 {

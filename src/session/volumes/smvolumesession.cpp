@@ -31,7 +31,7 @@ enum ObjInfoPlace : std::size_t { // fixed: stored
 };
 static constexpr char objInfoVersion = 1, isMarkedForDeletion = 1, isNotMarked = 2;
 
-std::string buildObjInfo(const VolumeObjInfo& info)
+static std::string buildObjInfo(const VolumeObjInfo& info)
 {
     std::string bytes(infoClass, '\0');
     const auto at = [&bytes](std::size_t place) { return reinterpret_cast<std::byte*>(&bytes[place]); };

@@ -24,7 +24,6 @@ struct VolumeObjInfo {
     Date written{}, marked{}; // marked: only with isMarked
     std::string deviceClass{};
 };
-std::string buildObjInfo(const VolumeObjInfo& info);
 [[nodiscard]] bool parseObjInfo(std::string_view bytes, VolumeObjInfo& info); // false after a message
 
 struct VolumeObject {

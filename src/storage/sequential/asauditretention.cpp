@@ -45,22 +45,25 @@ bool RetentionAudit::isKept(std::int32_t id)
 void RetentionAudit::checkVolume(const SequentialVolume& row)
 {
     SequentialVolume right = row;
-    const bool hasDates = asHasDates(row) && *row.beginReclaim <= *row.endReclaim, isWanted = isKept(row.pool);
-    if (isWanted ? hasDates : !row.beginReclaim && !row.endReclaim) return;
     right.beginReclaim.reset();
     right.endReclaim.reset();
-    if (isWanted)
-        tables.each(
-            reclaimPeriods,
-            [&](const ReclaimPeriod& entry) {
-                if (entry.volume != row.id || entry.end < entry.begin) return;
-                right.beginReclaim = entry.begin;
-                right.endReclaim = entry.end;
-            },
-            row.pool);
-    if (isWanted && !right.endReclaim) return control.found(SS_AUDIT_BAD_WORMFILE_RCLMDATE, row.name);
-    if (isWanted ? control.found(SS_AUDIT_BAD_WORMFILE_RCLMDATE, SS_AUDIT_BAD_WORMFILE_RCLMDATE_FIX, row.name)
-                 : control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, row.name))
+    if (!isKept(row.pool)) {
+        const bool hasDate = row.beginReclaim || row.endReclaim;
+        if (hasDate && control.found(SS_AUDIT_BAD_VOLINFO, SS_AUDIT_BAD_VOLINFO_FIX, row.name))
+            tables.replace(sequentialVolumes, right);
+        return;
+    }
+    if (asHasDates(row) && *row.beginReclaim <= *row.endReclaim) return;
+    tables.each(
+        reclaimPeriods,
+        [&](const ReclaimPeriod& entry) {
+            if (entry.volume != row.id || entry.end < entry.begin) return;
+            right.beginReclaim = entry.begin;
+            right.endReclaim = entry.end;
+        },
+        row.pool);
+    if (!right.endReclaim) return control.found(SS_AUDIT_BAD_WORMFILE_RCLMDATE, row.name);
+    if (control.found(SS_AUDIT_BAD_WORMFILE_RCLMDATE, SS_AUDIT_BAD_WORMFILE_RCLMDATE_FIX, row.name))
         tables.replace(sequentialVolumes, right);
 }
 
