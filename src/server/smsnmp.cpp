@@ -241,9 +241,9 @@ bool SnmpInfo::rest(std::uint64_t nanoseconds)
 
 static std::uint64_t heartbeatNs()
 {
-    constexpr std::uint64_t minuteNs = 60'000'000'000, briefly = 10'000'000;
+    constexpr std::uint64_t briefly = 10'000'000;
     const std::int64_t minutes = std::max<std::int64_t>(platformOptions.snmpHeartbeatMinutes, 1);
-    return POINT("snmp.rest") ? briefly : static_cast<std::uint64_t>(minutes) * minuteNs;
+    return POINT("snmp.rest") ? briefly : static_cast<std::uint64_t>(minutes) * nsPerMinute;
 }
 
 bool SnmpInfo::retrySubAgent()

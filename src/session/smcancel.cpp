@@ -4,7 +4,6 @@
 #include "command/admnode.h"
 #include "command/admres.h"
 #include "command/admsettings.h"
-#include "command/operands.h"
 #include "db/tmwaits.h"
 #include "messages/schedule.h"
 #include "messages/session.h"

@@ -1,4 +1,5 @@
 // Clients with the old protocol level.
+#include "command/admdirectory.h"
 #include "kernel/convert.h"
 #include "node/nodefixture.h"
 #include "node/smtolv.h"
@@ -196,6 +197,7 @@ TEST_F(TolvClients, ComeInOnlyAsTheyShould)
         NodeClient client(server.connect());
         EXPECT_EQ(answerTo(client, {}), accepted);
         EXPECT_EQ(client.prove("guessed", AuthText::ebcdic), AuthVerdict::refused);
+        EXPECT_EQ(nodeDirectory.find("OLD")->badPasswords, 1);
     }
     NodeClient newer(server.connect(), {.name = "OLD"}, "sec_ret7");
     EXPECT_EQ(refusedWith({}), wrongLevel); // a newer client has signed on

@@ -18,8 +18,6 @@
 #include "platform/mutex.h"
 #include "platform/socket.h"
 
-static constexpr std::uint64_t secondNs = 1'000'000'000;
-
 // ---- The client module ---------------------------------------------------------------------------------------------
 
 static PkMutex apiMutex("&ResponseListP->single_api_mutex"); // held during every call of the client module
@@ -164,8 +162,8 @@ private:
 } // namespace
 
 Exchange::Exchange(const Action& action)
-    : action(action), endsNs(clockMonotonicNs() +
-                             action.seconds * secondNs * static_cast<std::uint64_t>(platformOptions.acsTimeoutFactor))
+    : action(action), endsNs(clockMonotonicNs() + action.seconds * nsPerSecond *
+                                                      static_cast<std::uint64_t>(platformOptions.acsTimeoutFactor))
 {
     static constexpr std::size_t most = 199;
     static AcsSequence last GUARDED_BY(mutex) = 0;
@@ -245,7 +243,7 @@ void Exchange::cancel() const
     {
         const Locked lock(mutex);
         request = all.at(sequence).request;
-        seconds = (clockMonotonicNs() - all.at(sequence).beganNs) / secondNs;
+        seconds = (clockMonotonicNs() - all.at(sequence).beganNs) / nsPerSecond;
     }
     if (request && action.canBeCancelled) {
         const Locked lock(apiMutex);
@@ -313,7 +311,7 @@ void acsShowRequests(OutStreamDesc* out)
     for (const auto& [sequence, one] : now) {
         outPrintf(out, "   %s api call is pending. ~", one.action->shown);
         outPrintf(out, "    seqn=%d, api=%d, req_id=%d, elapsed_time=%d seconds~", sequence, one.action->code,
-                  one.request, static_cast<int>((clockMonotonicNs() - one.beganNs) / secondNs));
+                  one.request, static_cast<int>((clockMonotonicNs() - one.beganNs) / nsPerSecond));
         outPrintf(out, "    seqn=%d,  ack = %d, by peer = %u, queued = %zu.~", sequence, one.isAcknowledged,
                   one.byOthers, one.answers.size());
     }

@@ -74,10 +74,9 @@ PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label)
 
 std::optional<std::uint16_t> mmsDiskCodeOf(const MmsDrive& drive)
 {
-    static constexpr std::uint16_t optical = 102, worm = 103;
     const PvrTypeRow* const type = drive.type();
     if (!type || !type->sides) return {};
-    return type->fits({.type = type->type, .isWorm = true}, drive.device()) ? worm : optical;
+    return type->fits({.type = type->type, .isWorm = true}, drive.device()) ? mmsWormMedium : mmsOpticalMedium;
 }
 
 void mmsEndDriveUse(const MmsDrive& drive, bool ejects)

@@ -62,9 +62,9 @@ MmsRc ExtManager::answerOf(const char* request, int code) const
 int ExtManager::await(std::string& answer, std::uint32_t minutes)
 {
     static constexpr std::uint32_t lookAgainMs = 500, ownMinutes = 15;
-    static constexpr std::uint64_t minuteNs = 60'000'000'000, haltNs = 5'000'000'000, robotNs = 2 * minuteNs;
+    static constexpr std::uint64_t haltNs = 5 * nsPerSecond, robotNs = 2 * nsPerMinute;
     static constexpr std::size_t longest = 1023;
-    std::uint64_t end = clockMonotonicNs() + (minutes + ownMinutes) * minuteNs;
+    std::uint64_t end = clockMonotonicNs() + (minutes + ownMinutes) * nsPerMinute;
     int error = 0;
     while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT && clockMonotonicNs() < end) {
         if (admIsHalting()) end = std::min(end, clockMonotonicNs() + haltNs);

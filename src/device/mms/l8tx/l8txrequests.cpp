@@ -12,7 +12,8 @@
 
 static void describe(unsigned attributes, L8txVolume& volume)
 {
-    static constexpr std::uint32_t types[] = {3, 8, 25, 998}, worms = 0b101010; // K7X6 tapes of kind 1, 3 or 5 are WORM
+    static constexpr std::uint32_t types[] = {3, 8, 25, mmsAnyDevice};
+    static constexpr std::uint32_t worms = 0b101010; // K7X6 tapes of kind 1, 3 or 5 are WORM
     volume.deviceType = types[attributes >> 4 & 3];
     volume.isWorm = volume.deviceType == types[2] && (worms >> (attributes & 15) & 1);
 }

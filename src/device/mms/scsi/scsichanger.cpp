@@ -124,7 +124,7 @@ bool ScsiChanger::isDefinedOne() const
 // Asks people to do something at the library, such as to close its door.
 bool ScsiChanger::callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const
 {
-    static constexpr std::uint64_t second = 1'000'000'000, again = 600 * second, longest = 86'400 * second;
+    static constexpr std::uint64_t again = 600 * nsPerSecond, longest = 86'400 * nsPerSecond;
     static constexpr std::uint32_t pauseMs = 1000, pauses = 15;
     const std::uint64_t now = clockMonotonicNs();
     if (now - beganNs > longest || mmsServesAll) return false;
