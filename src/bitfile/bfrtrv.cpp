@@ -171,8 +171,7 @@ static BfRc findPlaces(BfReads& reads, std::uint64_t id, std::vector<AggregatedF
 {
     const BfRc rc = bfGetSubBitfileInfo(reads.txn, id, LockMode::shared, places);
     if (!rc) // leaves out aggregates in which the object's data is lost
-        places.erase(std::remove_if(places.begin(), places.end(), [](const auto& place) { return place.length == 0; }),
-                     places.end());
+        std::erase_if(places, [](const AggregatedFile& place) { return place.length == 0; });
     return rc;
 }
 

@@ -39,8 +39,11 @@ ImRc imLockOnlyFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode
 {
     return lock(txn, LockType::filespace, keyOf(node, fs), mode, waits);
 }
-void imUnlockOnlyInventory(TmTxnDesc* txn) { tmUnlock(txn, LockType::inventory, 0, {}); }
-void imUnlockOnlyNode(TmTxnDesc* txn, std::uint32_t node) { tmUnlock(txn, LockType::inventoryNode, 0, keyOf(node)); }
+static void unlockOnlyInventory(TmTxnDesc* txn) { tmUnlock(txn, LockType::inventory, 0, {}); }
+static void unlockOnlyNode(TmTxnDesc* txn, std::uint32_t node)
+{
+    tmUnlock(txn, LockType::inventoryNode, 0, keyOf(node));
+}
 
 ImRc imLockGlobalAttributes(TmTxnDesc* txn, LockMode mode) { return lock(txn, LockType::inventorySettings, {}, mode); }
 ImRc imLockObjSet(TmTxnDesc* txn, std::string_view name, LockMode mode, bool waits)
@@ -55,14 +58,14 @@ static ImRc lockNodeWithin(TmTxnDesc* txn, std::uint32_t node, LockMode inventor
 {
     if (imLockOnlyInventory(txn, inventory, waits)) return imLockConflict;
     if (!imLockOnlyNode(txn, node, mode, waits)) return imOk;
-    imUnlockOnlyInventory(txn);
+    unlockOnlyInventory(txn);
     return imLockConflict;
 }
 
 static void unlockNodeWithin(TmTxnDesc* txn, std::uint32_t node)
 {
-    imUnlockOnlyNode(txn, node);
-    imUnlockOnlyInventory(txn);
+    unlockOnlyNode(txn, node);
+    unlockOnlyInventory(txn);
 }
 
 ImRc imLockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits)

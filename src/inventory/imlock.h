@@ -13,8 +13,6 @@
 [[nodiscard]] ImRc imLockOnlyInventory(TmTxnDesc* txn, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc imLockOnlyNode(TmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc imLockOnlyFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits = true);
-void imUnlockOnlyInventory(TmTxnDesc* txn);
-void imUnlockOnlyNode(TmTxnDesc* txn, std::uint32_t node);
 
 // These lock and unlock the levels above, too.
 [[nodiscard]] ImRc imLockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits = true);

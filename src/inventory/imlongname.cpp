@@ -152,7 +152,8 @@ static ImRc fetchTexts(const ImNameTree& tree, std::uint64_t id, std::vector<std
     return imOk;
 }
 
-ImRc imNameOfPart(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low)
+// The names whose last part has this id.
+static ImRc nameOfPart(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low)
 {
     std::vector<std::string> texts;
     if (const ImRc rc = fetchTexts(tree, id, texts)) return rc;
@@ -165,7 +166,7 @@ ImRc imNameOfPart(const ImNameTree& tree, std::uint64_t id, std::string& high, s
 
 ImRc imFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
 {
-    return imIsLongNameReference(high) ? imNameOfPart(tree, imNameIdOf(low), high, low) : imOk;
+    return imIsLongNameReference(high) ? nameOfPart(tree, imNameIdOf(low), high, low) : imOk;
 }
 
 ImRc imFetchLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::string& high, std::string& low)

@@ -40,8 +40,6 @@ void imMakeReference(std::uint64_t id, std::string& high, std::string& low); // 
 [[nodiscard]] ImRc imFetchLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low);
 
 std::vector<std::string> imPartsOfName(std::string_view high);
-// The names whose last part has this id.
-[[nodiscard]] ImRc imNameOfPart(const ImNameTree& tree, std::uint64_t id, std::string& high, std::string& low);
 
 // Converts the name that ends in this part, if an older release has stored it with one part for each directory.
 // References to it remain valid.

@@ -36,7 +36,7 @@ static ImRc refuseIfUsed(TmTxnDesc* txn, std::uint32_t node)
 }
 
 // Deletes the node's archive descriptions and their lists, in separate transactions.
-static ImRc forgetOrder(std::uint32_t node)
+static ImRc forgetDescriptions(std::uint32_t node)
 {
     for (const std::uint32_t id : {node, 0 - node}) {
         ImRc rc = imRemoveAll(archiveDescriptions, id);
@@ -51,7 +51,7 @@ ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node)
 {
     if (lockAlone(txn, node)) return imLockConflict;
     if (const ImRc rc = refuseIfUsed(txn, node)) return rc;
-    if (const ImRc rc = forgetOrder(node)) return rc;
+    if (const ImRc rc = forgetDescriptions(node)) return rc;
     AccessRule rule;
     int rc;
     while (!(rc = accessRules.first(txn, rule, node)))

@@ -184,7 +184,7 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
 
 // ---- Plans ---------------------------------------------------------------------------------------------------------
 
-void bfSortByCluster(std::vector<MoveItem>& items)
+static void sortByCluster(std::vector<MoveItem>& items)
 {
     std::stable_sort(items.begin(), items.end(),
                      [](const MoveItem& one, const MoveItem& other) { return one.cluster < other.cluster; });
@@ -206,7 +206,7 @@ bool MoveProcess::plan(TmTxnDesc* txn, const BfContent& bitfile)
 
 BfRc MoveProcess::choosePlanned(MoveBatch& batch)
 {
-    if (place == 0) bfSortByCluster(planned);
+    if (place == 0) sortByCluster(planned);
     const std::size_t before = batch.items.size();
     for (; place < planned.size() && !batch.isFull(); place++)
         if (!isPassedOver(planned[place].id)) batch.add(planned[place]);
@@ -283,7 +283,7 @@ bool MoveProcess::moveInOneTransaction(MoveBatch& batch, std::vector<TransferWor
         if (!txn) return false;
         std::deque<BfMover> movers;
         for (std::size_t i = 0; i < sources.size(); i++) movers.emplace_back(session, txn, batch.order);
-        bfSortByCluster(batch.items);
+        sortByCluster(batch.items);
         std::set<std::uint64_t> copied; // a bitfile can lie on two of the volumes
         const std::uint64_t latest = clockMonotonicNs() + longestNs;
         for (const MoveItem& item : batch.items) {

@@ -33,8 +33,6 @@ struct MoveBatch {
     bool isFull() const;
 };
 
-void bfSortByCluster(std::vector<MoveItem>& items);
-
 class RestorePlan;
 
 struct MoveFigures {

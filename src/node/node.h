@@ -161,9 +161,6 @@ void smNodeSession(SESSDESC& sess, SignOn& signOn);
 void nodeTell(const NodeSession& node, Message<Int, Text, Text> message);
 [[nodiscard]] int nodeRefuse(const NodeSession& node, const char* verb, const char* field, int offset); // a bad field
 
-// Finds a filespace of the node by its name. nodeNoFs, after a message: it does not exist.
-[[nodiscard]] int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs);
-
 struct NodeAnswer { // the reason and the message for another component's result
     int rc;
     int reason;

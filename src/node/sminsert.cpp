@@ -37,8 +37,8 @@ struct NewObject {
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
 
-// Remembers the last filespace. The commit checks that it still exists.
-int nodeFindFs(NodeSession& node, std::string_view name, std::uint32_t& fs)
+// Finds a filespace by its name, and remembers it for the next object. The commit checks that it still exists.
+static int findFs(NodeSession& node, std::string_view name, std::uint32_t& fs)
 {
     fs = node.fs;
     if (!name.empty() && name == node.fsName) return nodeOk;
@@ -309,7 +309,7 @@ static int doBackInsNormEnhanced(NodeSession& node, const Verb& verb)
     insert.size = verb[V::size];
     useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
     if (const int rc = takeKey(node, verb[V::key], insert.key)) return rc;
-    if (const int rc = nodeFindFs(node, verb[V::filespace], insert.object.fs)) return rc;
+    if (const int rc = findFs(node, verb[V::filespace], insert.object.fs)) return rc;
     insert.object = describe(node, insert.object.fs, backup.sentType, verb[V::hl], verb[V::ll]);
     if (const int rc = findBase(node, backup, verb)) return rc;
     return storeBackup(node, backup);
@@ -325,7 +325,7 @@ static int doBackInsNorm(NodeSession& node, const Verb& verb)
     insert.className = verb[V::mgmtClass];
     insert.size = verb[V::size];
     useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
-    if (const int rc = nodeFindFs(node, verb[V::filespace], insert.object.fs)) return rc;
+    if (const int rc = findFs(node, verb[V::filespace], insert.object.fs)) return rc;
     insert.object = describe(node, insert.object.fs, backup.sentType, verb[V::hl], verb[V::ll]);
     return storeBackup(node, backup);
 }
@@ -423,7 +423,7 @@ static int doArchInsNorm(NodeSession& node, const Verb& received)
     if (insert.className.empty()) insert.className = "DEFAULT";
     insert.size = verb[V::size];
     useHeader(insert, verb.bytes(), V::insertDate, V::mountWait);
-    if (const int rc = nodeFindFs(node, verb[V::filespace], insert.object.fs)) return rc;
+    if (const int rc = findFs(node, verb[V::filespace], insert.object.fs)) return rc;
     insert.object = describe(node, insert.object.fs, verb[V::objType], verb[V::hl], verb[V::ll]);
     return storeArchive(node, insert, verb[V::owner], verb[V::description], verb[V::objInfo], verb[V::objAttr]);
 }

@@ -67,7 +67,7 @@ static std::map<std::string, std::uint64_t> restsUntilNs GUARDED_BY(restMutex); 
 
 static void rest(const std::string& agent)
 {
-    static constexpr std::uint64_t restNs = 300'000'000'000;
+    static constexpr std::uint64_t restNs = 300 * nsPerSecond;
     const Locked lock(restMutex);
     restsUntilNs[agent] = clockMonotonicNs() + restNs;
 }
