@@ -12,7 +12,7 @@ static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(i
 void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t pool)
 {
     BfObjectNames names;
-    if (!bfInventory().describe(tables.txn(), id, names)) bfTellDamaged(tables.txn(), pool, names);
+    if (bfInventory().describe(tables.txn(), id, names) == bfOk) bfTellDamaged(tables.txn(), pool, names);
 }
 
 // ---- Aggregates ----------------------------------------------------------------------------------------------------

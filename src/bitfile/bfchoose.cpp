@@ -37,7 +37,7 @@ static Rank rankOf(TmTxnDesc* txn, const BfCopy& copy)
     const PoolType type = poolTypeOf(id);
     StoragePool pool;
     Rank rank{copy.isDamaged};
-    rank.access = ssFindPool(txn, id, pool) ? VolumeAccess::destroyed : asRead(pool.access);
+    rank.access = ssFindPool(txn, id, pool) != ssOk ? VolumeAccess::destroyed : asRead(pool.access);
     rank.isInCopyPool = type == PoolType::copy;
     if (copy.cluster.strategy == Strategy::disk) return rank;
     std::set<std::uint32_t> volumes;

@@ -24,7 +24,7 @@ const Table<LastCollocationGroup> lastCollocationGroups{"BF.Attributes",
 
 static BfRc lock(TmTxnDesc* txn, LockType type, LockMode mode)
 {
-    return tmLock(HERE, txn, type, 0, {}, mode) ? bfLockConflict : bfOk;
+    return tmLock(HERE, txn, type, 0, {}, mode) != lockGranted ? bfLockConflict : bfOk;
 }
 
 BfRc bfLockCollGrpUniverse(TmTxnDesc* txn, LockMode mode) { return lock(txn, LockType::collocationGroups, mode); }

@@ -66,7 +66,7 @@ static SsRc openIn(TmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted&
     if (rc != ssTooLarge || !wanted.copied) return rc;
     std::vector<AggregatedFile> files;
     const bool isSource = pool.id == wanted.source; // it has the files already, whatever their size
-    if (!isSource && (bfReadAggregate(txn, wanted.copied, files) || files.empty())) return rc;
+    if (!isSource && (bfReadAggregate(txn, wanted.copied, files) != bfOk || files.empty())) return rc;
     SsWish allowed{wish.together, wish.insists, 1};
     for (const AggregatedFile& file : files) allowed.largest = std::max(allowed.largest, file.length);
     return store.open(txn, pool.id, group, wanted.size, allowed);
@@ -266,14 +266,14 @@ void bfSetCopyRemote(BfCopyRemote copy) { copyRemote = copy; }
 static bool isOfFilers(TmTxnDesc* txn, const std::string& pool)
 {
     StoragePool row{pool};
-    return !ssFindPool(txn, row) && !ssIsNative(row);
+    return ssFindPool(txn, row) == ssOk && !ssIsNative(row);
 }
 
 // Decides whether aggregates are rebuilt: always if they are in a shredding pool.
 static BfMoveOrder allowed(TmTxnDesc* txn, BfMoveOrder order)
 {
     std::uint32_t times = 0;
-    order.rebuilds = (order.rebuilds && bfMayRebuild(txn)) || dfGetShredCount(txn, order.from, times) || times;
+    order.rebuilds = (order.rebuilds && bfMayRebuild(txn)) || dfGetShredCount(txn, order.from, times) != bfOk || times;
     return order;
 }
 

@@ -136,7 +136,7 @@ BfRc bfCreate(BfSession& session, TmTxnDesc* txn, const BfNewObject& object, con
 
 BfObstacle bfFindObstacle(TmTxnDesc* txn, const std::string& agent, StoragePool& pool)
 {
-    if (ssFindPool(txn, pool) || poolTypeOf(pool.id) != PoolType::primary) return BfObstacle::noPool;
+    if (ssFindPool(txn, pool) != ssOk || poolTypeOf(pool.id) != PoolType::primary) return BfObstacle::noPool;
     if (pool.strategy != Strategy::sequential) return BfObstacle::disk;
     if (pool.reclamationType) return BfObstacle::retention;
     if (!pool.copyPools.empty()) return BfObstacle::copies;
@@ -153,7 +153,7 @@ static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, c
     open.cluster.pool = pool.id;
     bfCollocate(part.txn, pool, open.cluster);
     std::unique_ptr<AsAgentStore> store;
-    if (AsAgentStore::open(part.txn, pool.id, object.id, object.size, store)) return {};
+    if (AsAgentStore::open(part.txn, pool.id, object.id, object.size, store) != ssOk) return {};
     open.byAgent = std::move(store);
     open.agent = &agent;
     part.open = std::move(open);

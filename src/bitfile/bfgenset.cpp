@@ -207,7 +207,7 @@ BfRc BfSetOutput::writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t
     BfSetFrames frames(*this, entry, object, place);
     const BfRc rc = bfRtrv(from, object, {}, {[&](std::span<const std::byte> piece) { return frames.take(piece); }});
     if (rc == bfSinkFailed || rc == bfCancelled) return rc;
-    if (frames.end(rc ? bfSetObjectCut : bfSetObjectWhole)) return bfSinkFailed;
+    if (frames.end(rc ? bfSetObjectCut : bfSetObjectWhole) != ssOk) return bfSinkFailed;
     if (!rc) bytes += frames.bytes;
     return rc;
 }

@@ -230,7 +230,7 @@ BfRc OrphanStep::check(const Listed& bitfile)
     }
     std::vector<std::uint64_t> aliases;
     if (const BfRc rc = findAliases(txn, bitfile.id, aliases)) return rc;
-    if ((hasPrimary && aliases.size() < 2) || lockAll(aliases)) return bfOk;
+    if ((hasPrimary && aliases.size() < 2) || lockAll(aliases) != bfOk) return bfOk;
     std::vector<BfCopy> all, copies;
     for (const std::uint64_t id : aliases) {
         if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;

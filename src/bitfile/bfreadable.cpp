@@ -10,9 +10,9 @@ VolumeAccess bfAccessOf(TmTxnDesc* txn, std::uint32_t id)
 {
     VolumeName name{id};
     VolumeStatus status;
-    if (volumeNames.fetch(txn, name)) return VolumeAccess::unavailable;
+    if (volumeNames.fetch(txn, name) != tbOk) return VolumeAccess::unavailable;
     PoolVolume volume{name.name};
-    const bool isThere = !poolVolumes.fetch(txn, volume) && !ssGetVolumeStatus(txn, volume, status);
+    const bool isThere = poolVolumes.fetch(txn, volume) == tbOk && ssGetVolumeStatus(txn, volume, status) == ssOk;
     return isThere && status.state != VolumeState::offline ? status.access : VolumeAccess::unavailable;
 }
 
@@ -37,7 +37,7 @@ std::set<std::uint32_t> bfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
 bool bfAreVolumesReadable(TmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
 {
     StoragePool pool;
-    if (ssFindPool(txn, copy.cluster.pool, pool) || pool.access == VolumeAccess::unavailable) return false;
+    if (ssFindPool(txn, copy.cluster.pool, pool) != ssOk || pool.access == VolumeAccess::unavailable) return false;
     const std::set<std::uint32_t> volumes = bfVolumesOf(copy, place);
     return std::all_of(volumes.begin(), volumes.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); });
 }
@@ -60,7 +60,7 @@ BfRc BfReadTest::read(const BfCandidate& one, std::uint64_t& done)
     if (!bfAreVolumesReadable(txn, copy, one.place)) return bfUnavailable;
     if (!reader || open != now) {
         for (const std::uint32_t id : bfVolumesOf(copy))
-            if (VolumeName volume{id}; !volumeNames.fetch(txn, volume)) fileForgetCached(volume.name);
+            if (VolumeName volume{id}; volumeNames.fetch(txn, volume) == tbOk) fileForgetCached(volume.name);
         reader = std::make_unique<SsReader>(txn, SsGroup{0, copy.id}, copy.stored);
         open = now;
     }

@@ -29,7 +29,7 @@ BfRc bfReadReclaimAudit(TmTxnDesc* txn, ReclaimAuditState& state)
 bool bfMayRebuild(TmTxnDesc* txn)
 {
     ReclaimAuditState state;
-    return !bfReadReclaimAudit(txn, state) && state.isSafe.value_or(1);
+    return bfReadReclaimAudit(txn, state) == bfOk && state.isSafe.value_or(1);
 }
 
 static void tellFlag(const char* name, bool before, bool now, const char* yes, const char* no)
@@ -260,7 +260,7 @@ BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
         finding.isMarked = finding.isMarked || (isPrimary(copy) && !copy.isCached && !rc);
     }
     isSuspect = finding.isMarked;
-    return changes.end() ? bfAborted : bfOk;
+    return changes.end() != tmOk ? bfAborted : bfOk;
 }
 
 BfRc ReclaimAudit::record(std::uint64_t file, bool isPossible, bool isMarked)
@@ -405,14 +405,15 @@ BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber
 {
     auto claim = std::make_unique<Claim>();
     if (!claim->has) return BfReclaimAuditRc::runs;
-    if (wanted.resets && reset(wanted.isShort)) return BfReclaimAuditRc::failed;
+    if (wanted.resets && reset(wanted.isShort) != bfOk) return BfReclaimAuditRc::failed;
     const TmTxn txn(HERE);
     ReclaimAuditState state;
-    if (!txn || bfReadReclaimAudit(txn, state)) return BfReclaimAuditRc::failed;
+    if (!txn || bfReadReclaimAudit(txn, state) != bfOk) return BfReclaimAuditRc::failed;
     if (const BfReclaimAuditRc rc = check(state, wanted.isShort); rc != BfReclaimAuditRc::ok) return rc;
     const auto audit = std::make_shared<ReclaimAudit>(wanted, std::move(claim));
     const auto work = [](ProcStatus& status) { return static_cast<ReclaimAudit&>(status).run(); };
-    return procBeginProcess("AUDIT RECLAIM", audit, work, &process) ? BfReclaimAuditRc::noThread : BfReclaimAuditRc::ok;
+    return procBeginProcess("AUDIT RECLAIM", audit, work, &process) != procOk ? BfReclaimAuditRc::noThread
+                                                                              : BfReclaimAuditRc::ok;
 }
 
 BfRc bfShowReclaimAudit(OutStreamDesc* out, std::uint64_t id)

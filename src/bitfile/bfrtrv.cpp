@@ -65,7 +65,7 @@ struct Delivery {
 static bool isThere(TmTxnDesc* txn, const BfCopy& copy, bool& isMarked)
 {
     std::vector<BfCopy> copies;
-    if (bfFindCommitted(txn, copy.id, copies)) return false;
+    if (bfFindCommitted(txn, copy.id, copies) != bfOk) return false;
     for (const BfCopy& other : copies)
         if (other.cluster.pool == copy.cluster.pool && other.stored.segments == copy.stored.segments) {
             isMarked = other.isDamaged;
@@ -115,7 +115,7 @@ static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
     TmTxn txn(HERE);
     BfObjectNames names;
-    if (!txn || bfInventory().describe(txn, id, names) || !bfMarkDamaged(open.copy)) return;
+    if (!txn || bfInventory().describe(txn, id, names) != bfOk || !bfMarkDamaged(open.copy)) return;
     bfTellDamaged(txn, open.copy.cluster.pool, names);
     tellVolume(txn, open);
 }
@@ -181,7 +181,7 @@ static BfRc readAlone(BfReads& reads, std::uint64_t id, const std::vector<Aggreg
     std::vector<AggregatedFile> later;
     const BfRc rc = bfCheckAlone(reads.txn, id);
     if (!rc) return readAt(reads, id, own, delivery);
-    return rc == bfNotFound && !findPlaces(reads, id, later) ? bfMoved : rc;
+    return rc == bfNotFound && findPlaces(reads, id, later) == bfOk ? bfMoved : rc;
 }
 
 // Reads an object from all its copies. bfMoved: it has got into other aggregates meanwhile.
@@ -191,7 +191,7 @@ static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
     const BfRc missing = findPlaces(reads, id, places);
     if (missing) return missing == bfNotFound ? readAlone(reads, id, places, delivery) : missing;
     const BfRc rc = readAt(reads, id, places, delivery);
-    const bool hasMoved = rc == bfNotFound && !findPlaces(reads, id, later) && !bfAreSamePlaces(places, later);
+    const bool hasMoved = rc == bfNotFound && findPlaces(reads, id, later) == bfOk && !bfAreSamePlaces(places, later);
     return hasMoved ? bfMoved : rc;
 }
 

@@ -18,7 +18,7 @@ static bool isFaultOfPool(SsRc rc)
 static std::string classOf(TmTxnDesc* txn, const std::string& name)
 {
     StoragePool pool{name};
-    return ssFindPool(txn, pool) ? name : ssClassName(txn, pool.classId);
+    return ssFindPool(txn, pool) != ssOk ? name : ssClassName(txn, pool.classId);
 }
 
 static BfRc lose(TmTxnDesc* txn, const BfTxn::Open& open, std::int32_t pool, SsRc rc)
@@ -61,7 +61,7 @@ BfRc bfOpenCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t to
     for (const std::int32_t id : copyPools) {
         if (!isFor(object, id) || open.copyPools->lost.count({pool.id, id})) continue;
         StoragePool copy;
-        if (!ssFindPool(txn, id, copy)) bfCollocate(txn, copy, {copy.strategy, id, object.node, object.group});
+        if (ssFindPool(txn, id, copy) == ssOk) bfCollocate(txn, copy, {copy.strategy, id, object.node, object.group});
         const SsRc rc = addCopy(*open.store, id, object.size, together);
         if (const BfRc failed = rc ? lose(txn, open, id, rc) : bfOk) return failed;
     }

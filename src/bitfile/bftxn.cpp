@@ -68,7 +68,7 @@ BfTxn* bfParticipate(TmTxnDesc* txn)
 
 BfRc bfLockId(TmTxnDesc* txn, LockType lock, std::uint64_t id, LockMode mode, bool waits)
 {
-    return tmLock(HERE, txn, lock, 0, imFormatId(id), mode, waits) ? bfLockConflict : bfOk;
+    return tmLock(HERE, txn, lock, 0, imFormatId(id), mode, waits) != lockGranted ? bfLockConflict : bfOk;
 }
 
 void bfUnlockId(TmTxnDesc* txn, LockType lock, std::uint64_t id) { tmUnlock(txn, lock, 0, imFormatId(id)); }

@@ -43,7 +43,7 @@ static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
     if (verb.code() != VB_EndRefConfig || verb[vb::EndRefConfig::abortCode]) return servFailed;
     hasAny = !wanted.empty();
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc;
     std::vector<Subscription> gone;
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), sess.id))
@@ -70,7 +70,7 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
 {
     std::vector<Profile> all;
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
+    if (!txn || ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
     int rc = ccListProfiles(txn, ccLocalServer, all);
     for (Profile& profile : all) {
         Subscription subscription{ccLocalServer, subscriber, profile.name};
@@ -134,7 +134,7 @@ static int takeConfirmation(SESSDESC& sess, bool& isApplied)
     isApplied = verb[status] == 0;
     if (!isApplied || verb[subscribed] != 1) return servOk;
     TmTxn txn(HERE);
-    const bool isNoted = txn && !ccLockUniverse(txn, LockMode::exclusive) &&
+    const bool isNoted = txn && ccLockUniverse(txn, LockMode::exclusive) == lockGranted &&
                          !noteSubscription(txn, sess.id, std::string(verb[profile]), verb[profileVersion]);
     return isNoted && txn.end() == tmOk ? servOk : servFailed;
 }

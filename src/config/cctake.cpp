@@ -113,7 +113,7 @@ static AdmAnswer note(TmTxnDesc* txn, const Profile& profile, const ProfileObjec
 int Refresh::store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken)
 {
     AdmCmdTxn txn;
-    if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
+    if (!txn || ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
     if (!needs(txn, profile)) return servOk;
     bool isFrom = false;
     if (ccIsFromManager(txn, type, name, isFrom)) return servFailed;
@@ -168,7 +168,7 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
     std::vector<ProfileObject> known;
     {
         TmTxn txn(HERE);
-        if (!txn || ccLockUniverse(txn, LockMode::shared)) return servFailed;
+        if (!txn || ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
         if (!needs(txn, profile)) return servOk;
         if (ccListObjects(txn, manager, profile.name, known)) return servFailed;
     }
@@ -184,7 +184,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     TmTxn txn(HERE);
     CcRole role;
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive) || ccReadRole(txn, role)) return servFailed;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted || ccReadRole(txn, role)) return servFailed;
     if (role.manager != manager) return servOk; // the last subscription has been deleted meanwhile
     if (ccWasRefreshPaused()) return servOk;    // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};
@@ -206,7 +206,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 int Refresh::noteLocked(Profile profile)
 {
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc = profiles.fetch(txn, profile);
     if (rc == tbNotFound) return servOk;
     profile.lockedUntil = foreverDate;
@@ -275,7 +275,7 @@ int Refresh::finish(const Verb& end)
     if (reason && reason != skipped) return servFailed;
     std::vector<Profile> all;
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc = ccListProfiles(txn, manager, all);
     for (const Profile& profile : all) {
         if (rc || offered.contains(profile.name)) continue;
@@ -339,7 +339,7 @@ int ccNotifyServer(const std::string& name)
     if (!answer) return servUnreachable;
     if (answer[vb::PingSubscriberAck::status] != isNoSubscriber) return servOk;
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return servFailed;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc;
     std::vector<Subscription> rows;
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), name)) rows.push_back(row);

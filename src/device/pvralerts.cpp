@@ -13,7 +13,7 @@ bool pvrTellsAlerts()
 {
     TmTxn txn(HERE);
     MmsGlobals globals;
-    return txn && !mmsGlobals.fetch(txn, globals) && globals.tellsAlerts;
+    return txn && mmsGlobals.fetch(txn, globals) == tbOk && globals.tellsAlerts;
 }
 
 static std::string textOf(unsigned alert) // alerts 47 to 49 have no text of their own

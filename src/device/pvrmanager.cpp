@@ -199,7 +199,7 @@ static void checkNewVolumes()
 static void takeDrive(Lent& one)
 {
     if (!one.drive) return;
-    if (mmsRecordDriveOwner(one.drive.definition(), {}, {}))
+    if (mmsRecordDriveOwner(one.drive.definition(), {}, {}) != mmsOk)
         outDiagf(HERE, "Error recording new drive owner for drive %s.", one.drive.definition().name.c_str());
     one.drive.liftReservation();
     MmsDrive drive;
@@ -422,7 +422,7 @@ static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
     open.deviceType = static_cast<std::uint32_t>(one.devClass->type);
     open.cleanFrequency = drive.cleanFrequency.value_or(0);
     if (one.devClass->type == DeviceType::file) return findFile(one, drive, open.device);
-    if (!needsPath || !mmsFindPathFrom(one.client, drive, open.device)) return pvrMgrOk;
+    if (!needsPath || mmsFindPathFrom(one.client, drive, open.device) == mmsOk) return pvrMgrOk;
     outMsgf(PVR_PATH_NOT_DEFINED, drive.name, drive.library);
     return pvrMgrFailed;
 }
@@ -552,7 +552,7 @@ int pvrMountSharedLibVol(const std::string& client, const std::string& owner, co
     const DevClassPointer devClass = chooseClass(wanted);
     if (!devClass) outMountMsgf(PVR_SHARED_DEVCLASS_MISSING, wanted.library);
     PvrMountPoint mountPoint;
-    if (!devClass || mountPoint.acquire(devClass, PvrRank::store, true)) return pvrMgrFailed;
+    if (!devClass || mountPoint.acquire(devClass, PvrRank::store, true) != pvrOk) return pvrMgrFailed;
     Claim one = [&] {
         const Locked lock(mutex);
         const LentPointer added = add(client, devClass);

@@ -20,7 +20,7 @@ static PvrHolds whatIsIn(const std::string& path)
     std::size_t got = 0;
     PvrBlock header;
     File file;
-    if (!fileExists(path) || !pvrFileType.measure({}, path, bytes)) return PvrHolds::nothing;
+    if (!fileExists(path) || pvrFileType.measure({}, path, bytes) == pvrOk) return PvrHolds::nothing;
     if (file.open(path, fileRead) || file.readAt(0, first, got) || !pvrReadBlock(first, header))
         return PvrHolds::othersData;
     return pvrOwnerOf(header, dbGetInstallId());
@@ -70,7 +70,7 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 {
     const std::string device = isScratch ? mmsDeviceOf(devClass.library, name) : std::string();
     std::string label;
-    const bool isThere = !device.empty() && !readLabel(device, label) && label == name;
+    const bool isThere = !device.empty() && readLabel(device, label) == pvrOk && label == name;
     const int error = isThere ? fileRemove(pathOf(device, name)) : 0;
     if (error && error != ENOENT) outDiagf(HERE, "Error %d deleting the file of volume %s.", error, name.c_str());
     mmsDeleteVolume(devClass.library, name);
@@ -79,7 +79,7 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 static bool isForScratch(const std::string& device)
 {
     std::string label;
-    return !readLabel(device, label) && pvrIsFree(whatIsIn(pathOf(device, label)));
+    return readLabel(device, label) == pvrOk && pvrIsFree(whatIsIn(pathOf(device, label)));
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }

@@ -54,7 +54,7 @@ int drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNe
 
 AdmAnswer drmDeleteNodeMachAssoc(TmTxnDesc* txn, std::uint32_t node)
 {
-    if (drmLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
+    if (drmLockUniverse(txn, LockMode::exclusive) != lockGranted) return admLockConflict;
     return admAnswerOfTable(
         drmRemoveIf(txn, machineNodes, [node](const MachineNode& row) { return row.node == node; }));
 }

@@ -28,7 +28,7 @@ bool drmLibraryWith(TmTxnDesc* txn, const DevClass& devClass, const std::string&
     const LibraryPointer its = devClass.library.empty() ? nullptr : mmsFindLibDesc(devClass.library);
     if (!its || its->type == LibraryType::manual || its->type == LibraryType::file) return true;
     bool isThere = false;
-    if (mmsCheckLibVolume(txn, its->name, volume, batches, isThere)) {
+    if (mmsCheckLibVolume(txn, its->name, volume, batches, isThere) != mmsOk) {
         outTextLogf(batches.out, QUERY_VOL_IN_LIB_FAILED, volume, its->name);
         batches.hasFailed = true;
         return false;

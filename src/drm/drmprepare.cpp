@@ -160,7 +160,7 @@ static void psDrmWriteTableOfContents(const DrmPlan& plan, std::vector<Stanza>& 
 static DrmPrRc findMachine(DrmPlan& plan)
 {
     TmTxn txn(HERE);
-    if (!txn || drmLockUniverse(txn, LockMode::shared)) return drmPrLockConflict;
+    if (!txn || drmLockUniverse(txn, LockMode::shared) != lockGranted) return drmPrLockConflict;
     int rc;
     for (const Machine& machine : machines.scan(txn, rc)) {
         if (!machine.holdsServer) continue;

@@ -289,7 +289,7 @@ BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text)
         {
             TmTxn txn(HERE);
             if (!txn) return bfNoMemory;
-            if (imGetObject(txn, id, object)) return bfNotFound;
+            if (imGetObject(txn, id, object) != imOk) return bfNotFound;
         }
         const BfSink sink{[&](std::span<const std::byte> piece) { return volume.take(piece) ? 0 : 1; }};
         if (const BfRc rc = bfRtrv(session, id, {object.headerSize.value_or(0)}, sink))

@@ -31,7 +31,7 @@ XiCancelHook::XiCancelHook(XiParms& parms, std::function<void()> routine) : parm
 {
     const Locked lock(parms.mutex);
     parms.wakes.push_back(this);
-    if (parms.whyStop()) this->routine();
+    if (parms.whyStop() != xiOk) this->routine();
 }
 
 XiCancelHook::~XiCancelHook()

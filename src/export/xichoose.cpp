@@ -143,7 +143,7 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
         const int rc = exportObjects.update(marks, file, &ExportObject::isExported);
         if (rc && rc != tbNotFound) return tellTable(HERE, rc, DIAG_TB_UPDATE);
     }
-    return marks.end() ? xiTxnFailed : xiOk;
+    return marks.end() != tmOk ? xiTxnFailed : xiOk;
 }
 
 XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from)
@@ -155,17 +155,18 @@ XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>
     if (!reads) return xiTxnFailed;
     for (ExportObject file : exportObjects.scan(reads, rc, identifier)) {
         std::uint32_t node = 0, fs = 0;
-        if (!file.isExported || imResolveObjectFs(reads, file.id, node, fs) || !from.contains({node, fs})) continue;
+        if (!file.isExported || imResolveObjectFs(reads, file.id, node, fs) != imOk || !from.contains({node, fs}))
+            continue;
         file.isExported = false;
         found.emplace(node, fs);
         if (!steps.txn()) return xiTxnFailed;
         const int failed = exportObjects.update(steps.txn(), file, &ExportObject::isExported);
         if (failed) return tellTable(HERE, failed, DIAG_TB_UPDATE);
-        if (steps.changed() && steps.end()) return xiTxnFailed;
+        if (steps.changed() && steps.end() != tmOk) return xiTxnFailed;
     }
     if (rc) return tellTable(HERE, rc, DIAG_TB_FETCH);
     from = std::move(found);
-    return steps.end() ? xiTxnFailed : xiOk;
+    return steps.end() != tmOk ? xiTxnFailed : xiOk;
 }
 
 // ---- The choice ----------------------------------------------------------------------------------------------------
@@ -373,7 +374,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     grouped.clear();
     const TmTxn txn(HERE);
     const bool isComplete =
-        txn && !imAwaitOlderTxns(txn, node, fs); // else a file with an older date could still be committed
+        txn && imAwaitOlderTxns(txn, node, fs) == imOk; // else a file with an older date could still be committed
     const ImFsLocked locked(txn, node, fs);
     if (!isComplete || !locked) {
         outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);

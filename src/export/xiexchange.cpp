@@ -212,7 +212,7 @@ int Exchange::takeList(std::uint32_t list, std::span<std::byte> names)
         return nodeOk;
     case classes:
         adminClasses.clear();
-        if (admReadClasses(cmd, listOf(text), wanted.classes)) return nodeInternal;
+        if (admReadClasses(cmd, listOf(text), wanted.classes) != RC_OK) return nodeInternal;
         if (wanted.classes) adminClasses = " CLASSES=" + allOf(listOf(text));
         return nodeOk;
     case admins:
@@ -281,19 +281,19 @@ bool Exchange::query(std::uint32_t type, const std::string& command, const Run& 
 bool Exchange::queryDomains(bool forSchedules, const Run& run)
 {
     const AdmNames names = admNames(wanted.domains);
-    return !xiForEach(policyDomains, [&](const PolicyDomain& row) {
-        const std::string& domain = row.name;
-        if (!names.fits(domain)) return xiOk;
-        const bool isTold = forSchedules
-                                ? query(ofSchedules, "QUERY SCHEDULE " + domain + " FORMAT=GUI", run) &&
+    return xiForEach(policyDomains, [&](const PolicyDomain& row) {
+               const std::string& domain = row.name;
+               if (!names.fits(domain)) return xiOk;
+               const bool isTold =
+                   forSchedules ? query(ofSchedules, "QUERY SCHEDULE " + domain + " FORMAT=GUI", run) &&
                                       query(ofAssociations, "QUERY ASSOCIATION " + domain, run)
                                 : query(ofDomains, "QUERY DOMAIN " + domain + " FORMAT=GUI", run) &&
                                       query(ofPolicySets, "QUERY POLICYSET " + domain + " FORMAT=DETAILED", run) &&
                                       query(ofClasses, "QUERY MGMTCLASS " + domain + " FORMAT=GUI", run) &&
                                       query(ofCopyGroups, "QUERY COPYGROUP " + domain + " FORMAT=GUI TYPE=A", run) &&
                                       query(ofCopyGroups, "QUERY COPYGROUP " + domain + " FORMAT=GUI TYPE=B", run);
-        return isTold ? xiOk : xiSessionLost;
-    });
+               return isTold ? xiOk : xiSessionLost;
+           }) == xiOk;
 }
 
 bool Exchange::queryNodes(bool withFiles, const Run& run)
@@ -312,7 +312,7 @@ bool Exchange::queryNodes(bool withFiles, const Run& run)
     for (const Node& node : nodes) {
         if (node.type == NodeType::nas) continue;
         if (!query(ofNodes, "QUERY NODE " + node.name + " FORMAT=GUI TYPE=ANY", run)) return false;
-        if (withFiles && xiExportNodes(places, {node})) return false;
+        if (withFiles && xiExportNodes(places, {node}) != xiOk) return false;
     }
     return true;
 }
@@ -414,7 +414,7 @@ int Exchange::bringFilespace(const Verb& verb)
     fs.capacity = verb[V::capacity];
     const std::optional<std::uint32_t> node = admGetNodeId(fs.node);
     if (!node || fs.name.empty()) return nodeNotFound;
-    return xiDefineFilespace(*node, fs, fs.name, id) ? nodeInternal : nodeOk;
+    return xiDefineFilespace(*node, fs, fs.name, id) != imOk ? nodeInternal : nodeOk;
 }
 
 int Exchange::bringRule(const Verb& verb)
@@ -426,7 +426,7 @@ int Exchange::bringRule(const Verb& verb)
     TmTxn txn(HERE);
     AccessRule rule;
     if (!node || !txn) return node ? nodeInternal : nodeNotFound;
-    if (!filespace.empty() && imGetFsId(txn, *node, filespace, rule.fs)) return nodeNoFs;
+    if (!filespace.empty() && imGetFsId(txn, *node, filespace, rule.fs) != imOk) return nodeNoFs;
     rule.node = *node;
     rule.owner = verb[V::owner];
     rule.high = verb[V::hl];

@@ -109,7 +109,7 @@ static bool work(XiParms& parms)
                                                                     : xiConnectTarget(parms);
     if (output || !needsOutput)
         rc = exportTo(parms, output.get());
-    else if (parms.whyStop())
+    else if (parms.whyStop() != xiOk)
         rc = parms.whyStop();
     const ExportSession totals = parms.isRestartable ? xiNoteEnd(parms, rc) : ExportSession();
     xiTellSummary(parms, rc);

@@ -213,7 +213,7 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
     static constexpr std::pair<ImCopy, std::uint8_t> copies[] = {{ImCopy::backup, 1}, {ImCopy::archive, 2}};
     for (const Node& node : nodes) {
         std::vector<AccessRule> rules;
-        if (const TmTxn txn(HERE); !txn || imGetAuthRules(txn, {node.id}, rules)) return xiInternal;
+        if (const TmTxn txn(HERE); !txn || imGetAuthRules(txn, {node.id}, rules) != imOk) return xiInternal;
         for (const AccessRule& row : rules) {
             XiAccessRule rule{node.name, row.owner, 0, row.accessNode, row.accessOwner, {}, row.high, row.low};
             for (const auto& [copy, code] : copies)

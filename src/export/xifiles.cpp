@@ -119,7 +119,7 @@ XiRc ObjectWriter::write(BfSession& storage, std::uint64_t id, BfRc& unread)
                          return 0;
                      }});
     if (unread == bfSinkFailed && isShredded) unread = bfNotFound;
-    if (unread == bfCancelled) failure = run.parms.whyStop() ? run.parms.whyStop() : xiCancelled;
+    if (unread == bfCancelled) failure = run.parms.whyStop() != xiOk ? run.parms.whyStop() : xiCancelled;
     if (!failure) failure = flush();
     return failure;
 }
@@ -266,7 +266,8 @@ XiRc FileExport::skipShreddable()
 bool FileExport::isOnFilerTapes(const BackupObject& row) const
 {
     StoredObject image = stored;
-    if (row.type == ImObject::tableOfContents && (!row.groupId || imGetObject(*txn, *row.groupId, image))) return true;
+    if (row.type == ImObject::tableOfContents && (!row.groupId || imGetObject(*txn, *row.groupId, image) != imOk))
+        return true;
     return (image.type == ImObject::imageBase || image.type == ImObject::imageDelta) && !image.headerSize.value_or(0);
 }
 
@@ -376,11 +377,11 @@ XiRc FileExport::describeGroups(const BackupObject& row, XiBackupRecord& record)
     if (!map) return xiOk;
     std::vector<ImGroupRole> roles;
     std::vector<XiGroupDesc> groups;
-    if (imGetAllGroupMemberships(*txn, {row.node, row.fs, row.id}, roles)) return xiInternal;
+    if (imGetAllGroupMemberships(*txn, {row.node, row.fs, row.id}, roles) != imOk) return xiInternal;
     for (const ImGroupRole& role : roles) {
         XiGroupDesc group{role.type, role.leader};
         if (role.type == ImGroup::peer && role.leader == row.id)
-            if (countMembers(*txn, row, group.members)) return xiInternal;
+            if (countMembers(*txn, row, group.members) != imOk) return xiInternal;
         if (role.type == ImGroup::delta && role.leader == row.id) replaced.bases.insert(row.id);
         groups.push_back(group);
     }
@@ -639,7 +640,7 @@ XiRc FileExport::work()
     if (const XiRc rc = findEmptiedFilespaces()) return rc;
     {
         const TmTxn reads(HERE);
-        if (!reads || bfFindShreddingPools(reads, shreddingPools)) return xiTxnFailed;
+        if (!reads || bfFindShreddingPools(reads, shreddingPools) != bfOk) return xiTxnFailed;
     }
     XiRc rc = exportChosen();
     if (!rc) rc = exportReplaced();

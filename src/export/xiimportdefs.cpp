@@ -174,7 +174,7 @@ XiRc XiDefinitions::end(XiRc result)
     XiRc rc = result ? xiOk : storeOptionSet();
     if (!rc && !result) rc = activate();
     for (const std::string& domain : std::exchange(toActivate, {}))
-        if (!parms.preview && dropActiveSet(domain)) break;
+        if (!parms.preview && dropActiveSet(domain) != xiOk) break;
     if (!rc && !parms.preview) rc = grantNodeAuthorities(); // also after a failure
     return result ? result : rc;
 }

@@ -75,7 +75,7 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 XiRc XiFileImport::assignId(XiNewFile& file)
 {
     prepare();
-    if (imAssignObjId(file.id)) return giveUp(xiInternal);
+    if (imAssignObjId(file.id) != imOk) return giveUp(xiInternal);
     if (!firstId) firstId = file.id;
     ownIds.resize(file.id - firstId + 1);
     ownIds.back() = true;
@@ -199,7 +199,7 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
     if ((known.isActive || !known.exists) && !record.deactivated.isForever()) changes->add(std::move(change));
     if (!known.exists) return xiOk;
     std::vector<ImImportedGroup> resolved;
-    if (groups.resolve(*txn, record.id, known.id, false, sources, resolved)) return giveUp(xiTxnFailed);
+    if (groups.resolve(*txn, record.id, known.id, false, sources, resolved) != imOk) return giveUp(xiTxnFailed);
     return skipKnown(file);
 }
 
@@ -260,7 +260,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     if (record.deactivated.isForever() && !parms.mergeFilespaces) file.activePools = place.policy->activePools;
     if (const XiRc rc = assignId(file)) return rc;
     if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
-    if (groups.resolve(*txn, record.id, file.id, true, sources, change.groups)) return giveUp(xiTxnFailed);
+    if (groups.resolve(*txn, record.id, file.id, true, sources, change.groups) != imOk) return giveUp(xiTxnFailed);
     if (type == ImObject::fileDelta && !std::exchange(place.hasSubfiles, true))
         if (admSetDeltaStored(*txn, admNodeNameForId(place.nodeId)) != admOk) return giveUp(xiTxnFailed);
     backup.id = file.id;

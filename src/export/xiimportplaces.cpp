@@ -45,7 +45,7 @@ bool XiFileImport::findFreeName(std::uint32_t node, const std::string& wanted, s
     bool exists = true;
     name = wanted;
     for (unsigned number = 1; number <= mostTries; number++) {
-        if (imFsExists(node, name, exists)) return false;
+        if (imFsExists(node, name, exists) != imOk) return false;
         if (!exists) return true;
         name = numbered(wanted, number);
     }
@@ -76,7 +76,7 @@ static ImRc addFilespace(TmTxnDesc* txn, std::uint32_t node, const XiFilespace& 
     fs.capacity = record.capacity;
     fs.occupancy = record.occupancy;
     Node row{record.node};
-    if (nodes.fetch(txn, row)) return imNoNode;
+    if (nodes.fetch(txn, row) != tbOk) return imNoNode;
     if (row.conversionState == converted) {
         const ImRc rc = imAssignImportFsId(txn, node, fs.id);
         return rc ? rc : imImportFs(txn, fs);
@@ -125,7 +125,7 @@ XiRc XiFileImport::readFilespace()
     filespaceRecords++;
     if (parms.isRestarted && isPlaced && node && !parms.preview) {
         bool isEmpty = false;
-        if (imFsIsEmpty(*node, name, isEmpty)) return xiInternal;
+        if (imFsIsEmpty(*node, name, isEmpty) != imOk) return xiInternal;
         if (isEmpty) emptyOnes.push_back(filespaceRecords);
     }
     if (!node || !xiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
@@ -190,7 +190,7 @@ void XiFileImport::useFilespace(const std::string& node, const std::string& file
 {
     const TmTxn reads(HERE);
     Target target{admGetNodeId(node).value_or(0)};
-    if (!reads || imGetFsId(reads, target.node, filespace, target.fs)) target = {};
+    if (!reads || imGetFsId(reads, target.node, filespace, target.fs) != imOk) target = {};
     targets = {{{node, filespace}, target}};
     place = {};
     firstId = 0;
@@ -208,7 +208,8 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
     const auto target = targets.find({record.node, record.filespace});
     const bool isKnown = target != targets.end();
     Node node{isKnown ? admNodeNameForId(target->second.node) : ""};
-    if (!isKnown || nodes.fetch(reads, node) || imGetFsName(reads, node.id, target->second.fs, place.name)) {
+    if (!isKnown || nodes.fetch(reads, node) != tbOk ||
+        imGetFsName(reads, node.id, target->second.fs, place.name) != imOk) {
         reportDeletedFilespace();
         return xiOk;
     }

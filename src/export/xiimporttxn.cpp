@@ -134,7 +134,8 @@ XiRc XiFileImport::makeRoom(const XiNewFile& file)
     const bool isFull = files >= static_cast<std::uint32_t>(options.txnGroupMax) || bytes + file.size > limit;
     if (txn && files && isFull && !import.isInTxn)
         if (const XiRc rc = commit()) return rc;
-    const ImRc rc = groups.fill(place.nodeId, place.fs, [this] { return parms.whyStop() || smIsSessionOver(); });
+    const ImRc rc =
+        groups.fill(place.nodeId, place.fs, [this] { return parms.whyStop() != xiOk || smIsSessionOver(); });
     if (!rc) return txn ? xiOk : begin();
     if (rc == imLockConflict) outMsgf(XI_FS_BEING_FILLED, parms.command, outDisplayName(place.name), place.node);
     import.refusal = nodeWriteFailed;
@@ -187,7 +188,7 @@ XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
         break;
     case bfCancelled:
         outMsgf(XI_STORE_INTERRUPTED, parms.command);
-        return giveUp(parms.whyStop() ? parms.whyStop() : xiCancelled);
+        return giveUp(parms.whyStop() != xiOk ? parms.whyStop() : xiCancelled);
     case bfUnavailable:
     case bfNoMountPoint:
     case bfNoDrive:

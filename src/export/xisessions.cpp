@@ -77,7 +77,7 @@ int xiUpdateExportSession(const std::string& identifier, const std::function<voi
     if (const int rc = exportSessions.fetch(txn, session)) return rc;
     change(session);
     if (const int rc = exportSessions.replace(txn, session)) return rc;
-    return txn.end() ? tbNotAvailable : tbOk;
+    return txn.end() != tmOk ? tbNotAvailable : tbOk;
 }
 
 int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
@@ -100,7 +100,7 @@ int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
             if (other != tbNotFound && !rc) rc = other;
         }
         if (rc) return rc;
-        if (txn.end()) return tbNotAvailable;
+        if (txn.end() != tmOk) return tbNotAvailable;
         count += found;
     }
     return tbOk;
@@ -119,7 +119,7 @@ int xiDeleteExport(const std::string& identifier)
         if (!rc) rc = exportFilespaces.remove(txn, row);
     if (!rc) rc = exportSessions.remove(txn, {identifier});
     if (rc) return rc;
-    return txn.end() ? tbNotAvailable : tbOk;
+    return txn.end() != tmOk ? tbNotAvailable : tbOk;
 }
 
 // ---- The life of an export -----------------------------------------------------------------------------------------
@@ -135,7 +135,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     TmTxn txn(HERE);
     if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
     if (const int rc = exportSessions.insert(txn, session)) return rc;
-    return txn.end() ? tbNotAvailable : tbOk;
+    return txn.end() != tmOk ? tbNotAvailable : tbOk;
 }
 
 AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
@@ -240,5 +240,5 @@ int xiInit()
         if (xiUpdateExportSession(identifier, suspend)) return -1;
     if (rests.empty()) return 0;
     const auto work = [rests](ProcStatus&) { return deleteRests(rests); };
-    return procBeginProcess("DELETE EXPORT", std::make_shared<ProcStatus>(), work) ? -1 : 0;
+    return procBeginProcess("DELETE EXPORT", std::make_shared<ProcStatus>(), work) != procOk ? -1 : 0;
 }

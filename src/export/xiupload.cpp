@@ -35,7 +35,7 @@ XiRc XiUploadInput::nextData(std::span<const std::byte>& piece)
 bool XiUploadInput::end(int& reason)
 {
     std::span<const std::byte> rest; // data beyond the announced size
-    if (!reason && isAnswered && nextData(rest)) return false;
+    if (!reason && isAnswered && nextData(rest) != xiOk) return false;
     if (!rest.empty()) reason = nodeNoData;
     return (isAnswered || answer({}, reason)) && !smAbsorbData(sess);
 }

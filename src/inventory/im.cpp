@@ -106,8 +106,10 @@ int imInit(bool isUtility)
         outMsgf(DIAG_TXN_FAILED, HERE);
         return -1;
     }
-    if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes) || imResetRestoreSessions(txn)) return -1;
-    if (imCommit(HERE, txn) || (!isUtility && imUpgrade())) return -1;
+    if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes) != imOk ||
+        imResetRestoreSessions(txn) != imOk)
+        return -1;
+    if (imCommit(HERE, txn) != imOk || (!isUtility && imUpgrade() != imOk)) return -1;
     optOnChange(options.expirationIntervalHours, imSetExpInterval);
     optOnChange(options.restoreIntervalMinutes, imSetRestoreInterval);
     smSetIdSource(IdKind::object, [](std::uint64_t& id) -> int { return imAssignObjId(id); });

@@ -79,8 +79,8 @@ static ImRc nextNumber(TmTxnDesc* txn, AccessRule& rule)
 
 static ImRc lockForNew(TmTxnDesc* txn, const AccessRule& rule)
 {
-    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
+    if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     if (const ImRc rc = imLockFs(txn, rule.node, rule.fs, LockMode::exclusive)) return rc;
     if (rule.fs && !imIsFsDefined(txn, rule.node, rule.fs)) return imNoFs;
     return imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive);
@@ -117,8 +117,8 @@ ImRc imDeleteAuthRule(TmTxnDesc* txn, std::uint32_t node, const std::string& own
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    if (imLockOnlyInventory(txn, LockMode::intentExclusive) ||
-        imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive))
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk ||
+        imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive) != imOk)
         return imLockConflict;
     AccessRule rule{node, owner, number};
     const int missing = accessRules.fetch(txn, rule);
@@ -137,9 +137,9 @@ ImRc imFollowReader(TmTxnDesc* txn, const std::string& name, const std::string& 
     for (const AccessRule& rule : accessRules.scan(txn, rc))
         if (rule.accessNode == name) found.push_back(rule);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
-    if (!found.empty() && imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (!found.empty() && imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
     for (AccessRule& rule : found) {
-        if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+        if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
         if (const ImRc failed = imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive)) return failed;
         rc = accessRules.fetch(txn, rule);
         if (rc == tbNotFound || (!rc && rule.accessNode != name)) continue; // deleted or changed during the wait

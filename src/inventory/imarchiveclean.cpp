@@ -105,7 +105,7 @@ bool Cleanup::isNewest(const ArchiveObject& directory)
         newest.try_emplace({directory.owner, anyDescription ? "" : directory.description}, directory.id);
     ArchiveObject row;
     counts.unique += isFirst;
-    if (!isFirst && !imGetArchiveRow(steps.txn(), found->second, row) && !imIsArchiveDateNone(row)) return false;
+    if (!isFirst && imGetArchiveRow(steps.txn(), found->second, row) == imOk && !imIsArchiveDateNone(row)) return false;
     found->second = directory.id;
     return true;
 }

@@ -233,7 +233,8 @@ static void takeAttributes(BackupObject& row)
 {
     std::string attributes;
     const bool isContents = row.type == ImObject::tableOfContents;
-    if ((!isContents && row.type != ImObject::imageBase) || imTakeDependentAttribs(row.info, attributes)) return;
+    if ((!isContents && row.type != ImObject::imageBase) || imTakeDependentAttribs(row.info, attributes) != imOk)
+        return;
     if (!isContents && !attributes.empty()) row.recognitionToken = attributes;
     if (isContents && attributes.size() > sizeof(std::uint64_t)) row.externalToken = be64(&attributes[1]);
 }

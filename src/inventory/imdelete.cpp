@@ -207,7 +207,8 @@ static ImRc deleteStored(TmTxnDesc* txn, const StoredObject& object, const ImDel
 ImRc imDeleteObject(TmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted)
 {
     deleted = 0;
-    if (!deletion.setName.empty() && imLockObjSet(txn, deletion.setName, LockMode::exclusive, false)) return imSetInUse;
+    if (!deletion.setName.empty() && imLockObjSet(txn, deletion.setName, LockMode::exclusive, false) != imOk)
+        return imSetInUse;
     StoredObject object;
     ImRc rc = imGetObject(txn, deletion.id, object);
     if (!rc)

@@ -252,7 +252,7 @@ std::size_t ExpirationThread::enter(TmTxnDesc* txn, const ExpiringObject& row)
 {
     if (imIsFsHidden(row.node, row.fs)) return Behind::filespace;
     ImFsPolicy policy;
-    if (imIsLocalPolicyUsed(txn, row.node, row.fs, policy)) {
+    if (imIsLocalPolicyUsed(txn, row.node, row.fs, policy) != imOk) {
         status.errors++;
         return Behind::filespace;
     }
@@ -262,7 +262,7 @@ std::size_t ExpirationThread::enter(TmTxnDesc* txn, const ExpiringObject& row)
     }
     report(txn, row);
     const bool isTold = wanted.isQuiet || (told && imIsSameGroup(*told, row));
-    if (retention.getExpirationRetention(txn, row, isTold)) {
+    if (retention.getExpirationRetention(txn, row, isTold) != imOk) {
         status.errors++;
         return Behind::group;
     }
@@ -309,7 +309,7 @@ ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
 // Object sets are deleted by one thread at a time, since a set of several nodes has one name, and thus one lock.
 ImRc ExpirationThread::lock(TmTxnDesc* txn, const ExpiringObject& row) const
 {
-    if (row.copy == ImCopy::objectSet && imLockOnlyFs(txn, 0, imObjectSetFs, LockMode::exclusive))
+    if (row.copy == ImCopy::objectSet && imLockOnlyFs(txn, 0, imObjectSetFs, LockMode::exclusive) != imOk)
         return imLockConflict;
     const std::uint64_t until = clockMonotonicNs() + patienceNs;
     for (;;) {
@@ -357,7 +357,7 @@ ImRc ExpirationThread::remove(TmTxnDesc* txn, const ExpiringObject& row, Batch& 
         if (const ImRc rc = imDeleteDependents(txn, backup, false, members, room)) return rc;
     }
     StoredObject set;
-    if (row.copy == ImCopy::objectSet && !imGetObject(txn, row.id, set)) deletion.setName = set.high;
+    if (row.copy == ImCopy::objectSet && imGetObject(txn, row.id, set) == imOk) deletion.setName = set.high;
     batch.isGroupLeft = !room;
     if (room) {
         if (const ImRc rc = imDeleteObject(txn, deletion, deleted)) return rc;
@@ -450,8 +450,10 @@ void ExpirationThread::passOver(const ExpiringObject& row)
     TmTxn txn(HERE);
     StoredObject object;
     std::string fs;
-    if (wanted.isQuiet || !txn || imGetObject(txn, row.id, object) || imGetFsName(txn, row.node, row.fs, fs)) return;
-    if (!imFetchLongName(txn, row.node, row.fs, object.high, object.low))
+    if (wanted.isQuiet || !txn || imGetObject(txn, row.id, object) != imOk ||
+        imGetFsName(txn, row.node, row.fs, fs) != imOk)
+        return;
+    if (imFetchLongName(txn, row.node, row.fs, object.high, object.low) == imOk)
         outMsgf(IMEXP_DEL_FAILED_SKIP, admNodeNameForId(row.node), outDisplayName(fs), outDisplayName(object.high),
                 outDisplayName(object.low));
 }

@@ -479,7 +479,7 @@ ProcRc imRepairExpiration(const ImExpirationRepair& wanted, ProcessNumber& proce
     const ProcWork work = [wanted, &name](ProcStatus& status) {
         AuditControl control{.name = name.c_str(), .fix = wanted.fix};
         outMsgf(IM_AUDIT_BEGIN, control.name);
-        return !ExpirationRepair(wanted, control, static_cast<RepairStatus&>(status)).run();
+        return ExpirationRepair(wanted, control, static_cast<RepairStatus&>(status)).run() == imOk;
     };
     return procBeginProcess(name, std::make_shared<RepairStatus>(), work, &process);
 }

@@ -70,7 +70,7 @@ static ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 
 static ImRc lockNames(TmTxnDesc* txn, std::uint32_t node)
 {
-    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
     return imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive);
 }
 
@@ -101,13 +101,13 @@ ImRc imAddFs(TmTxnDesc* txn, Filespace& fs)
 {
     if (const ImRc rc = checkName(fs.node, fs.name)) return rc;
     if (fs.info.size() > imLongestFsInfo || fs.type.size() > imLongestFsType) return imNameTooLong;
-    if (lockNames(txn, fs.node)) return imLockConflict;
+    if (lockNames(txn, fs.node) != imOk) return imLockConflict;
     const ImRc missing = imFindFsName(txn, fs.node, fs.name, fs.id);
     if (!missing && isClosed({fs.node, fs.id})) return imLockConflict; // nothing can be stored there yet
     if (missing != imNoFs) return missing;
 
     if (const ImRc rc = imAssignFsId(txn, fs.node, fs.id)) return rc;
-    if (imLockOnlyFs(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;
+    if (imLockOnlyFs(txn, fs.node, fs.id, LockMode::exclusive) != imOk) return imLockConflict;
     return imInsertFs(txn, fs);
 }
 
@@ -220,7 +220,7 @@ bool imIsFsDefined(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     std::atomic<std::uint64_t>& place = placeOf(key);
     if (place == key) return true;
     Filespace fs;
-    if (imFetchFsRow(txn, node, id, fs)) return false;
+    if (imFetchFsRow(txn, node, id, fs) != imOk) return false;
     if (!addsFilespaces(txn)) place = key; // not cached if the definition may be undone
     return true;
 }
@@ -267,7 +267,7 @@ template <typename... Field> static ImRc write(TmTxnDesc* txn, const Filespace& 
 
 static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    if (imLockFs(txn, node, id, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockFs(txn, node, id, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     return isClosed({node, id}) ? imNoFs : imOk;
 }
 
@@ -387,7 +387,7 @@ static ImRc moveName(TmTxnDesc* txn, const Filespace& fs, const std::string& new
 ImRc imUpdateFsName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName)
 {
     if (const ImRc rc = checkName(node, newName)) return rc;
-    if (lockNames(txn, node) || imLockOnlyFs(txn, node, id, LockMode::exclusive)) {
+    if (lockNames(txn, node) != imOk || imLockOnlyFs(txn, node, id, LockMode::exclusive) != imOk) {
         outMsgf(IM_OP_LOCK_CONFLICT, "Update File space", admNodeNameForId(node));
         return imLockConflict;
     }

@@ -96,7 +96,7 @@ static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
         return imInternal;
     }
     bool isUsed;
-    if (imLockFs(txn, deletion.node, id, LockMode::exclusive)) return imLockConflict;
+    if (imLockFs(txn, deletion.node, id, LockMode::exclusive) != imOk) return imLockConflict;
     ImRc rc = isReferenced(txn, deletion.node, id, isUsed);
     if (!rc && isUsed && takesAll(deletion)) {
         outDiagf(HERE, "nodeId=%u, fsId=%u not deleted: damaged objects are left in it.", deletion.node, id);
@@ -156,7 +156,7 @@ static void remember(const ImFsDeletion& deletion)
         if (rc == tbOk) rc = fsToDelete.insert(txn, rowOf(deletion, id));
         if (rc == tbExists) rc = tbOk;
     }
-    if (!imTableRc(HERE, rc, DIAG_TB_INSERT, fsToDelete)) (void)imCommit(HERE, txn);
+    if (imTableRc(HERE, rc, DIAG_TB_INSERT, fsToDelete) == imOk) (void)imCommit(HERE, txn);
 }
 
 // Deletes the record of an unfinished deletion.
@@ -169,7 +169,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
         if (rc == tbOk) rc = fsToDelete.remove(txn, rowOf(deletion, id));
         if (rc == tbNotFound) rc = tbOk;
     }
-    if (!imTableRc(HERE, rc, DIAG_TB_DELETE, fsToDelete) && !imCommit(HERE, txn)) return;
+    if (imTableRc(HERE, rc, DIAG_TB_DELETE, fsToDelete) == imOk && imCommit(HERE, txn) == imOk) return;
     outDiagf(HERE, "%zu filespaces of node %s stay closed until the next start, which deletes them.", ids.size(),
              deletion.nodeName.c_str());
     imCloseFs(deletion.node, ids);
@@ -182,7 +182,7 @@ static ImRc awaitOthers(const ImFsDeletion& deletion, std::uint32_t id)
 {
     TmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    if (imLockFs(txn, deletion.node, id, LockMode::exclusive)) return imLockConflict;
+    if (imLockFs(txn, deletion.node, id, LockMode::exclusive) != imOk) return imLockConflict;
     const ImRc rc = deletion.backups ? imCheckRestores(txn, deletion.node, id) : imOk;
     if (rc == imLockConflict)
         outTextLogf(procListener(), IMFS_DEL_TXNABORT_PENDING_RESTORE, deletion.shownName, deletion.nodeName);
@@ -286,12 +286,13 @@ static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
 int imResumeFsDeletions()
 {
     std::vector<ImFsDeletion> deletions;
-    if (readInterrupted(deletions)) return -1;
+    if (readInterrupted(deletions) != imOk) return -1;
     for (const ImFsDeletion& deletion : deletions) {
         imCloseFs(deletion.node, deletion.ids);
         outMsgf(IMFS_DEL_TXNABORTRETRY, deletion.shownName, deletion.nodeName);
         const auto work = [deletion](ProcStatus& status) { return deleteAll(deletion, status); };
-        if (procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion), work))
+        if (procBeginProcess(outGetMsgText(RESP_DELETE_FILESPACE), std::make_shared<DeletionStatus>(deletion), work) !=
+            procOk)
             outDiagf(HERE, "The filespaces stay closed until the next start, which tries it again.");
     }
     return 0;

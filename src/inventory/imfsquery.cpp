@@ -104,7 +104,7 @@ bool imNodeHasUnicodeFs(TmTxnDesc* txn, std::uint32_t node)
 {
     bool has;
     return hasFs(
-               txn, node, [](const Filespace& fs) { return fs.isUnicode(); }, has) ||
+               txn, node, [](const Filespace& fs) { return fs.isUnicode(); }, has) != imOk ||
            has;
 }
 

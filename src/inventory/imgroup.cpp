@@ -48,7 +48,8 @@ bool imIsGroupLeader(TmTxnDesc* txn, const ImGroupMember& leader, ImGroup type)
 {
     const ImFsLocked locked(txn, leader.node, leader.fs);
     BackupObject row;
-    if (!locked || imGetBackupRow(txn, leader.id, row) || row.node != leader.node || row.fs != leader.fs) return false;
+    if (!locked || imGetBackupRow(txn, leader.id, row) != imOk || row.node != leader.node || row.fs != leader.fs)
+        return false;
     if (imGetGroupMap(row) & imMemberRole(type) << 16) return true;
     GroupMember member;
     return groupMembers.first(txn, member, leader.node, leader.fs, leader.id, type) == tbOk;
@@ -103,7 +104,7 @@ ImRc imSetGroupMembers(TmTxnDesc* txn, const ImGroupMember& member, ImObject mem
         return imOk;
     }
     BackupObject group;
-    if (type == ImGroup::peer && !imGetBackupRow(txn, leader, group) && imHasExpired(group)) return imNotFound;
+    if (type == ImGroup::peer && imGetBackupRow(txn, leader, group) == imOk && imHasExpired(group)) return imNotFound;
     int rc = groupMembers.insert(txn, {member.node, member.fs, leader, type, member.id, memberType});
     if (rc) return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
     rc = groupLeaders.insert(txn, {member.node, member.fs, member.id, type, leader});

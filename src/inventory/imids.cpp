@@ -14,7 +14,7 @@ static ImRc raiseMark(std::uint64_t& before)
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
     }
-    if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imLockConflict;
+    if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
     ImAttributes attributes;
     if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
     before = attributes.highId;

@@ -23,8 +23,8 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id)
 
 static ImRc lockCounters(TmTxnDesc* txn, NodeCounters& counters)
 {
-    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    if (imLockOnlyNode(txn, counters.node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
+    if (imLockOnlyNode(txn, counters.node, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     return imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters);
 }
 
@@ -55,7 +55,7 @@ ImRc imImportFs(TmTxnDesc* txn, Filespace fs)
     const bool isUnicode = hasUnicodeTag(fs.name);
     fs.nameCode = isUnicode ? imUnicodeFs : 0;
     fs.renamePrompt = !isUnicode;
-    if (imLockFs(txn, fs.node, fs.id, LockMode::exclusive)) return imLockConflict;
+    if (imLockFs(txn, fs.node, fs.id, LockMode::exclusive) != imOk) return imLockConflict;
     return imInsertFs(txn, fs);
 }
 

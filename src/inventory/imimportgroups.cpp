@@ -170,7 +170,7 @@ static FsKey placeOf(std::uint64_t id)
 {
     const TmTxn txn(HERE);
     StoredObject object;
-    return txn && !imGetObject(txn, id, object) ? FsKey{object.node, object.fs} : FsKey{};
+    return txn && imGetObject(txn, id, object) == imOk ? FsKey{object.node, object.fs} : FsKey{};
 }
 
 static bool isDifference(const UnresolvedObject& row) { return row.import.find('.') == std::string::npos; }
@@ -290,7 +290,7 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
     for (const std::uint64_t one : known) {
         GroupLeader joined{leader.node, leader.fs, one, ImGroup::peer, id};
         const bool isMissing = groupLeaders.fetch(txn, joined) == tbNotFound;
-        if (isMissing && !imGetBackupRow(txn, one, member)) change.members.push_back(one);
+        if (isMissing && imGetBackupRow(txn, one, member) == imOk) change.members.push_back(one);
     }
     if (change.members.empty()) return imOk;
     ImChanges changes({.node = leader.node});
@@ -304,7 +304,7 @@ static bool isWhole(std::uint64_t leader)
 {
     const TmTxn txn(HERE);
     BackupObject row;
-    return txn && !imGetBackupRow(txn, leader, row) && row.state == ImState::active;
+    return txn && imGetBackupRow(txn, leader, row) == imOk && row.state == ImState::active;
 }
 
 bool ImImportGroups::end(bool isComplete)

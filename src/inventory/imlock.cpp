@@ -56,8 +56,8 @@ ImRc imLockObjSet(TmTxnDesc* txn, std::string_view name, LockMode mode, bool wai
 // Locks the inventory and then the node: both or neither.
 static ImRc lockNodeWithin(TmTxnDesc* txn, std::uint32_t node, LockMode inventory, LockMode mode, bool waits = true)
 {
-    if (imLockOnlyInventory(txn, inventory, waits)) return imLockConflict;
-    if (!imLockOnlyNode(txn, node, mode, waits)) return imOk;
+    if (imLockOnlyInventory(txn, inventory, waits) != imOk) return imLockConflict;
+    if (imLockOnlyNode(txn, node, mode, waits) == imOk) return imOk;
     unlockOnlyInventory(txn);
     return imLockConflict;
 }
@@ -71,8 +71,8 @@ static void unlockNodeWithin(TmTxnDesc* txn, std::uint32_t node)
 ImRc imLockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits)
 {
     if (access == LockMode::none) return imOk;
-    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access), waits)) return imLockConflict;
-    if (!imLockOnlyFs(txn, node, fs, access, waits)) return imOk;
+    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access), waits) != imOk) return imLockConflict;
+    if (imLockOnlyFs(txn, node, fs, access, waits) == imOk) return imOk;
     unlockNodeWithin(txn, node);
     return imLockConflict;
 }
@@ -91,8 +91,8 @@ ImRc imLockNodeOrFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool n
 ImRc imLockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access)
 {
     if (access == LockMode::none) return imOk;
-    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access))) return imLockConflict;
-    if (name.size() > longestVfsName || !lock(txn, LockType::vfsName, keyOf(node, name), access)) return imOk;
+    if (lockNodeWithin(txn, node, intentOf(access), intentOf(access)) != imOk) return imLockConflict;
+    if (name.size() > longestVfsName || lock(txn, LockType::vfsName, keyOf(node, name), access) == imOk) return imOk;
     unlockNodeWithin(txn, node);
     return imLockConflict;
 }
@@ -106,7 +106,7 @@ void imUnlockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name)
 // ---- Locks for a scope ---------------------------------------------------------------------------------------------
 
 ImNodeLocked::ImNodeLocked(TmTxnDesc* txn, std::uint32_t node, LockMode mode)
-    : txn(txn), node(node), held(!lockNodeWithin(txn, node, intentOf(mode), mode))
+    : txn(txn), node(node), held(lockNodeWithin(txn, node, intentOf(mode), mode) == imOk)
 {
 }
 ImNodeLocked::~ImNodeLocked()
@@ -115,7 +115,7 @@ ImNodeLocked::~ImNodeLocked()
 }
 
 ImFsLocked::ImFsLocked(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode)
-    : txn(txn), node(node), fs(fs), held(!imLockFs(txn, node, fs, mode))
+    : txn(txn), node(node), fs(fs), held(imLockFs(txn, node, fs, mode) == imOk)
 {
 }
 ImFsLocked::~ImFsLocked()

@@ -111,7 +111,7 @@ ImRc imInsertLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     ImNameTree tree;
-    if (imLockFs(txn, node, fs, LockMode::exclusive)) return imLockConflict;
+    if (imLockFs(txn, node, fs, LockMode::exclusive) != imOk) return imLockConflict;
     if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
     part->longNamesIn.insert({node, fs});
     return imInsertLongNameTemp(tree, high, low);
@@ -223,7 +223,7 @@ ImRc imDeleteLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std:
 {
     if (!imIsLongNameReference(high)) return imOk;
     ImNameTree tree;
-    if (imLockFs(txn, node, fs, LockMode::exclusive)) return imLockConflict;
+    if (imLockFs(txn, node, fs, LockMode::exclusive) != imOk) return imLockConflict;
     if (const ImRc rc = imOpenNameTree(txn, node, fs, tree)) return rc;
     return removeUse(tree, imNameIdOf(low));
 }

@@ -4,13 +4,13 @@
 
 static ImRc lockAlone(TmTxnDesc* txn, std::uint32_t node)
 {
-    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
     return imLockOnlyNode(txn, node, LockMode::exclusive);
 }
 
 ImRc imAddNodeIdAssignment(TmTxnDesc* txn, std::uint32_t node)
 {
-    if (lockAlone(txn, node)) return imLockConflict;
+    if (lockAlone(txn, node) != imOk) return imLockConflict;
     const int rc = nodeCounters.insert(txn, {node});
     return rc == tbExists ? imNodeExists : imTableRc(HERE, rc, DIAG_TB_INSERT, nodeCounters);
 }
@@ -49,7 +49,7 @@ static ImRc forgetDescriptions(std::uint32_t node)
 
 ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node)
 {
-    if (lockAlone(txn, node)) return imLockConflict;
+    if (lockAlone(txn, node) != imOk) return imLockConflict;
     if (const ImRc rc = refuseIfUsed(txn, node)) return rc;
     if (const ImRc rc = forgetDescriptions(node)) return rc;
     AccessRule rule;
@@ -64,7 +64,7 @@ ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node)
 ImRc imIsAnyDataStored(TmTxnDesc* txn, bool& isStored)
 {
     isStored = false;
-    if (imLockOnlyInventory(txn, LockMode::exclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::exclusive) != imOk) return imLockConflict;
     ImRc rc = refuseIfFound(txn, backupObjects, imExists);
     if (!rc) rc = refuseIfFound(txn, archiveObjects, imExists);
     if (!rc) rc = refuseIfFound(txn, spaceManagedObjects, imExists);

@@ -101,7 +101,7 @@ static ImRc fit(ArchiveObject& row)
 
 static ImRc storeObjectSet(TmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& part)
 {
-    if (imLockNodeOrFs(txn, part.node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockNodeOrFs(txn, part.node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     ArchiveObject row = rowOf(set, part);
     if (const ImRc rc = fit(row)) return rc;
     int rc = archiveObjects.insert(txn, row);
@@ -127,7 +127,7 @@ ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
 {
     ArchiveObject set;
     if (const ImRc rc = imGetArchiveRow(txn, id, set)) return rc;
-    if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     set.setDays = days;
     const int rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);

@@ -34,7 +34,7 @@ static ImRc writeRange(const ObjectRange& range)
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
     }
-    if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive)) return imLockConflict;
+    if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
     const int failed = objectRanges.remove(txn, range);
     if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, objectRanges);
     if (const ImRc rc = imTableRc(HERE, objectRanges.insert(txn, range), DIAG_TB_INSERT, objectRanges)) return rc;

@@ -34,7 +34,7 @@ static DamagedReclamation suspectOf(TmTxnDesc* txn, const StoredObject& object)
 {
     static constexpr std::size_t longestPath = 500; // keys are limited to 1900 bytes
     std::string fs;
-    if (imGetFsName(txn, object.node, object.fs, fs)) fs.clear();
+    if (imGetFsName(txn, object.node, object.fs, fs) != imOk) fs.clear();
     DamagedReclamation suspect{0,
                                nameOr(admNodeNameForId(object.node), object.node),
                                nameOr(fs, object.fs),
@@ -183,7 +183,7 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, ProcStatus& status)
             status.items += is;
         }
     if (rc) outDiagf(HERE, "Error %d deleting object.~", rc);
-    return !rc && !imTableRc(HERE, failed, DIAG_TB_FETCH, damagedReclamations);
+    return !rc && imTableRc(HERE, failed, DIAG_TB_FETCH, damagedReclamations) == imOk;
 }
 
 ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process)
@@ -209,8 +209,8 @@ struct CleanupStatus : ProcStatus {
 ProcRc imBeginReclaimCleanup(ProcessNumber& process)
 {
     const auto work = [](ProcStatus& status) {
-        if (bfSetReclaimSafe()) return false;
-        return !imClearReclaimSuspects([&status] { return status.isCancelled(); });
+        if (bfSetReclaimSafe() != bfOk) return false;
+        return imClearReclaimSuspects([&status] { return status.isCancelled(); }) == imOk;
     };
     return procBeginProcess("CLEANUP RECLAIM", std::make_shared<CleanupStatus>(), work, &process);
 }

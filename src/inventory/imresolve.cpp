@@ -26,7 +26,7 @@ static std::string nodeName(std::uint32_t node)
 static std::string filespaceName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
     std::string name;
-    return imGetFsName(txn, node, fs, name) ? "FsName (" + std::to_string(fs) + ")" : outDisplayName(name);
+    return imGetFsName(txn, node, fs, name) != imOk ? "FsName (" + std::to_string(fs) + ")" : outDisplayName(name);
 }
 
 static std::string kindOf(ImCopy copy)
@@ -104,7 +104,7 @@ ImPolicyNames imResolveMsgNames(TmTxnDesc* txn, std::uint32_t node, std::uint32_
         outMsgf(IMEXP_NO_NODENAME, node);
         names.node = unknown;
     }
-    if (imGetFsName(txn, node, fs, names.filespace)) {
+    if (imGetFsName(txn, node, fs, names.filespace) != imOk) {
         outMsgf(IMEXP_NO_FSNAME, node, fs);
         names.filespace = unknown;
     }
@@ -176,7 +176,7 @@ ImRc imCountVersionsById(TmTxnDesc* txn, std::uint64_t id, ImVersionCounts& coun
 {
     counts = {};
     BackupObject row;
-    if (imGetBackupRow(txn, id, row)) return imNotFound;
+    if (imGetBackupRow(txn, id, row) != imOk) return imNotFound;
     std::vector<BackupObject> versions;
     if (const ImRc rc = readVersions(txn, row, versions)) return rc;
     counts.all = static_cast<std::uint32_t>(versions.size());

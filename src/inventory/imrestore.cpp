@@ -553,7 +553,7 @@ void ImRestore::handBack(const ImRestoreShare& holder)
         changed.broadcast();
         mustStore &= isStored && !isGivenUp && !isForgotten;
     }
-    if (mustStore && store(nullptr))
+    if (mustStore && store(nullptr) != imOk)
         outDiagf(HERE, "Restore %s will send some files twice.", dateTimeStr(row.stamp).c_str());
 }
 

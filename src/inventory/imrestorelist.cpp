@@ -13,13 +13,13 @@
 void issueVolNeededMsg(TmTxnDesc* txn, std::uint32_t volume, std::int32_t session)
 {
     VolumeName name{volume};
-    if (volumeNames.fetch(txn, name)) return;
+    if (volumeNames.fetch(txn, name) != tbOk) return;
     PoolVolume stored{name.name};
-    if (poolVolumes.fetch(txn, stored)) return;
+    if (poolVolumes.fetch(txn, stored) != tbOk) return;
     PoolName poolName{stored.pool};
-    if (poolNames.fetch(txn, poolName)) return;
+    if (poolNames.fetch(txn, poolName) != tbOk) return;
     StoragePool pool{poolName.name};
-    if (storagePools.fetch(txn, pool)) return;
+    if (storagePools.fetch(txn, pool) != tbOk) return;
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     if (devClass && (devClass->type != DeviceType::file || options.volumeListForFile))
         outMsgf(BF_OBJRESTOREVOL_REQUIRED, name.name, session);

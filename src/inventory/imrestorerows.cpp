@@ -217,9 +217,9 @@ static ImRc findLeft(std::set<Date>& stamps)
 void imPurgeExpiredRestores()
 {
     std::set<Date> left;
-    if (forgetExpired() || findLeft(left)) return;
+    if (forgetExpired() != imOk || findLeft(left) != imOk) return;
     for (const Date& stamp : left)
-        if (ImRestoreList(stamp).clear()) return;
+        if (ImRestoreList(stamp).clear() != imOk) return;
 }
 
 // ---- Filespaces in use ---------------------------------------------------------------------------------------------

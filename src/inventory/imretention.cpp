@@ -60,7 +60,7 @@ ImRc imCheckRetention(TmTxnDesc* txn, std::uint64_t id)
 ImRc imHasArchives(TmTxnDesc* txn, std::uint32_t node, bool& has)
 {
     has = false;
-    if (imLockOnlyInventory(txn, LockMode::intentShared) || imLockOnlyNode(txn, node, LockMode::shared))
+    if (imLockOnlyInventory(txn, LockMode::intentShared) != imOk || imLockOnlyNode(txn, node, LockMode::shared) != imOk)
         return imLockConflict;
     ArchiveObject first; // an object set only if the node has no archives
     const int rc = archiveObjects.first(txn, first, node);

@@ -38,7 +38,7 @@ ImRc imSetHasContents(TmTxnDesc* txn, std::uint64_t set, bool has)
 ImRc imForgetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents)
 {
     std::uint64_t set;
-    if (imLockNodeOrFs(txn, node, 0, true, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockNodeOrFs(txn, node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     ImRc rc = imGetDescribedSet(txn, node, contents, set);
     if (!rc) rc = imSetHasContents(txn, set, false);
     return rc == imNotFound ? imOk : rc;

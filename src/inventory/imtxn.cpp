@@ -30,9 +30,9 @@ TmVote ImTxn::prepare(TmTxnDesc*)
             if (rc && rc != imNoFs) return TmVote::abort;
         }
     for (const FsKey& key : longNamesIn)
-        if (imSetFsLongNames(txn, key.node, key.fs)) return TmVote::abort;
+        if (imSetFsLongNames(txn, key.node, key.fs) != imOk) return TmVote::abort;
     for (const FsKey& key : clientKeysIn)
-        if (imSetFsEncrypted(txn, key.node, key.fs)) return TmVote::abort;
+        if (imSetFsEncrypted(txn, key.node, key.fs) != imOk) return TmVote::abort;
     if (restoreStep && !restoreStep(*this)) return TmVote::abort;
     return TmVote::commit;
 }
@@ -91,7 +91,7 @@ ImRc imPrepareUpdate(TmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t no
     const FsKey key{node, fs};
     if (hasLocks(*part, kind, key, access)) return imOk;
     const bool nodeOnly = locksNode(*part, kind, node);
-    if (imLockNodeOrFs(txn, node, fs, nodeOnly, access)) {
+    if (imLockNodeOrFs(txn, node, fs, nodeOnly, access) != imOk) {
         TRACE(IMLOCK, "Unable to lock filespace %u for node %u.", fs, node);
         return imLockConflict;
     }

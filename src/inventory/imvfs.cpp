@@ -10,8 +10,8 @@
 
 static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, const std::string& name)
 {
-    if (imLockOnlyInventory(txn, LockMode::intentExclusive)) return imLockConflict;
-    if (imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive)) return imLockConflict;
+    if (imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
+    if (imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     return imLockVfs(txn, node, name, LockMode::exclusive);
 }
 
@@ -53,7 +53,7 @@ ImRc imDefineVirtualFSMapping(TmTxnDesc* txn, const VirtualFilespace& vfs)
     }
     if (vfs.name.size() > imLongestVfsName || vfs.fsName.size() > imLongestPath || vfs.path.size() > imLongestPath)
         return imNameTooLong;
-    if (lockForChange(txn, vfs.node, vfs.name)) return imLockConflict;
+    if (lockForChange(txn, vfs.node, vfs.name) != imOk) return imLockConflict;
 
     VirtualFilespace other{vfs.node, vfs.name};
     std::uint32_t id;
@@ -68,7 +68,7 @@ ImRc imUpdateVirtualFSMapping(TmTxnDesc* txn, std::uint32_t node, const std::str
 {
     if (change.fsName.value_or("").size() > imLongestPath || change.path.value_or("").size() > imLongestPath)
         return imNameTooLong;
-    if (lockForChange(txn, node, name)) return imLockConflict;
+    if (lockForChange(txn, node, name) != imOk) return imLockConflict;
     VirtualFilespace vfs{node, name};
     if (const ImRc rc = fetch(txn, vfs)) return rc;
     if (change.fsName) vfs.fsName = *change.fsName;
@@ -83,7 +83,7 @@ ImRc imUpdateVirtualFSMapping(TmTxnDesc* txn, std::uint32_t node, const std::str
 
 ImRc imDeleteVirtualFsMapping(TmTxnDesc* txn, std::uint32_t node, const std::string& name)
 {
-    if (lockForChange(txn, node, name)) return imLockConflict;
+    if (lockForChange(txn, node, name) != imOk) return imLockConflict;
     std::uint32_t id;
     const ImRc rc = imFindFsName(txn, node, name, id);
     if (rc != imNoFs) return rc ? rc : imHasFs;
@@ -94,7 +94,7 @@ ImRc imDeleteVirtualFsMapping(TmTxnDesc* txn, std::uint32_t node, const std::str
 
 ImRc renameVFSName(TmTxnDesc* txn, std::uint32_t node, const std::string& name, const std::string& newName)
 {
-    if (lockForChange(txn, node, name)) return imLockConflict;
+    if (lockForChange(txn, node, name) != imOk) return imLockConflict;
     VirtualFilespace vfs{node, name};
     if (const ImRc rc = fetch(txn, vfs)) return rc;
     if (newName.size() > imLongestVfsName) return imNameTooLong;
@@ -143,7 +143,7 @@ ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, c
         outMsgf(DIAG_TXN_FAILED, HERE);
         return imInternal;
     }
-    if (lockForChange(txn, node, name)) return imLockConflict;
+    if (lockForChange(txn, node, name) != imOk) return imLockConflict;
     std::string found;
     if (const ImRc rc = findFree(txn, node, name, avoided, found)) return rc;
     std::uint32_t id;
@@ -158,7 +158,7 @@ ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, c
 
 ImRc getVFSEntry(TmTxnDesc* txn, std::uint32_t node, const std::string& name, VirtualFilespace& vfs)
 {
-    if (imLockVfs(txn, node, name, LockMode::intentShared)) return imLockConflict;
+    if (imLockVfs(txn, node, name, LockMode::intentShared) != imOk) return imLockConflict;
     vfs.node = node;
     vfs.name = name;
     const ImRc rc = fetch(txn, vfs);

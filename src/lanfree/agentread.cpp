@@ -21,7 +21,7 @@ SsRc AgentRetrieve::find(std::uint32_t id, PvrVolume*& volume)
     auto& [row, open] = known->second;
     for (auto& [other, one] : volumes)
         if (other != id) one.open.reset(); // a session that reads has one mount point
-    if (!open && smOpenForServer(row, PvrMode::read, open)) return ssUnavailable;
+    if (!open && smOpenForServer(row, PvrMode::read, open) != pvrOk) return ssUnavailable;
     volume = open.get();
     return ssOk;
 }

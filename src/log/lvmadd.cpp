@@ -65,7 +65,7 @@ LvmRc lvmAddVol(LvId id, const std::string& name)
         lvmRemoveDisk(*disk);
         return rc;
     }
-    if (lvmCheckpoint(LvmCkpt::all)) pkException("LVMADD234");
+    if (lvmCheckpoint(LvmCkpt::all) != lvmOk) pkException("LVMADD234");
     return lvmOk;
 }
 
@@ -117,7 +117,7 @@ static LvmRc addCopy(LvmCopySet& set, const std::string& name, const LvmDisk& co
     }
     *slot = disk->diskIndex;
     if (lvmBeginSync(*disk)) toFill = disk;
-    if (lvmCheckpoint(LvmCkpt::disksAndCopies)) pkException("LVMADD294");
+    if (lvmCheckpoint(LvmCkpt::disksAndCopies) != lvmOk) pkException("LVMADD294");
     return lvmOk;
 }
 

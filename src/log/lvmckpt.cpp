@@ -293,7 +293,7 @@ void lvmWriteRestartRecord(LvmRestartKind kind, std::span<const std::byte> recor
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     std::copy(record.begin(), record.end(), lvmRestartSlot(LVMV->recordPage.get(), kind));
-    if (lvmCheckpoint(LvmCkpt::record)) pkException("LOGWRITE778");
+    if (lvmCheckpoint(LvmCkpt::record) != lvmOk) pkException("LOGWRITE778");
 }
 
 void lvmReadRestartRecord(LvmRestartKind kind, std::span<std::byte> record)

@@ -122,7 +122,7 @@ static void settleCopy(LvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
     const bool continuesAfterRestart = !isInStep && admIsHalting();
     if (disk.state == LvmCopyState::stale && !continuesAfterRestart) {
         disk.state = isInStep ? LvmCopyState::synced : LvmCopyState::offline;
-        if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMSYNC233");
+        if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMSYNC233");
         if (!isInStep) lvmCloseDisk(disk);
     }
     setOf(disk).syncRuns = false;

@@ -28,7 +28,7 @@ static void removeDisk(LvmDisk& disk, LvmCkpt changed, const char* identifier) R
     lvmCloseDisk(disk);         // before the tables change, since it releases the mutex
     lvmRemoveFromCopySet(disk);
     lvmRemoveDisk(disk);
-    if (lvmCheckpoint(changed)) pkException(identifier);
+    if (lvmCheckpoint(changed) != lvmOk) pkException(identifier);
 }
 
 static void removeCopy(LvmDisk& disk) REQUIRES(LVMV->mutex)
@@ -58,7 +58,7 @@ static void exchangePlaces(LvId volume, LvmLPEntry& from, LvmLPEntry& to) REQUIR
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     std::swap(from.copySet, to.copySet);
     std::swap(from.partition, to.partition);
-    if (lvmCheckpoint(LvmCkpt::partitions, volume)) pkException("LVMDEL264");
+    if (lvmCheckpoint(LvmCkpt::partitions, volume) != lvmOk) pkException("LVMDEL264");
 }
 
 // Moves a partition's data to another copy set. References stay valid, since no volume is added or deleted meanwhile.

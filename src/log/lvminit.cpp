@@ -202,7 +202,7 @@ static void keepTornRecords(LvmDisk& disk, const LvmArea& area)
 // Opens a volume at the start. lvmNotAvailable: the start continues without this volume.
 static LvmRc openVolume(LvmDisk& disk, const Areas& areas, const LvmArea& area)
 {
-    if (lvmOpenDisk(disk)) {
+    if (lvmOpenDisk(disk) != lvmOk) {
         outMsgf(disk.volume == lvDb ? LVM_DB_VOLUME_NOT_AVAILABLE : LVM_LOG_VOLUME_NOT_AVAILABLE, disk.name);
         return lvmNotAvailable;
     }
@@ -320,7 +320,7 @@ static void tellState()
 static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
 {
     std::vector<std::string> names;
-    if (lvmReadDiskDefFile(names, LVMV->shadowTokenIn)) return lvmStartFailed;
+    if (lvmReadDiskDefFile(names, LVMV->shadowTokenIn) != lvmOk) return lvmStartFailed;
     if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // an existing database keeps its token
 
     Areas areas = readAreas(names, upgrade);
@@ -333,7 +333,7 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
     if (LVMV->updateAllowed) {
         removeLostVolumes();
         const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
-        if (lvmCheckpoint(LvmCkpt::all)) return lvmStartFailed;
+        if (lvmCheckpoint(LvmCkpt::all) != lvmOk) return lvmStartFailed;
         if (newest->isOld) outMsgf(LVM_RESTART64_CORRECTED);
     }
     tellState();

@@ -101,7 +101,7 @@ static LvmRc install(std::span<const std::string> logVolumes, std::span<const st
     if (const LvmRc rc = addVolumes(lvLog, logVolumes)) return rc;
     if (const LvmRc rc = addVolumes(lvDb, dbVolumes)) return rc;
     newRecordPage();
-    return lvmCheckpoint(LvmCkpt::all) || lvmWriteDefFile() ? lvmInstallFailed : lvmOk;
+    return lvmCheckpoint(LvmCkpt::all) != lvmOk || lvmWriteDefFile() != lvmOk ? lvmInstallFailed : lvmOk;
 }
 
 LvmRc lvmInstall(std::span<const std::string> logVolumes, std::span<const std::string> dbVolumes)

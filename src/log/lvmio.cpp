@@ -349,7 +349,7 @@ static LvmRc settleWrite(const LvmCopySet& set, Copies& copies, std::uint32_t pa
     if (missed.none()) return lvmOk;
     for (std::size_t slot = 0; slot < copies.size(); slot++)
         if (missed[slot]) lvmVaryOffDisk(*diskAt(set, slot));
-    if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMWRITE899");
+    if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMWRITE899");
     return lvmOk;
 }
 
@@ -578,7 +578,7 @@ static void retireCopies(const LvmCopySet& set) REQUIRES(LVMV->mutex)
         disk->state = LvmCopyState::offline;
         lvmCloseDisk(*disk);
         outMsgf(messagesOf(disk->volume).offlineByReads, disk->name);
-        if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMREAD899");
+        if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMREAD899");
     }
 }
 

@@ -17,7 +17,7 @@ static void allocate(LvmLogicalVolume& volume, std::uint32_t capacity) REQUIRES(
     const LatchHeld latch(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     for (std::uint32_t i = 0; i < volume.partitions.size(); i++) volume.partitions[i].allocated = i < capacity;
     volume.allocatedPartitions = capacity;
-    if (lvmCheckpoint(LvmCkpt::partitions, volume.id)) pkException("LVMEXT789");
+    if (lvmCheckpoint(LvmCkpt::partitions, volume.id) != lvmOk) pkException("LVMEXT789");
 }
 
 // Allocates all disk space of the volumes, since files from older servers can have holes.

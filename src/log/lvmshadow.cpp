@@ -64,7 +64,7 @@ static void renewToken() REQUIRES(LVMV->mutex)
 {
     LVMV->shadowTokenOut = newToken();
     std::vector<std::string> volumes;
-    if (lvmWriteDefFile()) (void)lvmReadDiskDefFile(volumes, LVMV->shadowTokenOut);
+    if (lvmWriteDefFile() != lvmOk) (void)lvmReadDiskDefFile(volumes, LVMV->shadowTokenOut);
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
@@ -264,7 +264,7 @@ void lvmValidateDBPageShadowFile(std::uint32_t key1, std::uint32_t key2)
         isNew = LVMV->volumes[lvDb]->mode == LvmMode::format;
         isExpected = options.databasePageShadow && !isProtected();
     }
-    if (!isNew && useFile(key1, key2, isExpected)) return; // the next start tries again
+    if (!isNew && useFile(key1, key2, isExpected) != lvmOk) return; // the next start tries again
     {
         const Locked lock(LVMV->mutex);
         renewToken();

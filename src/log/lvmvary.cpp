@@ -37,7 +37,7 @@ static LvmRc varyOn(const std::string& name, LvmDisk*& toFill)
     if (setOf(*disk).syncRuns) return lvmSyncRuns;
     if (const LvmRc rc = reopen(*disk)) return rc;
     if (lvmBeginSync(*disk)) toFill = disk;
-    if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMVARY456");
+    if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMVARY456");
     return lvmOk;
 }
 
@@ -63,7 +63,7 @@ LvmRc lvmVaryOff(const std::string& name)
     if (set.diskCount() < 2) return lvmOnlyCopy;
     if (!lvmOtherSyncdCopy(*disk)) return lvmNoOtherCopy;
     disk->state = LvmCopyState::offline;
-    if (lvmCheckpoint(LvmCkpt::disks)) pkException("LVMVARY824");
+    if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMVARY824");
     lvmCloseDisk(*disk);
     return lvmOk;
 }

@@ -249,7 +249,7 @@ ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     TmTxn txn(HERE);
     if (!txn) return imNoMemory;
-    if (!request.takesShreddable && shreddingPools.empty() && bfFindShreddingPools(txn, shreddingPools))
+    if (!request.takesShreddable && shreddingPools.empty() && bfFindShreddingPools(txn, shreddingPools) != bfOk)
         return imInternal;
     for (const Filespace& fs : node.filespaces) {
         Date since = node.since;
@@ -291,7 +291,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     const BfRc rc = txn ? bfIsInPools(txn, backup.id, shreddingPools, is) : bfNoMemory;
     if (rc == bfNotFound || (!rc && !is)) return false;
     ImObjectNames names;
-    if (imResolveObject(txn, backup.id, names)) names.object = outDisplayName(backup.low);
+    if (imResolveObject(txn, backup.id, names) != imOk) names.object = outDisplayName(backup.low);
     outTextLogf(procListener(), IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
                 static_cast<int>(backup.fs), names.object);
     return true;
@@ -370,7 +370,7 @@ VerbBuilder BackupSet::entryOf(const BackupSetNode& node, const BackupObject& ba
         .set(V::sequence, ++numberInNode)
         .set(V::objId, backup.id)
         .set(V::state, static_cast<std::uint8_t>(backup.state));
-    if (addGroups(entry, backup)) outDiagf(HERE, "The groups of an object in a backup set are not known.");
+    if (addGroups(entry, backup) != imOk) outDiagf(HERE, "The groups of an object in a backup set are not known.");
     if (backup.type == ImObject::fileBase) entry.set(V::isLeader, 1);
     if (backup.type == ImObject::fileDelta)
         entry.set(V::groupType, smGroupTypeToWire(static_cast<std::uint8_t>(ImGroup::delta)))
@@ -398,10 +398,10 @@ void BackupSet::nameMissing(std::uint64_t id) const
     BfVolumes ids;
     std::string volumes;
     const TmTxn txn(HERE);
-    if (!txn || imResolveObject(txn, id, names) || bfQueryObjectVolumes(txn, id, ids)) return;
+    if (!txn || imResolveObject(txn, id, names) != imOk || bfQueryObjectVolumes(txn, id, ids) != bfOk) return;
     for (const std::uint32_t volume : ids) {
         VolumeName row{volume};
-        if (!volumeNames.fetch(txn, row)) volumes += (volumes.empty() ? "" : ", ") + row.name;
+        if (volumeNames.fetch(txn, row) == tbOk) volumes += (volumes.empty() ? "" : ", ") + row.name;
     }
     outTextLogf(procListener(), BF_BKSET_DAMAGED_SKIPPED, volumes, names.node, names.filespace, names.object);
 }
@@ -453,8 +453,8 @@ bool BackupSet::write(const BackupSetNode& node, const BackupObject& backup, std
     BackupSetPart& own = parts.back();
     BfSetPlace* const place = &own.contents.placeOfNext();
     const BfRc rc = size ? output.writeObject(storage, entry, backup.id, written, place)
-                    : output.writeWithoutData(entry, backup.id, place) ? bfSinkFailed
-                                                                       : bfOk;
+                    : output.writeWithoutData(entry, backup.id, place) != ssOk ? bfSinkFailed
+                                                                               : bfOk;
     if (rc) return noteMissing(rc, backup.id);
     own.contents.add(Verb(entry.finish()));
     items++;
@@ -588,7 +588,7 @@ bool BackupSet::writeNode(const BackupSetNode& node)
     outTextLogf(procListener(), IM_OBJSET_GEN_STARTED, node.name, request.name, dataTypeOf(node));
     ImSetOfNode part{.node = node.id, .base = node.base, .filespace = shownNames(node)};
     part.data = static_cast<std::uint8_t>(node.data);
-    if (imAssignObjId(part.id)) return tellOutput(ssInternal);
+    if (imAssignObjId(part.id) != imOk) return tellOutput(ssInternal);
     for (const Filespace& fs : node.filespaces) part.filespaces[fs.name] = fs.id;
     set.nodes.push_back(part);
     parts.push_back({node});
@@ -628,7 +628,7 @@ bool BackupSet::tellOutput(SsRc rc) const
 // settle(), which still writes into it.
 bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 {
-    if (isCancelled() || output.failure()) return false;
+    if (isCancelled() || output.failure() != ssOk) return false;
     outTextLogf(procListener(), IM_OBJSET_GEN_FAILED, node.name, request.name, dataTypeOf(node));
     lacksNodes = true;
     if (set.nodes.size() == nodesBefore) return true;
@@ -684,7 +684,7 @@ void BackupSet::remove(const ImSetOfNode& part) const
     std::uint32_t deleted = 0;
     TmTxn txn(HERE);
     const ImDeletion deletion{.id = part.id, .setName = set.name};
-    if (!txn || imDeleteObject(txn, deletion, deleted) || txn.end() != tmOk)
+    if (!txn || imDeleteObject(txn, deletion, deleted) != imOk || txn.end() != tmOk)
         outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
 }
 
@@ -769,7 +769,7 @@ bool recordBackupSet(const ImObjectSet& set, const std::string& deviceClass, con
         entry.volume = volume;
         isRecorded = isRecorded && !icInsertVolHist(txn, entry);
     }
-    return isRecorded && !imInsertObjectSet(txn, set) && txn.end() == tmOk;
+    return isRecorded && imInsertObjectSet(txn, set) == imOk && txn.end() == tmOk;
 }
 
 ProcRc beginBackupSet(const BackupSetRequest& request, ProcessNumber& process)

@@ -104,9 +104,9 @@ private:
 // Reads the limits and the destination of the pool.
 BfRc MigrationProcess::order(TmTxnDesc* txn, MoveBatch& batch)
 {
-    if (ssFindPool(txn, shared.pool, pool)) return bfNotFound;
+    if (ssFindPool(txn, shared.pool, pool) != ssOk) return bfNotFound;
     if (!pool.next || (shared.isAutomatic() && pool.highMig == 100)) return bfNotFound;
-    if (bytesAbove(txn, pool, shared.lowMig.value_or(pool.lowMig), above)) return bfInternal;
+    if (bytesAbove(txn, pool, shared.lowMig.value_or(pool.lowMig), above) != ssOk) return bfInternal;
     if (above == 0) return bfNotFound;
     const bool waits = !takesAll && pool.migrationDelayDays > 0;
     newest = waits ? addDays(localDate(), -static_cast<int>(pool.migrationDelayDays)) : foreverDate;
@@ -213,7 +213,7 @@ void bfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>
 {
     StoragePool now;
     TmTxn txn(HERE);
-    if (!txn || ssFindPool(txn, run.pool, now)) return;
+    if (!txn || ssFindPool(txn, run.pool, now) != ssOk) return;
     outTextLogf(run.listener(), BF_MIGRPOOL_STARTED, pkGetThreadContext().process, now.name,
                 outGetMsgText(run.isAutomatic() ? HD_AUTOMATICALLY : HD_MANUALLY), int{now.highMig},
                 static_cast<int>(lowMig.value_or(now.lowMig)), run.minutesText());
@@ -245,7 +245,7 @@ static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32
     if (!pool.next) return bfNoNextPool;
     if (pool.strategy != Strategy::disk) return bfOk;
     std::uint64_t above = 0;
-    if (bytesAbove(txn, pool, request.lowMig.value_or(pool.lowMig), above)) return bfInternal;
+    if (bytesAbove(txn, pool, request.lowMig.value_or(pool.lowMig), above) != ssOk) return bfInternal;
     if (above == 0) return bfNotRequired;
     const BfClusters clusters(txn, pool.next);
     std::set<std::uint64_t> found;

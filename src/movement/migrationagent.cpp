@@ -77,7 +77,7 @@ static std::uint64_t leftUntil(TmTxnDesc* txn, const StoragePool& pool)
 {
     static constexpr double bytesInMegabyte = 1 << 20;
     SpaceStatus space;
-    if (ssGetPoolStatus(txn, pool, space) || space.megabytes == 0) return UINT64_MAX;
+    if (ssGetPoolStatus(txn, pool, space) != ssOk || space.megabytes == 0) return UINT64_MAX;
     if (pool.strategy != Strategy::disk) return bfMigratablePct(pool, space) < pool.highMig ? UINT64_MAX : 0;
     const auto limit = static_cast<std::uint64_t>(space.megabytes * bytesInMegabyte * pool.highMig / 100);
     const std::uint64_t has = bfMigratableBytes(pool.id);

@@ -294,8 +294,8 @@ bool MoveProcess::moveInOneTransaction(MoveBatch& batch, std::vector<TransferWor
         }
         (void)POINT("movement.beforeCommit");
         for (std::size_t i = 0; i < sources.size(); i++)
-            if (movers[i].finish(moved[i])) return false;
-        if (txn.end()) return false;
+            if (movers[i].finish(moved[i]) != bfOk) return false;
+        if (txn.end() != tmOk) return false;
     }
     for (std::size_t i = 0; i < sources.size(); i++) {
         sources[i] = common;

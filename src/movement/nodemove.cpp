@@ -174,7 +174,7 @@ static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, Stora
 {
     TmTxn txn(HERE);
     if (!txn) return bfNoMemory;
-    if (ssFindPool(txn, pool) || ssFindPool(txn, target)) return bfNoPool;
+    if (ssFindPool(txn, pool) != ssOk || ssFindPool(txn, target) != ssOk) return bfNoPool;
     std::vector<VolumeCandidate> found;
     if (!bfFindVolumes(txn, pool, found)) return bfInternal;
     for (VolumeCandidate& one : found) {

@@ -154,7 +154,7 @@ BfRc BackupProcess::choose(MoveBatch& batch)
 {
     batch.order = {shared.pool, shared.copyPool, BfOldCopy::stays};
     if (!job.nodes.empty()) return chooseOfNodes(batch);
-    while (choosePlanned(batch)) {
+    while (choosePlanned(batch) != bfOk) {
         if (isCancelled()) return bfCancelled;
         if (const BfRc rc = !place->txn ? bfNoMemory : place->isAtEnd ? bfNotFound : planMore()) return rc;
     }
@@ -251,7 +251,7 @@ BfRc BackupProcess::copyVolume()
 bool BackupProcess::canRead(TmTxnDesc* txn, const DiskBitfile& bitfile) const
 {
     BitfileSegment first{bitfile.pool, bitfile.id, 0};
-    return shared.out.empty() || diskFileSegments.fetch(txn, first) || !shared.out.contains(first.volume);
+    return shared.out.empty() || diskFileSegments.fetch(txn, first) != tbOk || !shared.out.contains(first.volume);
 }
 
 BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
@@ -363,7 +363,7 @@ static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, Storag
     if (!txn) return bfNoMemory;
     pool.name = request.pool;
     copyPool.name = request.copyPool;
-    if (ssFindPool(txn, pool) || ssFindPool(txn, copyPool)) return bfNoPool;
+    if (ssFindPool(txn, pool) != ssOk || ssFindPool(txn, copyPool) != ssOk) return bfNoPool;
     std::vector<VolumeCandidate> found;
     if (!bfFindVolumes(txn, pool, found)) return bfInternal;
     const bool isPreview = request.preview != BackupPreview::none;

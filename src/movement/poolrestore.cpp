@@ -188,10 +188,11 @@ void PoolRestore::addDamaged(BfVolumes& left) const
 {
     TmTxn txn(HERE);
     std::vector<std::uint64_t> damaged;
-    if (!txn || bfFindDamaged(txn, pool, damaged)) return;
+    if (!txn || bfFindDamaged(txn, pool, damaged) != bfOk) return;
     for (const std::uint64_t id : damaged) {
         BfRestorable found;
-        if (!bfFindRestorable(txn, pool, lost, id, found)) left.insert(found.volumes.begin(), found.volumes.end());
+        if (bfFindRestorable(txn, pool, lost, id, found) == bfOk)
+            left.insert(found.volumes.begin(), found.volumes.end());
     }
 }
 
@@ -240,8 +241,8 @@ BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
     {
         TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
-        if (ssFindPool(txn, pool) || ssFindPool(txn, target)) return bfNoPool;
-        if (!request.copyPool.empty() && ssFindPool(txn, copyPool)) return bfNoPool;
+        if (ssFindPool(txn, pool) != ssOk || ssFindPool(txn, target) != ssOk) return bfNoPool;
+        if (!request.copyPool.empty() && ssFindPool(txn, copyPool) != ssOk) return bfNoPool;
         if (volumes.empty())
             if (const BfRc rc = findDestroyed(txn, pool, volumes)) return rc;
         int rc;

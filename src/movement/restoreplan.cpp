@@ -16,7 +16,7 @@ void bfTellSpanningVolumes(OutStreamDesc* out, Message<Text> message, std::uint3
 {
     BfVolumes others;
     TmTxn txn(HERE);
-    if (!txn || afGetSpanningVolumes(txn, volume, others)) return;
+    if (!txn || afGetSpanningVolumes(txn, volume, others) != bfOk) return;
     for (const std::uint32_t other : others) bfTellVolume(txn, out, message, other);
 }
 

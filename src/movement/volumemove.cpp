@@ -97,9 +97,9 @@ static BfRc find(const VolumeMoveRequest& request, PoolVolume& volume, StoragePo
     if (!txn) return bfNoMemory;
     volume.name = request.volume;
     to.name = request.pool;
-    if (poolVolumes.fetch(txn, volume)) return bfNotFound;
+    if (poolVolumes.fetch(txn, volume) != tbOk) return bfNotFound;
     from.name = ssPoolName(txn, volume.pool);
-    return ssFindPool(txn, from) || ssFindPool(txn, to) ? bfNoPool : bfOk;
+    return ssFindPool(txn, from) != ssOk || ssFindPool(txn, to) != ssOk ? bfNoPool : bfOk;
 }
 
 BfRc bfMoveData(const VolumeMoveRequest& request, ProcessNumber& process)

@@ -381,9 +381,10 @@ bool bfFindVolumes(TmTxnDesc* txn, const StoragePool& pool, std::vector<Candidat
     for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) {
         VolumeName name{row.volume};
         Candidate one;
-        if (volumeNames.fetch(txn, name)) continue;
+        if (volumeNames.fetch(txn, name) != tbOk) continue;
         one.volume.name = name.name;
-        if (poolVolumes.fetch(txn, one.volume) || ssGetVolumeStatus(txn, one.volume, one.status)) continue;
+        if (poolVolumes.fetch(txn, one.volume) != tbOk || ssGetVolumeStatus(txn, one.volume, one.status) != ssOk)
+            continue;
         found.push_back(std::move(one));
     }
     return rc == tbOk;
@@ -394,7 +395,8 @@ static void treatAsOffsite(TmTxnDesc* txn, std::vector<Candidate>& found)
 {
     for (Candidate& one : found) {
         BfVolumes others;
-        if (one.status.access > VolumeAccess::readOnly || afGetSpanningVolumes(txn, one.volume.id, others)) continue;
+        if (one.status.access > VolumeAccess::readOnly || afGetSpanningVolumes(txn, one.volume.id, others) != bfOk)
+            continue;
         if (!std::all_of(others.begin(), others.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); }))
             one.status.access = VolumeAccess::offsite;
     }
@@ -464,7 +466,7 @@ static void tellLeft(OutStreamDesc* out)
 static BfRc findTarget(TmTxnDesc* txn, const StoragePool& pool, StoragePool& target)
 {
     target.name = pool.reclaimPool ? ssPoolName(txn, pool.reclaimPool) : pool.name;
-    return ssFindPool(txn, target) ? bfNoPool : bfOk;
+    return ssFindPool(txn, target) != ssOk ? bfNoPool : bfOk;
 }
 
 // The offsite volumes that reach the threshold, beginning with the one that has most room to be freed.
@@ -495,7 +497,7 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     {
         TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
-        if (ssFindPool(txn, pool)) return bfNoPool;
+        if (ssFindPool(txn, pool) != ssOk) return bfNoPool;
         if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
         if (!bfFindVolumes(txn, pool, all)) return bfInternal;
@@ -530,7 +532,7 @@ bool bfIsLow(std::int32_t id, const std::optional<std::uint32_t>& lowMig)
     StoragePool pool;
     SpaceStatus status;
     TmTxn txn(HERE);
-    return !txn || ssFindPool(txn, id, pool) || ssGetPoolStatus(txn, pool, status) ||
+    return !txn || ssFindPool(txn, id, pool) != ssOk || ssGetPoolStatus(txn, pool, status) != ssOk ||
            bfMigratablePct(pool, status) <= lowMig.value_or(pool.lowMig);
 }
 
@@ -589,7 +591,7 @@ BfRc bfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
         TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
         targets.next.name = ssPoolName(txn, pool.next);
-        if (ssFindPool(txn, targets.next)) return bfNoNextPool;
+        if (ssFindPool(txn, targets.next) != ssOk) return bfNoNextPool;
         if (const BfRc rc = findTarget(txn, pool, targets.reclaimed)) return rc;
         if (!bfFindVolumes(txn, pool, found)) return bfInternal;
         (void)ignoreRoomInAggregates(txn, pool, pool.reclaimPct, found);

@@ -10,7 +10,7 @@ BfRc bfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::ui
     {
         TmTxn txn(HERE);
         if (!txn) return bfNoMemory;
-        if (ssFindPool(txn, pool)) return bfNoPool;
+        if (ssFindPool(txn, pool) != ssOk) return bfNoPool;
     }
     if (!pool.reclamationType) return bfOk;
     SsRc rc = asDeleteEmptyWormVols(pool, work.out, deleted);

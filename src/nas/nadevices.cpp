@@ -41,7 +41,7 @@ static MmsRc mmsRcOf(NaRc rc)
 static bool isOnline(const std::string& filer)
 {
     MoverPointer mover;
-    return !naObtainDmAttr(filer, mover) && mover->isOnline;
+    return naObtainDmAttr(filer, mover) == naOk && mover->isOnline;
 }
 
 static NaRc findFilersPath(const std::string& filer, const PathTo& to, PathPointer& path)
@@ -75,7 +75,7 @@ static MmsRc find(const std::string& library, const std::string& drive, std::str
 {
     const NaRc rc = naGetPathDeviceName({library, drive}, device);
     PathPointer path;
-    if (rc != naNoPath || !drive.empty() || findFilersPath({}, {library}, path)) return mmsRcOf(rc);
+    if (rc != naNoPath || !drive.empty() || findFilersPath({}, {library}, path) != naOk) return mmsRcOf(rc);
     device = ndmpDeviceName(path->source, path->device);
     return mmsOk;
 }
@@ -144,7 +144,7 @@ static constexpr MmsPaths paths{.take = take,
 static bool hasPath(const PathFrom& source, const DevClass& devClass, PvrAgentPath& path)
 {
     std::vector<PathPointer> paths;
-    if (naListPathsFrom(source, paths)) return false;
+    if (naListPathsFrom(source, paths) != naOk) return false;
     std::erase_if(paths, [&](const PathPointer& one) { return one->library != devClass.library || !one->isOnline; });
     if (devClass.type != DeviceType::file) return !paths.empty();
     for (const PathPointer& one : paths) path.directories.merge(naDirectoriesOf(*one, devClass));
@@ -160,7 +160,7 @@ static bool reaches(const std::string& agent, const DevClass& devClass, PvrAgent
     if (!library || isOpticalType(devClass.type)) return false; // only this server can have disks turned over
     if (const auto ask = mmsTypeOf(library->type).isReachedBy) return ask(*library, agent);
     bool exists = false;
-    return library->isShared.value_or(0) && !naTestAnyDrivePath(library->name, {agent}, exists) && exists;
+    return library->isShared.value_or(0) && naTestAnyDrivePath(library->name, {agent}, exists) == naOk && exists;
 }
 
 void naServeLibraries() { mmsSetPaths(&paths); }

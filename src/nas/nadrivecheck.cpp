@@ -16,7 +16,7 @@
 void naTakePathOffline(const PathTo& to)
 {
     const std::string server = admGetServerName();
-    if (naMarkPathOnline(nullptr, to, {}, false))
+    if (naMarkPathOnline(nullptr, to, {}, false) != naOk)
         outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, server, to.library);
     else
         outMountMsgf(MMS_PATH_TAKEN_OFFLINE, server);
@@ -29,7 +29,7 @@ static NaRc follow(const PathTo& to, const std::string& serial, const std::strin
     DeviceIdentity identity;
     TRACE(MMSDRIVE, "SAN discovery found path %s of %s; it was %s.", found.c_str(), name.c_str(), device.c_str());
     if (found == device || scsiIdentify(found, identity) || identity.serial != serial) return naNoPath;
-    if (naUpdateDevicePath(nullptr, to, {}, found))
+    if (naUpdateDevicePath(nullptr, to, {}, found) != naOk)
         outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library);
     else
         outMountMsgf(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), name, device, found);
@@ -62,11 +62,11 @@ static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
 {
     TmTxn txn(HERE);
     Drive drive{to.library, to.drive};
-    if (mmsLockUniverse(txn, LockMode::exclusive) || mmsFetchDrive(txn, drive)) return naLockConflict;
+    if (mmsLockUniverse(txn, LockMode::exclusive) != mmsOk || mmsFetchDrive(txn, drive) != mmsOk) return naLockConflict;
     drive.serial = serial;
     const int rc = drives.update(txn, drive, &Drive::serial);
     TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(), rc);
-    return rc || txn.end() ? naInternal : naOk;
+    return rc || txn.end() != tmOk ? naInternal : naOk;
 }
 
 static bool isElsewhere(int error) // the device is missing or cannot be opened
@@ -120,7 +120,7 @@ NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination
     const PathTo path{to.library, isToDrive ? to.drive : std::string()};
     if (isToDrive && path.drive.empty()) return naNoPath;
     if (device.empty()) {
-        if (isToDrive && !naMarkPathOnline(nullptr, path, {server}, false))
+        if (isToDrive && naMarkPathOnline(nullptr, path, {server}, false) == naOk)
             outMsgf(NA_PATH_TAKEN_OFFLINE, server, path.drive);
         return naOk;
     }

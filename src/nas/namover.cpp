@@ -21,7 +21,8 @@ Directory<DataMover> moverDirectory;
 
 NaRc naLockCatalogue(TmTxnDesc* txn)
 {
-    return tmLock(HERE, txn, LockType::paths, 0, {}, LockMode::sharedIntentExclusive) ? naLockConflict : naOk;
+    return tmLock(HERE, txn, LockType::paths, 0, {}, LockMode::sharedIntentExclusive) != lockGranted ? naLockConflict
+                                                                                                     : naOk;
 }
 
 NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
@@ -77,7 +78,7 @@ int naLoadMovers(TmTxnDesc* txn)
         lastId = std::max(lastId.load(), row.id);
     }
     for (DataMover& row : old) {
-        if (!rc && naPutPassword(row, row.clearPassword)) rc = tbNotAvailable;
+        if (!rc && naPutPassword(row, row.clearPassword) != naOk) rc = tbNotAvailable;
         if (!rc) rc = dataMovers.replace(txn, row);
     }
     return rc;

@@ -274,7 +274,7 @@ template <typename Work> static NaRc inTxn(TmTxnDesc* txn, Work work)
     TmTxn own(HERE);
     if (!own) return naNoMemory;
     if (const NaRc rc = work(own)) return rc;
-    return own.end() ? naInternal : naOk;
+    return own.end() != tmOk ? naInternal : naOk;
 }
 
 NaRc naMarkPathOnline(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline)

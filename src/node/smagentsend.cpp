@@ -65,7 +65,7 @@ std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const Bf
 {
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;
-    if (asDescribeShared(place.txn, place.stored, segments, volumes)) return {};
+    if (asDescribeShared(place.txn, place.stored, segments, volumes) != ssOk) return {};
     for (AgentVolume& volume : volumes)
         if (!findForAgent(sess, how, place.length, volume)) return {};
     PvrKeep::giveUp(); // the agent may need the drive

@@ -52,7 +52,7 @@ static std::optional<VerbBuilder> describe(NodeSession& node, const ImFoundDescr
     answer.set(vb::ArchDescQryResp::state, areAllMarked(description));
     answer.set(vb::ArchDescQryResp::codePage, description.fsCode.value_or(0));
     std::string fsName;
-    if (withFs && !imGetFsName(*node.txn, archive.node, archive.fs, fsName))
+    if (withFs && imGetFsName(*node.txn, archive.node, archive.fs, fsName) == imOk)
         answer.set(vb::ArchDescQryResp::fsName, fsName).set(vb::ArchDescQryResp::fsId, archive.fs);
     return answer;
 }

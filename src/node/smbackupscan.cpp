@@ -62,7 +62,7 @@ static int sendChange(NodeSession& node, const ImBackupScan& scan)
         if (const ImRc rc = imGetBackupGroups(*node.txn, backup, groups)) return nodeReasonOf(node, rc);
         if (groups.isDelta && !takesGroups) return nodeRefuseOldClient(node);
         BfOrder order;
-        if (imGetRtrvOrder(*node.txn, backup.id, order)) return fail(node);
+        if (imGetRtrvOrder(*node.txn, backup.id, order) != imOk) return fail(node);
         answer.set(objId, backup.id)
             .set(retrieveOrder0, order.volume)
             .set(retrieveOrder1, order.position)
@@ -76,7 +76,7 @@ static int sendChange(NodeSession& node, const ImBackupScan& scan)
     const std::optional<ImGroup> type = imGroupMapType(imGetGroupMap(backup));
     if (!type) return nodeSend(node, answer);
     BfOrder order;
-    if (groups.isDelta && imGetRtrvOrder(*node.txn, groups.base, order)) return fail(node);
+    if (groups.isDelta && imGetRtrvOrder(*node.txn, groups.base, order) != imOk) return fail(node);
     answer.set(groupType, smGroupTypeToWire(static_cast<std::uint8_t>(*type)))
         .set(baseObjId, backup.groupId.value_or(0))
         .set(baseOrder0, order.volume)

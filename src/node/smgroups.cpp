@@ -31,7 +31,7 @@ static int openNew(NodeSession& node, bool isReported)
 static bool isOwn(const NodeSession& node, std::uint64_t leader, std::uint32_t& fs)
 {
     BackupObject backup;
-    if (imGetBackupRow(*node.txn, leader, backup) || backup.node != node.sess.nodeId) return false;
+    if (imGetBackupRow(*node.txn, leader, backup) != imOk || backup.node != node.sess.nodeId) return false;
     fs = backup.fs;
     return backup.state == ImState::active && (node.sess.owner.empty() || backup.owner == node.sess.owner);
 }

@@ -28,9 +28,9 @@ PvrRc NodeMediaQuestion::ask(const Media& what)
     StoragePool pool;
     pool.name = what.pool;
     const bool isForMountPoint = what.state == MediaState::mountPointWait;
-    const DevClassPointer devClass = isForMountPoint               ? pvrFindDevClass(what.name)
-                                     : ssFindPool(*node.txn, pool) ? nullptr
-                                                                   : pvrFindDevClass(pool.classId);
+    const DevClassPointer devClass = isForMountPoint                       ? pvrFindDevClass(what.name)
+                                     : ssFindPool(*node.txn, pool) != ssOk ? nullptr
+                                                                           : pvrFindDevClass(pool.classId);
     if (!devClass || (devClass->type == DeviceType::file && !options.fileTapePrompt)) return pvrOk;
     answer = send(what, *devClass);
     return *answer;

@@ -157,7 +157,7 @@ static int noteDelta(const NodeSession& node)
 static int beginDeletions(const NodeSession& node)
 {
     for (const ImFsDeletion& deletion : node.deletions)
-        if (imBeginFsDeletion(deletion, nullptr, false)) return nodeNoMemory;
+        if (imBeginFsDeletion(deletion, nullptr, false) != procOk) return nodeNoMemory;
     return nodeOk;
 }
 

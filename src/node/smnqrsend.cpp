@@ -119,7 +119,7 @@ int RestoreTransfer::sendBackupVerb()
     const bool isEnhanced = node.sess.funcMap.has(canSubfiles);
     std::string fsName;
     std::vector<std::byte> wrapped;
-    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName)) return -1;
+    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName) != imOk) return -1;
     if (!key.empty() && smCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(key)), wrapped)) return -1;
 
     VerbBuilder verb(isEnhanced ? VB_BackInsNormEnhanced : VB_BackInsNorm);
@@ -164,7 +164,7 @@ int RestoreTransfer::sendMigratedVerb()
     const BackupObject& backup = object->backup;
     const SpaceManagedObject& file = *migrated;
     std::string fsName;
-    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName)) return -1;
+    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName) != imOk) return -1;
     isWithoutData = true;
     VerbBuilder verb(VB_MigrInsNorm);
     verb.set(V::node, node.sess.id)
@@ -275,8 +275,8 @@ int RestoreTransfer::send()
     key.clear();
     isWithoutData = false;
     state.state = NqrState::begun;
-    if (findMigrated()) return nodeInternal;
-    if (stored.clientKey && imGetObjectEncryptionKey(*node.txn, stored.id, key)) return nodeInternal;
+    if (findMigrated() != imOk) return nodeInternal;
+    if (stored.clientKey && imGetObjectEncryptionKey(*node.txn, stored.id, key) != imOk) return nodeInternal;
     int reason = key.empty() || node.sess.funcMap.has(takesKeys) ? nodeOk
                  : node.sess.funcMap.has(knowsKeys)              ? nodeOldKeys
                                                                  : nodeNoKeys;

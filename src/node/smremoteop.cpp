@@ -47,7 +47,7 @@ static int beginDescription(NodeSession& node, const Verb& verb)
     if (const int reason = nodeDemandOwner(node, name)) return reason;
     const std::optional<std::uint32_t> id = admGetNodeId(name);
     if (!id) return nodeOtherNode;
-    if (naObtainDmAttr(name, mover)) return nodeNoMover;
+    if (naObtainDmAttr(name, mover) != naOk) return nodeNoMover;
     node.filerWork = std::make_shared<NodeFilerWork>();
     NodeFilerWork& work = *node.filerWork;
     work.node = *id;

@@ -20,7 +20,7 @@ static int tellMissing(NodeSession& node, std::uint64_t id)
 {
     ImObjectNames names;
     TmTxn txn(HERE);
-    if (txn && !imResolveObject(txn, id, names))
+    if (txn && imResolveObject(txn, id, names) == imOk)
         outMsgf(SESS_RTRV_FAILED_OBJECT, static_cast<int>(node.sess.sessNum), node.sess.id, node.sess.platform,
                 names.filespace, names.object);
     else
@@ -132,7 +132,7 @@ static int check(NodeSession& node, const NodeObjectRequest& request, std::uint6
 static int findKey(NodeSession& node, const NodeObjectRequest& request, std::uint64_t id, std::vector<std::byte>& key)
 {
     std::string clear;
-    if (imGetObjectEncryptionKey(*node.txn, id, clear)) return nodeInternal;
+    if (imGetObjectEncryptionKey(*node.txn, id, clear) != imOk) return nodeInternal;
     if (clear.empty()) return nodeOk;
     if (request.isPartial || !node.sess.funcMap.has(knowsKeys)) return nodeBadRequest;
     const int rc = smCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(clear)), key);

@@ -208,7 +208,7 @@ static int doCSQrySchedules(NodeSession& node, const Verb& verb)
     int rc, count = 0;
     for (const PendingEntry& entry : pendingEntries.scan(*node.txn, rc, node.sess.nodeId)) {
         Schedule schedule{entry.domain, entry.schedule};
-        if (schedules.fetch(*node.txn, schedule)) continue;
+        if (schedules.fetch(*node.txn, schedule) != tbOk) continue;
         if (const int reason = send(node, entry, schedule)) return reason;
         count++;
     }

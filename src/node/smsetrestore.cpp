@@ -87,7 +87,7 @@ static int findByContents(NodeSession& node, SetRestore& restore)
     if (rc) return rc == tocNoSession ? int{nodeNoSet} : nodeReasonOfToc(node, rc);
     if (sets.size() != 1) return nodeInvalidVerb;
     ArchiveObject set;
-    if (imGetArchiveRow(*node.txn, sets.begin()->first, set)) return nodeNoSet;
+    if (imGetArchiveRow(*node.txn, sets.begin()->first, set) != imOk) return nodeNoSet;
     restore.node = node.sess.id;
     restore.name = set.high;
     restore.type = set.type;

@@ -211,7 +211,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     PendingEntry still = entry;
     bool hasRun = false;
     if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
-    if (pendingEntries.fetch(txn, still) || readSchedule(txn, entry, schedule)) return false;
+    if (pendingEntries.fetch(txn, still) != tbOk || readSchedule(txn, entry, schedule)) return false;
     const int rc = noteBegin(txn, entry, hasRun);
     noteResult(entry, rc);
     return rc == tbOk && txn.end() == tmOk && !hasRun;
@@ -457,7 +457,8 @@ static void csGeneratePendingTable()
     }
     for (Schedule& schedule : all) {
         TmTxn txn(HERE);
-        if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule)) continue;
+        if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule) != tbOk)
+            continue;
         const int rc = csPlanAnew(txn, schedule);
         if (rc || txn.end() != tmOk)
             outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);

@@ -177,7 +177,7 @@ static void csRecordEventResult(SESSDESC& sess)
     if (smIsSchedOpRunning(event)) return;
     TmTxn txn(HERE);
     if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
-    if (scheduleEvents.fetch(txn, event) || !event.isOpen()) return;
+    if (scheduleEvents.fetch(txn, event) != tbOk || !event.isOpen()) return;
     event.completed = localDate();
     event.status = EventStatus::severed;
     event.result = csMissed;

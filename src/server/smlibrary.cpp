@@ -234,7 +234,7 @@ static bool doCheckoutVolume(LibrarySession& session, const Verb& verb)
     request.forces = verb[option2] != 0;
     request.removes = verb[option3] != 0;
     request.waitsForPort = verb[option4] != 0;
-    if (!findShared(name) || mmsCheckSharedLibVolOwner(name, request.volume, session.peer()))
+    if (!findShared(name) || mmsCheckSharedLibVolOwner(name, request.volume, session.peer()) != mmsOk)
         return session.end(libraryNotFound);
     const MmsRc rc = mmsCheckOut(request);
     return session.end(rc == mmsFailed ? libraryLabelUnread : reasonOf(rc));

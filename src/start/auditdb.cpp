@@ -86,6 +86,6 @@ int runAuditDb(StartRequest& request)
 {
     std::string group;
     AuditControl control{.name = "AUDITDB"};
-    if (readOperands(request, group, control)) return 2;
+    if (readOperands(request, group, control) != RC_OK) return 2;
     return workInDatabase(request, [&] { return runAudits(group, control) ? 0 : 1; });
 }

@@ -47,11 +47,11 @@ int runDiagnose(StartRequest& request)
     AdmCmdDesc cmd;
     cmd.name = "DIAGNOSE";
     Diagnosis wanted;
-    if (readModeCommand(request, cmd) || admOperands(cmd, 1, {aNumber(wanted.action, 0, 3)},
-                                                     {{"DBPAGE", aNumber(wanted.dbPage, 0, most)},
-                                                      {"LOGPAGE", aNumber(wanted.logPage, 0, most)},
-                                                      {"LSN", aText(wanted.lsn, 40)},
-                                                      {"COUNT", aNumber(wanted.count, 1, 9999)}}))
+    if (readModeCommand(request, cmd) != RC_OK || admOperands(cmd, 1, {aNumber(wanted.action, 0, 3)},
+                                                              {{"DBPAGE", aNumber(wanted.dbPage, 0, most)},
+                                                               {"LOGPAGE", aNumber(wanted.logPage, 0, most)},
+                                                               {"LSN", aText(wanted.lsn, 40)},
+                                                               {"COUNT", aNumber(wanted.count, 1, 9999)}}) != RC_OK)
         return 2;
     return lookAtVolumes(request, [&] { return show(wanted); });
 }

@@ -42,12 +42,12 @@ static int run(const StartRequest& request, Wanted& wanted, bool isOutput, int (
 {
     AdmCmdDesc cmd;
     cmd.name = wanted.mode;
-    if (readModeCommand(request, cmd)) return 2;
+    if (readModeCommand(request, cmd) != RC_OK) return 2;
     std::vector<AdmKeyword> keywords{{"DEVCLASS", aName(wanted.deviceClass)},
                                      {"VOLUMENAMES", admVolumeList(wanted.volumes)},
                                      {"TABLE", aText(wanted.table, dbMaxObjectName)},
                                      {"SCRATCH", aYesNo(wanted.takesScratch)}};
-    if (admOperands(cmd, 0, {}, keywords) || admReadVolumeList(cmd, wanted.volumes)) return 2;
+    if (admOperands(cmd, 0, {}, keywords) != RC_OK || admReadVolumeList(cmd, wanted.volumes) != RC_OK) return 2;
     const bool needsVolumes = !isOutput || !wanted.takesScratch;
     if (wanted.volumes.empty() && (needsVolumes || wanted.isFile())) {
         outMsgf(ADM_PARAMETER_MISSING, cmd.name, needsVolumes ? "VOLUMENAMES" : "DEVCLASS");
@@ -248,8 +248,8 @@ public:
         : VolumeInput(wanted.deviceClass, wanted.volumes), isFile(wanted.isFile()), name(wanted.volumes[0])
     {
         std::vector<std::byte> header(dlPutVolumeHeader({}).size());
-        if (isFile && (psioOpenRead(file, psInInstance(name)) || psioRead(file, header))) return;
-        if (!isFile && stream.open()) return;
+        if (isFile && (psioOpenRead(file, psInInstance(name)) != psioOk || psioRead(file, header) != psioOk)) return;
+        if (!isFile && stream.open() != ssOk) return;
         isOpen = dlGetVolumeHeader(isFile ? header : stream.header(), id);
         if (!isOpen) outMsgf(SS_IMPORT_VOL_INVALID, name);
     }
@@ -339,7 +339,7 @@ static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
     const bool isNewLoad = dbDumpBegun() == 0;
     if (!dbBeginLoad(load, dbGetInstallId()) || startUnfinishedDatabase()) return false;
     if (isNewLoad) dump.logMode = icGetLogMode();
-    if (icSetLogMode(LogMode::normal)) return false; // in roll-forward mode only backups make room in the log
+    if (icSetLogMode(LogMode::normal) != icOk) return false; // in roll-forward mode only backups make room in the log
     const TbRc rc = tbDeleteAllRows(wanted.table);
     if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc, wanted.table);
     return !rc || rc == tbNoTable;
@@ -382,7 +382,7 @@ static bool loadAll(const Wanted& wanted, Dump& dump)
     const bool isAll = wanted.table.empty();
     if (!(isAll ? startToLoad(wanted, dump.id) : startToReplace(wanted, dump.id)) || !addAll(wanted, load))
         return false;
-    if (icSetLogMode(dump.id.logMode)) return false;
+    if (icSetLogMode(dump.id.logMode) != icOk) return false;
     dbEndLoad();
     (void)keepVolumes(readHistory()); // so that volumes which the dump does not know are not overwritten
     if (!wanted.isFile()) (void)keepVolumes(wanted.deviceClass, wanted.volumes);

@@ -145,7 +145,7 @@ static bool readVolumes(const std::string& deviceClass, const std::vector<std::s
         entry.volume = type->fullName(*devClass, name);
         std::vector<std::byte> header;
         IcBackupId id;
-        if (asReadSdHeader(devClass, entry.volume, entry.sequence, header)) return false;
+        if (asReadSdHeader(devClass, entry.volume, entry.sequence, header) != ssOk) return false;
         if (!icGetVolumeHeader(header, id)) {
             outMsgf(SS_IMPORT_VOL_INVALID, entry.volume);
             return false;
@@ -194,7 +194,7 @@ public:
     explicit FromVolumes(const Backup& backup) : VolumeInput(backup.deviceClass, backup.volumes) {}
     bool open(const Backup& backup)
     {
-        if (stream.open()) return false;
+        if (stream.open() != ssOk) return false;
         if (icGetVolumeHeader(stream.header(), id) && isSame(backup.id, id)) return true;
         outMsgf(SS_IMPORT_VOL_DIFF_EXPORT, backup.volumes[0]);
         return false;
@@ -318,7 +318,7 @@ static bool findVolume(const std::string& name, Range& range)
     const std::string path = psInInstance(name);
     bool isFound = false;
     std::vector<std::string> names;
-    for (int number = 1; !lvmDiskNamesFromNum(lvDb, number, names); number++, names.clear()) {
+    for (int number = 1; lvmDiskNamesFromNum(lvDb, number, names) == lvmOk; number++, names.clear()) {
         if (std::find(names.begin(), names.end(), path) == names.end()) continue;
         PageAddr first = 0;
         (void)lvmPageRangeForDisk(lvDb, number, first, range.last);
@@ -692,7 +692,7 @@ static AdmRc readOperands(const StartRequest& request, Wanted& wanted)
 int runRestoreDb(StartRequest& request)
 {
     Wanted wanted;
-    if (readOperands(request, wanted)) return 2;
+    if (readOperands(request, wanted) != RC_OK) return 2;
     return workInInstance(request, [&wanted] { return restore(wanted); });
 }
 
@@ -702,6 +702,6 @@ int runDisplay(StartRequest& request)
 {
     AdmCmdDesc cmd;
     cmd.name = "DISPLAY DBBACKUPVOLUMES";
-    if (readModeCommand(request, cmd, 3)) return 2;
-    return workInInstance(request, [&cmd] { return admDisplayBackupVolumes(cmd, findDevClass) ? 1 : 0; });
+    if (readModeCommand(request, cmd, 3) != RC_OK) return 2;
+    return workInInstance(request, [&cmd] { return admDisplayBackupVolumes(cmd, findDevClass) != RC_OK ? 1 : 0; });
 }

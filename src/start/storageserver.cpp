@@ -15,7 +15,7 @@ int runSetStorageServer(StartRequest& request)
         outMsgf(START_NOT_ON_SERVER, cmd.name);
         return 2;
     }
-    if (readModeCommand(request, cmd) || !takeInstance(request)) return 1;
+    if (readModeCommand(request, cmd) != RC_OK || !takeInstance(request)) return 1;
     const int rc = optReadFile(optFileName()) ? 1 : admSetStorageServerCmd(cmd);
     leaveInstance();
     return rc;

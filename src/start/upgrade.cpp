@@ -201,8 +201,8 @@ static int extractToVolumes(const AdmCmdDesc& cmd, const Extraction& extraction,
                          static_cast<int>(devClass->mountLimit));
     VolumeOutput output({devClass, extraction.volumes, extraction.scratch.value_or(true), ".EXT", false},
                         tbxiVolumeHeader());
-    TbxiRc rc = output.stream.open() ? TbxiRc::failed : tbExtract(parms, output);
-    if (rc != TbxiRc::failed && output.stream.close()) rc = TbxiRc::failed;
+    TbxiRc rc = output.stream.open() != ssOk ? TbxiRc::failed : tbExtract(parms, output);
+    if (rc != TbxiRc::failed && output.stream.close() != ssOk) rc = TbxiRc::failed;
     if (rc == TbxiRc::failed) return resultOf(rc);
     output.stream.keep();
     for (const std::string& volume : output.stream.volumes()) outMsgf(DB_UPGRD_EXTRACTDB_USED_VOL, cmd.name, 1, volume);

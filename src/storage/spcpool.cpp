@@ -345,7 +345,7 @@ static int spcStgTriggerAgent()
             Candidate one{pool.name, isDisk ? nullptr : pvrFindDevClass(pool.classId)};
             if (!spcStgCanGrow(pool))
                 postponeMeasurement(pool.name);
-            else if (!ssGetPoolStatus(txn, pool, one.space))
+            else if (ssGetPoolStatus(txn, pool, one.space) == ssOk)
                 found.push_back(std::move(one));
         }
         txn.abort();

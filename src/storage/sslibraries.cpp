@@ -12,7 +12,7 @@ std::string ssLocationOf(TmTxnDesc* txn, const std::string& volume)
 {
     PoolVolume row{volume};
     VolumeStatus status;
-    const bool isThere = !poolVolumes.fetch(txn, row) && !ssGetVolumeStatus(txn, row, status);
+    const bool isThere = poolVolumes.fetch(txn, row) == tbOk && ssGetVolumeStatus(txn, row, status) == ssOk;
     return isThere && status.sequential ? status.sequential->location : "";
 }
 

@@ -62,7 +62,7 @@ static bool keepsParts(std::uint32_t classId)
 bool ssIsCenteraPoolName(TmTxnDesc* txn, const std::string& name)
 {
     StoragePool pool{name};
-    return !name.empty() && !ssFindTarget(txn, pool) && keepsParts(pool.classId);
+    return !name.empty() && ssFindTarget(txn, pool) == ssOk && keepsParts(pool.classId);
 }
 
 static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
@@ -222,7 +222,7 @@ static SsRc countPool(TmTxnDesc* txn, DeviceClass& one, int change)
 std::string ssClassName(TmTxnDesc* txn, std::uint32_t id)
 {
     DeviceClass found;
-    return classById(txn, id, found) ? "(" + std::to_string(id) + ")" : found.name;
+    return classById(txn, id, found) != ssOk ? "(" + std::to_string(id) + ")" : found.name;
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -429,7 +429,7 @@ bool ssIsFilePool(const StoragePool& pool)
 std::string ssPoolName(TmTxnDesc* txn, std::int32_t id)
 {
     PoolName name{id};
-    return ssFetch(txn, poolNames, name, ssNoPool) ? "(" + std::to_string(id) + ")" : name.name;
+    return ssFetch(txn, poolNames, name, ssNoPool) != ssOk ? "(" + std::to_string(id) + ")" : name.name;
 }
 
 SsRc ssGetPoolStatus(TmTxnDesc* txn, const StoragePool& pool, SpaceStatus& status)

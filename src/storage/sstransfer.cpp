@@ -64,7 +64,7 @@ SsRc SsStore::open(TmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     poolName = pool.name;
     if (joined->lastOutput && joined->lastOutput->goesOn(poolId, ssStoredSize(size)))
         output = std::move(joined->lastOutput);
-    else if (ssFinishStores(txn))
+    else if (ssFinishStores(txn) != ssOk)
         return ssWriteFailed; // an earlier store failed, so other pools do not help
     else if (const SsRc rc = strategy->store(txn, poolId, ssStoredSize(size), framed(wish), output))
         return rc;

@@ -46,14 +46,15 @@ void ssKeepArchives(TmTxnDesc* txn, std::uint16_t days)
 
 SsRc ssLock(TmTxnDesc* txn, LockType lock, LockMode mode, std::string_view name)
 {
-    return tmLock(HERE, txn, lock, 0, name, mode) ? ssLockConflict : ssOk;
+    return tmLock(HERE, txn, lock, 0, name, mode) != lockGranted ? ssLockConflict : ssOk;
 }
 
 SsRc ssLockSegment(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset, bool waits)
 {
     const std::string key = std::to_string(start) + "." + std::to_string(offset);
-    if (tmLock(HERE, txn, LockType::segment, volume, {}, LockMode::shared, waits)) return ssLockConflict;
-    return tmLock(HERE, txn, LockType::segment, volume, key, LockMode::exclusive, waits) ? ssLockConflict : ssOk;
+    if (tmLock(HERE, txn, LockType::segment, volume, {}, LockMode::shared, waits) != lockGranted) return ssLockConflict;
+    return tmLock(HERE, txn, LockType::segment, volume, key, LockMode::exclusive, waits) != lockGranted ? ssLockConflict
+                                                                                                        : ssOk;
 }
 
 bool ssLockAllSegments(TmTxnDesc* txn, std::uint32_t volume)

@@ -58,7 +58,8 @@ SsRc ssCheckVolumeFree(TmTxnDesc* txn, const std::string& name, bool takes)
     const LvId used = lvmGetVolumeLV(name);
     if (used != lvNone) return used == lvDb ? ssVolIsDb : ssVolIsLog;
     if (txn) {
-        if (ssLock(txn, LockType::volumeName, takes ? LockMode::exclusive : LockMode::shared, name)) return ssVolInUse;
+        if (ssLock(txn, LockType::volumeName, takes ? LockMode::exclusive : LockMode::shared, name) != ssOk)
+            return ssVolInUse;
         PoolVolume taken{name};
         const SsRc rc = ssFetch(txn, poolVolumes, taken, ssNoVol);
         if (rc != ssNoVol) return rc ? ssVolInUse : ssVolExists;

@@ -280,5 +280,5 @@ HtRc HtVisitor::changePassword(std::string_view password)
     if (!txn) return htInternal;
     const AdmAnswer answer = admSetAdminPassword(txn, name, strUpper(password));
     if (answer == admBadPassword) return htRefused;
-    return answer || txn.end() ? htInternal : htOk;
+    return answer || txn.end() != tmOk ? htInternal : htOk;
 }

@@ -426,7 +426,7 @@ TEST_F(LostPages, NoBackupLeavesOneOut)
     const auto backUp = [&] {
         IcProgress progress;
         IcBackup backup(IcBackupType::full, progress);
-        return backup.begin() ? icFailed : backup.write(output);
+        return backup.begin() != icOk ? icFailed : backup.write(output);
     };
     const std::string messages = told([&] {
         EXPECT_EQ(backUp(), icPageLost);

@@ -63,7 +63,7 @@ TEST_F(DrivePaths, APathFollowsItsLibrary)
     run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
     const auto device = [] {
         PathPointer found;
-        return naObtainPathAttr({"ROBOT"}, {}, found) ? "" : found->device;
+        return naObtainPathAttr({"ROBOT"}, {}, found) != naOk ? "" : found->device;
     };
     EXPECT_EQ(naUpdateDevicePath(nullptr, {"ROBOT"}, {}, away), naOk);
     EXPECT_NE(joe->run("QUERY LIBCONFIG ROBOT TYPE=SLOT").rc, RC_OK);

@@ -461,7 +461,7 @@ TEST_F(InventoryAudit, HasNothingToSayAfterAnyMixOfChanges)
             TmSteps steps(HERE);
             std::uint32_t deleted;
             const std::uint64_t id = any(2) ? backup : archived;
-            if (!imDeleteWithDependents(steps, {.id = id, .ignoresRetention = true}, deleted)) (void)steps.end();
+            if (imDeleteWithDependents(steps, {.id = id, .ignoresRetention = true}, deleted) == imOk) (void)steps.end();
             break;
         }
         default:

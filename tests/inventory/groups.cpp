@@ -61,7 +61,7 @@ protected:
     {
         TmTxn txn(HERE);
         BackupObject row;
-        return imGetBackupRow(txn, id, row) ? std::nullopt : std::optional(row);
+        return imGetBackupRow(txn, id, row) != imOk ? std::nullopt : std::optional(row);
     }
     static std::uint32_t mapOf(std::uint64_t id)
     {

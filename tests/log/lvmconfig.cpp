@@ -444,8 +444,8 @@ static void changeForever(const std::string& first, const std::string& second)
         LvmNewCopy copy;
         const std::function<LvmRc()> changes[] = {
             [&] { return lvmAddVol(lvDb, to); },
-            [&] { return lvmResize(lvDb, 4) ? lvmFailed : lvmCommitExtend(lvDb); },
-            [&] { return lvmBeginReduce(lvDb, 3) ? lvmFailed : lvmCommitReduce(lvDb, 3); },
+            [&] { return lvmResize(lvDb, 4) != lvmOk ? lvmFailed : lvmCommitExtend(lvDb); },
+            [&] { return lvmBeginReduce(lvDb, 3) != lvmOk ? lvmFailed : lvmCommitReduce(lvDb, 3); },
             [&] { return lvmDelVol(from, process); },
             [&] { return lvmAddCopy(lvDb, from, to, false, copy); },
             [&] { return lvmVaryOff(from); },
@@ -478,7 +478,7 @@ TEST_F(LvmConfig, EveryPageSurvivesAPowerFailureAtAnyStep)
         if (child == 0) {
             filesKeepUnsynced(journal);
             pointEnd(point, pass);
-            if (lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal)) _exit(1);
+            if (lvmInit(LvmMode::normal, LvmMode::normal, LvmMode::normal) != lvmOk) _exit(1);
             changeForever(folder / "a", second);
         }
         int status = 0;

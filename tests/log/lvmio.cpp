@@ -82,7 +82,7 @@ struct LvmIo : testing::Test {
     static std::uint64_t read(std::uint32_t page) // the version; 0: no good copy
     {
         const PagePointer bytes = pkNewPage();
-        if (lvmReadPage(lvLog, page, bytes.get())) return 0;
+        if (lvmReadPage(lvLog, page, bytes.get()) != lvmOk) return 0;
         const std::uint64_t version = le64(bytes.get());
         for (std::size_t at = 8; at < lvmTrailerAt; at += 8)
             if (le64(&bytes[at]) != version + at * page) return ~std::uint64_t{0};

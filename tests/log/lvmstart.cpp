@@ -395,7 +395,7 @@ TEST_F(LvmStart, survivesAPowerFailureAtAnyStep)
         if (child == 0) {
             filesKeepUnsynced(journal);
             pointEnd(round % 2 ? "lvm.checkpoint.tablesWritten" : "lvm.checkpoint.recordsWritten", 1 + round / 2 % 10);
-            if (start()) _exit(1);
+            if (start() != lvmOk) _exit(1);
             for (;; ++*done) writeStep(*done + 1, mirror);
         }
         int status = 0;

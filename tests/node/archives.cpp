@@ -388,7 +388,7 @@ TEST_F(ArchiveRequests, KeepTheirVolumeAsLongAsThemselves)
     TmTxn txn(HERE);
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
         VolumeStatus status;
-        if (!ssGetVolumeStatus(txn, volume, status) && status.sequential)
+        if (ssGetVolumeStatus(txn, volume, status) == ssOk && status.sequential)
             days = daysBetween(status.sequential->beginReclaim, localDate());
     }
     EXPECT_EQ(days, 500);

@@ -521,7 +521,7 @@ TEST_F(NodeBackupSets, DescribeObjectsAsTheirClientsNeedThem)
     BfSetInput input(pvrFindDevClass("FILES"), volumes.names, set.retention.number());
     std::vector<std::byte> bytes;
     EXPECT_EQ(input.open(), ssOk);
-    while (!input.next(bytes)) {
+    while (input.next(bytes) == ssOk) {
         const Verb verb(bytes);
         if (verb.code() != VB_ObjectInsNorm) continue;
         types += std::to_string(verb[vb::ObjectInsNorm::objType]) + " ";
@@ -785,7 +785,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
     const auto contentsOfSet = [this] {
         TmTxn txn(HERE);
         std::uint64_t id = 0;
-        return imGetSetContents(txn, set.node, set.id, id) ? 0 : id;
+        return imGetSetContents(txn, set.node, set.id, id) != imOk ? 0 : id;
     };
     backUp({{"/a", randomBytes(10)}});
     keepContents();
@@ -846,7 +846,7 @@ TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
     BfSetInput input(pvrFindDevClass("FILES"), volumes.names, set.retention.number());
     std::vector<std::byte> bytes;
     EXPECT_EQ(input.open(), ssOk);
-    while (!input.next(bytes)) {
+    while (input.next(bytes) == ssOk) {
         const Verb verb(bytes);
         if (verb.code() == VB_ObjectInsNorm)
             all += std::to_string(verb[vb::ObjectInsNorm::objType]) + std::string(verb[vb::ObjectInsNorm::ll]) +

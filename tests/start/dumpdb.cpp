@@ -222,11 +222,11 @@ TEST_F(DumpDb, SavesWhatHadCommittedBeforeAKillAndNothingElse)
             change(3);
             TmTxn txn(HERE);
             TbHandle* kinds;
-            if (tbOpen(txn, "Test.Kinds", kinds)) return 1;
+            if (tbOpen(txn, "Test.Kinds", kinds) != tbOk) return 1;
             for (std::uint32_t number = 50; number < rowCount; number += 100) {
                 const std::string name = "row " + std::to_string(number);
                 const TbColValue gone[] = {number, name}, added[] = {number, "new", {}, {}, {}, {}, {}, {}};
-                if (tbDelete(*kinds, gone) || tbInsert(*kinds, added)) return 1;
+                if (tbDelete(*kinds, gone) != tbOk || tbInsert(*kinds, added) != tbOk) return 1;
             }
             bufFullFlush();
             change(2);

@@ -35,7 +35,7 @@ protected:
 bool isScratch(const char* tape = "VOL001L5")
 {
     LibVolume volume{"ROBOT", tape};
-    return !mmsFindLibVolume(volume) && volume.status == LibVolumeStatus::scratch;
+    return mmsFindLibVolume(volume) == mmsOk && volume.status == LibVolumeStatus::scratch;
 }
 } // namespace
 

@@ -327,7 +327,8 @@ AdmRc admDisplayBackupVolumes(AdmCmdDesc& cmd, bool (*findClass)(const std::stri
         volume.deviceClass = className;
         volume.name = type->fullName(*devClass, name);
         std::vector<std::byte> header;
-        if (asReadSdHeader(devClass, volume.name, volume.sequence, header) || !icGetVolumeHeader(header, volume.id))
+        if (asReadSdHeader(devClass, volume.name, volume.sequence, header) != ssOk ||
+            !icGetVolumeHeader(header, volume.id))
             outTextf(cmd.out, ADM_DISP_DBBACKUP_INACCESSIBLE, cmd.name, volume.name);
         else
             table.put(volume);

@@ -175,7 +175,7 @@ static AdmRc readStorageServer(AdmCmdDesc& cmd, StorageServer& to)
 int admSetStorageServerCmd(AdmCmdDesc& cmd)
 {
     StorageServer definition;
-    if (readStorageServer(cmd, definition)) return 1;
+    if (readStorageServer(cmd, definition) != RC_OK) return 1;
     const int rc = admWriteStorageAgentDef(definition);
     outMsgf(rc ? SETSTORSERV_ERROR : SETSTORSERV_DONE);
     return rc ? 1 : 0;

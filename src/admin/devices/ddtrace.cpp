@@ -27,7 +27,7 @@ static AdmRc findDevice(const AdmCmdDesc& cmd, const std::string& library, const
         return admRefuse(cmd, RC_ERROR, ATTRIB_BAD_VALUE, "library name");
     if (!drive.empty() && !mmsFindDriveDesc(library, drive, view))
         return admRefuse(cmd, RC_ERROR, ATTRIB_BAD_VALUE, "drive name");
-    if (!naGetPathDeviceName({library, drive}, device)) return RC_OK;
+    if (naGetPathDeviceName({library, drive}, device) == naOk) return RC_OK;
     return admTell(cmd, RC_ERROR, ADM_NO_PATH_EXIST, admGetServerName(), drive.empty() ? library : drive);
 }
 

@@ -8,7 +8,7 @@
 static bool open(const AdmCmdDesc& cmd, const std::string& name, NdmpSession& session)
 {
     MoverPointer mover;
-    if (naObtainDmAttr(name, mover)) {
+    if (naObtainDmAttr(name, mover) != naOk) {
         outPrintf(cmd.out, "%s : Data Mover %s Not Defined~", cmd.name.c_str(), name.c_str());
         return false;
     }

@@ -526,7 +526,7 @@ static AdmRc cleanDrive(AdmCmdDesc& cmd)
     };
     ProcessNumber process = 0;
     const auto run = [raw = work.get(), clean, drive] {
-        return !clean(raw->request.library, drive) || raw->isCancelled();
+        return clean(raw->request.library, drive) == mmsOk || raw->isCancelled();
     };
     const AdmRc rc = begin(cmd, work, run, process);
     if (!rc) outTextf(cmd.out, MMS_CLEANING_STARTED, cmd.name, drive, library, static_cast<int>(process));

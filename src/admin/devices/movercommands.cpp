@@ -75,7 +75,7 @@ static bool testConnection(const AdmCmdDesc& cmd, const DataMover& mover, bool& 
     FilerInfo info;
     const NdmpRc rc = session.open(mover);
     ndmpTellOpen(cmd.out, mover, rc);
-    fits = !rc && !session.getNasInfo(info) && isFormatOf(info.vendor, mover.format);
+    fits = !rc && session.getNasInfo(info) == ndmpOk && isFormatOf(info.vendor, mover.format);
     return !rc;
 }
 
@@ -131,7 +131,7 @@ static AdmRc updateMover(AdmCmdDesc& cmd)
     };
     // The connection is tried before the data mover is locked.
     bool answers = false, fits = false;
-    if (MoverPointer before; !naObtainDmAttr(mover.name, before)) {
+    if (MoverPointer before; naObtainDmAttr(mover.name, before) == naOk) {
         mover = *before;
         if (const AdmRc rc = readAll()) return rc;
         answers = testConnection(cmd, mover, fits);

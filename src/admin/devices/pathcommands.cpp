@@ -198,7 +198,7 @@ static AdmRc askDevices(const AdmCmdDesc& cmd, PathOperands& given)
     if (given.isOfServer() || given.device.empty() || given.isOnline == false) return RC_OK;
     if (const AdmRc rc = findDestination(cmd, given)) return rc;
     MoverPointer mover;
-    if (naObtainDmAttr(given.source, mover)) return isMissing(cmd, given.source);
+    if (naObtainDmAttr(given.source, mover) != naOk) return isMissing(cmd, given.source);
     NdmpSession session;
     NdmpRc rc = session.open(*mover);
     if (rc) {
@@ -266,7 +266,7 @@ static void apply(const PathOperands& given, NaPath& path)
 // Locks all libraries. Call it before paths are locked.
 static AdmRc lockLibraries(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
-    return mmsLockUniverse(txn, LockMode::exclusive) ? admReply(cmd, admLockConflict) : RC_OK;
+    return mmsLockUniverse(txn, LockMode::exclusive) != mmsOk ? admReply(cmd, admLockConflict) : RC_OK;
 }
 
 static AdmRc tell(AdmChange& change, Message<Text, Text> message, const PathOperands& given)
@@ -363,7 +363,7 @@ static void identifyInMemory(const PathOperands& given)
     const MmsDevice device = mmsAskDrive(given.library, given.device);
     Drive drive = *view.drive;
     mmsForgetIdentity(drive, device);
-    if (device.answers && !identify(drive, device)) mmsPutDrive(drive);
+    if (device.answers && identify(drive, device) == mmsOk) mmsPutDrive(drive);
 }
 
 // Defines a path in memory only.

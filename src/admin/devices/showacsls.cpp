@@ -50,7 +50,7 @@ static AdmRc showAcsVolume(AdmCmdDesc& cmd)
         outPrintf(cmd.out, "Unable to find Library %s.~", library);
     else if (found->type != LibraryType::acsls)
         outPrintf(cmd.out, "Library %s is not of type ACSLS.~", library);
-    else if (mmsFindLibVolume(volume))
+    else if (mmsFindLibVolume(volume) != mmsOk)
         outPrintf(cmd.out, "Volume %s does not exist in library %s.~", name, library);
     else {
         showInventory(cmd.out, volume);

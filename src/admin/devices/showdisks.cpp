@@ -21,7 +21,7 @@ static AdmRc fixFormats(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
     const DevClassPointer devClass = pvrFindDevClass(name);
     std::vector<AsVolumeContent> contents;
-    if (!devClass || !isOpticalType(devClass->type) || asListContents(devClass->id, contents)) {
+    if (!devClass || !isOpticalType(devClass->type) || asListContents(devClass->id, contents) != ssOk) {
         outPrintf(cmd.out, "Unable to obtain attributes for device class %s.~", name.c_str());
         return RC_ERROR;
     }

@@ -103,7 +103,7 @@ static AdmRc showInventory(AdmCmdDesc& cmd)
     bool isEmpty = true;
     for (const LibraryPointer& library : mmsAllLibraries()) {
         std::vector<LibVolume> all;
-        if ((name.empty() || library->name == name) && !mmsListLibVolumes(library->name, all))
+        if ((name.empty() || library->name == name) && mmsListLibVolumes(library->name, all) == mmsOk)
             for (const LibVolume& row : all) showVolume(cmd.out, row);
         isEmpty &= all.empty();
     }
@@ -122,7 +122,7 @@ static AdmRc showSlots(AdmCmdDesc& cmd)
     outPrintf(cmd.out, "PVR slot information for library %s.~", name.c_str());
     if (!library) outPrintf(cmd.out, "Invalid library name %s ~", name.c_str());
     if (library && !list) outPrintf(cmd.out, "Library not SCSI.~");
-    if (list && list(name, all)) outPrintf(cmd.out, "Library %s does not answer.~", name.c_str());
+    if (list && list(name, all) != mmsOk) outPrintf(cmd.out, "Library %s does not answer.~", name.c_str());
     for (const MmsElement& one : all)
         outPrintf(cmd.out, "%s, status %s, element number %u, barcode %s, barcode value <%s>, mediaT=%d~",
                   kinds[static_cast<std::size_t>(one.kind)], one.use, unsigned{one.address},

@@ -110,7 +110,7 @@ AdmRc xiRestartOperation(AdmCmdDesc& cmd, TmTxn& txn, const ExportSession& sessi
         row.process = number;
         row.restarts++;
         row.lastStart = parms->started;
-        return isNoted = !exportSessions.replace(txn, row) && txn.end() == tmOk;
+        return isNoted = exportSessions.replace(txn, row) == tbOk && txn.end() == tmOk;
     };
     if (xiBeginExport(parms, process, prepare) != procOk || !isNoted)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);

@@ -76,7 +76,7 @@ static ImRc describe(TmTxnDesc* txn, const BackupObject& row, Image& image)
     image.className = pmGetMcName(txn, row.managementClass);
     std::int32_t pool = 0;
     bool isDamaged = false;
-    if (!bfGetPrimaryPool(txn, row.id, pool, isDamaged)) image.pool = ssPoolName(txn, pool);
+    if (bfGetPrimaryPool(txn, row.id, pool, isDamaged) == bfOk) image.pool = ssPoolName(txn, pool);
     return imOk;
 }
 

@@ -24,7 +24,7 @@ static AdmRc findNode(const AdmCmdDesc& cmd, const std::string& name, std::uint3
 static AdmRc begin(AdmCmdDesc& cmd, std::uint32_t node, ImSorting sorting, bool waits)
 {
     ProcessNumber process = 0;
-    const auto work = [node, sorting](ProcStatus& status) { return !imSortArchives(node, sorting, status); };
+    const auto work = [node, sorting](ProcStatus& status) { return imSortArchives(node, sorting, status) == imOk; };
     const ProcRc rc =
         procBeginProcess(cmd.name, std::make_shared<ProcStatus>(), work, &process, waits ? cmd.out : nullptr);
     return admReplyProcess(cmd, rc, process);

@@ -366,7 +366,7 @@ static AdmRc showEntry(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObject
                        ExpiringObject entry)
 {
     outPrintf(cmd.out, "EXPIRING OBJECTS ENTRY:~");
-    if (!has && findEntry(txn, object, has, entry)) return admReply(cmd, admInternal);
+    if (!has && findEntry(txn, object, has, entry) != RC_OK) return admReply(cmd, admInternal);
     if (has)
         outPrintf(cmd.out, "  Copy Type: %s, MC: %u, CG: %u~  BaseDate: %s, Has Active: %s~", copyName(entry.copy),
                   entry.managementClass, entry.copyGroup, shownDate(entry.since).c_str(),
@@ -407,7 +407,7 @@ static void showIfImage(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObjec
     const auto node = nodeDirectory.find(object.node);
     BackupObject image;
     if (node && node->type == NodeType::nas && object.copy == ImCopy::backup &&
-        !imGetBackupRow(txn, object.id, image) &&
+        imGetBackupRow(txn, object.id, image) == imOk &&
         (image.type == ImObject::imageBase || image.type == ImObject::imageDelta))
         showImage(cmd, image);
 }
@@ -426,7 +426,7 @@ static AdmRc showObject(AdmCmdDesc& cmd)
     StoredObject object;
     if (const AdmRc rc = readObject(cmd, txn, object)) return rc;
     std::string fs;
-    if (imGetFsName(txn, object.node, object.fs, fs)) fs = "(fsId=" + std::to_string(object.fs) + ")";
+    if (imGetFsName(txn, object.node, object.fs, fs) != imOk) fs = "(fsId=" + std::to_string(object.fs) + ")";
     fs = outDisplayName(fs);
     outPrintf(cmd.out, "OBJECT: %s (%s):~  Node: %s Filespace: %s.~", imFormatId(object.id).c_str(),
               copyName(object.copy), admNodeNameForId(object.node).c_str(), fs.c_str());

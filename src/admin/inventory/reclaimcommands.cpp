@@ -123,7 +123,7 @@ static AdmRc removeSuspect(AdmCmdDesc& cmd)
     if (gone && gone != imNotFound) return admReplyIm(cmd, gone, {{imRetained, ADM_OBJECT_RETAINED, RC_ERROR}}, shown);
     if (!steps.txn()) return admReply(cmd, admNoMemory);
     if ((rc = damagedReclamations.remove(steps.txn(), *found))) return admReply(cmd, admAnswerOfTable(rc));
-    if (steps.end()) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
+    if (steps.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outPrintf(cmd.out, "Object %s deleted.~", shown.c_str());
     return RC_OK;
 }
@@ -176,7 +176,7 @@ static AdmRc cleanUp(AdmCmdDesc& cmd)
     ReclaimAuditState state;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORCE", aYesNo(isForced)}})) return rc;
     const TmTxn txn(HERE);
-    if (!txn || bfReadReclaimAudit(txn, state)) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
+    if (!txn || bfReadReclaimAudit(txn, state) != bfOk) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
     if (!state.finished && !isForced)
         return tell(cmd, RC_ERROR, "This command cannot be executed until the audit reclaim has been run.");
     if (!state.finished) tell(cmd, RC_OK, "Forcing cleanup reclaim, audit reclaim has NOT been run.");

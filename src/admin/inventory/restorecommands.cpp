@@ -35,8 +35,8 @@ bool admReadRestores(std::vector<AdmRestore>& restores)
     const auto cannotBeShown = [&txn](AdmRestore& restore) {
         RestoreSession& row = restore.row;
         restore.nodeName = admNodeNameForId(row.node);
-        if (restore.nodeName.empty() || imGetFsName(txn, row.node, row.fs, restore.fsName)) return true;
-        if (imFetchRestoreTexts(txn, row)) return true;
+        if (restore.nodeName.empty() || imGetFsName(txn, row.node, row.fs, restore.fsName) != imOk) return true;
+        if (imFetchRestoreTexts(txn, row) != imOk) return true;
         restore.fsName = outDisplayName(restore.fsName);
         restore.fileSpec = shownPattern(row.high) + shownPattern(row.low);
         return false;
@@ -64,7 +64,7 @@ static bool isInFs(const AdmRestore& restore, const AdmFsNames& names)
     bool is = false;
     TmTxn txn(HERE);
     const auto compare = [&](const Filespace& fs) { return !(is = fs.id == restore.row.fs); };
-    return txn && !admForEachFs(txn, restore.row.node, names, compare) && is;
+    return txn && admForEachFs(txn, restore.row.node, names, compare) == imOk && is;
 }
 
 static AdmRc queryRestore(AdmCmdDesc& cmd)

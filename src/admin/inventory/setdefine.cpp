@@ -88,7 +88,7 @@ static SsRc readSet(const ProcStatus& status, SetDefinition& definition)
         if (status.isCancelled()) return ssCancelled;
         const Verb verb(bytes);
         if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb))) {
-            if (imAssignObjId(part->id)) return ssInternal;
+            if (imAssignObjId(part->id) != imOk) return ssInternal;
             definition.contents.push_back(std::make_shared<TocEntries>());
         }
         if (part && hasContents(definition, *part)) definition.contents.back()->take(verb, place);
@@ -131,7 +131,7 @@ static bool storeContents(const SetDefinition& definition, const ImSetOfNode& pa
         return !isNeeded;
     }
     BfSession storage(BfWork::backupSet);
-    if (tocStore(storage, of, entries, nullptr)) return false;
+    if (tocStore(storage, of, entries, nullptr) != tocOk) return false;
     outMsgf(ADM_BKSET_TOC_GENERATED, definition.command, nodeName, definition.set.name);
     return true;
 }
@@ -171,7 +171,8 @@ static AdmRc checkVolumes(const AdmCmdDesc& cmd, AsSdVolumes& volumes)
     const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
     for (std::string& name : volumes.names) {
         name = type->fullName(*volumes.devClass, name);
-        if (ssCheckVolumeFree(txn, name, false)) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_ALREADY_DEFINED, name);
+        if (ssCheckVolumeFree(txn, name, false) != ssOk)
+            return admRefuse(cmd, RC_INUSE, ADM_VOLUME_ALREADY_DEFINED, name);
     }
     return RC_OK;
 }

@@ -171,7 +171,7 @@ static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& oper
     if (rc) return admReplyIm(cmd, rc);
     AdmToc toc = operands.toc;
     if (admFindTocDestination(cmd, node, request.name, static_cast<std::uint8_t>(data), toc, operands.tocClass,
-                              one.contents))
+                              one.contents) != RC_OK)
         return RC_OK; // continues with the other nodes
     one.needsContents = toc == AdmToc::yes;
     request.nodes.push_back(std::move(one));

@@ -69,8 +69,8 @@ bool ZpxConversion::setLocks(bool locks) const
         if (locks ? node.isLocked : missing == tbNotFound) continue;
         node.isLocked = locks;
         if (admUpdateNode(txn, node, &Node::isLocked)) return false;
-        if (locks && missing && fsConversions.insert(txn, mark)) return false;
-        if (!locks && fsConversions.remove(txn, mark)) return false;
+        if (locks && missing && fsConversions.insert(txn, mark) != tbOk) return false;
+        if (!locks && fsConversions.remove(txn, mark) != tbOk) return false;
     }
     return txn.end() == tmOk;
 }

@@ -107,8 +107,8 @@ static std::vector<std::string> allPools()
     TmTxn txn(HERE);
     TbHandle* pools;
     TbRow row;
-    if (!txn || tbOpen(txn, "SS.Pools", pools) || tbSearchBounds(*pools, {})) return names;
-    while (!tbFetchNext(*pools, row)) names.emplace_back(row[0].text());
+    if (!txn || tbOpen(txn, "SS.Pools", pools) != tbOk || tbSearchBounds(*pools, {}) != tbOk) return names;
+    while (tbFetchNext(*pools, row) == tbOk) names.emplace_back(row[0].text());
     return names;
 }
 

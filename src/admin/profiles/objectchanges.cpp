@@ -234,7 +234,7 @@ AdmRc admNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
     if (all.empty()) return RC_OK;
     int rc = ccReadRole(txn, role);
     if (!rc && !role.isManager) return RC_OK;
-    if (!rc && ccLockUniverse(txn, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+    if (!rc && ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
     for (Change& change : all) {
         std::vector<std::string> names;
         StoredCommand any; // a script ends with its last line
@@ -250,7 +250,7 @@ AdmAnswer admNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew)
 {
     CcRole role;
     if (const int rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
-    if (ccLockUniverse(txn, LockMode::exclusive)) return admLockConflict;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return admLockConflict;
     return admAnswerOfTable(ccChangeObject(txn, administrator, admin, isNew ? defined : updated));
 }
 

@@ -62,7 +62,7 @@ static int sendAdmin(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     using namespace vb::AdminDef;
     Administrator admin{name};
     AdmSecret secret;
-    if (administrators.fetch(txn, admin) ||
+    if (administrators.fetch(txn, admin) != tbOk ||
         (!admin.password.empty() && admDecryptPassword({admin.password, admin.cipher}, admin.id, secret.text)))
         return -1;
     bool isSystem = false, isAnalyst = false, isOperator = false, hasAllPolicy = false, hasAllStorage = false;
@@ -291,7 +291,7 @@ static int listServerSchedules(TmTxnDesc* txn, std::vector<std::string>& names)
 static int sendServerSchedule(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     Schedule row{csServerDomain, name};
-    return schedules.fetch(txn, row) ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
+    return schedules.fetch(txn, row) != tbOk ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
 }
 
 // Stores a schedule. An unchanged schedule keeps its date of change, so that its past events are still shown.
@@ -431,7 +431,7 @@ static int sendOptionSet(TmTxnDesc* txn, SESSDESC& sess, const std::string& name
 {
     OptionSet set{name};
     std::vector<ClientOption> options;
-    if (optionSets.fetch(txn, set) || rowsOf(txn, clientOptions, name, options)) return -1;
+    if (optionSets.fetch(txn, set) != tbOk || rowsOf(txn, clientOptions, name, options)) return -1;
     VerbBuilder head(VB_ClientOptSetDef);
     head.set(vb::ClientOptSetDef::optionSet, name).set(vb::ClientOptSetDef::description, set.description);
     if (smSendVerb(sess, head)) return -1;
@@ -490,7 +490,7 @@ static int sendServer(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     using namespace vb::ServerDef;
     ServerConnect row{name};
     AdmSecret secret;
-    if (serverConnects.fetch(txn, row) ||
+    if (serverConnects.fetch(txn, row) != tbOk ||
         (!row.password.empty() && admDecryptPassword({row.password, row.cipher}, admNameSum(name), secret.text)))
         return -1;
     VerbBuilder verb(VB_ServerDef);
@@ -540,7 +540,7 @@ static int sendGroup(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     ServerGroup group{name};
     std::vector<ServerGroupMember> members;
-    if (serverGroups.fetch(txn, group) || rowsOf(txn, serverGroupMembers, name, members)) return -1;
+    if (serverGroups.fetch(txn, group) != tbOk || rowsOf(txn, serverGroupMembers, name, members)) return -1;
     VerbBuilder head(VB_SrvGroupDef);
     if (smSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
         return -1;

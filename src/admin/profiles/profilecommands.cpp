@@ -33,7 +33,7 @@ AdmRc ccChange(const AdmCmdDesc& cmd, bool asManager, const std::function<AdmRc(
 {
     return admChange(cmd, [&](AdmChange& change) {
         CcRole role;
-        if (ccLockUniverse(change, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+        if (ccLockUniverse(change, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
         if (const int rc = ccReadRole(change, role)) return admReply(cmd, admAnswerOfTable(rc));
         if (asManager && !role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_CONFIGMGR);
         if (!asManager && role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);

@@ -56,7 +56,7 @@ static AdmRc setManager(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         CcRole role;
         const char* const word = isOn ? "ON" : "OFF";
-        if (ccLockUniverse(change, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+        if (ccLockUniverse(change, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
         if (const int rc = ccReadRole(change, role)) return admReply(cmd, admAnswerOfTable(rc));
         if (role.isManager == isOn) return admRefuse(cmd, RC_EXISTS, CC_SET_CONFIGMAN_ALREADY, word);
         if (!role.manager.empty()) return admRefuse(cmd, RC_INVALIDUSE, CC_SET_CONFIGMAN_SUBSCRIPTION_EXISTS);
@@ -78,7 +78,7 @@ static AdmRc setRefresh(AdmCmdDesc& cmd)
     if (typed.size() > 5 || !admTakeNumber(typed, 0, most, minutes))
         return admRefuse(cmd, RC_SYNTAX, CC_INV_REFRESH, 0, most);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
-        if (ccLockUniverse(change, LockMode::exclusive)) return admReply(cmd, admLockConflict);
+        if (ccLockUniverse(change, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
         change.tell(CC_SET_CONFIGREF, cmd.name, typed);
         return admReply(cmd, admAnswerOfTable(ccWriteSettings(change, [minutes](CcSettings& row) {
                             row.refreshMinutes = static_cast<std::uint32_t>(minutes);
@@ -156,7 +156,7 @@ static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& 
 {
     TmTxn txn(HERE);
     CcRole role;
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive)) return tbInUse;
+    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return tbInUse;
     int rc = ccReadRole(txn, role);
     Subscription mine{role.manager, ccLocalServer, profile};
     if (!rc) rc = subscriptions.fetch(txn, mine);

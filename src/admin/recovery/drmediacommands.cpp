@@ -178,7 +178,7 @@ bool MediaMove::commit(M media, State next, const std::string& newPlace, const s
     TmTxn txn(HERE);
     const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
-    if (!request.text.empty() && file.write(cmd, lines, media.name)) return false;
+    if (!request.text.empty() && file.write(cmd, lines, media.name) != RC_OK) return false;
     return report(media, txn.end() == tmOk ? rc : ssInternal, next);
 }
 
@@ -193,7 +193,7 @@ MmsRc MediaMove::takeOut(M media, const std::string& newPlace)
 
 bool MediaMove::move(M listed)
 {
-    if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends))
+    if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends) != RC_OK)
         return false;
     DrmMedia media;
     {
@@ -210,7 +210,8 @@ bool MediaMove::move(M listed)
     }
     const std::string newPlace = place.value_or(drmMediaPlace(settings, next));
     std::string lines; // made before the volume leaves the library, because the command may be too long
-    if (!request.text.empty() && admAddCommand(cmd, request.text, describe(media, newPlace), lines)) return false;
+    if (!request.text.empty() && admAddCommand(cmd, request.text, describe(media, newPlace), lines) != RC_OK)
+        return false;
     if (media.state == State::mountable && !media.library.empty())
         if (const MmsRc rc = takeOut(media, newPlace)) {
             hasFailed |= rc != mmsCancelled;

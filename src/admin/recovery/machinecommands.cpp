@@ -12,7 +12,7 @@ AdmRc drmReply(const AdmCmdDesc& cmd, int tbRc) { return admReply(cmd, admAnswer
 
 AdmRc drmLock(const AdmCmdDesc& cmd, TmTxnDesc* txn, LockMode mode)
 {
-    return drmLockUniverse(txn, mode) ? admReply(cmd, admLockConflict) : RC_OK;
+    return drmLockUniverse(txn, mode) != lockGranted ? admReply(cmd, admLockConflict) : RC_OK;
 }
 
 AdmRc drmCheckLimits(const AdmCmdDesc& cmd, std::initializer_list<DrmLimit> limits)

@@ -196,7 +196,7 @@ static int listHere(TmTxnDesc* txn, Plans& plans)
         return true;
     });
     for (const std::string& node : servers)
-        if (drmListPlansHere(txn, node, plans)) return tbNotAvailable;
+        if (drmListPlansHere(txn, node, plans) != imOk) return tbNotAvailable;
     return tbOk;
 }
 

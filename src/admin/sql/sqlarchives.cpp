@@ -34,7 +34,7 @@ static SqlOrdinal stateOf(const File& file)
 static StoredNames namesOf(const Archive& archive, SqlMore& more)
 {
     StoredNames names{archive.high, archive.low};
-    if (imFetchLongName(more.txn, archive.node, archive.fs, names.high, names.low)) more.hasFailed = true;
+    if (imFetchLongName(more.txn, archive.node, archive.fs, names.high, names.low) != imOk) more.hasFailed = true;
     return names;
 }
 

@@ -147,7 +147,7 @@ private:
         for (const Limits& its : limits)
             if (!range.fs->isUnicode || its.column != storedColumn(lowName))
                 others.push_back({its.column, its.low.get(), its.high.get()});
-        return rows->open(txn, {low, high}, others) ? int{sqlTableFailed} : int{sqlOk};
+        return rows->open(txn, {low, high}, others) != imOk ? int{sqlTableFailed} : int{sqlOk};
     }
 
     static int storedColumn(int shown)

@@ -174,7 +174,7 @@ static MapRc admCreateSqlTableMap(const std::string& name, const std::string& sq
     TbHandle* scan;
     TbRow row;
     if (!txn) return mapFailed;
-    if (tbOpen(txn, name, scan)) return mapNoTable;
+    if (tbOpen(txn, name, scan) != tbOk) return mapNoTable;
     int rc = tbSearchBounds(*scan, {});
     if (rc == tbOk) rc = tbFetchNext(*scan, row);
     if (rc == tbNotFound) return mapNoRows;

@@ -17,7 +17,7 @@ static const char* kindOf(const DamagedReclamation& suspect, SqlMore& more)
     BackupObject backup;
     switch (suspect.copy) {
     case ImCopy::backup:
-        if (imGetBackupRow(more.txn, suspect.id, backup)) return "*ERROR*";
+        if (imGetBackupRow(more.txn, suspect.id, backup) != imOk) return "*ERROR*";
         return backup.state == ImState::active ? "Backup(Active)" : "Backup(Inactive)";
     case ImCopy::archive:
         return "Archive";

@@ -206,7 +206,7 @@ static std::string directoryList(const DeviceClass& row, SqlMore& more)
 {
     static constexpr std::size_t room = 1025;
     ClassDefinition one{row};
-    if (ssReadClassDirectories(more.txn, one)) more.hasFailed = true;
+    if (ssReadClassDirectories(more.txn, one) != ssOk) more.hasFailed = true;
     return sqlNameList(one.directories, room);
 }
 

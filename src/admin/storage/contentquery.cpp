@@ -89,7 +89,7 @@ AdmAnswer FileReader::next(StoredFile& file, bool& isEnd)
         file.itsNames.reset();
         file.bitfile = bitfile;
         file.isCopied = isCopied;
-        if (looksAtEach && bfIsFileCopied(txn, ids[place], file.isCopied)) return admInternal;
+        if (looksAtEach && bfIsFileCopied(txn, ids[place], file.isCopied) != bfOk) return admInternal;
         file.number = isAggregate ? place + 1 : 0;
         file.count = isAggregate ? ids.size() : 0;
         return rc ? admInternal : admOk;
@@ -103,7 +103,7 @@ static constexpr std::size_t longestHexName = 1554;
 static std::string hexNameOf(TmTxnDesc* txn, const StoredObject& object)
 {
     std::string high = object.copy == ImCopy::spaceManaged ? "" : object.high, low = object.low;
-    if (imIsLongNameReference(high) && imFetchLongName(txn, object.node, object.fs, high, low)) return {};
+    if (imIsLongNameReference(high) && imFetchLongName(txn, object.node, object.fs, high, low) != imOk) return {};
     if (!hasUnicodeTag(high) && !hasUnicodeTag(low)) return {};
     return strToHex(std::string(withoutUnicodeTag(high)).append(withoutUnicodeTag(low))).substr(0, longestHexName);
 }
@@ -114,7 +114,7 @@ const FileNames& StoredFile::names() const
     Filespace fs;
     itsNames.emplace();
     (void)imResolveObject(txn, object, itsNames->shown); // an unreadable name is shown as "?"
-    if (!imGetFsDefinition(txn, object.node, object.fs, fs)) itsNames->fsHex = admFsHexName(fs);
+    if (imGetFsDefinition(txn, object.node, object.fs, fs) == imOk) itsNames->fsHex = admFsHexName(fs);
     itsNames->hex = hexNameOf(txn, object);
     return *itsNames;
 }

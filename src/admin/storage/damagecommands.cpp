@@ -90,7 +90,8 @@ static void tellVolumes(TmTxnDesc* txn, const Aggregate& aggregate)
 {
     std::vector<std::uint64_t> objects;
     BfVolumes volumes;
-    if (bfResolveSuperBitfile(txn, aggregate.id, objects) || bfQueryObjectVolumes(txn, objects.front(), volumes))
+    if (bfResolveSuperBitfile(txn, aggregate.id, objects) != bfOk ||
+        bfQueryObjectVolumes(txn, objects.front(), volumes) != bfOk)
         return;
     for (const std::uint32_t id : volumes) {
         VolumeName volume{id};

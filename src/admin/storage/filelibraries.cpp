@@ -186,7 +186,7 @@ AdmRc pvrDoAdditionalDefines(const AdmCmdDesc& cmd, AdmChange& change, const std
 {
     ClassDefinition one;
     one.name = devClass;
-    if (ssFindClass(change, one)) return admReply(cmd, admInternal);
+    if (ssFindClass(change, one) != ssOk) return admReply(cmd, admInternal);
     if (!isSharedFile(one) || isOfOtherServer(one)) return RC_OK;
     if (const AdmRc rc = LibraryFitter(cmd, change, one).run()) return rc;
     tellPaths(change, ssToDevClass(one));

@@ -118,7 +118,8 @@ static bool look(TmTxnDesc* txn, MmsBatches& batches, Medium& medium)
     if (!library || !medium.status.sequential || library->type == LibraryType::manual ||
         library->type == LibraryType::file)
         return false;
-    if (ssGetMedia(txn, medium.id, journey) || !drmLibraryWith(txn, *devClass, medium.name, batches, medium.library))
+    if (ssGetMedia(txn, medium.id, journey) != ssOk ||
+        !drmLibraryWith(txn, *devClass, medium.name, batches, medium.library))
         return false;
     const auto isOnJourney = static_cast<DrmMediaState>(journey.state) >= DrmMediaState::notMountable &&
                              static_cast<DrmMediaState>(journey.state) <= DrmMediaState::courierRetrieve;
@@ -199,7 +200,7 @@ std::string MediaMove::placeFor(M medium) const
     if (place) return *place;
     TmTxn txn(HERE);
     StoragePool pool{medium.poolName};
-    return txn && !ssFindPool(txn, pool) ? pool.overflowLocation : "";
+    return txn && ssFindPool(txn, pool) == ssOk ? pool.overflowLocation : "";
 }
 
 // Reports the error. False: the process should not continue.
@@ -231,8 +232,8 @@ bool MediaMove::move(M medium)
     const std::string newPlace = placeFor(medium);
     const MediaState next = leaves ? MediaState::outside : MediaState::checkin;
     std::string lines; // made before the volume leaves the library, because the commands may be too long
-    if (!request.text.empty() && ((!file.isOpen() && file.open(cmd, fileOf(request), request.appends)) ||
-                                  admAddCommand(cmd, request.text, describe(medium, newPlace), lines))) {
+    if (!request.text.empty() && ((!file.isOpen() && file.open(cmd, fileOf(request), request.appends) != RC_OK) ||
+                                  admAddCommand(cmd, request.text, describe(medium, newPlace), lines) != RC_OK)) {
         hasFailed = true;
         return false;
     }
@@ -247,7 +248,7 @@ bool MediaMove::move(M medium)
     TmTxn txn(HERE);
     const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
     if (rc && rc != ssVolDeleted) return fail(medium, rc);
-    if (!request.text.empty() && file.write(cmd, lines, medium.name)) {
+    if (!request.text.empty() && file.write(cmd, lines, medium.name) != RC_OK) {
         hasFailed = true;
         return false;
     }
@@ -263,7 +264,7 @@ bool MediaMove::move(M medium)
 bool MediaMove::run()
 {
     std::vector<Medium> found;
-    if (findMedia(cmd, request, found)) return false;
+    if (findMedia(cmd, request, found) != RC_OK) return false;
     checkout.how.isUnwanted = [this] { return isCancelled(); };
     checkout.how.batches = request.batches;
     for (M medium : found)
@@ -412,9 +413,9 @@ static int listMedia(TmTxnDesc* txn, std::vector<Medium>& found)
         static_cast<PoolVolume&>(medium) = row;
         medium.poolName = ssPoolName(txn, row.pool);
         StoragePool pool{medium.poolName};
-        if (row.strategy != Strategy::sequential || ssFindPool(txn, pool)) continue;
+        if (row.strategy != Strategy::sequential || ssFindPool(txn, pool) != ssOk) continue;
         medium.className = ssClassName(txn, pool.classId);
-        if (!ssGetVolumeStatus(txn, row, medium.status) && look(txn, batches, medium))
+        if (ssGetVolumeStatus(txn, row, medium.status) == ssOk && look(txn, batches, medium))
             found.push_back(std::move(medium));
     }
     return rc;

@@ -70,7 +70,7 @@ static AdmRc dismountVolume(AdmCmdDesc& cmd)
     const VolumeNames names(name);
     for (const MmsMounted& one : mmsListMounted()) {
         if (one.use != MmsUse::idle || !names.fits(one.volume) ||
-            mmsDismountIdleVolume(one.devClass->library, one.volume))
+            mmsDismountIdleVolume(one.devClass->library, one.volume) != mmsOk)
             continue;
         outTextf(cmd.out, OPER_CMD_ACCEPTED);
         return RC_OK;

@@ -201,9 +201,9 @@ static AdmRc checkSpanning(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PoolVolu
     for (const std::uint32_t id : others) {
         VolumeName name{id};
         VolumeStatus status;
-        if (volumeNames.fetch(txn, name)) continue; // the volume was just deleted
+        if (volumeNames.fetch(txn, name) != tbOk) continue; // the volume was just deleted
         PoolVolume other{name.name};
-        if (poolVolumes.fetch(txn, other) || ssGetVolumeStatus(txn, other, status)) continue;
+        if (poolVolumes.fetch(txn, other) != tbOk || ssGetVolumeStatus(txn, other, status) != ssOk) continue;
         if (status.access == VolumeAccess::unavailable)
             return admRefuse(cmd, RC_NOTAVAILABLE, ADM_ASSOCVOL_ACCESS_UNAV, other.name);
         if (status.access == VolumeAccess::destroyed)

@@ -138,9 +138,9 @@ static std::vector<PoolVolume> volumesOf(TmTxnDesc* txn, const BfVolumes& ids) /
     for (const std::uint32_t id : ids) {
         VolumeName name{id};
         PoolVolume volume;
-        if (volumeNames.fetch(txn, name)) continue;
+        if (volumeNames.fetch(txn, name) != tbOk) continue;
         volume.name = name.name;
-        if (!poolVolumes.fetch(txn, volume)) volumes.push_back(volume);
+        if (poolVolumes.fetch(txn, volume) == tbOk) volumes.push_back(volume);
     }
     return volumes;
 }
@@ -198,7 +198,7 @@ static AdmAnswer findSequential(TmTxnDesc* txn, const Node& node, const Wanted& 
     if (const AdmAnswer answer = readShares(txn, node, wanted, shares)) return answer;
     for (const Share& share : shares) {
         BfVolumes ids;
-        if (bfQueryGroupVolumes(txn, share.space.pool, node.id, bfGroupOf(share.copy, share.fs), ids))
+        if (bfQueryGroupVolumes(txn, share.space.pool, node.id, bfGroupOf(share.copy, share.fs), ids) != bfOk)
             return admInternal;
         for (const PoolVolume& volume : volumesOf(txn, ids))
             if (volume.strategy == Strategy::sequential) names.insert(volume.name);

@@ -45,7 +45,7 @@ static PoolView view(TmTxnDesc* txn, const StoragePool& pool)
         (poolTypeOf(id) == PoolType::copy ? view.copies : view.actives).push_back(ssPoolName(txn, id));
     std::sort(view.copies.begin(), view.copies.end());
     std::sort(view.actives.begin(), view.actives.end());
-    if (ssGetPoolStatus(txn, pool, view.space)) view.space = {};
+    if (ssGetPoolStatus(txn, pool, view.space) != ssOk) view.space = {};
     view.logicalPct = bfQueryLogicalPct(txn, pool.id);
     view.activity = bfGetPoolActivity(pool.id);
     return view;

@@ -115,7 +115,7 @@ bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) co
 bool Reconciling::readPools(const DevClass& devClass, LocalVolumes& locals) const
 {
     std::vector<AsVolumeContent> volumes;
-    if (asListContents(devClass.id, volumes)) return false;
+    if (asListContents(devClass.id, volumes) != ssOk) return false;
     for (const AsVolumeContent& one : volumes)
         locals[one.name] = {true, one.written, pvrServerObjects(one.position), one.isUsed || one.lastWrite >= began};
     return true;

@@ -126,7 +126,7 @@ static void showLeased(OutStreamDesc* out)
     outPrintf(out, volumes.empty() ? "~No leased volumes.~~" : "~Leased volumes:~~");
     for (const std::uint32_t id : volumes) {
         VolumeName volume{id};
-        if (!volumeNames.fetch(txn, volume)) outPrintf(out, "%s(%u)~", volume.name.c_str(), id);
+        if (volumeNames.fetch(txn, volume) == tbOk) outPrintf(out, "%s(%u)~", volume.name.c_str(), id);
     }
 }
 
@@ -169,7 +169,7 @@ static void showVariables(OutStreamDesc* out)
 {
     StorageGlobals all;
     TmTxn txn(HERE);
-    if (!txn || storageGlobals.fetch(txn, all)) return;
+    if (!txn || storageGlobals.fetch(txn, all) != tbOk) return;
     outPrintf(out,
               "~Storage Service Global Variables:~~HwmClassId=%u, HwmPoolId=%d, LwmCopyPoolId=%d, "
               "LwmActiveDataPoolId=%d, HwmVolId=%u~",
@@ -183,8 +183,8 @@ static void showVolumeCounts(OutStreamDesc* out, TmTxnDesc* txn, const StoragePo
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id)) {
         VolumeName name{one.volume};
         VolumeStatus status;
-        if (volumeNames.fetch(txn, name) ||
-            ssGetVolumeStatus(txn, {name.name, one.volume, pool.id, pool.strategy}, status))
+        if (volumeNames.fetch(txn, name) != tbOk ||
+            ssGetVolumeStatus(txn, {name.name, one.volume, pool.id, pool.strategy}, status) != ssOk)
             continue;
         all++;
         if (status.state == VolumeState::empty) empty++;

@@ -163,7 +163,7 @@ BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects
 void VolumeAudit::tell(const Audited& object)
 {
     ImObjectInfo info;
-    if (options.isQuiet || object.health == BfHealth::good || imResolveObjectInfo(txn, object.id, info)) return;
+    if (options.isQuiet || object.health == BfHealth::good || imResolveObjectInfo(txn, object.id, info) != imOk) return;
     if (object.health == BfHealth::wrongHeaderSize)
         return outMsgf(options.fixes() ? ADM_AUDITVOL_RESET_HDRSIZE_FIX : ADM_AUDITVOL_RESET_HDRSIZE_NOFIX, volume.name,
                        info.node, info.kind, info.filespace, info.object, info.fs);
@@ -276,7 +276,7 @@ bool VolumeAudit::run()
 {
     (void)POINT("adm.auditvol");
     const bool hasDates = volume.strategy == Strategy::sequential;
-    if (hasDates && asAuditVolRetention("AUDIT VOLUME", volume.id, options.fix == Fix::yes)) {
+    if (hasDates && asAuditVolRetention("AUDIT VOLUME", volume.id, options.fix == Fix::yes) != ssOk) {
         outMsgf(messageOf(bfInternal), volume.name);
         return false;
     }
@@ -398,7 +398,7 @@ static void beginNext(const AuditRunPointer& run)
     while (!process && !admIsHalting()) {
         const std::size_t next = run->next++;
         if (next >= run->volumes.size()) return;
-        if (beginAudit(cmd, run, run->volumes[next], process)) {
+        if (beginAudit(cmd, run, run->volumes[next], process) != RC_OK) {
             outMsgf(ADM_AUDITVOL_SKIP_ERROR, run->volumes[next]);
             process = 0;
         }
@@ -524,7 +524,7 @@ static AdmRc auditVolume(AdmCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = findVolumes(cmd, wanted, volumes)) return rc;
     if (const AdmRc rc = checkOptions(cmd, options)) return rc;
-    if (options.keepsToRange && imGetObjectRange(cmd.out, options.range)) {
+    if (options.keepsToRange && imGetObjectRange(cmd.out, options.range) != imOk) {
         outPrintf(cmd.out, "%s: SET OBJECTRANGE has set no range of objects.~", cmd.name.c_str());
         return RC_NOTFOUND;
     }

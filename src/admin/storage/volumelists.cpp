@@ -49,7 +49,7 @@ bool VolumeSearch::writeCommands(const std::vector<std::string>& volumes) const
 {
     std::string lines;
     for (const std::string& volume : volumes)
-        if (admAddCommand(cmd, wanted.command, {volume}, lines)) return false;
+        if (admAddCommand(cmd, wanted.command, {volume}, lines) != RC_OK) return false;
     if (wanted.file->empty()) {
         outWriteText(nullptr, lines);
         return true;
@@ -102,7 +102,7 @@ bool VolumeSearch::run()
     std::vector<VolumeView> candidates;
     std::vector<std::string> volumes;
     const VolumeFilter filter{.pool = wanted.pool, .states = {VolumeState::filling, VolumeState::full}};
-    if (ssFindVolumes(cmd, wanted.volume, filter, candidates)) return false;
+    if (ssFindVolumes(cmd, wanted.volume, filter, candidates) != RC_OK) return false;
     const BfRc rc = choose(candidates, volumes);
     if (rc == bfCancelled) {
         outPrintf(nullptr, "%s: it was cancelled before its end.~", cmd.name.c_str());
@@ -149,7 +149,7 @@ static AdmRc generateVolumeList(AdmCmdDesc& cmd)
         return rc;
     if (wanted.pool.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, wanted.pool);
     if (const AdmRc rc = checkCommandText(cmd, wanted)) return rc;
-    if (imGetObjectRange(cmd.out, wanted.range)) {
+    if (imGetObjectRange(cmd.out, wanted.range) != imOk) {
         outPrintf(cmd.out, "%s: No object range set by SET OBJECTRANGE.~", cmd.name.c_str());
         return RC_NOTFOUND;
     }

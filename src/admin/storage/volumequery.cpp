@@ -60,7 +60,7 @@ static bool look(TmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
     static_cast<PoolVolume&>(view) = volume;
     view.poolName = ssPoolName(txn, volume.pool);
     StoragePool pool{view.poolName};
-    view.className = ssFindPool(txn, pool) ? "" : ssClassName(txn, pool.classId);
+    view.className = ssFindPool(txn, pool) != ssOk ? "" : ssClassName(txn, pool.classId);
     view.status = {};
     return ssGetVolumeStatus(txn, volume, view.status) == ssOk;
 }
@@ -76,7 +76,7 @@ static bool isThere(const VolumeView& volume)
     if (pvrTypeOf(*devClass) == &pvrFileType) return fileExists(volume.name);
     const LibraryPointer library = mmsFindLibDesc(devClass->library);
     LibVolume row{devClass->library, volume.name};
-    return !library || library->type != LibraryType::scsi || !mmsFindLibVolume(row);
+    return !library || library->type != LibraryType::scsi || mmsFindLibVolume(row) == mmsOk;
 }
 
 static bool fits(const VolumeView& volume, const VolumeFilter& filter)

@@ -176,7 +176,7 @@ static AdmRc repairSegments(AdmCmdDesc& cmd)
         outTextf(cmd.out, SS_REPAIR_ORPHANSEG_RETRY, volume.name);
         return RC_OK;
     }
-    if (!isSequential || bfRepairVolume(volume, removed))
+    if (!isSequential || bfRepairVolume(volume, removed) != bfOk)
         return admTell(cmd, RC_ERROR, SS_REPAIR_ORPHANSEG_FAILURE, volume.name);
     outTextf(cmd.out, removed ? SS_REPAIR_ORPHANSEG_SUCCESS : SS_REPAIR_ORPHANSEG_NOTPOSSIBLE, volume.name);
     return RC_OK;

@@ -93,7 +93,7 @@ bool bfAwaitsShredding(TmTxnDesc* txn, std::uint32_t volume)
     int rc;
     for (const VolumeContent& place : diskContents.scan(txn, rc, volume)) {
         DiskBitfile row{place.id, place.pool};
-        if (!diskBitfiles.fetch(txn, row) && row.deleted == 1) return true;
+        if (diskBitfiles.fetch(txn, row) == tbOk && row.deleted == 1) return true;
     }
     return false;
 }
@@ -101,8 +101,8 @@ bool bfAwaitsShredding(TmTxnDesc* txn, std::uint32_t volume)
 bool bfLeaveToShredder(const PoolVolume& volume, OutStreamDesc* out)
 {
     TmTxn txn(HERE);
-    if (!txn || !bfAwaitsShredding(txn, volume.id) || ssSetVolPending(txn, volume) ||
-        enlist(txn, {.file = UINT64_MAX, .id = UINT64_MAX, .pool = volume.pool, .volume = volume.id}) ||
+    if (!txn || !bfAwaitsShredding(txn, volume.id) || ssSetVolPending(txn, volume) != ssOk ||
+        enlist(txn, {.file = UINT64_MAX, .id = UINT64_MAX, .pool = volume.pool, .volume = volume.id}) != bfOk ||
         txn.end() != tmOk)
         return false;
     if (out) outPrintf(out, "Volume %s goes when its deleted data has been shredded.~", volume.name.c_str());
@@ -259,8 +259,8 @@ BfRc Pass::shred(const Step& step)
 
 void Pass::makeRoom()
 {
-    for (Step step; !readSome(Kind::bitfile, lastForRoom, step) && !step.empty() && !mustEnd(); step.clear())
-        if (shred(step))
+    for (Step step; readSome(Kind::bitfile, lastForRoom, step) == bfOk && !step.empty() && !mustEnd(); step.clear())
+        if (shred(step) != bfOk)
             for (const ShredEntry& one : step) (void)shred({one});
 }
 
@@ -304,7 +304,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     StoragePool pool;
     {
         TmTxn txn(HERE);
-        if (!txn || ssFindPool(txn, entry.pool, pool) || !pool.next) return rc;
+        if (!txn || ssFindPool(txn, entry.pool, pool) != ssOk || !pool.next) return rc;
     }
     return rebuildIn(entry, pool.next);
 }

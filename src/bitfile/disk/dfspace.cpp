@@ -52,7 +52,7 @@ void dfNoteUsage(std::int32_t pool, const BfTxn::Change& by)
 BfRc bfFindMigratable(TmTxnDesc* txn, std::int32_t pool, const std::function<bool(std::uint32_t)>& take)
 {
     const auto nameSpace = static_cast<std::uint32_t>(pool);
-    if (tmLock(HERE, txn, LockType::diskPool, nameSpace, {}, LockMode::shared)) return bfLockConflict;
+    if (tmLock(HERE, txn, LockType::diskPool, nameSpace, {}, LockMode::shared) != lockGranted) return bfLockConflict;
     int rc;
     bool isTaken = false;
     for (const MigrationCandidate& row : migrationCandidates.scanBackwards(txn, rc, pool)) {
@@ -168,12 +168,12 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
             next = last;
             break;
         }
-        if (bfLockId(steps.txn(), LockType::bitfile, row.id, LockMode::exclusive, false)) continue;
+        if (bfLockId(steps.txn(), LockType::bitfile, row.id, LockMode::exclusive, false) != bfOk) continue;
         const BfRc failed = eraseCached(steps.txn(), row, freed);
         if (failed == bfInUse) {
             last = row;
             triesLeft--;
-        } else if (failed || (steps.changed() && steps.end())) {
+        } else if (failed || (steps.changed() && steps.end() != tmOk)) {
             return false;
         }
     }
@@ -182,5 +182,5 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
         const Locked lock(mutex);
         lastNeeded[pool] = next;
     }
-    return !steps.end() && freed > 0;
+    return steps.end() == tmOk && freed > 0;
 }

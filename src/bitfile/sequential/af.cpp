@@ -159,7 +159,7 @@ static BfRc changeVolume(TmTxnDesc* txn, const BfCluster& in, std::uint32_t volu
         if (const BfRc rc = bfRemove(txn, volumeClusters, row)) return rc;
     if (bytes < 0 && row.bytes < static_cast<std::uint64_t>(-bytes)) {
         VolumeName name{volume};
-        if (bfFetch(txn, volumeNames, name)) name.name = "(" + std::to_string(volume) + ")";
+        if (bfFetch(txn, volumeNames, name) != bfOk) name.name = "(" + std::to_string(volume) + ")";
         outMsgf(BF_VOL_OCCUPANCY_BAD, name.name);
         if (const BfRc rc = countVolume(txn, row)) return rc == bfNotFound ? bfInternal : rc;
     } else {

@@ -13,7 +13,8 @@ const Table<BackupOptimization> backupOptimizations{
 
 static BfRc afLockBackupOptimization(TmTxnDesc* txn)
 {
-    return tmLock(HERE, txn, LockType::backupOptimization, 0, {}, LockMode::exclusive) ? bfLockConflict : bfOk;
+    return tmLock(HERE, txn, LockType::backupOptimization, 0, {}, LockMode::exclusive) != lockGranted ? bfLockConflict
+                                                                                                      : bfOk;
 }
 
 // ---- For the backup ------------------------------------------------------------------------------------------------

@@ -7,7 +7,7 @@
 static std::uint32_t groupOf(TmTxnDesc* txn, std::uint32_t node) // 0: in no group
 {
     CollocatedNode member{node};
-    return bfFetch(txn, collocatedNodes, member) ? 0 : member.group;
+    return bfFetch(txn, collocatedNodes, member) != bfOk ? 0 : member.group;
 }
 
 static bool hasFilespace(TmTxnDesc* txn, std::uint32_t volume, const BfCluster& in)
@@ -33,7 +33,7 @@ static bool hasGroup(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t group)
 static std::uint32_t lastVolumeOf(TmTxnDesc* txn, const BfCluster& in)
 {
     SequentialCluster row{in.pool, in.node, in.group};
-    return bfFetch(txn, sequentialClusters, row) ? 0 : row.lastVolume;
+    return bfFetch(txn, sequentialClusters, row) != bfOk ? 0 : row.lastVolume;
 }
 
 static std::uint64_t numberOf(TmTxnDesc* txn, Collocation how, std::uint32_t node, std::uint32_t filespace)
@@ -59,7 +59,7 @@ static AsCluster clusterOf(TmTxnDesc* txn, Collocation how, const BfCluster& in)
 BfClusters::BfClusters(TmTxnDesc* txn, std::int32_t id)
 {
     StoragePool pool;
-    if (!ssFindPool(txn, id, pool) && pool.strategy == Strategy::sequential) how = pool.collocation;
+    if (ssFindPool(txn, id, pool) == ssOk && pool.strategy == Strategy::sequential) how = pool.collocation;
 }
 
 std::uint64_t BfClusters::of(TmTxnDesc* txn, std::uint32_t node, std::uint32_t group)

@@ -52,22 +52,22 @@ PvrRc CenteraVolume::write(std::span<std::byte> block)
 {
     if (!clip) {
         clip = std::make_unique<CenteraClip>();
-        if (clip->create(devClass, request.keptDays)) return pvrUnreachable;
+        if (clip->create(devClass, request.keptDays) != spiOk) return pvrUnreachable;
     }
-    return clip->write(block.subspan(pvrBlockHeader)) ? pvrUnreachable : pvrOk;
+    return clip->write(block.subspan(pvrBlockHeader)) != spiOk ? pvrUnreachable : pvrOk;
 }
 
 PvrRc CenteraVolume::endPart(std::string& position)
 {
     const std::unique_ptr<CenteraClip> ended = std::move(clip);
-    return ended && !ended->finish(position) ? pvrOk : pvrUnreachable;
+    return ended && ended->finish(position) == spiOk ? pvrOk : pvrUnreachable;
 }
 
 PvrRc CenteraVolume::read(std::span<std::byte> block)
 {
     if (!clip) {
         clip = std::make_unique<CenteraClip>();
-        if (clip->open(devClass, name, offset)) return pvrIoError;
+        if (clip->open(devClass, name, offset) != spiOk) return pvrIoError;
     }
     if (const SpiRc rc = clip->read(block.subspan(pvrBlockHeader)))
         return rc == spiTooShort ? pvrWrongBlock : pvrIoError;
@@ -105,12 +105,12 @@ static std::string fullName(const DevClass&, const std::string& name) { return n
 static std::uint64_t freeBytes(const DevClass& devClass)
 {
     std::uint64_t capacity = 0, left = 0;
-    return !spiHasCentera() || spiCenteraGetUsage(devClass, capacity, left) ? 0 : left;
+    return !spiHasCentera() || spiCenteraGetUsage(devClass, capacity, left) != spiOk ? 0 : left;
 }
 
 static PvrRc forget(const DevClass& devClass, std::string_view position)
 {
-    return spiCenteraDeleteClip(devClass, std::string(position)) ? pvrFailed : pvrOk;
+    return spiCenteraDeleteClip(devClass, std::string(position)) != spiOk ? pvrFailed : pvrOk;
 }
 
 const PvrTypeRow pvrCenteraType{.type = DeviceType::centera,

@@ -161,7 +161,7 @@ static SpiRc checkPool(CenteraInfo& info)
         outMsgf(CENTERA_DOWNLEVEL, info.version);
         return spiFailed;
     }
-    if (!call("PoolGetCapabilities", info) && info.capabilities == centeraNeededCapabilities) return spiOk;
+    if (call("PoolGetCapabilities", info) == spiOk && info.capabilities == centeraNeededCapabilities) return spiOk;
     outMsgf(CENTERA_NO_CAPABILITY, std::to_string(info.capabilities));
     return spiFailed;
 }

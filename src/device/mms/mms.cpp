@@ -107,7 +107,7 @@ std::string mmsGetDriveName(const Drive& drive)
     const MmsPaths* const paths = mmsPaths();
     if (mmsIsFile(drive))
         device = mmsFileType.name;
-    else if (device.empty() && (!paths || paths->find(drive.library, drive.name, device)))
+    else if (device.empty() && (!paths || paths->find(drive.library, drive.name, device) != mmsOk))
         return drive.name;
     return device == drive.name ? device : drive.name + " (" + device + ")";
 }
@@ -121,7 +121,7 @@ DrivePointer mmsFindDrive(const std::string& device)
         for (const DriveView& view : mmsListDrives(library->name)) {
             const std::string& name = view.drive->name;
             if (view.adoptedAs == device) return view.drive;
-            if (paths && !paths->find(library->name, name, found) && found == device) return view.drive;
+            if (paths && paths->find(library->name, name, found) == mmsOk && found == device) return view.drive;
         }
     return nullptr;
 }

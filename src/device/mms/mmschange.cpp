@@ -39,7 +39,7 @@ bool mmsAtEnd(TmTxnDesc* txn, std::function<void(bool aborts)> work)
 
 MmsRc mmsLockUniverse(TmTxnDesc* txn, LockMode mode)
 {
-    return tmLock(HERE, txn, LockType::libraries, 0, {}, mode) ? mmsLockConflict : mmsOk;
+    return tmLock(HERE, txn, LockType::libraries, 0, {}, mode) != lockGranted ? mmsLockConflict : mmsOk;
 }
 
 MmsRc mmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
@@ -169,7 +169,7 @@ static MmsDevice findDevice(const std::string& library, const std::string& drive
 {
     const MmsPaths* const paths = mmsPaths();
     MmsDevice device;
-    if (!paths || paths->find(library, drive, device.name)) return device;
+    if (!paths || paths->find(library, drive, device.name) != mmsOk) return device;
     const std::string devices = device.name;
     for (std::string_view rest = devices, name; !device.answers && strNextCommaItem(rest, name);)
         device = mmsAskDevice(std::string(name));

@@ -31,7 +31,7 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
     std::uint64_t total = 0;
     TmTxn txn(HERE);
     const MmsRc rc = txn ? addToRow(txn, drive, kilobytes, total) : mmsNoMemory;
-    if (rc || txn.end()) outDiagf(HERE, "What drive %s has processed cannot be counted.", drive.name.c_str());
+    if (rc || txn.end() != tmOk) outDiagf(HERE, "What drive %s has processed cannot be counted.", drive.name.c_str());
     return total;
 }
 

@@ -104,5 +104,6 @@ void mmsConvertDevices(const MmsPaths& paths)
     TmTxn txn(HERE);
     MmsRc rc = txn ? convert(txn, paths) : mmsNoMemory;
     if (!rc) rc = convertMappings(txn, paths);
-    if (rc || txn.end()) outDiagf(HERE, "The devices of old libraries and drives cannot be converted, result %d.", rc);
+    if (rc || txn.end() != tmOk)
+        outDiagf(HERE, "The devices of old libraries and drives cannot be converted, result %d.", rc);
 }

@@ -298,11 +298,11 @@ static DrivePointer identified(const DrivePointer& drive, const std::string& dev
     const MmsPaths* const paths = mmsPaths();
     std::string own;
     if (drive->deviceType != mmsUnknownDevice || !mmsHasTables()) return drive;
-    if (!paths || paths->find(drive->library, drive->name, own)) return drive;
+    if (!paths || paths->find(drive->library, drive->name, own) != mmsOk) return drive;
     const MmsDevice found = mmsAskDrive(drive->library, device);
     TmTxn txn(HERE);
     if (found.type == DeviceType::none || !txn) return drive;
-    if (mmsIdentify(txn, drive->library, drive->name, {found}) || txn.end()) return drive;
+    if (mmsIdentify(txn, drive->library, drive->name, {found}) != mmsOk || txn.end() != tmOk) return drive;
     DriveView now;
     return mmsFindDriveDesc(drive->library, drive->name, now) ? now.drive : drive;
 }
@@ -319,7 +319,7 @@ bool mmsIsReached(const MmsMount& mount, const Drive& drive)
     if (mmsIsFile(drive)) return true;
     const auto& known = mount.drives;
     if (!known.empty()) return std::find(known.begin(), known.end(), drive.name) != known.end();
-    return mount.client.empty() || !mmsFindPathFrom(mount.client, drive, device);
+    return mount.client.empty() || mmsFindPathFrom(mount.client, drive, device) == mmsOk;
 }
 
 // Reserves a free drive, if need be after a wait.
@@ -418,7 +418,7 @@ MmsRc MmsDrive::borrow(const std::string& library, std::optional<std::uint32_t> 
         DrivePointer drive;
         if (const MmsRc rc = reserveFree({library, type, mediaType, writes}, unreachable, end, drive)) return rc;
         lease.reset(new Lease{drive});
-        if (!takeAnyPath(*drive, lease->device, lease->path)) {
+        if (takeAnyPath(*drive, lease->device, lease->path) == mmsOk) {
             if (!answers()) continue;
             lease->drive = identified(drive, lease->device);
             lease->deviceType = lease->drive->deviceType == mmsUnknownDevice
@@ -492,7 +492,7 @@ bool MmsDrive::resumeForClient(const std::string& library, const std::string& na
     lease->type = &mmsTypeOf(of->type);
     lease->since = localDate();
     if (lease->type->countMounted) lease->type->countMounted(library, 1);
-    if (!reservation.obtain(library, lease->mounted, MmsVolumeUse::mount)) reservation.keep();
+    if (reservation.obtain(library, lease->mounted, MmsVolumeUse::mount) == mmsOk) reservation.keep();
     return true;
 }
 
@@ -538,7 +538,7 @@ MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive)
     MmsLibraryUse use;
     const LibraryPointer library = mmsFindLibDesc(mount.devClass->library);
     if (!library || !mmsTypeOf(library->type).rest) drive.release(); // else the volume may still be in the drive
-    if (!library || use.take(library->name)) {
+    if (!library || use.take(library->name) != mmsOk) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;
     }

@@ -27,8 +27,8 @@ static MmsRc makeVolume(MmsMount& mount)
     const auto seed = static_cast<std::uint32_t>(clockSeconds());
     std::string name;
     PvrBegun begun;
-    if (pvrFileType.makeScratch(devClass, seed, mmsEndingOf(mount.lastUse), name, begun)) return mmsFailed;
-    if (mmsAcquireSharedLibVol(devClass.library, name, mount.owner)) {
+    if (pvrFileType.makeScratch(devClass, seed, mmsEndingOf(mount.lastUse), name, begun) != pvrOk) return mmsFailed;
+    if (mmsAcquireSharedLibVol(devClass.library, name, mount.owner) != mmsOk) {
         pvrFileType.remove(devClass, name, true);
         return mmsFailed;
     }

@@ -119,7 +119,7 @@ void mmsAgeSwapPriorities()
 {
     std::vector<LibVolume> all;
     for (const LibraryPointer& library : mmsAllLibraries()) {
-        if (mmsListLibVolumes(library->name, all)) continue;
+        if (mmsListLibVolumes(library->name, all) != mmsOk) continue;
         for (const LibVolume& one : all)
             if (one.swapPriority.value_or(0))
                 (void)mmsUpdateInvEntry(one.library, one.name, [](LibVolume& row) {
@@ -156,7 +156,8 @@ MmsRc MmsVolReservation::obtain(const std::string& ofLibrary, const std::string&
     bool isMounted = false;
     MmsRc rc = take({ofLibrary, name}, use, isMounted);
     for (int i = 0; rc && isMounted && use == MmsVolumeUse::checkout && i < mostTries; i++) {
-        if (mmsDismountIdleVolume(ofLibrary, name)) threadSleep(pauseMs); // the volume may just be leaving the drive
+        if (mmsDismountIdleVolume(ofLibrary, name) != mmsOk)
+            threadSleep(pauseMs); // the volume may just be leaving the drive
         rc = take({ofLibrary, name}, use, isMounted);
     }
     if (rc) return rc;

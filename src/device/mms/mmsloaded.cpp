@@ -30,7 +30,7 @@ static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::
         outMountMsgf(MMS_VOLUME_STILL_DEFINED, one.volume, nameOf(one), one.library.name, found);
         return mmsTold;
     }
-    if (type.writeLabel(one.drive.device(), one.volume)) {
+    if (type.writeLabel(one.drive.device(), one.volume) != pvrOk) {
         outMountMsgf(MMS_WRITE_LABEL_FAILED, one.volume, one.library.name);
         return mmsTold;
     }

@@ -70,7 +70,7 @@ static std::string askForName(const MmsDrive& drive, std::string name)
     OpRequest request({.what = OpAsk::nameVolume,
                        .drive = mmsGetDriveName(drive.definition()),
                        .library = drive.definition().library});
-    while (!request.await()) {
+    while (request.await() == mmsOk) {
         name = request.reply() ? strUpper(*request.reply()) : "";
         if (isGood()) return name;
     }
@@ -87,7 +87,7 @@ static bool labelNew(const Library& library, const Found& found, const MmsMount&
     if (!type.fits(*mount.devClass, drive.device())) return false;
     if (type.sides && type.sides->areTwo(drive.device())) return false; // LABEL LIBVOLUME labels both sides
     const std::string name = mount.volume.empty() ? askForName(drive, reply ? strUpper(*reply) : "") : mount.volume;
-    return !name.empty() && !type.writeLabel(drive.device(), name);
+    return !name.empty() && type.writeLabel(drive.device(), name) == pvrOk;
 }
 
 // ---- Mounting ------------------------------------------------------------------------------------------------------

@@ -50,7 +50,7 @@ static MmsRc labelSideB(const InDrive& drive)
         if (rc == pvrNoVolume || rc == pvrUnreachable) continue;
         if (rc || old != wanted.volume || drive.type.sides->isB(drive.device)) {
             if (!mmsMayLabel(wanted, drive.drive, wanted.volume, rc, old)) return mmsTold;
-            return drive.type.sides->labelB(drive.device, wanted.volume) ? mmsTold : mmsOk;
+            return drive.type.sides->labelB(drive.device, wanted.volume) != pvrOk ? mmsTold : mmsOk;
         }
         drive.type.endUse(drive.device, true);
         outMountMsgf(OPER_WRONG_SIDE, request.number, "A", wanted.volume, drive.name);
@@ -61,7 +61,7 @@ static MmsRc labelSideB(const InDrive& drive)
 MmsRc mmsLabelByHand(MmsLabel& label)
 {
     MmsDrive drive;
-    if (drive.borrow(label.library)) {
+    if (drive.borrow(label.library) != mmsOk) {
         outMsgf(MMS_NO_DRIVES_AVAILABLE, label.library);
         return mmsTold;
     }

@@ -34,7 +34,7 @@ struct Mounting {
 static void moveBack(Mounting& one)
 {
     mmsEndDriveUse(one.drive, true);
-    if (!one.robot->unload(one.drive, one.volume)) return;
+    if (one.robot->unload(one.drive, one.volume) == mmsOk) return;
     one.isStuck = true;
     one.drive.giveUp();
 }
@@ -68,14 +68,14 @@ static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change 
 
 static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolume& row)
 {
-    if (!mmsFindLibVolume(row)) return mmsOk;
+    if (mmsFindLibVolume(row) == mmsOk) return mmsOk;
     OpRequest request({.what = OpAsk::fetch,
                        .deviceType = pvrTypeOf(*mount.devClass)->name,
                        .volume = mount.volume,
                        .library = library.name,
                        .location = mmsLocationOf(mount.volume),
                        .minutes = mount.devClass->mountWaitMinutes});
-    while (mmsIsVolumeCheckingInOut(library.name, mount.volume) || mmsFindLibVolume(row))
+    while (mmsIsVolumeCheckingInOut(library.name, mount.volume) || mmsFindLibVolume(row) != mmsOk)
         if (const MmsRc rc = request.await()) {
             outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, mount.volume, library.name);
             return rc;
@@ -152,7 +152,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
     });
     for (const LibVolume& row : all) {
         MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
-        if (rc == mmsVolumeInUse && !mmsDismountIdleVolume(library, row.name))
+        if (rc == mmsVolumeInUse && mmsDismountIdleVolume(library, row.name) == mmsOk)
             rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
         if (rc) continue;
         if (!mmsIsVolumeUsed(row.name)) {
@@ -197,7 +197,7 @@ static MmsRc acquireDrive(Mounting& one, MmsVolReservation& reservation)
         if (const MmsRc rc = one.drive.acquire(one.mount)) return rc;
         if (one.isScratch && !isWritable(one, one.mount.mediaType)) {
             MmsVolReservation other;
-            one.mount.mayExchange = !selectScratch(one, other);
+            one.mount.mayExchange = selectScratch(one, other) == mmsOk;
             if (!one.mount.mayExchange) continue; // waits for a drive that takes the first volume
             reservation = std::move(other);
         }
@@ -279,8 +279,8 @@ void mmsDismountByRobot(MmsDrive& drive, const std::string& volume)
     const char* const type = row ? row->name : "?";
     const std::unique_ptr<MmsRobot> robot = mmsRobotOf(library);
     MmsActivity activity;
-    const bool mayMove = robot && !activity.begin(library, MmsWork::dismount, [] { return false; });
-    const bool isHome = mayMove && !robot->unload(drive, volume);
+    const bool mayMove = robot && activity.begin(library, MmsWork::dismount, [] { return false; }) == mmsOk;
+    const bool isHome = mayMove && robot->unload(drive, volume) == mmsOk;
     if (isHome) {
         (void)mmsUpdateInvEntry(library, volume, [&](LibVolume& home) { robot->noteAtHome(home); });
         drive.tell(DriveState::empty, {});

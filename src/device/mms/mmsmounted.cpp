@@ -255,7 +255,7 @@ static bool isStillThere(const Mounted& one)
     if (library && mmsTypeOf(library->type).isRobotic) return true;
     const PvrTypeRow& type = *pvrTypeOf(*one.devClass);
     std::string label;
-    if (!type.readLabel(one.drive.device(), label) && label == one.volume) return true;
+    if (type.readLabel(one.drive.device(), label) == pvrOk && label == one.volume) return true;
     if (!label.empty()) outMsgf(VOLUME_SWITCHED, type.name, one.volume, mmsGetDriveName(one.drive.definition()), label);
     return false;
 }

@@ -62,7 +62,7 @@ PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label)
     const PvrSides* const sides = drive.type()->sides;
     if (!sides || !sides->areTwo(drive.device())) return pvrOk;
     mmsEndDriveUse(drive, true);
-    if (mmsTurnVolume(drive)) return pvrIoError;
+    if (mmsTurnVolume(drive) != mmsOk) return pvrIoError;
     std::string other; // the other side can belong to another volume
     if (mmsReadLabel(drive, other) == pvrOk && other != label && mmsIsVolumeUsed(other)) {
         const Drive& definition = drive.definition();
@@ -150,14 +150,14 @@ MmsRc MmsVisit::begin(const std::string& name)
     if (const MmsRc rc = robot->load(drive, name)) return rc;
     volume = name;
     drive.tell(DriveState::loaded, volume);
-    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
+    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() != mmsOk ? mmsLibraryIoError : rc;
     return mmsOk;
 }
 
 MmsRc MmsVisit::end()
 {
     mmsEndDriveUse(drive, true);
-    if (robot->unload(drive, std::exchange(volume, {}))) {
+    if (robot->unload(drive, std::exchange(volume, {})) != mmsOk) {
         drive.giveUp();
         return mmsLibraryIoError;
     }

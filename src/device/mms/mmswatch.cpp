@@ -25,7 +25,8 @@ static void takeOffline(const Drive& drive)
         return mmsPutDrive(std::move(row));
     }
     TmTxn txn(HERE);
-    if (!txn || mmsUpdateDrive(txn, serverConsole, drive.library, drive.name, changes, keyword) || txn.end())
+    if (!txn || mmsUpdateDrive(txn, serverConsole, drive.library, drive.name, changes, keyword) != mmsOk ||
+        txn.end() != tmOk)
         outDiagf(HERE, "Drive %s is broken, but goes on being online.", drive.name.c_str());
 }
 
@@ -103,7 +104,7 @@ static bool putAway(const Drive& drive, const std::string& volume)
 {
     LibVolume left{drive.library, volume};
     const std::unique_ptr<MmsRobot> robot = mmsRobotOf(drive.library);
-    return !robot || mmsFindLibVolume(left) || robot->fetchBack(left);
+    return !robot || mmsFindLibVolume(left) != mmsOk || robot->fetchBack(left);
 }
 
 static void takePathOffline(const Drive& drive)

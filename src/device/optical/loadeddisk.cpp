@@ -180,7 +180,7 @@ PvrRc LoadedDisk::write(const OpticalLabel& label)
 void LoadedDisk::close(bool ejects)
 {
     if (!drive) return;
-    if (force()) outDiagf(HERE, "The last data of volume %s may be lost.", itsLabel.name.c_str());
+    if (force() != pvrOk) outDiagf(HERE, "The last data of volume %s may be lost.", itsLabel.name.c_str());
     if (ejects && drive) {
         const int code = drive->unload();
         if (code && code != compNoMedium) (void)pvrReportFailure(device, itsLabel.name, "OFFL", code, drive->error());

@@ -152,7 +152,7 @@ PvrRc OpticalVolume::begin(bool isSideB)
 PvrRc OpticalVolume::open()
 {
     const Locked lock(disk->mutex);
-    if (!disk->look()) next.isSideB = disk->label().isSideB; // either side will do until a position is wanted
+    if (disk->look() == pvrOk) next.isSideB = disk->label().isSideB; // either side will do until a position is wanted
     if (const PvrRc rc = take()) return rc;
     if (const PvrRc rc = pvrCheckMedium(disk->medium(), devClass, request, typeName())) return rc;
     lossesBefore = disk->losses();
@@ -232,7 +232,7 @@ PvrRc OpticalVolume::endSide()
 // Continues on side B after a write error. Not for streams.
 PvrRc OpticalVolume::continueOnSideB()
 {
-    if (begin(true)) return pvrIoError;
+    if (begin(true) != pvrOk) return pvrIoError;
     outMsgf(SS_WRITE_ERROR_SIDE_A, request.name);
     return pvrEndOfSide;
 }
@@ -369,7 +369,7 @@ static constexpr PvrSides sides{
         [](const std::string& device) {
             const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(device);
             const Locked lock(disk->mutex);
-            return !disk->look() && disk->label().isSideB;
+            return disk->look() == pvrOk && disk->label().isSideB;
         },
     .labelB = [](const std::string& device, const std::string& name) { return labelSide(device, name, true); }};
 

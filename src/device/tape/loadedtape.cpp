@@ -363,7 +363,8 @@ bool LoadedTape::makeWorm()
     if (!drive || !drive->info().makesWorm || itsMedium.isProtected) return false;
     place.reset();
     written.reset();
-    return itsMedium.isWorm = !perform("Create WORM Media", [&]() REQUIRES(mutex) { return drive->makeWorm(); });
+    return itsMedium.isWorm =
+               perform("Create WORM Media", [&]() REQUIRES(mutex) { return drive->makeWorm(); }) == pvrOk;
 }
 
 // Writes a trailer, for other programs that read the tape.

@@ -397,7 +397,7 @@ static bool makeWorm(const std::string& device, const std::string& label)
         const Locked lock(tape->mutex);
         if (!tape->makeWorm()) return false;
     }
-    return !writeLabel(device, label);
+    return writeLabel(device, label) == pvrOk;
 }
 
 void pvrTellTapeUse(const std::string& device)
@@ -467,7 +467,7 @@ static bool isForFiler(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
-    if (tape->look()) return false;
+    if (tape->look() != pvrOk) return false;
     const PvrHolds holds = whatIsOn(*tape);
     return holds == PvrHolds::nothing || holds == PvrHolds::ownData ||
            (holds == PvrHolds::unknown && wasOurs(tape->labels().name()));

@@ -52,7 +52,7 @@ static std::vector<std::uint64_t> findWithoutData(AuditTables& tables, const Aud
 static void tellName(TmTxnDesc* txn, const StoredObject& object)
 {
     ImObjectNames names;
-    if (imResolveObject(txn, object.id, names)) return;
+    if (imResolveObject(txn, object.id, names) != imOk) return;
     outMsgf(IM_REPORT_OBJECT_INFO, HERE, highOf(object.id), lowOf(object.id), names.object, names.node,
             static_cast<int>(object.node), names.filespace, static_cast<int>(object.fs));
 }

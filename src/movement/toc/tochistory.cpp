@@ -95,8 +95,8 @@ bool TocHistory::addFile(std::uint64_t number, const TocFile& file)
 TocRc TocHistory::finish()
 {
     isWriting = true;
-    if (!failure && tbSearchBounds(*contents, {})) failure = tocInternal;
-    hasRow = !failure && !tbFetchNext(*contents, row);
+    if (!failure && tbSearchBounds(*contents, {}) != tbOk) failure = tocInternal;
+    hasRow = !failure && tbFetchNext(*contents, row) == tbOk;
     return failure;
 }
 

@@ -298,14 +298,14 @@ TocRc tocShowSet(std::uint32_t handle, std::uint32_t node, TmTxnDesc* txn)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
-    return imShowTables(txn, session->tables) ? tocInternal : tocOk;
+    return imShowTables(txn, session->tables) != imOk ? tocInternal : tocOk;
 }
 
 TocRc tocOpenPosQuery(std::uint32_t handle, std::uint32_t node, std::unique_ptr<TbHandle>& positions)
 {
     TocSessionPointer session;
     if (const TocRc rc = use(handle, &node, session)) return rc;
-    return tbOpenTempClone(*session->tables.positions, positions) ? tocInternal : tocOk;
+    return tbOpenTempClone(*session->tables.positions, positions) != tbOk ? tocInternal : tocOk;
 }
 
 TocRc tocGetBaseObjIds(std::uint32_t handle, std::uint32_t node, TocSets& sets)
@@ -319,10 +319,10 @@ TocRc tocGetBaseObjIds(std::uint32_t handle, std::uint32_t node, TocSets& sets)
 // Opens the tables for this thread, since other threads read them at the same time.
 static bool share(const ImTocTables& tables, ImTocTables& own)
 {
-    return !tbOpenTempClone(*tables.backupObjects, own.backupObjects) &&
-           !tbOpenTempClone(*tables.storedObjects, own.storedObjects) &&
-           !tbOpenTempClone(*tables.nameParts, own.nameParts) &&
-           !tbOpenTempClone(*tables.namePartsById, own.namePartsById);
+    return tbOpenTempClone(*tables.backupObjects, own.backupObjects) == tbOk &&
+           tbOpenTempClone(*tables.storedObjects, own.storedObjects) == tbOk &&
+           tbOpenTempClone(*tables.nameParts, own.nameParts) == tbOk &&
+           tbOpenTempClone(*tables.namePartsById, own.namePartsById) == tbOk;
 }
 
 TocRc tocGetObjInfo(std::uint32_t handle, std::uint32_t node, ImTocObject& found, TocFile& file)

@@ -23,7 +23,7 @@ static bool canHoldContents(const std::string& name) // the pool must take clien
     StoragePool pool;
     pool.name = name;
     const TmTxn txn(HERE);
-    return txn && !ssFindPool(txn, pool) && ssIsNative(pool);
+    return txn && ssFindPool(txn, pool) == ssOk && ssIsNative(pool);
 }
 
 TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, TocDestination& destination)
@@ -49,7 +49,7 @@ static constexpr std::uint32_t placePiece = INT32_MAX; // the piece with the ent
 
 void TocEntries::put(std::uint64_t number, std::uint32_t piece, std::string_view bytes)
 {
-    if (!table && !failure && tbCreateTempTable({3, 2, 0}, table)) failure = tocNoDbSpace;
+    if (!table && !failure && tbCreateTempTable({3, 2, 0}, table) != tbOk) failure = tocNoDbSpace;
     if (failure) return;
     const TbColValue row[] = {number, piece, bytes};
     if (const TbRc rc = tbInsert(*table, row)) failure = rc == tbNoDbSpace ? tocNoDbSpace : tocInternal;
@@ -107,8 +107,8 @@ void TocEntries::take(const Verb& verb, const BfSetPlace& place)
 TocRc TocEntries::finish()
 {
     putPlaces();
-    if (!failure && table && tbSearchBounds(*table, {})) failure = tocInternal;
-    hasRow = !failure && table && !tbFetchNext(*table, row);
+    if (!failure && table && tbSearchBounds(*table, {}) != tbOk) failure = tocInternal;
+    hasRow = !failure && table && tbFetchNext(*table, row) == tbOk;
     return failure;
 }
 

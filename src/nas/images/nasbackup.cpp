@@ -132,7 +132,7 @@ std::string Backup::text()
 BfRc Backup::store(TmTxnDesc* txn, NdmpStored& stored)
 {
     StoragePool pool{backup->pool};
-    if (ssFindPool(txn, pool)) {
+    if (ssFindPool(txn, pool) != ssOk) {
         outTextLogf(backup->out, BF_REMOTE_POOL_NOT_DEFINED, backup->pool, backup->mover);
         return bfNoPool;
     }
@@ -173,7 +173,7 @@ BfRc Backup::record(TmTxnDesc* txn, const NdmpStored& stored)
 bool Backup::storeContents(TmTxnDesc* txn)
 {
     const TocOf of{id, backup->node, backup->nodeName, backup->contents, backup->fs, backup->filespace};
-    return history->contents.isGood() && !tocStoreWith(txn, storage, of, history->contents, backup->out);
+    return history->contents.isGood() && tocStoreWith(txn, storage, of, history->contents, backup->out) == tocOk;
 }
 
 BfRc Backup::storeAll()

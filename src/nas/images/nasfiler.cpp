@@ -22,7 +22,7 @@ NdmpRc nasAskFiler(const MoverPointer& mover, NasFiler& filer)
     filer = {mover};
     NdmpSession session;
     if (const NdmpRc rc = session.open(*mover)) return rc;
-    if (session.getNasInfo(filer.info) || session.listFileSystems(filer.systems)) return ndmpFailed;
+    if (session.getNasInfo(filer.info) != ndmpOk || session.listFileSystems(filer.systems) != ndmpOk) return ndmpFailed;
     std::erase_if(filer.systems, [](const FilerFileSystem& one) { return one.name.empty() || one.isOffline; });
     return filer.systems.empty() ? ndmpFailed : ndmpOk;
 }

@@ -35,8 +35,8 @@ void NdmpData::stop()
     const std::uint64_t end = clockMonotonicNs() + longestNs;
     const auto finish = [&](bool& isActive, const bool& hasEnded, NdmpMessage abort, NdmpMessage stop) {
         if (!std::exchange(isActive, false)) return;
-        if (!hasEnded && peer.call(abort)) return;
-        while (hasBegun && !hasEnded && clockMonotonicNs() < end && !peer.await()) {
+        if (!hasEnded && peer.call(abort) != ndmpOk) return;
+        while (hasBegun && !hasEnded && clockMonotonicNs() < end && peer.await() == ndmpOk) {
         }
         (void)peer.call(stop);
     };
@@ -315,7 +315,7 @@ NdmpRc NdmpData::openMover(const NdmpRange& window, NdmpMessage message, const X
     static constexpr std::uint32_t recordSize = 65536;
     lastNs = clockMonotonicNs();
     if (const NdmpRc rc = peer.call(NdmpMessage::moverSetRecordSize, XdrWriter().number(recordSize))) return rc;
-    const bool isSet = !setWindow(window);
+    const bool isSet = setWindow(window) == ndmpOk;
     if (const NdmpRc rc = peer.call(message, arguments, reply)) return rc;
     hasMover = true;
     return isSet ? ndmpOk : setWindow(window);

@@ -69,7 +69,7 @@ static NdmpRc openTape(NdmpConnection& peer, const std::string& device)
 static bool isChanger(const DataMover& mover, const std::string& device)
 {
     std::vector<PathPointer> paths;
-    return !naListPathsFrom({mover.name, PathSource::dataMover}, paths) &&
+    return naListPathsFrom({mover.name, PathSource::dataMover}, paths) == naOk &&
            std::any_of(paths.begin(), paths.end(), [&device](const PathPointer& path) {
                return path->destinationType == PathDestination::library && path->device == device;
            });
@@ -121,7 +121,7 @@ bool ndmpOpenDevice(const std::string& name, std::unique_ptr<ScsiLink>& link, in
     const std::size_t end = name.find('/', mark.size());
     if (!name.starts_with(mark) || end == name.npos) return false;
     MoverPointer mover;
-    if (naObtainDmAttr(name.substr(mark.size(), end - mark.size()), mover)) return false;
+    if (naObtainDmAttr(name.substr(mark.size(), end - mark.size()), mover) != naOk) return false;
     auto device = std::make_unique<FilerDevice>();
     error = device->open(*mover, ndmpNameAtFiler(name));
     TRACE(SPI, "Device %s is opened through its file server: error %d.", name.c_str(), error);

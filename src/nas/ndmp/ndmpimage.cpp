@@ -64,7 +64,7 @@ static BfRc whyFailed(NdmpRc rc, BfRc otherwise)
 
 static BfRc openSession(NdmpSession& session, const std::string& name, MoverPointer& mover)
 {
-    if (naObtainDmAttr(name, mover)) {
+    if (naObtainDmAttr(name, mover) != naOk) {
         outDiagf(HERE, "Data mover %s is not defined.", name.c_str());
         return bfUnavailable;
     }
@@ -157,7 +157,7 @@ BfRc ndmpStoreImage(BfSession& storage, TmTxnDesc* txn, const std::string& name,
     MoverPointer mover;
     std::string type;
     StoragePool pool{std::string(object.pool)};
-    if (ssFindPool(txn, pool)) {
+    if (ssFindPool(txn, pool) != ssOk) {
         outMsgf(BF_REMOTE_POOL_NOT_DEFINED, pool.name, name);
         return bfNoPool;
     }
@@ -253,7 +253,7 @@ BfRc ndmpRestoreImage(BfSession& storage, const std::string& name, std::uint64_t
         return -1;
     }};
     where.fetch = [&, isUsed = false](const BfPlace& place, std::uint64_t& taken) mutable -> std::optional<BfRc> {
-        if (std::exchange(isUsed, true) && begin()) return bfSinkFailed;
+        if (std::exchange(isUsed, true) && begin() != bfOk) return bfSinkFailed;
         const std::optional<BfRc> rc = ndmpReadTapes(
             place, session, *data, name, [&] { return start(session, *data, restore); }, failure);
         if (rc == bfOk) taken = place.length;

@@ -78,7 +78,7 @@ static NdmpRc signOnByText(NdmpConnection& peer, const std::string& user, std::s
 static NdmpRc signOn(NdmpConnection& peer, const DataMover& mover)
 {
     AdmSecret password;
-    if (naReadDmPassword(mover, password.text)) return ndmpNotAuthorized;
+    if (naReadDmPassword(mover, password.text) != naOk) return ndmpNotAuthorized;
     ServerInfo info;
     const NdmpRc rc = getServerInfo(peer, info); // some file servers answer this only after the sign-on
     if (!peer.isOpen()) return rc;

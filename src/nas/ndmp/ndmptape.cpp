@@ -129,7 +129,7 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
         if (const BfRc failed = bfStorageRc(store.lend(true, volume))) return failed;
         unmounted = tape.mount(mover, volume, true);
         volume.name = tape.volume();
-        if (store.noteOpened(volume, unmounted)) return bfInternal;
+        if (store.noteOpened(volume, unmounted) != ssOk) return bfInternal;
     }
     if (unmounted) return bfRcOf(unmounted);
     const std::uint32_t file = volume.isEmpty ? 1 : fileOf(volume.position);
@@ -157,7 +157,7 @@ BfRc NdmpTapeImage::writeVolume(AsAgentStore& store, bool isFirst, bool& isLast)
     if (written > before)
         parts.push_back({volume.id, volume.nextSegment, 0, written - before, positionOf(file, before)});
     if (isLast) return bfOk;
-    return store.noteFull(volume.id, position) ? bfInternal : bfOk;
+    return store.noteFull(volume.id, position) != ssOk ? bfInternal : bfOk;
 }
 
 BfRc NdmpTapeImage::store(AsAgentStore& store, const BfAgentObject&, std::uint64_t& bytes)
@@ -174,7 +174,7 @@ BfRc NdmpTapeImage::close(AsAgentStore& store, std::uint64_t bytes, SsStored& st
 {
     static const std::uint64_t dataOfFrame = ssDataOfFrame(ssGetFrameSize(SsFormat::blocks256K));
     parts.back().size += ((bytes + dataOfFrame - 1) / dataOfFrame + 1) * ssFrameHeader;
-    return store.close(parts, position, bytes, stored) ? bfWriteFailed : bfOk;
+    return store.close(parts, position, bytes, stored) != ssOk ? bfWriteFailed : bfOk;
 }
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
@@ -251,7 +251,7 @@ std::optional<BfRc> ndmpReadTapes(const BfPlace& place, NdmpSession& session, Nd
 {
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;
-    if (asDescribeShared(place.txn, place.stored, segments, volumes) || volumes.empty()) return {};
+    if (asDescribeShared(place.txn, place.stored, segments, volumes) != ssOk || volumes.empty()) return {};
     const DevClassPointer devClass = pvrFindDevClass(volumes.front().classId);
     if (!devClass || devClass->type != filerTapes) return {};
     return readParts(partsOf(segments, volumes), session, data, mover, begin, failure);
@@ -291,7 +291,8 @@ private:
 NdmpRc TapeSource::mountNext()
 {
     tape.emplace(session.connection());
-    return tape->mount(mover, parts[next].volume, false, false) ? ndmpNoDevice : tape->open(false, parts[next].file);
+    return tape->mount(mover, parts[next].volume, false, false) != pvrOk ? ndmpNoDevice
+                                                                         : tape->open(false, parts[next].file);
 }
 
 NdmpRc TapeSource::begin(std::span<const std::byte> place)
@@ -304,17 +305,17 @@ bool TapeSource::work()
 {
     NdmpData::Pause pause = NdmpData::Pause::none;
     if (isWhole()) return true;
-    if (data->pollTape(pause) || pause == NdmpData::Pause::mediumError) return false;
+    if (data->pollTape(pause) != ndmpOk || pause == NdmpData::Pause::mediumError) return false;
     if (pause == NdmpData::Pause::none) return true;
-    if (++next == parts.size()) return !data->endTape();
-    return !mountNext() && !data->continueTape(parts[next].window);
+    if (++next == parts.size()) return data->endTape() == ndmpOk;
+    return mountNext() == ndmpOk && data->continueTape(parts[next].window) == ndmpOk;
 }
 
 static bool reaches(const DataMover& mover, const std::string& library, int drives)
 {
     std::vector<PathPointer> paths;
     DriveView drive;
-    return !naListPathsFrom({mover.name, PathSource::dataMover}, paths) &&
+    return naListPathsFrom({mover.name, PathSource::dataMover}, paths) == naOk &&
            std::count_if(paths.begin(), paths.end(), [&](const PathPointer& path) {
                return path->isOnline && path->library == library &&
                       mmsFindDriveDesc(library, path->to().drive, drive) && drive.drive->isOnline;
@@ -339,7 +340,7 @@ BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     std::vector<AgentVolume> volumes;
     std::unique_ptr<AsAgentStore> store;
     const std::uint64_t size = ssStoredToDataSize(from);
-    if (asDescribeShared(txn, from, segments, volumes) || volumes.empty()) return bfUnavailable;
+    if (asDescribeShared(txn, from, segments, volumes) != ssOk || volumes.empty()) return bfUnavailable;
     if (const SsRc rc = AsAgentStore::open(txn, pool, id, size, store, volumes)) return bfStorageRc(rc);
     const MoverPointer mover = findMover(volumes.front().classId, store->destination().classId);
     if (!mover) {

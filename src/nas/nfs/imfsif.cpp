@@ -132,7 +132,7 @@ template <typename Row> static bool takeRow(TmTxnDesc* txn, ImRc rc, Row& row, K
 
 bool kvsReadStored(TmTxnDesc* txn, std::uint64_t id, KvsStored& stored)
 {
-    if (!txn || imGetObject(txn, id, stored.object)) return false;
+    if (!txn || imGetObject(txn, id, stored.object) != imOk) return false;
     const ImObject type = stored.object.type;
     if (type != ImObject::directory && type != ImObject::file) return false;
     BackupObject backup;
@@ -185,7 +185,7 @@ static bool openFolder(TmTxnDesc* txn, std::uint64_t id, Folder& folder)
         folder = {isBackup ? kvsBackupRoot : kvsArchiveRoot, stored.object.node, stored.object.fs};
     }
     Filespace fs;
-    if (!folder.node || !folder.fs || imGetFsDefinition(txn, folder.node, folder.fs, fs)) return false;
+    if (!folder.node || !folder.fs || imGetFsDefinition(txn, folder.node, folder.fs, fs) != imOk) return false;
     folder.delimiter = static_cast<char>(fs.delimiter.value_or('/'));
     folder.isUnicode = fs.isUnicode();
     if (!isVirtual(id))
@@ -347,7 +347,7 @@ static bool describe(TmTxnDesc* txn, std::uint64_t id, KvsObject& object)
     if (node) date = node->registered;
     Filespace fs;
     if (fsOf(id)) {
-        if (imGetFsDefinition(txn, object.node, fsOf(id), fs)) return false;
+        if (imGetFsDefinition(txn, object.node, fsOf(id), fs) != imOk) return false;
         date = fs.backupStart.value_or(localDate());
     }
     object.modified = object.changed = object.accessed = dateToTime(date);
@@ -401,7 +401,8 @@ static bool findStored(TmTxnDesc* txn, const Folder& folder, const std::string& 
         for (const std::string& low : {folder.stored(folder.delimiter + name), folder.stored(name)})
             for (const ImObject type : shownTypes) {
                 BackupObject row;
-                if (backupObjects.first(txn, row, folder.node, folder.fs, ImState::active, type, high, low)) continue;
+                if (backupObjects.first(txn, row, folder.node, folder.fs, ImState::active, type, high, low) != tbOk)
+                    continue;
                 child = row.id;
                 return true;
             }

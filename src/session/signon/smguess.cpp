@@ -44,7 +44,7 @@ static bool isKnown(SmTurn turn)
     if (turn.party != AdmParty::node || isStorageAgent()) return false;
     NodeAddress last{.node = turn.name};
     const TmTxn txn(HERE);
-    return txn && !nodeAddresses.fetch(txn, last) && last.hostAddress == turn.address;
+    return txn && nodeAddresses.fetch(txn, last) == tbOk && last.hostAddress == turn.address;
 }
 
 static bool takeTurn(const SmTurn& turn)

@@ -100,7 +100,7 @@ bool RangeRepair::isRight(const DiskSegment& segment, const Ranges& ranges) cons
         blocks += range.count;
         bool areTaken = false;
         if (range.count == 0 || std::uint64_t{range.start} + range.count > users.size()) return false;
-        if (bvTestBits(*map, range, areTaken) || !areTaken) return false;
+        if (bvTestBits(*map, range, areTaken) != bvOk || !areTaken) return false;
         const auto first = users.begin() + range.start;
         if (std::any_of(first, first + range.count, [](std::uint8_t count) { return count > 0; })) return false;
     }
@@ -171,7 +171,7 @@ bool RangeRepair::isInOrder()
             for (const BvRange& range : rangesOf(segment)) {
                 const std::uint64_t end = std::uint64_t{range.start} + range.count;
                 bool isMarked = false;
-                isGood = isGood && end <= taken.size() && !bvTestBits(*map, range, isMarked) && isMarked;
+                isGood = isGood && end <= taken.size() && bvTestBits(*map, range, isMarked) == bvOk && isMarked;
                 for (std::uint64_t block = range.start; isGood && block < end; block++) {
                     isGood = !taken[block];
                     taken[block] = true;
@@ -186,7 +186,7 @@ bool RangeRepair::isInOrder()
 
 void RangeRepair::run()
 {
-    if (bvOpen(tables.txn(), dsBitVectorName(volume.id), map)) return; // reported by dsAuditSpace
+    if (bvOpen(tables.txn(), dsBitVectorName(volume.id), map) != bvOk) return; // reported by dsAuditSpace
     if (isInOrder() || tables.hasFailed()) return;
     users.resize(dsBlocksOf(volume));
     tables.each(

@@ -60,7 +60,7 @@ SsRc DsInput::open(const SsSegment& segment)
     volume = dsHold(segment.volume);
     if (volume) return ssOk;
     VolumeName name{segment.volume};
-    if (ssFetch(txn, volumeNames, name, ssNoVol)) name.name = "(" + std::to_string(segment.volume) + ")";
+    if (ssFetch(txn, volumeNames, name, ssNoVol) != ssOk) name.name = "(" + std::to_string(segment.volume) + ")";
     if (outIsFirstReport(name.name)) outMsgf(SS_VOLREAD_DENIED_OFFLINE, name.name);
     return ssUnavailable;
 }

@@ -82,7 +82,7 @@ static SsRc findPlace(TmTxnDesc* txn, const SsSegment& segment, DsPlace& place)
     place.volume = dsHold(segment.volume);
     if (place.volume) return ssOk;
     VolumeName name{segment.volume};
-    if (ssFetch(txn, volumeNames, name, ssNoVol)) name.name = "(" + std::to_string(segment.volume) + ")";
+    if (ssFetch(txn, volumeNames, name, ssNoVol) != ssOk) name.name = "(" + std::to_string(segment.volume) + ")";
     outMsgf(SS_SHRED_VOLWRITE_DENIED_OFFLINE, name.name);
     return ssUnavailable;
 }

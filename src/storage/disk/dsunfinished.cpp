@@ -55,7 +55,7 @@ static bool isUsed(const DsRegion& region)
 static void forget(const DsRegion& region)
 {
     TmTxn txn(HERE);
-    if (!txn || lockRegion(txn, region) || isUsed(region)) return;
+    if (!txn || lockRegion(txn, region) != ssOk || isUsed(region)) return;
     const int rc = notedRegions.remove(txn, {0, 0, region.first, region.second});
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Region %u of volume %u stays noted.", region.second, region.first);
 }

@@ -57,7 +57,7 @@ void dsStopWriting(const DsVolumePointer& volume)
     outMsgf(SS_VOL_NOW_READO_ERR, volume->name);
     TmTxn txn(HERE);
     const DiskVolume row{volume->id, {}, 0, VolumeAccess::readOnly};
-    if (!txn || diskVolumes.update(txn, row, &DiskVolume::access) || txn.end())
+    if (!txn || diskVolumes.update(txn, row, &DiskVolume::access) != tbOk || txn.end() != tmOk)
         outDiagf(HERE, "That %s may only be read could not be kept.", volume->name.c_str());
 }
 
@@ -76,8 +76,9 @@ static SsRc checkMap(const DiskVolume& row)
     TmTxn txn(HERE);
     BvHandle* map = nullptr;
     if (!txn) return ssNoMemory;
-    return bvOpen(txn, dsBitVectorName(row.id), map) || bvGetStatus(*map).capacity != dsBlocksOf(row) ? ssInternal
-                                                                                                      : ssOk;
+    return bvOpen(txn, dsBitVectorName(row.id), map) != bvOk || bvGetStatus(*map).capacity != dsBlocksOf(row)
+               ? ssInternal
+               : ssOk;
 }
 
 // Null: the volume cannot go online, which has been reported.
@@ -96,7 +97,7 @@ static DsVolumePointer open(const DiskVolume& row, OutStreamDesc* out)
     const DsLabel label = dsCheckLabel(volume->disk, row);
     if (label != DsLabel::good)
         return refuse(label == DsLabel::unreadable ? SS_VARYON_READ_ERROR : SS_VARYON_BAD_LABEL);
-    return checkMap(row) ? refuse(SS_VARYON_INTERNAL_ERROR) : volume;
+    return checkMap(row) != ssOk ? refuse(SS_VARYON_INTERNAL_ERROR) : volume;
 }
 
 static int bringOnline(const DiskVolume& row, OutStreamDesc* out)
@@ -219,7 +220,7 @@ int dsStart()
         halts = false;
     }
     std::vector<DiskVolume> rows;
-    if (readVolumes(rows)) return -1;
+    if (readVolumes(rows) != ssOk) return -1;
     for (const DiskVolume& row : rows) startVolume(row);
     dsShredUnfinished();
     return 0;

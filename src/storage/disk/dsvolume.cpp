@@ -209,7 +209,7 @@ static SsRc describePool(TmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
         if (row.pool != pool) continue;
         BvStatus map{};
-        if (mapOf(txn, row.id, map)) continue; // the volume may just have been deleted
+        if (mapOf(txn, row.id, map) != ssOk) continue; // the volume may just have been deleted
         const double taken = 1.0 + map.allocated + map.reserved;
         pages += row.pages;
         if (map.allocated) used += taken;

@@ -132,7 +132,7 @@ bool DsTxn::record(const DsVolumePointer& volume, const std::vector<std::uint32_
 {
     for (const std::uint32_t block : blocks) {
         const DsRegion region{volume->id, block / dsBlocksOfRegion};
-        if (regions.insert(region).second && dsEnterRegion(region)) return false;
+        if (regions.insert(region).second && dsEnterRegion(region) != ssOk) return false;
     }
     if (unfinished.empty() || unfinished.back().volume != volume) unfinished.push_back({volume});
     append(unfinished.back().ranges, blocks);

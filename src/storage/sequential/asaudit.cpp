@@ -46,7 +46,7 @@ static bool isEmpty(const SequentialVolume& row)
 static SequentialVolume correctRow(TmTxnDesc* txn, const SequentialVolume& row, const OnVolume& found)
 {
     SequentialVolume right = row;
-    if (!found.bytes) return isEmpty(row) || asEmptyVolume(txn, right) ? row : right;
+    if (!found.bytes) return isEmpty(row) || asEmptyVolume(txn, right) != ssOk ? row : right;
     right.occupancy = found.bytes;
     right.written = std::max(row.written, found.bytes);
     right.logicalOccupancy = std::min(row.logicalOccupancy, found.bytes);
@@ -351,7 +351,7 @@ static SsRc findSegments(TmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
 // Claims the volume and its segments.
 static bool hasNoWriter(TmTxnDesc* txn, std::uint32_t volume)
 {
-    return !asClaim(txn, volume, false) && ssLockAllSegments(txn, volume);
+    return asClaim(txn, volume, false) == ssOk && ssLockAllSegments(txn, volume);
 }
 
 static SsRc replaceRows(TmTxnDesc* txn, const SequentialVolume& row, const SequentialVolume& right)

@@ -97,13 +97,13 @@ void asNoteRead(const SequentialVolume& seen)
     if (!isMounted && seen.lastRead && daysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
     TmTxn txn(HERE);
     SequentialVolume row{seen.id};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
     row.lastRead = now;
     asCountMounts(row, isMounted);
     using V = SequentialVolume;
     if (sequentialVolumes.update(txn, row, &V::lastRead, &V::timesMounted, &V::location, &V::mediaDate,
-                                 &V::mediaState) ||
-        txn.end())
+                                 &V::mediaState) != tbOk ||
+        txn.end() != tmOk)
         outDiagf(HERE, "That volume %s has been read could not be kept.", row.name.c_str());
 }
 
@@ -120,7 +120,7 @@ SsRc AsInput::takeVolume(const SequentialVolume& row, const DevClassPointer& dev
 {
     const PvrRank rank = pvrRankOf(PvrMode::read);
     for (const bool isShared = canBeShared(*devClass);;) {
-        if (!isShared && asClaim(txn, row.id, false)) {
+        if (!isShared && asClaim(txn, row.id, false) != ssOk) {
             mountPoint.release();
             if (const SsRc rc = asAwaitVolume(txn, row.pool, row.id, PvrMode::read)) return rc;
         }

@@ -131,7 +131,7 @@ static SsRc extendWhereWorth(std::uint32_t id, std::uint32_t threshold)
     SequentialVolume row{id};
     VolumeStatus status;
     if (!txn) return ssNoMemory;
-    if (ssIsLeased(id) || asClaim(txn, id, false)) return ssOk;
+    if (ssIsLeased(id) || asClaim(txn, id, false) != ssOk) return ssOk;
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc == ssNoVol ? ssOk : rc;
     if (const SsRc rc = ssGetVolumeStatus(txn, {row.name, id, row.pool, Strategy::sequential}, status)) return rc;
     const bool isLost = row.access == VolumeAccess::unavailable || row.access == VolumeAccess::destroyed;
@@ -159,7 +159,7 @@ static SsRc findOver(std::int32_t pool, OutStreamDesc* out, std::vector<std::uin
         if (!admHasCome(row.end)) break;
         VolumeName name{row.volume};
         if (row.isEmpty && hasCome(row.end)) over.push_back(row.volume);
-        if (!row.isEmpty && !volumeNames.fetch(txn, name))
+        if (!row.isEmpty && volumeNames.fetch(txn, name) == tbOk)
             outTextLogf(out, BF_EXPIRED_WORM_FILE_VOL_NOT_EMPTY, name.name);
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimDeletes);
@@ -171,7 +171,7 @@ static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, OutStreamDes
     TmTxn txn(HERE);
     SequentialVolume row{id};
     if (!txn) return ssNoMemory;
-    if (!lease || asReadVolume(txn, row) || !isHere(row) || !row.isScratch) return ssOk;
+    if (!lease || asReadVolume(txn, row) != ssOk || !isHere(row) || !row.isScratch) return ssOk;
     if (row.pendingSince && !admHavePassed(*row.pendingSince, pool.reuseDelayDays)) return ssOk;
     const SsRc rc = ssDeleteVolume(txn, row.name);
     if (rc == ssNoMemory || rc == ssNoLogSpace || rc == ssNoDbSpace || rc == ssInternal) return rc;

@@ -272,7 +272,7 @@ static int watchEmpty()
 static bool isNeeded(const std::string& volume)
 {
     TmTxn txn(HERE);
-    return !txn || ssCheckVolumeFree(txn, volume, false);
+    return !txn || ssCheckVolumeFree(txn, volume, false) != ssOk;
 }
 
 int asStart()
@@ -280,7 +280,7 @@ int asStart()
     pvrRemoveMarkedFiles(isNeeded);
     std::set<std::uint32_t> found;
     std::map<std::int32_t, std::uint32_t> counts;
-    if (findEmpty(found, counts)) return -1;
+    if (findEmpty(found, counts) != ssOk) return -1;
     const Locked lock(mutex);
     toCheck.clear();
     for (const std::uint32_t id : found) toCheck[id] = 0;

@@ -100,7 +100,7 @@ SsRc AsSdOutput::take(const std::string& name)
 {
     std::optional<TmTxn> txn;
     if (wanted.hasDatabase && !txn.emplace(HERE)) return ssNoMemory;
-    if (ssCheckVolumeFree(txn ? static_cast<TmTxnDesc*>(*txn) : nullptr, name, true)) return ssVolInUse;
+    if (ssCheckVolumeFree(txn ? static_cast<TmTxnDesc*>(*txn) : nullptr, name, true) != ssOk) return ssVolInUse;
     const Locked lock(mutex);
     beingWritten[this].volumes.push_back(name);
     return ssOk;
@@ -185,7 +185,7 @@ void AsSdOutput::leaveVolume()
 
 SsRc AsSdOutput::endVolume()
 {
-    if (volume->flush()) return ssWriteFailed;
+    if (volume->flush() != pvrOk) return ssWriteFailed;
     leaveVolume();
     return ssOk;
 }
@@ -246,7 +246,7 @@ SsRc asGiveUpSdVolume(TmTxnDesc* txn, const std::string& className, const std::s
 {
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
-    if (ssCheckVolumeFree(txn, volume, false)) return ssOk; // still used by another entry or a pool
+    if (ssCheckVolumeFree(txn, volume, false) != ssOk) return ssOk; // still used by another entry or a pool
     const DevClassPointer now = pvrFindDevClass(className);
     const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr; // to release it after a crash
     part->atEnd([className, volume, mark](bool aborts) {
@@ -276,7 +276,7 @@ int icDelObjectSetVols(TmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
         deviceClass = entry.deviceClass;
         if (!pvrFindDevClass(deviceClass)) return noClass;
         if ((rc = volumeHistory.remove(txn, entry))) return answer(rc);
-        if (asGiveUpSdVolume(txn, deviceClass, entry.volume)) return failed;
+        if (asGiveUpSdVolume(txn, deviceClass, entry.volume) != ssOk) return failed;
     }
     icNoteHistoryChange(txn);
     return entries.empty() ? noVolumes : 0;
@@ -393,7 +393,7 @@ SsRc AsSdInput::open(const AsSdPlace& from)
     if (const PvrRc rc = mountPoint.acquire(devClass, PvrRank::stream, true)) return asMapRc(rc);
     next = std::min<std::size_t>(from.volume, names.size());
     if (const SsRc rc = openNext(); rc || from.position.empty()) return rc;
-    if (volume->seek(from.position)) return ssDamaged;
+    if (volume->seek(from.position) != pvrOk) return ssDamaged;
     if (const SsRc rc = readBlock()) return rc == ssPastEnd ? ssDamaged : rc;
     if (from.offset < pvrBlockHeader || from.offset - pvrBlockHeader > left.size()) return ssDamaged;
     left = left.subspan(from.offset - pvrBlockHeader);
@@ -422,7 +422,8 @@ SsRc AsSdInput::goOn()
         if (rc) volume = nullptr; // it may belong to another stream
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
-        if (asIsLocalDamage(rc) && !ahead && (volume->seek(position) || volume->skip(1))) volume = nullptr;
+        if (asIsLocalDamage(rc) && !ahead && (volume->seek(position) != pvrOk || volume->skip(1) != pvrOk))
+            volume = nullptr;
     }
     return rc;
 }

@@ -124,7 +124,7 @@ SsRc asMapRc(PvrRc rc)
 
 static SsRc lockRow(TmTxnDesc* txn, std::uint32_t volume, LockMode mode)
 {
-    return tmLock(HERE, txn, LockType::sequentialVolume, volume, {}, mode) ? ssLockConflict : ssOk;
+    return tmLock(HERE, txn, LockType::sequentialVolume, volume, {}, mode) != lockGranted ? ssLockConflict : ssOk;
 }
 
 SsRc asLockVolume(TmTxnDesc* txn, SequentialVolume& volume, LockMode mode)

@@ -153,7 +153,7 @@ bool AsTxn::keepWritten(const Mark& before)
     for (const auto& [id, one] : before) {
         AsWritten& now = volumes.at(id);
         if (now.flushed >= one.added || flushes.contains(id)) continue;
-        if (!open || written->row.id != id || open->flush()) return false;
+        if (!open || written->row.id != id || open->flush() != pvrOk) return false;
         now.flushed = one.added;
     }
     return true;
@@ -394,9 +394,9 @@ void AsTxn::addChanged(std::set<std::uint32_t>& changed) const
 
 bool AsTxn::prepare()
 {
-    if (hasFailed || flushOutput() || !isFlushed()) return false;
+    if (hasFailed || flushOutput() != ssOk || !isFlushed()) return false;
     for (const auto& [pool, copy] : copies)
-        if (copy->hasFailed || copy->flushOutput()) return false;
+        if (copy->hasFailed || copy->flushOutput() != ssOk) return false;
     std::set<std::uint32_t> changed;
     addChanged(changed);
     for (const std::uint32_t id : changed)

@@ -149,8 +149,8 @@ static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
 {
     if (old.written || asIsKept(old)) return false;
     if (now.access == VolumeAccess::destroyed) return true;
-    if (!old.isScratch || old.status != AsStatus::filling || asMayLeave(now)) return false;
-    if (asMayLeave(old)) return true;
+    if (!old.isScratch || old.status != AsStatus::filling || asMayLeave(now) != ssOk) return false;
+    if (asMayLeave(old) != ssOk) return true;
     return old.access == VolumeAccess::readOnly && now.access == VolumeAccess::readWrite && old.hasErrors;
 }
 
@@ -190,11 +190,11 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
 {
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
     row.access = std::max(row.access, access);
     row.hasErrors = 1;
     (row.*errors)++;
-    if (asEndWormVolume(txn, row)) return;
+    if (asEndWormVolume(txn, row) != ssOk) return;
     const int rc = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors, errors);
     if (rc || txn.end() != tmOk) return outDiagf(HERE, "That %s has errors could not be kept.", row.name.c_str());
     if (row.isScratch) asCountError(row.id, row.name);
@@ -205,9 +205,9 @@ void asNoteReadError(std::uint32_t volume)
 {
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return;
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
     row.readErrors++;
-    if (sequentialVolumes.update(txn, row, &SequentialVolume::readErrors) || txn.end())
+    if (sequentialVolumes.update(txn, row, &SequentialVolume::readErrors) != tbOk || txn.end() != tmOk)
         outDiagf(HERE, "A read error of volume %s could not be kept.", row.name.c_str());
 }
 
@@ -215,11 +215,11 @@ void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes)
 {
     TmTxn txn(HERE);
     SequentialVolume old{volume};
-    if (!txn || asLockVolume(txn, old, LockMode::exclusive)) return;
+    if (!txn || asLockVolume(txn, old, LockMode::exclusive) != ssOk) return;
     SequentialVolume row = old;
     row.capacity = bytes;
     if (!bytes) row.status = AsStatus::full;
-    if (asReplaceVolume(txn, old, row) || txn.end())
+    if (asReplaceVolume(txn, old, row) != ssOk || txn.end() != tmOk)
         outDiagf(HERE, "The capacity of volume %s could not be kept.", row.name.c_str());
 }
 
@@ -236,7 +236,7 @@ SsRc asNoteReuse(const SequentialVolume& volume)
 AsDistance asDistanceOf(TmTxnDesc* txn, std::uint32_t volume, VolumeAccess& access)
 {
     SequentialVolume row{volume};
-    access = ssFetch(txn, sequentialVolumes, row, ssNoVol) ? VolumeAccess::destroyed : row.access;
+    access = ssFetch(txn, sequentialVolumes, row, ssNoVol) != ssOk ? VolumeAccess::destroyed : row.access;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
     if (!devClass) return AsDistance::outside;
     if (devClass->type == DeviceType::file) return AsDistance::file;
@@ -323,7 +323,7 @@ static SequentialVolume find(std::uint32_t volume)
 {
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    return txn && !ssFetch(txn, sequentialVolumes, row, ssNoVol) ? row : SequentialVolume();
+    return txn && ssFetch(txn, sequentialVolumes, row, ssNoVol) == ssOk ? row : SequentialVolume();
 }
 
 int asSidesOf(std::uint32_t volume) { return find(volume).isTwoSided.value_or(0) ? 2 : 1; }
@@ -334,12 +334,12 @@ bool asCorrectFormat(std::uint32_t volume, std::uint32_t format)
     static constexpr std::size_t formatAt = 4;
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive)) return false;
+    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return false;
     std::string known = row.attributes.value_or("");
     if (known.size() < pvrAttributesSize || be32(&known[formatAt]) == format) return false;
     putBe32(&known[formatAt], format);
     row.attributes = known;
-    return !sequentialVolumes.update(txn, row, &SequentialVolume::attributes) && !txn.end();
+    return sequentialVolumes.update(txn, row, &SequentialVolume::attributes) == tbOk && txn.end() == tmOk;
 }
 
 SsRc ssGetMedia(TmTxnDesc* txn, std::uint32_t volume, SsMedia& media)
@@ -391,7 +391,7 @@ static SsRc addUp(TmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& s
     int rc;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool)) {
         SequentialVolume row{one.id};
-        if (ssFetch(txn, sequentialVolumes, row, ssNoVol)) continue; // the volume was just deleted
+        if (ssFetch(txn, sequentialVolumes, row, ssNoVol) != ssOk) continue; // the volume was just deleted
         if (each) row.capacity = each;
         add(sums, row);
     }

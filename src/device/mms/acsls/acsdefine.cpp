@@ -104,7 +104,7 @@ static MmsRc unlockVolumes(const std::string& library)
     if (const MmsRc rc =
             mmsTableRc(HERE, libraries.update(txn, row, &Library::leavesUnlocked), DIAG_TB_UPDATE, libraries))
         return rc;
-    return txn.end() ? mmsInternal : mmsOk;
+    return txn.end() != tmOk ? mmsInternal : mmsOk;
 }
 
 static MmsRc prepare(const std::string& name)
@@ -114,9 +114,9 @@ static MmsRc prepare(const std::string& name)
     if (!mmsHasTables()) return mmsOk; // without its database, the server does not know its volumes
     for (const DriveView& view : mmsListDrives(name)) {
         MmsDrive drive;
-        if (!view.drive->isOnline || view.isInUse || drive.acquire(name, view.drive->name)) continue;
+        if (!view.drive->isOnline || view.isInUse || drive.acquire(name, view.drive->name) != mmsOk) continue;
         drive.liftReservation();
-        if (acsMakeRobot()->prepare(drive)) drive.giveUp();
+        if (acsMakeRobot()->prepare(drive) != mmsOk) drive.giveUp();
     }
     if (!library->leavesUnlocked.value_or(0))
         if (const MmsRc rc = unlockVolumes(name)) return rc;

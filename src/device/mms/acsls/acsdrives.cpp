@@ -134,7 +134,7 @@ MmsRc AcsRobot::prepare(MmsDrive& drive)
     if (!acsQueryDrive(acsDriveOf(definition), now)) return mmsDriveIoError;
     if (now.status == acsDriveInUse) {
         LibVolume inside{definition.library, now.volume.name};
-        if (!mmsHasTables() || mmsFindLibVolume(inside)) return mmsDriveIoError;
+        if (!mmsHasTables() || mmsFindLibVolume(inside) != mmsOk) return mmsDriveIoError;
         mmsEndDriveUse(drive, true);
         if (const MmsRc rc = unload(drive, inside.name)) return rc;
     } else if (now.status != acsDriveIsFree) {
@@ -196,9 +196,10 @@ bool AcsRobot::fetchBack(const LibVolume& row)
     for (const DriveView& view : mmsListDrives(row.library)) {
         const AcsDriveId id = acsDriveOf(*view.drive);
         MmsDrive drive;
-        if (std::memcmp(found.front().place, &id, sizeof id) || drive.acquire(row.library, view.drive->name)) continue;
+        if (std::memcmp(found.front().place, &id, sizeof id) || drive.acquire(row.library, view.drive->name) != mmsOk)
+            continue;
         mmsEndDriveUse(drive, true);
-        return !unload(drive, row.name);
+        return unload(drive, row.name) == mmsOk;
     }
     return true;
 }

@@ -97,7 +97,7 @@ MmsRc AcsManager::list(std::vector<MmsManagedVolume>& volumes)
         if (!acsIsIn(*library, one)) continue;
         if (one.status == acsAtHome)
             volumes.push_back({one.volume.name});
-        else if (LibVolume row{library->name, one.volume.name}; mmsFindLibVolume(row))
+        else if (LibVolume row{library->name, one.volume.name}; mmsFindLibVolume(row) != mmsOk)
             outMsgf(ACS_VOLUME_SKIPPED, one.volume.name, operation, acsStatusText(one.status));
     }
     return mmsOk;
@@ -190,7 +190,8 @@ static void gather(const MmsCheckout& request, std::size_t most, Eject& eject)
             continue;
         LibVolume row{library, volume};
         MmsVolReservation reservation;
-        if (mmsFindLibVolume(row) || reservation.obtain(library, volume, MmsVolumeUse::checkout)) continue;
+        if (mmsFindLibVolume(row) != mmsOk || reservation.obtain(library, volume, MmsVolumeUse::checkout) != mmsOk)
+            continue;
         eject.names.push_back(volume);
         eject.reserved.push_back(std::move(reservation));
     }
@@ -233,7 +234,7 @@ MmsRc acsCheckoutVolume(MmsCheckout& request)
     if (request.removes) ejectAll(eject);
     for (const std::string& name : eject.names) {
         MmsRc& outcome = eject.outcomes[name];
-        if (!outcome && mmsDeleteInvEntry(request.library, name)) {
+        if (!outcome && mmsDeleteInvEntry(request.library, name) != mmsOk) {
             outMsgf(MMS_LIB_AUDIT_NEEDED, request.library);
             outcome = mmsFailed;
         }

@@ -173,7 +173,7 @@ static void extReleaseScratchVolume(const std::string& library, const std::strin
     std::unique_ptr<ExtManager> manager;
     const bool isAway = ExtManager::start(library, manager) != mmsOk;
     if (mmsIsVolumeUsed(volume)) return; // it was defined again meanwhile
-    if (isAway || manager->release(volume)) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
+    if (isAway || manager->release(volume) != mmsOk) outMsgf(MMS_SCRATCH_RELEASE_FAILED, volume);
 }
 
 static void dismountVolume(MmsDrive& drive, const std::string& volume)
@@ -182,7 +182,7 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
     const PvrTypeRow* const row = drive.type();
     const char* const type = row ? row->name : "?";
     Mounted one = takeBack({library, volume});
-    const bool isOut = one.manager && !one.manager->dismount(volume);
+    const bool isOut = one.manager && one.manager->dismount(volume) == mmsOk;
     outMountMsgf(isOut ? MMS_VOLUME_DISMOUNTED : MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
     MmsVolReservation::endKept(library, volume);
     one.manager.reset();

@@ -125,7 +125,7 @@ MmsRc ExtManager::orderFor(const char* request, const std::string& volume, const
 static MmsRc findProgram(const std::string& library, std::string& path)
 {
     const MmsPaths* const paths = mmsPaths();
-    if (paths && !paths->find(library, {}, path)) return mmsOk;
+    if (paths && paths->find(library, {}, path) == mmsOk) return mmsOk;
     outMsgf(MMS_ACCESS_LIBPATH_OFFLINE, library);
     return mmsFailed;
 }

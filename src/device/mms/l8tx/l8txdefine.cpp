@@ -72,12 +72,12 @@ bool flagIsOwn(const Library& library, std::uint16_t category)
 static void follow(LibVolume row)
 {
     const LibraryPointer library = mmsFindLibDesc(row.library);
-    if (!library || mmsFindLibVolume(row)) return;
+    if (!library || mmsFindLibVolume(row) != mmsOk) return;
     const std::uint16_t category = flagCategoryOf(*library, row.status, row.mediaCode == mmsWormMedium);
     L8txVolume now{row.name};
-    const bool isOthers =
-        !flagQueryVolumeData(row.library, now) && now.category < l8txInserted && !flagIsOwn(*library, now.category);
-    if (isOthers || flagSetVolumeCategory(row.library, row.name, category, false))
+    const bool isOthers = flagQueryVolumeData(row.library, now) == mmsOk && now.category < l8txInserted &&
+                          !flagIsOwn(*library, now.category);
+    if (isOthers || flagSetVolumeCategory(row.library, row.name, category, false) != mmsOk)
         outMsgf(MMS_LIB_AUDIT_NEEDED, row.library);
 }
 

@@ -80,10 +80,11 @@ static bool fetchFromOtherDrive(const std::string& library, const std::string& v
         std::uint32_t number = 0;
         L8txVolume inside;
         bool isAvailable = false;
-        if (!view.drive->isOnline || drive.acquire(library, view.drive->name) || flagGetDeviceNumber(drive, number) ||
-            flagQueryDeviceData(library, number, inside, isAvailable) || inside.name != volume)
+        if (!view.drive->isOnline || drive.acquire(library, view.drive->name) != mmsOk ||
+            flagGetDeviceNumber(drive, number) != mmsOk ||
+            flagQueryDeviceData(library, number, inside, isAvailable) != mmsOk || inside.name != volume)
             continue;
-        return !eject(drive, number);
+        return eject(drive, number) == mmsOk;
     }
     return false;
 }
@@ -131,7 +132,7 @@ MmsRc flagInitializeLibrary(const std::string& library)
     for (const DriveView& view : mmsListDrives(library)) {
         MmsDrive drive;
         if (!view.drive->isOnline || view.isInUse) continue;
-        if (drive.acquire(library, view.drive->name)) {
+        if (drive.acquire(library, view.drive->name) != mmsOk) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
             continue;
         }
@@ -152,14 +153,14 @@ void flagShowDrive(OutStreamDesc* out, const Drive& drive)
     std::uint32_t number = 0;
     const MmsPaths* const paths = mmsPaths();
     const bool isFree = mmsFindDriveDesc(drive.library, drive.name, now) && !now.isInUse;
-    if (!isFree || !paths || paths->find(drive.library, drive.name, device) || TapeDrive::open(device, opened) ||
-        opened->deviceNumber(number))
+    if (!isFree || !paths || paths->find(drive.library, drive.name, device) != mmsOk ||
+        TapeDrive::open(device, opened) || opened->deviceNumber(number))
         return outPrintf(out, "      devNo=*UNKNOWN*~");
     opened.reset();
     L8txVolume inside;
     bool isAvailable = false;
     outPrintf(out, "      devNo=%u~", number);
-    if (!flagQueryDeviceData(drive.library, number, inside, isAvailable))
+    if (flagQueryDeviceData(drive.library, number, inside, isAvailable) == mmsOk)
         outPrintf(out, "      available = %d, volume = <%s>, category = %d~", isAvailable, inside.name.c_str(),
                   inside.category);
 }

@@ -39,7 +39,7 @@ bool L8txPath::take(std::string& device)
     const Locked lock(mutex);
     const MmsPaths* const paths = mmsPaths();
     SharedPath& path = sharedPaths[library];
-    if (!path.users && (!paths || paths->take(library, {}, path.device, path.held))) return false;
+    if (!path.users && (!paths || paths->take(library, {}, path.device, path.held) != mmsOk)) return false;
     path.users++;
     isTaken = true;
     device = path.device.substr(0, path.device.find(','));

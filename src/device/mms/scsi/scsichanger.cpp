@@ -76,7 +76,7 @@ MmsRc ScsiChanger::open()
 {
     if (!awaitTurn()) return mmsCancelled;
     const MmsPaths* const paths = mmsPaths();
-    if (!paths || paths->take(library, {}, device, path)) {
+    if (!paths || paths->take(library, {}, device, path) != mmsOk) {
         outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
         return mmsLibraryOffline;
     }
@@ -262,7 +262,7 @@ int scsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t
 {
     const TmStep step;
     ScsiChanger changer(library);
-    if (changer.open()) return compNoSense;
+    if (changer.open() != mmsOk) return compNoSense;
     const auto move = [&](Changer& one) { return one.move(from, to, turns); };
     int code = changer.run(move);
     if (code == compNotEjected && drive) {
@@ -289,7 +289,7 @@ void ScsiPorts::open(bool areToBe)
     if (std::exchange(areOpen, areToBe) == areToBe) return;
     const TmStep step;
     ScsiChanger changer(library);
-    if (!changer.open()) changer.openPorts(areToBe);
+    if (changer.open() == mmsOk) changer.openPorts(areToBe);
 }
 
 // ---- Free slots ----------------------------------------------------------------------------------------------------

@@ -199,7 +199,7 @@ static MmsRc chooseVolumeToSwap(const std::string& library, LibVolume& chosen, M
     std::stable_sort(all.begin(), all.end(),
                      [&](const LibVolume& left, const LibVolume& right) { return rank(left) < rank(right); });
     for (const LibVolume& one : all) {
-        if (reservation.obtain(library, one.name, MmsVolumeUse::checkout)) continue;
+        if (reservation.obtain(library, one.name, MmsVolumeUse::checkout) != mmsOk) continue;
         chosen = one;
         return mmsFindLibVolume(chosen); // reads the row again: the volume may just have left a drive
     }
@@ -241,11 +241,11 @@ static void putBack(Checkin& work, const LibVolume& old, const Element& leaving)
     const std::uint16_t home = scsiPlaceOf(old).home;
     ScsiElements now;
     work.ports.close();
-    if (leaving.barcode.empty() || now.read(library, ScsiElements::Anew::ports)) return;
+    if (leaving.barcode.empty() || now.read(library, ScsiElements::Anew::ports) != mmsOk) return;
     const Element* const at = now.at(leaving.address);
     if (!at || at->barcode != leaving.barcode) return;
     if (at->address != home && scsiMoveMedium(library, at->address, home)) return;
-    if (!mmsInsertInvEntry(old)) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, old.name, library);
+    if (mmsInsertInvEntry(old) == mmsOk) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, old.name, library);
 }
 
 static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})

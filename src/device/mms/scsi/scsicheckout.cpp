@@ -116,7 +116,7 @@ static void tellWhere(Checkout& work)
                      .library = request.library,
                      .slot = static_cast<unsigned>(at),
                      .minutes = mmsNoTimeLimit});
-    while (!asked.reply() && !request.isUnwanted() && !asked.await()) {
+    while (!asked.reply() && !request.isUnwanted() && asked.await() == mmsOk) {
     }
     if (!request.port) work.ports.close();
 }

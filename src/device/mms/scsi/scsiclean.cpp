@@ -44,7 +44,7 @@ static MmsRc findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservati
         return cleaningsLeft(left) < cleaningsLeft(right);
     });
     for (const LibVolume& row : all) {
-        if (reservation.obtain(library, row.name, MmsVolumeUse::cleaning)) continue;
+        if (reservation.obtain(library, row.name, MmsVolumeUse::cleaning) != mmsOk) continue;
         cleaner = row;
         const std::uint32_t left = cleaningsLeft(row);
         if (left < isNearEnd) outMsgf(MMS_CLEANER_NEAR_EOL, row.name, library, static_cast<int>(left));
@@ -98,7 +98,7 @@ static MmsRc clean(MmsDrive& drive)
     if (const MmsRc rc = findCleaner(drive.definition(), cleaner, reservation)) return rc;
     outMsgf(MMS_CLEANING_WORKING, drive.definition().name, library);
     const std::uint16_t home = scsiPlaceOf(cleaner).home;
-    if (scsiBeginVolumeUse(library, cleaner.name, element)) return mmsFailed;
+    if (scsiBeginVolumeUse(library, cleaner.name, element) != mmsOk) return mmsFailed;
     if (scsiMoveMedium(library, home, element, &drive)) {
         scsiEndVolumeUse(library, cleaner.name);
         return mmsFailed;
@@ -135,7 +135,7 @@ MmsRc scsiCleanDriveRequest(const std::string& library, const std::string& name)
     if (const MmsRc rc = activity.begin(library, MmsWork::dismount)) return rc;
     MmsDrive drive;
     MmsRc rc = drive.acquire(library, name);
-    if (!rc) rc = scsiEmptyDrive(drive) ? mmsFailed : scsiCleanDrive(drive, true);
+    if (!rc) rc = scsiEmptyDrive(drive) != mmsOk ? mmsFailed : scsiCleanDrive(drive, true);
     if (rc != mmsDriveInUse && rc != mmsVolumeInUse) return rc;
     mmsAskForCleaning({library, name});
     outMsgf(MMS_CLEANING_SCHEDULED, name, library);

@@ -20,7 +20,7 @@ static MmsRc completeLibrary(Library& library, const char*&)
 static MmsRc listDrives(const std::string& library, std::vector<MmsDriveElement>& drives)
 {
     ScsiElements elements;
-    if (elements.read(library)) return mmsLibraryOffline;
+    if (elements.read(library) != mmsOk) return mmsLibraryOffline;
     for (const Element& one : elements.of(ElementKind::drive)) drives.push_back({one.address, one.serial});
     return mmsOk;
 }

@@ -9,23 +9,23 @@ static void visitAll(OutStreamDesc* out, const std::string& library, const std::
                      const std::function<void(ScsiVisit& visit, const std::string& volume)>& work)
 {
     MmsActivity activity;
-    if (activity.begin(library, MmsWork::search)) return;
+    if (activity.begin(library, MmsWork::search) != mmsOk) return;
     ScsiVisit visit(library, true);
     for (const LibVolume& volume : volumes) {
         const char* const name = volume.name.c_str();
         const std::uint16_t slot = scsiPlaceOf(volume).home;
         MmsVolReservation reservation;
-        if (reservation.obtain(library, volume.name, MmsVolumeUse::label)) {
+        if (reservation.obtain(library, volume.name, MmsVolumeUse::label) != mmsOk) {
             outPrintf(out, "Could not reserve volume %s from slot %d of library %s.  Continuing with next volume.~",
                       name, slot, library.c_str());
             continue;
         }
-        if (visit.begin(slot, volume.name)) {
+        if (visit.begin(slot, volume.name) != mmsOk) {
             outPrintf(out, "Could not move volume %s from slot %d.~", name, slot);
             return;
         }
         work(visit, volume.name);
-        if (!visit.end()) continue;
+        if (visit.end() == mmsOk) continue;
         outPrintf(out, "Could not move volume %s to slot %d.~", name, slot);
         return;
     }
@@ -41,7 +41,7 @@ enum class Label { unreadable, ofOther, expected };
 static Label readLabel(OutStreamDesc* out, ScsiVisit& visit, const std::string& volume)
 {
     std::string label;
-    if (visit.readLabel(label)) return Label::unreadable;
+    if (visit.readLabel(label) != pvrOk) return Label::unreadable;
     if (label == volume) return Label::expected;
     outPrintf(out, "Signature %s does not match expected volume name %s -- skipping volume.~", label.c_str(),
               volume.c_str());
@@ -59,7 +59,7 @@ static void fixLabels(OutStreamDesc* out, ScsiVisit& visit, const std::string& v
     const char* const name = volume.c_str();
     const auto turn = [&] {
         mmsEndDriveUse(visit.where(), true);
-        const bool isTurned = !mmsTurnVolume(visit.where());
+        const bool isTurned = mmsTurnVolume(visit.where()) == mmsOk;
         if (!isTurned) outPrintf(out, "Could not flip volume  %s.~", name);
         return isTurned;
     };
@@ -74,7 +74,7 @@ static void fixLabels(OutStreamDesc* out, ScsiVisit& visit, const std::string& v
     if (label == Label::expected)
         outPrintf(out, "Signature %s matches expected volume name %s on both sides -- skipping volume.~", name, name);
     if (label != Label::unreadable) return;
-    const bool isWritten = !mmsWriteSide(visit.where(), volume, isOtherSideB);
+    const bool isWritten = mmsWriteSide(visit.where(), volume, isOtherSideB) == pvrOk;
     outPrintf(out, isWritten ? "Labeled side %d of volume %s.~" : "Could not label side %d of volume %s.~",
               int{isOtherSideB}, name);
 }
@@ -86,7 +86,7 @@ void scsiFixWormLabels(OutStreamDesc* out, const std::string& library)
     if (found->type != LibraryType::scsi)
         return outPrintf(out, "Library %s is not a supported library type.~", library.c_str());
     std::vector<LibVolume> volumes;
-    if (mmsListLibVolumes(library, volumes)) return outPrintf(out, "Unable to open inventory table.~");
+    if (mmsListLibVolumes(library, volumes) != mmsOk) return outPrintf(out, "Unable to open inventory table.~");
     std::erase_if(volumes, [out](const LibVolume& one) {
         const bool isTape = one.mediaCode.value_or(mmsOrdinaryMedium) == mmsOrdinaryMedium;
         if (isTape) outPrintf(out, "Skipping volume %s -- tape cartridge~", one.name.c_str());
@@ -104,13 +104,13 @@ void scsiFixOpticalInfo(OutStreamDesc* out, const std::string& library, const st
 {
     if (volumes.empty()) return outPrintf(out, "No list of volumes passed in...Done.~");
     std::vector<LibVolume> known;
-    if (mmsListLibVolumes(library, known)) return outPrintf(out, "Unable to open inventory table.~");
+    if (mmsListLibVolumes(library, known) != mmsOk) return outPrintf(out, "Unable to open inventory table.~");
     std::erase_if(known, [&](const LibVolume& one) {
         return std::find(volumes.begin(), volumes.end(), one.name) == volumes.end();
     });
     visitAll(out, library, known, [&tell](ScsiVisit& visit, const std::string& volume) {
         std::string label;
-        if (visit.readLabel(label) || label != volume) return;
+        if (visit.readLabel(label) != pvrOk || label != volume) return;
         const std::shared_ptr<LoadedDisk> disk = LoadedDisk::all().in(visit.where().device());
         const Locked lock(disk->mutex);
         if (const std::uint32_t format = disk->medium().format) tell(volume, format);

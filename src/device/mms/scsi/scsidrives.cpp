@@ -66,7 +66,7 @@ bool scsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
         return true;
     }
     ScsiElements elements;
-    const Element* const found = elements.read(definition.library) ? nullptr : elements.of(definition);
+    const Element* const found = elements.read(definition.library) != mmsOk ? nullptr : elements.of(definition);
     if (!found) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
     if (found) element = found->address;
     return found != nullptr;
@@ -79,9 +79,9 @@ static bool identify(const MmsDrive& drive, const Element& element, LibVolume& v
 {
     const std::string& library = drive.definition().library;
     volume = {library, element.barcode};
-    if (!element.barcode.empty() && !mmsFindLibVolume(volume)) return true;
+    if (!element.barcode.empty() && mmsFindLibVolume(volume) == mmsOk) return true;
     std::vector<LibVolume> all;
-    if (mmsListLibVolumes(library, all)) return false;
+    if (mmsListLibVolumes(library, all) != mmsOk) return false;
     for (const LibVolume& one : all) {
         const ScsiPlace place = scsiPlaceOf(one);
         if (!element.barcode.empty() || !place.isInDrive || place.drive != element.address) continue;
@@ -89,7 +89,7 @@ static bool identify(const MmsDrive& drive, const Element& element, LibVolume& v
         return true;
     }
     volume = {library};
-    const bool isRead = !mmsReadLabel(drive, volume.name) && !mmsFindLibVolume(volume);
+    const bool isRead = mmsReadLabel(drive, volume.name) == pvrOk && mmsFindLibVolume(volume) == mmsOk;
     mmsEndDriveUse(drive, true);
     return isRead;
 }
@@ -103,7 +103,7 @@ static bool putAway(const MmsDrive& drive, const Element& from, const std::strin
         if (!code || code == compSourceEmpty) return true;
     }
     ScsiSlot slot;
-    if (slot.allocate(library)) return false;
+    if (slot.allocate(library) != mmsOk) return false;
     if (scsiMoveMedium(library, from.address, slot.address, &drive)) {
         scsiReportStuckVolume(name, from.address, slot.address);
         return false;
@@ -174,7 +174,7 @@ MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
     if (code) return mmsLibraryIoError;
     isLoaded = true;
     drive.tell(DriveState::loaded, volume);
-    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() ? mmsLibraryIoError : rc;
+    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() != mmsOk ? mmsLibraryIoError : rc;
     return mmsOk;
 }
 
@@ -224,7 +224,7 @@ MmsRc scsiPrepareLibrary(const std::string& library)
         const Element* const element = elements.of(*view.drive);
         if (!view.drive->isOnline || view.isInUse || !element || !element->isFull) continue;
         MmsDrive drive;
-        if (drive.acquire(library, view.drive->name)) {
+        if (drive.acquire(library, view.drive->name) != mmsOk) {
             outMsgf(MMS_DRIVE_UNINITIALIZED, view.drive->name, library);
             continue;
         }

@@ -47,7 +47,7 @@ static bool isFree(const Labelling& work, const std::string& name)
         outMountMsgf(MMS_VOLUME_EXISTS, operation, name, request.library);
         return false;
     }
-    if (!request.checksInAs || mmsFindLibVolume(row)) return true;
+    if (!request.checksInAs || mmsFindLibVolume(row) != mmsOk) return true;
     outMountMsgf(MMS_LIBVOL_ALREADY_PRESENT, operation, name, request.library);
     return false;
 }
@@ -224,7 +224,8 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
     ScsiVisit visit(library, true);
     std::string label;
     if (const MmsRc rc = visit.begin(scsiPlaceOf(row).home, volume)) return rc;
-    const bool isWritten = !visit.readLabel(label) && label == volume && !mmsWriteLabel(visit.where(), volume);
+    const bool isWritten =
+        visit.readLabel(label) == pvrOk && label == volume && mmsWriteLabel(visit.where(), volume) == pvrOk;
     const MmsRc rc = visit.end();
     return isWritten ? rc : mmsFailed;
 }

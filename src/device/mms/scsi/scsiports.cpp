@@ -41,7 +41,7 @@ static bool findPutIn(const std::string& library, std::uint16_t slot, const std:
                       bool hasReplied, Element& found)
 {
     ScsiElements elements;
-    if (elements.read(library, ScsiElements::Anew::ports)) return false;
+    if (elements.read(library, ScsiElements::Anew::ports) != mmsOk) return false;
     const std::vector<Element> ports = elements.of(ElementKind::port);
     for (const Element& port : ports) {
         if (!port.isAccessible) outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, library);
@@ -59,7 +59,7 @@ static bool findPutIn(const std::string& library, std::uint16_t slot, const std:
 bool scsiHasPorts(const std::string& library)
 {
     ScsiElements elements;
-    return !elements.read(library) && !elements.of(ElementKind::port).empty();
+    return elements.read(library) == mmsOk && !elements.of(ElementKind::port).empty();
 }
 
 std::string scsiMediaType(const std::string& library)

@@ -38,8 +38,8 @@ std::unique_ptr<MmsRobot> scsiMakeRobot() { return std::make_unique<ScsiRobot>()
 
 MmsRc ScsiRobot::prepare(MmsDrive& drive)
 {
-    if (scsiEmptyDrive(drive) || !scsiFindDrive(drive, element)) return mmsDriveIoError;
-    return scsiCleanDrive(drive, false) ? mmsDriveAway : mmsOk;
+    if (scsiEmptyDrive(drive) != mmsOk || !scsiFindDrive(drive, element)) return mmsDriveIoError;
+    return scsiCleanDrive(drive, false) != mmsOk ? mmsDriveAway : mmsOk;
 }
 
 MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
@@ -67,7 +67,7 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
     const TmStep step;
     const std::string& library = drive.definition().library;
     LibVolume row{library, volume};
-    if (!scsiFindDrive(drive, element) || mmsFindLibVolume(row)) return mmsFailed;
+    if (!scsiFindDrive(drive, element) || mmsFindLibVolume(row) != mmsOk) return mmsFailed;
     home = scsiPlaceOf(row).home;
     for (int i = 0; i < most; i++) {
         const int code = scsiMoveMedium(library, element, home, &drive);
@@ -92,7 +92,7 @@ bool ScsiRobot::find(LibVolume& row)
 {
     const std::uint16_t known = scsiPlaceOf(row).home;
     ScsiElements elements;
-    if (elements.read(row.library)) return known;
+    if (elements.read(row.library) != mmsOk) return known;
     bool mayBeThere = false;
     for (const Element& one : elements.all) {
         const bool isInDrive = one.kind == ElementKind::drive;
@@ -111,8 +111,9 @@ bool ScsiRobot::fetchBack(const LibVolume& row)
     bool isBack = true;
     for (const DriveView& view : mmsListDrives(row.library)) {
         MmsDrive drive;
-        if (place.isInDrive && view.drive->element == place.drive && !drive.acquire(row.library, view.drive->name))
-            isBack = !scsiEmptyDrive(drive);
+        if (place.isInDrive && view.drive->element == place.drive &&
+            drive.acquire(row.library, view.drive->name) == mmsOk)
+            isBack = scsiEmptyDrive(drive) == mmsOk;
     }
     return isBack;
 }
@@ -120,6 +121,6 @@ bool ScsiRobot::fetchBack(const LibVolume& row)
 bool ScsiRobot::isNamed(const MmsDrive& drive, const std::string& volume)
 {
     ScsiElements elements;
-    const Element* const at = elements.read(drive.definition().library) ? nullptr : elements.at(element);
+    const Element* const at = elements.read(drive.definition().library) != mmsOk ? nullptr : elements.at(element);
     return at && at->barcode == volume;
 }

@@ -351,7 +351,7 @@ static MmsRc mountOnce(Mounting& one)
         return rc;
     }
     const bool isIt = one.mount.volume.empty() || one.mount.volume == one.open.volume;
-    const bool isThere = isIt && !one.open.device.empty() && !findDevice(one);
+    const bool isThere = isIt && !one.open.device.empty() && findDevice(one) == mmsOk;
     const MmsRc rc = isThere ? takeDrive(one) : mmsFailed;
     if (rc) giveBack(one);
     if (rc && isThere) one.drive.release(); // after giveBack, which tells the manager the drive's state

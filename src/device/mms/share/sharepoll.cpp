@@ -148,7 +148,7 @@ static void pollAll()
 {
     for (const LibraryPointer& library : mmsAllLibraries()) {
         MmsLibraryUse use;
-        if (library->type == LibraryType::shared && !use.take(library->name)) poll(*library);
+        if (library->type == LibraryType::shared && use.take(library->name) == mmsOk) poll(*library);
     }
 }
 
