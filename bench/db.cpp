@@ -35,7 +35,6 @@
 #include "kernel/pkthread.h"
 #include "platform/file.h"
 #include "start/engine.h"
-#include "start/format.h"
 
 static constexpr unsigned rowsOfTxn = 100, parts = 1000;
 static constexpr std::size_t dataSize = 100;

@@ -8,7 +8,6 @@
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "output/outmsg.h"
 #include "platform/file.h"
 
 AdmRc admOneWordAtMost(const AdmCmdDesc& cmd)

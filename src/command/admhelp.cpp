@@ -1,6 +1,6 @@
 // HELP: shows a section of the help file, a list of commands, or what a message means. The file has two halves:
 // numbered sections behind a table of their headings, and the messages between lines of dashes.
-#include "command/operands.h"
+#include "command/command.h"
 
 #include "command/operands.h"
 #include "kernel/options.h"

@@ -2,7 +2,7 @@
 #include "start/auditdb.h"
 #include "start/diagnose.h"
 #include "start/dumpdb.h"
-#include "start/format.h"
+#include "start/engine.h"
 #include "start/instance.h"
 #include "start/restoredb.h"
 #include "start/startmode.h"

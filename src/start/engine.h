@@ -39,3 +39,11 @@ int workInInstance(const StartRequest& request, const std::function<int()>& work
 int workInDatabase(const StartRequest& request, const std::function<int()>& work);
 // For start modes that only look at the volumes, however damaged these are.
 [[nodiscard]] int lookAtVolumes(const StartRequest& request, const std::function<int()>& work);
+
+// ---- FORMAT and EXTEND (format.cpp) --------------------------------------------------------------------------------
+
+int runFormat(StartRequest& request);
+int runExtend(StartRequest& request);
+
+// Makes a new log and database on existing files, and halts the engine again.
+[[nodiscard]] int formatEngine(const std::vector<std::string>& logs, const std::vector<std::string>& databases);

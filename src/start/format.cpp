@@ -1,5 +1,4 @@
 // The start modes FORMAT and EXTEND.
-#include "start/format.h"
 
 #include <charconv>
 

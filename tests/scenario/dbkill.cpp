@@ -23,7 +23,6 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "start/engine.h"
-#include "start/format.h"
 
 namespace
 {

@@ -15,7 +15,6 @@
 #include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
 #include "start/engine.h"
-#include "start/format.h"
 #include "support/startmodes.h"
 
 namespace

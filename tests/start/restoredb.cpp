@@ -18,7 +18,6 @@
 #include "platform/pointcontrol.h"
 #include "process/process.h"
 #include "start/engine.h"
-#include "start/format.h"
 #include "support/startmodes.h"
 #include "support/virtuallibrary.h"
 

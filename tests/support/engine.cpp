@@ -9,7 +9,6 @@
 #include "kernel/optiontable.h"
 #include "platform/file.h"
 #include "start/engine.h"
-#include "start/format.h"
 
 std::string TestEngine::makeVolume(const std::string& name, int megabytes)
 {

@@ -27,7 +27,6 @@
 #include "session/methods/shm.h"
 #include "session/methods/tcp.h"
 #include "start/engine.h"
-#include "start/format.h"
 #include "start/instance.h"
 #include "support/client.h"
 

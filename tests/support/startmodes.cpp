@@ -7,7 +7,7 @@
 #include "output/events.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
-#include "start/format.h"
+#include "start/engine.h"
 
 StartModes::StartModes()
 {

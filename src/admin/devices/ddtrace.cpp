@@ -7,7 +7,6 @@
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "nas/na.h"
-#include "output/outmsg.h"
 #include "output/trace.h"
 #include "output/tracecontrol.h"
 

@@ -5,7 +5,6 @@
 #include "command/operands.h"
 #include "kernel/paths.h"
 #include "messages/command.h"
-#include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/file.h"
 #include "platform/stack.h"

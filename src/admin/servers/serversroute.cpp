@@ -37,8 +37,7 @@ AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vect
     std::vector<std::string> names;
     for (std::string_view item; strNextCommaItem(items, item);)
         if (!item.empty()) names.push_back(strUpper(item));
-    TmTxn txn(HERE);
-    return txn ? resolve(cmd, txn, names, servers) : admReply(cmd, admServerAway);
+    return admChange(cmd, [&](AdmChange& change) { return resolve(cmd, change, names, servers); });
 }
 
 // ---- One thread for each server ------------------------------------------------------------------------------------

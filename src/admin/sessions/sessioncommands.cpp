@@ -5,7 +5,6 @@
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/session.h"
-#include "output/outmsg.h"
 #include "session/smaffinity.h"
 #include "session/smcancel.h"
 #include "session/smview.h"

@@ -2,7 +2,6 @@
 #include "command/operands.h"
 #include "kernel/options.h"
 #include "messages/web.h"
-#include "output/outmsg.h"
 #include "output/stream.h"
 #include "web/htpages.h"
 
