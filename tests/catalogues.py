@@ -64,7 +64,7 @@ for bit in sorted(named ^ told, key=int):
     faults.append(f"The function {bit} is missing in " + ("docs/protocol.md." if bit in named else "the source."))
 
 # Two types of one name that are not local to their files: the linker would take the routines of one for both.
-TYPE = re.compile(r"^(?:template <.*> )?(?:struct|class|enum|enum class) (?:[A-Z_]+ )?(\w+)(?: final)?(?: : [^;{\n]*(?:\{.*)?| \{.*|)$", re.M)
+TYPE = re.compile(r"^(?:template <.*> )?(?:struct|class|enum|enum class) (?:[A-Z_]+ |alignas\(\d+\) )?(\w+)(?: final)?(?: : [^;{\n]*(?:\{.*)?| \{.*|)$", re.M)
 LOCAL = re.compile(r"^namespace\n\{\n.*\n\}$|^namespace\b(?s:.*?)^\} // namespace", re.M) # a single line has no such end
 types = {}
 for file in sorted(source.rglob("*.*")):

@@ -13,7 +13,7 @@
 
 static constexpr std::uint32_t bitsOfPage = 32'128, wholeRun = 64;
 
-// Offsets in a page. Up to the bits, they are those of numbers of 4 bytes; the capacity is that of the whole vector.
+// Offsets in a page, of numbers of 4 bytes and then of the bits. The capacity is that of the whole vector.
 static constexpr std::size_t nextPageAt = 40, previousPageAt = 44, capacityAt = 52, firstBitAt = 60, bitCountAt = 64;
 static constexpr std::size_t bitsAt = 72; // the first bit is the highest one in its byte
 

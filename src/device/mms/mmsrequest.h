@@ -30,7 +30,7 @@ enum class OpAsk {
     emptyPorts,
 };
 
-// Nearly a week. Messages show 0 minutes, and nobody can cancel the request, unless it is emptyPorts.
+// Nearly a week, which messages show as 0 minutes. Of these requests only emptyPorts can be cancelled.
 inline constexpr std::uint32_t mmsNoTimeLimit = 10'000;
 
 struct OpQuestion {
