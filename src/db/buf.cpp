@@ -329,6 +329,7 @@ void BufPage::changedTemporary()
 void BufPage::release()
 {
     if (!desc) return;
+    latchesHeld--;
     if (isExclusive) bufSettle(*desc);
     unlatch(*desc, isExclusive);
     desc = nullptr;

@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "db/page.h"
+#include "platform/rwlatch.h"
 
 class OutStreamDesc;
 struct BufDesc;
@@ -60,7 +61,10 @@ private:
     friend class BufSeen;
     friend BufPage bufLatchPage(PageAddr page, BufMode mode);
     friend BufPage bufTryLatchPage(PageAddr page);
-    BufPage(BufDesc* desc, std::byte* bytes, bool isExclusive) : desc(desc), bytes(bytes), isExclusive(isExclusive) {}
+    BufPage(BufDesc* desc, std::byte* bytes, bool isExclusive) : desc(desc), bytes(bytes), isExclusive(isExclusive)
+    {
+        latchesHeld++;
+    }
 
     BufDesc* desc = nullptr;
     std::byte* bytes = nullptr;

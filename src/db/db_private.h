@@ -238,7 +238,9 @@ void dbResumeLogWrites();
 void dbSetTxnDelay(int milliseconds); // delay before a transaction gets more log space, while the log is nearly full
 
 // Allows one operation at a time for a transaction. Other threads that work for the transaction wait. The same thread
-// may nest these objects.
+// may nest these objects. The outermost one begins before any latch is taken: else its thread could hold the latch and
+// wait for a backup of the database, which waits for another thread that works already and needs the latch. The debug
+// build ends a thread that breaks this.
 class DbWork
 {
 public:

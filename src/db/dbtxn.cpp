@@ -178,6 +178,9 @@ static const void* me()
 DbWork::DbWork(DbTxnDesc& txn) NO_THREAD_SAFETY_ANALYSIS : txn(txn)
 {
     const Locked lock(txn.latch);
+#ifdef KORB_POINTS
+    KORB_CHECK(txn.worker == me() || latchesHeld == 0 || dbInRecovery(), "DBTXN185");
+#endif
     while (txn.worker && txn.worker != me()) txn.workDone.wait(txn.latch);
     txn.worker = me();
     if (txn.workDepth++ > 0 || DBV->works.tryAcquireShared()) return;

@@ -481,6 +481,7 @@ TbJoined tbJoinNodes(DbTxnDesc& txn, DbObjDesc& table, TbBytes key)
 {
     const DbSpareLog room(dbStructureBytes);
     if (!room || !dbMayChange(txn, false)) return TbJoined::noRoom;
+    const DbWork work(txn);
     const LatchedAlone alone(table.latch);
     if (!dbIsSettled(table, txn.tsn)) return TbJoined::none;
     Tree tree(&txn, table);
