@@ -2,6 +2,7 @@
 #include "bitfile/bftables.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtables.h"
+#include "messages/admin.h"
 #include "node/nodefixture.h"
 #include "storage/sequential/as_private.h"
 
@@ -96,6 +97,20 @@ TEST_F(NodeCopyPools, HaveWhatPolicyWants)
 
     command("delete filespace ann /home");
     EXPECT_TRUE(untilTrue([] { return files().empty() && wantedOnActive() == 0; }));
+}
+
+// What finds no room beside copied files goes to the next pool, though only one volume can be open.
+TEST_F(NodeCopyPools, MakeWayForTheNextPool)
+{
+    command("update devclass files mountlimit=1");
+    command("update stgpool backups copystgpools='' activedatapools=''");
+    command("define stgpool little disk nextstgpool=backups copystgpools=copies copycontinue=no");
+    command("define volume little " + server.folder / "little" + " formatsize=1");
+    EXPECT_TRUE(server.says(ADM_VOL_STORAGE_DEFINED));
+    command("update copygroup standard standard standard destination=little");
+    command("activate policyset standard standard");
+    EXPECT_EQ(backUp({"/a", "/b", "/c", "/d"}, 400'000), nodeOk);
+    EXPECT_EQ(files(), "COPIES 2 BACKUPS 2 ");
 }
 
 TEST_F(NodeCopyPools, KeepTheirClientsWhenTheyAreRenamed)

@@ -286,6 +286,7 @@ private:
     SsRc flushOutput();
     bool keepWritten(const Mark& before);
     SsRc closeOutput();
+    SsRc closeOutputs(); // with those of copy pools
     SsRc leaveOutput(std::int32_t nextPool);
     void awaitForce();
     bool canFlushLater() const;

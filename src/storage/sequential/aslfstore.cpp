@@ -19,6 +19,7 @@ AsTxn& AsTxn::atAgent()
 SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
 {
     written = nullptr;
+    if (const SsRc rc = whole->closeOutputs()) return rc; // the agent may need the drive
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     if (!devClass) return ssInternal;
     for (const auto& [id, one] : whole->volumes) passedOver.insert(id);

@@ -40,6 +40,14 @@ SsRc AsTxn::closeOutput()
     return rc;
 }
 
+SsRc AsTxn::closeOutputs()
+{
+    SsRc rc = closeOutput();
+    for (const auto& [pool, copy] : copies)
+        if (!rc) rc = copy->closeOutput();
+    return rc;
+}
+
 void AsTxn::beginForce()
 {
     const bool isNeeded = open && !forced && written->flushed < written->added;
@@ -132,6 +140,8 @@ SsRc AsTxn::openOutput(std::int32_t id)
     awaitForce();
     if (open && written->row.pool == id && asFitsCluster(txn, written->row)) return ssOk;
     if (const SsRc rc = leaveOutput(id)) return rc;
+    if (!ssGetTxnDesc(txn)->openStores) // the copies are complete, and may have the only drive
+        if (const SsRc rc = closeOutputs()) return rc;
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, id, pool)) return rc;
     const SsRc rc = openNext(pool);
