@@ -78,6 +78,8 @@ DevClassPointer smFindAgentClass(std::uint32_t id)
     static PkMutex mutex("question for devices");
     static std::uint64_t askAgainNs GUARDED_BY(mutex) = 0;
     const Locked lock(mutex); // held during the question: other threads need the same answer
-    if (clockMonotonicNs() >= askAgainNs || !pvrFindDevClass(id)) askAgainNs = ask() ? clockMonotonicNs() + validNs : 0;
+    const DevClassPointer known = pvrFindDevClass(id);
+    const bool isNew = !known || (!known->library.empty() && !mmsFindLibDesc(known->library)); // or has a path only now
+    if (isNew || clockMonotonicNs() >= askAgainNs) askAgainNs = ask() ? clockMonotonicNs() + validNs : 0;
     return pvrFindDevClass(id);
 }
