@@ -144,16 +144,20 @@ BfObstacle bfFindObstacle(TmTxnDesc* txn, const std::string& agent, StoragePool&
     return devClass && pvrReachesNewVolumes(agent, *devClass) ? BfObstacle::none : BfObstacle::noPath;
 }
 
-// Creates a bitfile whose data the storage agent will write. No value: the agent cannot store it.
-static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, const StoragePool& pool, BfAgent& agent)
+// Creates a bitfile that the storage agent will write to `pool` or, if that does not take it, to one of the next pools.
+// No value: none takes it, up to the first one to which the agent cannot write.
+static std::optional<BfRc> openAtAgent(BfTxn& part, const BfNewObject& object, StoragePool pool, BfAgent& agent)
 {
     BfTxn::Open open;
     if (const BfRc rc = beginBitfile(part, object, open)) return rc;
+    std::unique_ptr<AsAgentStore> store;
+    while (AsAgentStore::open(part.txn, pool.id, object.id, object.size, store) != ssOk) {
+        pool = StoragePool{ssPoolName(part.txn, pool.next)};
+        if (bfFindObstacle(part.txn, agent.name(), pool) != BfObstacle::none) return {};
+    }
     open.cluster.strategy = pool.strategy;
     open.cluster.pool = pool.id;
     bfCollocate(part.txn, pool, open.cluster);
-    std::unique_ptr<AsAgentStore> store;
-    if (AsAgentStore::open(part.txn, pool.id, object.id, object.size, store) != ssOk) return {};
     open.byAgent = std::move(store);
     open.agent = &agent;
     part.open = std::move(open);

@@ -268,6 +268,7 @@ bool Relay::doStoreData()
             if (!moveData(decision)) return false;
             continue;
         }
+        if (decision[operation] == serverStores && decision[rc]) ctl.store.reset(); // gives up its drive
         if (decision[operation] == serverStores) return true;
         if (decision[operation] != agentStores) return drop();
         if (!ctl.store) ctl.store = std::make_unique<AgentStore>(ctl);

@@ -9,7 +9,8 @@
 class BfAgent;
 
 enum class AgentOp : std::uint16_t { byAgent = 1, byServer = 2, refused = 3 }; // fixed: sent
-// Tells the agent that this server writes the object itself, or refuses it for this reason. -1: the session is over.
+// Tells the agent that this server writes the object itself, or refuses it for this reason. A reason with byServer
+// makes the agent leave its volume, as this server waits for a drive. -1: the session is over.
 [[nodiscard]] int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason = 0);
 bool smAwaitsAgentOp(const Verb& insert);
 

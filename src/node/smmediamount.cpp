@@ -4,23 +4,22 @@
 #include "session/session.h"
 #include "storage/ss.h"
 
-static thread_local NodeMediaQuestion* question = nullptr;
+static thread_local const NodeMediaWait* current = nullptr;
+NodeMediaWait::NodeMediaWait(MayWait mayWait) : mayWait(std::move(mayWait)) { current = this; }
+NodeMediaWait::~NodeMediaWait() { current = nullptr; }
 
 PvrRc smMayWaitForMedia(const Media& what)
 {
     const ThreadContext user = pkGetThreadContext();
     const Session session = user.session && !user.process ? smFindSession(user.session) : nullptr;
     if (session && !session->waitsForMounts) return pvrNoMountPoint;
-    return question ? question->ask(what) : pvrOk;
+    return current ? current->mayWait(what) : pvrOk;
 }
 
 NodeMediaQuestion::NodeMediaQuestion(NodeSession& node, const StoredObject& object, std::uint64_t id)
     : node(node), object(object), id(id)
 {
-    question = this;
 }
-
-NodeMediaQuestion::~NodeMediaQuestion() { question = nullptr; }
 
 PvrRc NodeMediaQuestion::ask(const Media& what)
 {

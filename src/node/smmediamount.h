@@ -1,4 +1,4 @@
-// Before a restore waits for a drive or a volume, the client's user decides whether to wait.
+// What happens before a session waits for a drive or a volume: in a restore, the client's user decides whether to wait.
 #pragma once
 
 #include <optional>
@@ -12,20 +12,30 @@
 // Whether the client wants to be asked again at the next wait.
 bool smAnswersNextMount(const Verb& reply);
 
+class NodeMediaWait // while it exists, `mayWait` answers for the thread
+{
+public:
+    using MayWait = std::function<PvrRc(const Media& what)>;
+    explicit NodeMediaWait(MayWait mayWait);
+    ~NodeMediaWait();
+    NodeMediaWait(const NodeMediaWait&) = delete;
+    NodeMediaWait& operator=(const NodeMediaWait&) = delete;
+
+    const MayWait mayWait;
+};
+
 class NodeMediaQuestion // asks the client before the thread waits; to be destroyed before the object's data is sent
 {
 public:
     NodeMediaQuestion(NodeSession& node, const StoredObject& object, std::uint64_t id);
-    ~NodeMediaQuestion();
-    NodeMediaQuestion(const NodeMediaQuestion&) = delete;
-    NodeMediaQuestion& operator=(const NodeMediaQuestion&) = delete;
-    [[nodiscard]] PvrRc ask(const Media& what); // asks once for each object
 
 private:
+    PvrRc ask(const Media& what); // asks once for each object
     PvrRc send(const Media& what, const DevClass& devClass);
 
     NodeSession& node;
     const StoredObject& object;
     const std::uint64_t id;
     std::optional<PvrRc> answer{};
+    const NodeMediaWait wait{[this](const Media& what) { return ask(what); }};
 };

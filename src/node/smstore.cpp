@@ -5,6 +5,7 @@
 #include "messages/session.h"
 #include "node/node.h"
 #include "node/smagent.h"
+#include "node/smmediamount.h"
 #include "output/outmsg.h"
 #include "session/data/smdata.h"
 #include "session/signon/smkind.h"
@@ -102,11 +103,15 @@ int nodeCreateBitfile(NodeSession& node, const BfNewObject& object, std::span<co
     whole.size += header.size();
     if (const std::optional<int> reason = storeByAgent(node, whole, header)) return *reason;
     if (!smIsPathAllowed(node, NodePath::write)) return nodePathNotAllowed;
-    if (node.signOn.agent && smReportAgentOperation(node.sess, AgentOp::byServer)) return nodeSessionLost;
-    if (smBeginDataRecv(node.sess, header) != 0) return nodeSessionLost;
-    node.awaitsData = false;
+    // An agent keeps its volume for the next objects, unless this server waits for a drive.
+    const auto begin = [&](bool waits) {
+        if (!std::exchange(node.awaitsData, false)) return 0;
+        if (node.signOn.agent && smReportAgentOperation(node.sess, AgentOp::byServer, waits)) return -1;
+        return smBeginDataRecv(node.sess, header);
+    };
+    const NodeMediaWait wait([&](const Media&) { return begin(true) ? pvrCancelled : pvrOk; });
     const BfRc rc = bfCreate(nodeStorage(node), *node.txn, whole, [&](auto buffer, std::size_t& received) {
-        return smRecvNextData(node.sess, buffer, received);
+        return begin(false) ? -1 : smRecvNextData(node.sess, buffer, received);
     });
     if (rc == bfSourceFailed) return smHasEnded(node.sess) ? nodeSessionLost : nodeByClient;
     return nodeStoreReason(node, rc, object.pool);

@@ -202,6 +202,23 @@ TEST_F(AgentRelay, MovesDataOfClientsWhereItReachesTheVolumes)
     EXPECT_EQ(fetch(ann, objectIdOf(ann, "/direct")), middle);
 }
 
+TEST_F(AgentRelay, MovesDataToTheNextPoolsThatItReaches)
+{
+    constexpr std::uint64_t little = 100'000;
+    useSharedPool();
+    command("define stgpool tiny files maxscratch=9 maxsize=1m nextstgpool=filepool");
+    command("update copygroup standard standard standard destination=tiny");
+    command("activate policyset standard standard");
+    const std::vector<std::byte> large = contents(4'000'000, 1), small = contents(3000, 2);
+    NodeClient ann = enter();
+    for (const auto& [name, data] : {std::pair("/small", small), {"/large", large}}) {
+        ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, name, data));
+        EXPECT_EQ(ann.endTxn(), nodeOk) << name;
+        EXPECT_EQ(fetch(ann, objectIdOf(ann, name)), data);
+    }
+    EXPECT_LT(sessionOf("ANN")->bytesReceived, little);
+}
+
 TEST_F(AgentRelay, GivesVolumesBackWhateverHappens)
 {
     useSharedPool(1);
@@ -322,6 +339,14 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
         library.add("slot" + std::string(slot), "VOL00" + std::string(slot) + "L5", "megabytes 10");
     command("update server agent1 lladdress=" + std::to_string(agent.port));
     command("define library robot libtype=scsi shared=yes");
+    command("define devclass tapes devtype=lto library=robot mountwait=1");
+    useSharedPool();
+    {
+        NodeClient first = enter();
+        ASSERT_TRUE(first.send(VB_BeginTxn) && store(first, "/file", contents(40'000, 3)));
+        ASSERT_EQ(first.endTxn(), nodeOk); // the agent has asked for classes, and gets paths to the library only now
+    }
+    pvrSetAgentPaths([](const std::string& name, const DevClass&, PvrAgentPath&) { return name == "AGENT1"; });
     command("define path server1 robot srctype=server desttype=library device=" + library.changer());
     for (const int number : {0, 1}) {
         const std::string drive = "d" + std::to_string(number), to = drive + " srctype=server desttype=drive ";
@@ -329,7 +354,6 @@ TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
         for (const char* const server : {"server1 ", "agent1 "})
             command("define path " + (server + to) + "library=robot device=" + library.drive(number));
     }
-    command("define devclass tapes devtype=lto library=robot mountwait=1");
     command("label libvolume robot search=yes labelsource=barcode checkin=scratch");
     ASSERT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
     command("define stgpool tapepool tapes maxscratch=3");

@@ -352,12 +352,24 @@ TEST_F(AgentClients, ShareTheirTransactionWithTheServer)
     EXPECT_EQ(agent.step, closes); // the agent must close its volume first
     agent.report(agent.write());
     EXPECT_EQ(agent.takeOrder(), byServer);
+    EXPECT_EQ(agent.reason, 0u);
     EXPECT_TRUE(agent.sendObject(data));
     EXPECT_EQ(agent.decisionOn(newBackup("/next", data.size())), byAgent);
     EXPECT_EQ(agent.goesOnAt, agent.volume.id);
     agent.take(data);
     EXPECT_EQ(agent.commit(), nodeOk);
     for (const char* const name : {"/near", "/far", "/next"}) EXPECT_TRUE(restored(name) == data) << name;
+
+    // The agent leaves its volume when the server waits for a drive, which may be the agent's.
+    command("update devclass others mountlimit=1");
+    PvrMountPoint only;
+    ASSERT_EQ(only.acquire(pvrFindDevClass("OTHERS"), PvrRank::store, true), pvrOk);
+    agent.send(VB_BeginTxn);
+    EXPECT_EQ(agent.decisionOn(elsewhere()), byServer);
+    EXPECT_EQ(agent.reason, 1u);
+    only.release();
+    EXPECT_TRUE(agent.sendObject(data));
+    EXPECT_EQ(agent.endTxn(), nodeOk);
 
     agent.send(VB_BeginTxn);
     EXPECT_EQ(agent.decisionOn(newBackup("/near", 1)), byAgent);
