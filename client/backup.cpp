@@ -6,12 +6,14 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
 #include <map>
 #include <set>
 
+#include "kernel/pkthread.h"
 #include "messages/node.h"
 #include "node/node.h"
 
@@ -23,7 +25,7 @@ class Backup
 {
 public:
     Backup(ClientSession& session, const std::string& name) : session(session), folder{name} {}
-    Outcome run();
+    Outcome run(); // once more in each further session
 
 private:
     enum Note : std::uint16_t { begins = 8, isComplete = 16 };
@@ -33,6 +35,8 @@ private:
     void look(const std::string& name, dev_t device);
     bool isSeen(std::string name) const;
     void compare();
+    void countAwaited();
+    void commit();
     void change(VerbBuilder& verb);
     void note(Note what);
     void addFolder();
@@ -132,11 +136,26 @@ void Backup::compare()
     });
 }
 
+// The last session may have stored files and ended before it said so: they are no longer among those to send.
+void Backup::countAwaited()
+{
+    const auto stored =
+        std::count_if(awaited.begin(), awaited.end(), [this](auto& name) { return !files.contains(name); });
+    outcome.files += static_cast<std::size_t>(stored);
+    outcome.bytes += stored ? bytesAwaited : 0;
+    awaited.clear();
+}
+
+void Backup::commit() // what is no file
+{
+    session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, commits));
+    if (const int reason = session.endTxn()) throw Failure("The server refuses the backup: " + wordsFor(reason) + ".");
+}
+
 void Backup::change(VerbBuilder& verb)
 {
     session.ask(verb);
-    session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, commits));
-    if (const int reason = session.endTxn()) throw Failure("The server refuses the backup: " + wordsFor(reason) + ".");
+    commit();
 }
 
 void Backup::note(Note what)
@@ -260,20 +279,18 @@ void Backup::awaitAnswer()
 
 void Backup::forget()
 {
+    std::size_t count = 0;
     for (const Version& version : gone) {
         const std::size_t end = version.name.rfind('/');
-        if (inTxn.empty()) session.send(VB_BeginTxn);
+        if (count++ % session.mostInTxn == 0) session.send(VB_BeginTxn);
         session.send(VerbBuilder(VB_BackDel)
                          .set(vb::BackDel::fsId, folder.number)
                          .set(vb::BackDel::objType, version.isFolder ? 2 : 1)
                          .set(vb::BackDel::copyGroupId, version.copyGroup)
                          .set(vb::BackDel::hl, version.name.substr(0, end))
                          .set(vb::BackDel::ll, version.name.substr(end)));
-        inTxn.push_back(version.name);
-        if (inTxn.size() == session.mostInTxn) endTxn(commits);
+        if (count % session.mostInTxn == 0 || count == gone.size()) commit();
     }
-    endTxn(commits);
-    awaitAnswer();
 }
 
 // Tells the server how many files were stored and how many were not, for its summary and the browser's first page.
@@ -300,9 +317,12 @@ Outcome Backup::run()
     };
     if (stat(folder.name.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
     if (!S_ISDIR(status.st_mode)) throw Failure(folder.name + " is no folder.");
+    files.clear(), unseen.clear(), gone.clear(), inTxn.clear(), again.clear(); // what a lost session has left
+    bytesInTxn = 0;
     look("", status.st_dev);
     const bool isEmpty = files.empty() && unseen.empty();
     compare();
+    countAwaited();
     if (isEmpty && !gone.empty())
         throw Failure(folder.name +
                       " is empty, but the server keeps files of it. Is its disk mounted? Nothing has changed.");
@@ -321,13 +341,27 @@ Outcome Backup::run()
         endTxn(commits);
         awaitAnswer();
     }
-    const std::size_t stored = outcome.files;
     forget();
-    outcome.files = stored;
     report();
     if (!unseen.contains("")) note(isComplete); // sets Folder::lastBackup
     return outcome;
 }
 } // namespace
 
-Outcome backUp(ClientSession& session, const std::string& folder) { return Backup(session, folder).run(); }
+Outcome backUp(ClientSession& session, const std::string& folder, const std::function<void()>& reopen)
+{
+    static constexpr std::uint32_t pauseMs = 30'000;
+    static constexpr int mostSessions = 20;
+    Backup backup(session, folder);
+    for (int count = 1;; count++) {
+        try {
+            if (count > 1) reopen();
+            if (count > 1 && session.isAfterCancel) throw Failure("An administrator has cancelled the backup.");
+            return backup.run();
+        } catch (const Disconnected& error) {
+            if (count == mostSessions) throw;
+            std::printf("%s The backup goes on in half a minute.\n", error.what());
+        }
+        pkDelayThread(pauseMs);
+    }
+}

@@ -8,7 +8,8 @@ struct Outcome {
     std::uint64_t bytes = 0;
 };
 
-Outcome backUp(ClientSession& session, const std::string& folder);
+// A backup that loses its session goes on in another one, which `reopen` makes in the same place.
+Outcome backUp(ClientSession& session, const std::string& folder, const std::function<void()>& reopen);
 // Restores a file, or the contents of a folder, into the folder `to`, as it was at the time `at`. noDate: as in the
 // last backup.
 Outcome restore(ClientSession& session, const std::string& path, const std::string& to, Date at);

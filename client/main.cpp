@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
+#include <optional>
 
 #include "client/backup.h"
 #include "kernel/pkthread.h"
@@ -92,16 +93,17 @@ static int work(const std::vector<std::string>& words)
     const Date at = words.size() > 4 ? dateOf(words[4]) : noDate;
     const std::string password = passwordOf(words[1]);
     const char* const certificate = std::getenv("KORB_CERTIFICATE");
-    ClientSession session(host, port, certificate ? certificate : "");
-    session.signOn(words[1], password);
+    std::optional<ClientSession> session;
+    const auto open = [&] { session.emplace(host, port, certificate ? certificate : "").signOn(words[1], password); };
+    open();
     const std::uint64_t start = clockMonotonicNs();
     Outcome outcome;
     if (words.size() == 2)
-        list(session);
+        list(*session);
     else
-        outcome = restores ? restore(session, path, absolute(words[3]), at) : backUp(session, path);
-    session.send(VB_SignOff);
-    session.flush();
+        outcome = restores ? restore(*session, path, absolute(words[3]), at) : backUp(*session, path, open);
+    session->send(VB_SignOff);
+    session->flush();
     if (words.size() == 2) return 0;
     const double seconds = static_cast<double>(clockMonotonicNs() - start) / 1e9,
                  megabytes = static_cast<double>(outcome.bytes) / 1e6;

@@ -78,8 +78,8 @@ ClientSession::ClientSession(const std::string& host, const std::string& port, c
 {
     std::signal(SIGPIPE, SIG_IGN);
     const int reason = socketConnect(host, port, patienceMs, socket);
-    if (reason == socketNoHost) throw Failure("Neither /etc/hosts nor DNS knows the host " + host + ".");
-    if (reason) throw Failure("No server answers at " + place + ".");
+    if (reason == socketNoHost) throw Disconnected("Neither /etc/hosts nor DNS knows the host " + host + ".");
+    if (reason) throw Disconnected("No server answers at " + place + ".");
     (void)socket.setNoDelay();
     (void)socket.setKeepAlive(60);
     (void)socket.setReceiveTimeout(signOnPatienceMs);
@@ -87,14 +87,14 @@ ClientSession::ClientSession(const std::string& host, const std::string& port, c
     std::string error = context.openClient({"", "", certificate, ""});
     if (error.empty()) error = tls.emplace(context, socket.number()).handshake(patienceMs, host);
     if (!error.empty())
-        throw Failure("No secure connection to " + place + ": " + error + ". Is that the server's SSLTCPPORT, and " +
-                      certificate + " its certificate?");
+        throw Disconnected("No secure connection to " + place + ": " + error +
+                           ". Is that the server's SSLTCPPORT, and " + certificate + " its certificate?");
 }
 
 void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)
 {
     if (tls ? !tls->write(bytes).empty() || !tls->write(more).empty() : socket.send(bytes, more) != 0)
-        throw Failure("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
+        throw Disconnected("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
 }
 
 void ClientSession::flush()
@@ -141,11 +141,11 @@ void ClientSession::fill(std::size_t size) // reads until `size` unread bytes ar
         const std::span<std::byte> room = std::span(received).subspan(end);
         const bool isRead = tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0;
         if ((!isRead || !got) && !lastHeardNs)
-            throw Failure("No clients are served at " + place +
-                          ". The server's options file tells its TCPPORT; at its " +
-                          "SSLTCPPORT, KORB_CERTIFICATE must name its certificate.");
+            throw Disconnected("No clients are served at " + place +
+                               ". The server's options file tells its TCPPORT; at its " +
+                               "SSLTCPPORT, KORB_CERTIFICATE must name its certificate.");
         if (!isRead || !got)
-            throw Failure("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
+            throw Disconnected("The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.");
         end += got;
     }
 }
@@ -213,6 +213,7 @@ void ClientSession::signOn(const std::string& name, const std::string& password)
     const int result = answer[vb::SignOnResp::result];
     if (answer.code() != VB_SignOnResp || (result != signOnAccepted && result != signOnAfterCancel))
         throw Failure("The server does not let node " + name + " in: " + wordsForSignOn(result) + ".");
+    isAfterCancel = result == signOnAfterCancel;
     static constexpr std::uint16_t enough = 1000; // when one file fails, all of them are sent again
     mostInTxn = std::clamp(answer[vb::SignOnResp::txnGroupMax], std::uint16_t{1}, enough);
     if (answer[vb::SignOnResp::authRequired] == 1)

@@ -14,6 +14,9 @@
 struct Failure : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
+struct Disconnected : Failure { // no server answers, or no longer: another session may succeed
+    using Failure::Failure;
+};
 
 class ClientSession
 {
@@ -36,7 +39,8 @@ public:
 
     void flush();
 
-    std::string node; // in upper case
+    std::string node;           // in upper case
+    bool isAfterCancel = false; // an administrator has cancelled the node's last session
     std::size_t mostInTxn = 0;
 
 private:

@@ -4,7 +4,7 @@ set -euo pipefail
 build=$(cd "$1" && pwd)
 here=$(mktemp -d)
 port=$((10000 + $$ % 10000 * 2))
-trap '[ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
+trap 'kill ${client:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
 fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
 
 # ---- A server ----
@@ -15,14 +15,17 @@ printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))"
 printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' \
     'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' 'COPY DOMAIN STANDARD FULL' \
     'UPDATE COPYGROUP FULL STANDARD STANDARD DESTINATION=ARCHIVEPOOL' 'ACTIVATE POLICYSET FULL STANDARD' \
-    'REGISTER NODE CY secretword DOMAIN=FULL' >"$here/commands"
+    'REGISTER NODE CY secretword DOMAIN=FULL' 'REGISTER NODE DORA secretword' >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
-"${start[@]}" SERVICE >"$here/said" 2>&1 &
-server=$!
-for _ in {1..300}; do
-    ! (: <"/dev/tcp/localhost/$port") 2>/dev/null || break
-    sleep 0.1
-done
+serve() {
+    "${start[@]}" SERVICE >"$here/said" 2>&1 &
+    server=$!
+    for _ in {1..300}; do
+        ! (: <"/dev/tcp/localhost/$port") 2>/dev/null || break
+        sleep 0.1
+    done
+}
+serve
 
 # ---- The client, as an ordinary user who cannot read everything ----
 as_user=()
@@ -55,6 +58,22 @@ printf 'x' >"$folder/"$'odd \351\030*\n'
 chmod 755 "$here"
 chown -R 65534:65534 "$here/client" 2>/dev/null || true
 cp -a "$folder" "$here/first"
+
+# A backup whose server is killed in the middle. It goes on when the server is back, beside all others.
+long=$here/client/long
+mkdir "$long"
+head -c 20000000 /dev/urandom | split -a 3 -b 5000 - "$long/"
+chmod -R a+rX "$long"
+touch "$here/begin"
+"${as_user[@]}" "$here/client/korb-backup" "localhost:$port" DORA "$long" >"$here/client/long.said" 2>&1 &
+client=$!
+until [ "$here/server/b.vol" -nt "$here/begin" ]; do
+    kill -0 $client || fail "the backup has ended"
+    sleep 0.01
+done
+kill -9 $server
+wait $server 2>/dev/null || true
+serve
 
 runs 0 "$folder"
 comes_back "$folder" "$here/first"
@@ -140,6 +159,12 @@ node=BEN runs 1 "$folder"
 says 'its password is right'
 node=CY runs 1 "$folder.away"
 says 'is full'
+
+wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
+mv "$here/client/long.said" "$here/said"
+says 'goes on'
+says 'Backed up 4000 files with 20.0 MB'
+node=DORA comes_back "$long" "$long"
 
 # The server knows how many files the client could not store, and that another backup was refused.
 kill $server
