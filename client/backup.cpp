@@ -35,6 +35,7 @@ private:
     void look(const std::string& name, dev_t device);
     bool isSeen(std::string name) const;
     void compare();
+    void tellGone();
     void countAwaited();
     void commit();
     void change(VerbBuilder& verb);
@@ -56,6 +57,7 @@ private:
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
     std::set<std::string> told;
     std::vector<Version> gone;
+    std::size_t keptCount = 0; // files and folders that the server had, gone or not
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
     // in smaller transactions.
     std::vector<std::string> inTxn, awaited, again;
@@ -128,12 +130,23 @@ void Backup::compare()
         if (kept.name == folder.name) folder = kept;
     if (!folder.number) return;
     keptVersions(session, folder, {}, [this](Version version) {
+        keptCount++;
         const auto file = files.find(version.name);
         const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
         if (!isThere && (file != files.end() || isSeen(version.name))) gone.push_back(std::move(version));
         // A folder that was not read keeps its old version.
         if (isThere && (file->second.text() == version.attributes || unseen.contains(version.name))) files.erase(file);
     });
+}
+
+// When they are most of them, something may be wrong, and cron sends stderr by mail.
+void Backup::tellGone()
+{
+    if (gone.empty()) return;
+    const bool areMost = gone.size() > keptCount / 2;
+    std::fprintf(areMost ? stderr : stdout, "No longer in %s: %zu of %zu files and folders.%s\n", folder.name.c_str(),
+                 gone.size(), keptCount,
+                 areMost ? " Is a disk not mounted, or does another machine use the same node?" : "");
 }
 
 // The last session may have stored files and ended before it said so: they are no longer among those to send.
@@ -318,7 +331,7 @@ Outcome Backup::run()
     if (stat(folder.name.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
     if (!S_ISDIR(status.st_mode)) throw Failure(folder.name + " is no folder.");
     files.clear(), unseen.clear(), gone.clear(), inTxn.clear(), again.clear(); // what a lost session has left
-    bytesInTxn = 0;
+    bytesInTxn = keptCount = 0;
     look("", status.st_dev);
     const bool isEmpty = files.empty() && unseen.empty();
     compare();
@@ -326,6 +339,7 @@ Outcome Backup::run()
     if (isEmpty && !gone.empty())
         throw Failure(folder.name +
                       " is empty, but the server keeps files of it. Is its disk mounted? Nothing has changed.");
+    tellGone();
     if (!folder.number) addFolder();
     note(begins);
     for (const auto& [name, attributes] : files) send(name);
