@@ -13,6 +13,7 @@
 #include <map>
 #include <set>
 
+#include "client/progress.h"
 #include "kernel/pkthread.h"
 #include "messages/node.h"
 #include "node/node.h"
@@ -220,6 +221,7 @@ bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
         const std::size_t count = isShort ? piece.size() : static_cast<std::size_t>(got);
         session.sendData(piece.first(count));
         left -= count;
+        addProgress(!left, count);
     }
     return true;
 }

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <set>
 
+#include "client/progress.h"
 #include "kernel/pipeline.h"
 #include "node/node.h"
 
@@ -209,12 +210,14 @@ void Restore::receive(const Version& version)
     for (; verb.code() == VB_Data || verb.code() == VB_ExtendedData; verb = session.receive()) {
         const std::span<const std::byte> data = verb.bytes().subspan(verbHeaderSize(verb.code()));
         bytes += data.size();
+        addProgress(0, data.size());
         if (!isLarge)
             file.data.insert(file.data.end(), data.begin(), data.end());
         else if (!error && !writeAll(handle, data))
             error = errno;
     }
     if (verb.code() != VB_EndObjData) throw Failure("The server sends something else than files.");
+    addProgress(1, 0);
     const int result = verb[vb::EndObjData::result];
     if (result) tell(file.path, wordsFor(result));
     if (!isLarge) return result ? void() : handOver(std::move(file));
