@@ -22,6 +22,7 @@ With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at t
 server's clock. A file of which the server no longer keeps that version is left out; the list shows what there is. While
 you restore the oldest state that is kept, let no backup of that folder run: it can end these versions.
 As root, restore into a folder to which only root can write: in any other, a user's links could lead your files elsewhere.
+SERVER is a name or an address; [::1] is one of IPv6.
 The password of the node is asked for, unless it stands in KORB_PASSWORD.
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
@@ -85,9 +86,10 @@ static std::string absolute(const std::string& path)
 
 static int work(const std::vector<std::string>& words)
 {
-    const std::size_t colon = words[0].find(':');
-    const std::string host = words[0].substr(0, colon),
-                      port = colon == std::string::npos ? "1500" : words[0].substr(colon + 1);
+    const std::size_t colon = words[0].find(':', words[0].rfind(']') + 1);
+    const std::string port = colon == std::string::npos ? "1500" : words[0].substr(colon + 1);
+    std::string host = words[0].substr(0, colon);
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2); // an IPv6 address
     const std::string path = words.size() > 2 ? absolute(words[2]) : "";
     const bool restores = words.size() > 3;
     const Date at = words.size() > 4 ? dateOf(words[4]) : noDate;

@@ -38,7 +38,7 @@ export KORB_PASSWORD=secretword
 runs() {
     local wanted=$1 code=0
     shift
-    (cd "$here/client" && "${as_user[@]}" ./korb-backup "localhost:$port" "${node:-ANN}" "$@") >"$here/said" 2>&1 || code=$?
+    (cd "$here/client" && "${as_user[@]}" ./korb-backup "${host:-localhost}:$port" "${node:-ANN}" "$@") >"$here/said" 2>&1 || code=$?
     [ $code = "$wanted" ] || fail "exit code $code of korb-backup $*"
 }
 says() { grep -q -- "$1" "$here/said" || fail "it does not say $1"; }
@@ -104,6 +104,8 @@ chmod 755 "$folder/locked"
 chmod 644 "$folder/secret"
 comes_back "$folder" "$folder"
 comes_back "$folder" "$here/first" "$moment"
+
+! (: <"/dev/tcp/::1/$port") 2>/dev/null || host='[::1]' comes_back "$folder" "$folder"
 
 # Restores of a part of the folder.
 comes_back "$folder/deep" "$folder/deep"
