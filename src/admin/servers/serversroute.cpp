@@ -37,7 +37,8 @@ AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vect
     std::vector<std::string> names;
     for (std::string_view item; strNextCommaItem(items, item);)
         if (!item.empty()) names.push_back(strUpper(item));
-    return admChange(cmd, [&](AdmChange& change) { return resolve(cmd, change, names, servers); });
+    const AdmChange txn(cmd); // no admChange(): the command changes objects of the other servers
+    return txn ? resolve(cmd, txn, names, servers) : admReply(cmd, admServerAway);
 }
 
 // ---- One thread for each server ------------------------------------------------------------------------------------
