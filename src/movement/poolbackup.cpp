@@ -37,14 +37,15 @@ class PoolBackup final : public PoolRun
 public:
     PoolBackup(const PoolBackupRequest& request, const StoragePool& pool, std::int32_t copyPool,
                std::vector<VolumeJob> given, std::unique_ptr<const DfBackup> begun)
-        : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool), copyPool(copyPool),
+        : PoolRun(request, pool.id, bfCopying, copyPool), copyPoolName(request.copyPool),
+          way(request.pool + " -> " + request.copyPool), copyPool(copyPool),
           isOfActiveData(poolTypeOf(copyPool) == PoolType::activeData), words(isOfActiveData ? ofActiveData : ofCopies),
           preview(request.preview), out(outOf(given)), jobs(std::move(given)), onDisk(std::move(begun))
     {
         for (const std::uint32_t node : pmGetActiveDataNodeList(copyPool)) nodes.insert(node);
     }
     bool takes(std::uint32_t node) const { return !isOfActiveData || nodes.contains(node); }
-    const std::string copyPoolName;
+    const std::string copyPoolName, way;
     const std::int32_t copyPool;
     const bool isOfActiveData;
     const BackupWords& words;
@@ -144,7 +145,7 @@ void PoolBackup::ended(BfRc result)
     }
     outTextLogf(listener(), words.done, work.pool, copyPoolName, static_cast<unsigned>(sum.files), size,
                 static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
-    bfSummarizeMove("STGPOOL BACKUP", work.pool + " -> " + copyPoolName, started, first, sum, result);
+    bfSummarizeMove("STGPOOL BACKUP", way, started, first, sum, result);
     noteTransfer(Transfer::backup, copyPoolName);
 }
 
@@ -304,7 +305,7 @@ void BackupProcess::tellEnd(BfRc rc) const
                                                   {bfNoMemory, BF_BACKUP_NO_MEMORY},
                                                   {bfAborted, BF_BACKUP_TXN_ABORTED}};
     const int process = static_cast<int>(pkGetThreadContext().process);
-    const std::string& command = shared.work.command;
+    const std::string command = shared.work.command + " (" + shared.way + ")";
     if (!rc) return outTextLogf(shared.listener(), shared.words.ended, process, shared.work.pool);
     if (rc == bfCancelled) return outTextLogf(shared.listener(), shared.words.cancelled, process, shared.work.pool);
     if (rc == bfNoSpace || rc == bfTooLarge)

@@ -22,15 +22,16 @@ public:
         : PoolRun(request, pool.id, bfRestoring, pool.id), isPreview(request.isPreview),
           isOfVolumes(!request.volumes.empty()), target(target), lost(std::move(given)),
           plan(pool.id, target, lost, !isOfVolumes, {BF_RESTOREVOL_REQUIRED, BF_VOL_RESTOREVOL_UNAV}, listener()),
-          volumes(std::move(volumes)), reuseDelayDays(pool.reuseDelayDays),
           way((request.copyPool.empty() ? "*" : request.copyPool) + " -> " +
-              (request.newPool.empty() ? request.pool : request.newPool))
+              (request.newPool.empty() ? request.pool : request.newPool)),
+          volumes(std::move(volumes)), reuseDelayDays(pool.reuseDelayDays)
     {
     }
     const bool isPreview, isOfVolumes;
     const std::int32_t target;
     const BfLost lost;
     RestorePlan plan;
+    const std::string way;
 
 private:
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
@@ -42,7 +43,6 @@ private:
 
     const std::vector<PoolVolume> volumes;
     const std::uint32_t reuseDelayDays;
-    const std::string way;
 };
 
 class RestoreProcess final : public PoolProcess
@@ -159,7 +159,7 @@ void RestoreProcess::tellEnd(BfRc rc) const
         return outTextLogf(shared.listener(), message, process, shared.work.pool);
     }
     const Message<Text, Int> message = bfMessageOf(rc, ends, BF_RESTORE_INTERNAL_ERROR);
-    outTextLogf(shared.listener(), message, shared.work.command, process);
+    outTextLogf(shared.listener(), message, shared.work.command + " (" + shared.way + ")", process);
 }
 
 // ---- Deleting the restored volumes ---------------------------------------------------------------------------------

@@ -29,13 +29,19 @@ struct Question {
 };
 } // namespace
 
-// Each SELECT gives a name, its state and details; further columns only serve to sort the rows.
+// Each SELECT gives a name, its state, details and a time; further columns only serve to sort the rows.
 static const Question questions[] = {
     {ID_WAITING,
      {{"VOLUME", false,
        "SELECT VOLUME_NAME,CASE WHEN ACCESS IN ('UNAVAILABLE','DESTROYED') THEN ACCESS "
        "WHEN STATUS='OFFLINE' THEN STATUS ELSE 'ERROR' END,LOCATION FROM VOLUMES WHERE STATUS<>'PENDING' AND "
        "(ACCESS IN ('UNAVAILABLE','DESTROYED') OR STATUS='OFFLINE' OR ERROR_STATE='YES')"},
+      {"ACTIVITYLOG", false, // volumes that MOVE DRMEDIA has sent away, until it is told of their arrival
+       "SELECT VOLUME_NAME,'COURIER','In a port, or on its way' FROM VOLUMES WHERE ACCESS='OFFSITE' AND "
+       "LOCATION IN (SELECT COURIERNAME FROM DRMSTATUS)"},
+      {"ACTIVITYLOG", false,
+       "SELECT VOLUME_NAME,'COURIER','In a port, or on its way' FROM VOLHISTORY WHERE "
+       "LOCATION IN (SELECT COURIERNAME FROM DRMSTATUS)"},
       {"DRIVE", false, "SELECT DRIVE_NAME,'OFFLINE','Drive of '||LIBRARY_NAME FROM DRIVES WHERE ONLINE='NO'"},
       {"PATH", false, "SELECT DESTINATION_NAME,'OFFLINE','Path from '||SOURCE_NAME FROM PATHS WHERE ONLINE='NO'"}}},
     {ID_FAILED, // the activity log has the reasons
@@ -47,11 +53,17 @@ static const Question questions[] = {
        "STATUS IN ('Failed','Failed - no restart','Missed','Severed') ORDER BY 5,4 DESC", // administrative ones first
        {},
        "EVENT"},
-      {"ACTIVITYLOG", false, // failures of schedules are in the events above
+      // Failures of schedules are in the events above. The next backup of the same filespace, pool or database makes a
+      // failed one good.
+      {"ACTIVITYLOG", false,
        "SELECT COALESCE(ENTITY,CASE WHEN ACTIVITY LIKE '%DBBACKUP' THEN 'Database' ELSE ACTIVITY END),'Failed',"
        "CASE WHEN FAILED>0 THEN ACTIVITY||' of '||CAST(FAILED AS VARCHAR(9))||' files' ELSE ACTIVITY END,START_TIME "
-       "FROM SUMMARY WHERE END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SCHEDULE_NAME IS NULL AND "
-       "(SUCCESSFUL=NO OR ACTIVITY='BACKUP' AND FAILED>0) ORDER BY 4 DESC"},
+       "FROM SUMMARY A WHERE END_TIME>=CURRENT_TIMESTAMP - 1 DAY AND SCHEDULE_NAME IS NULL AND "
+       "(SUCCESSFUL=NO OR ACTIVITY='BACKUP' AND FAILED>0) AND "
+       "NOT EXISTS (SELECT * FROM SUMMARY WHERE START_TIME>A.START_TIME AND SUCCESSFUL=YES AND ACTIVITY=A.ACTIVITY AND "
+       "ACTIVITY LIKE '%_BACKUP' AND COALESCE(ENTITY,'')=COALESCE(A.ENTITY,'')) AND "
+       "NOT EXISTS (SELECT 1 FROM FILESPACES WHERE ACTIVITY='BACKUP' AND NODE_NAME=ENTITY AND "
+       "BACKUP_START>=START_TIME HAVING MIN(BACKUP_START)>END_TIME) ORDER BY 4 DESC"},
       {"ACTIVITYLOG", false, // damaged files, and failures to write files that a restore of the database needs
        "SELECT DISTINCT SUBSTR(MESSAGE,1,8),'Failed',SUBSTR(MESSAGE,10) FROM ACTLOG WHERE "
        "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1260,1435,4519)"}}},
@@ -243,7 +255,7 @@ static void writeRow(HtPage& page, const Source& source, const IdRow& row)
     else
         page.link(urlOf(page, source.ofClass, {.find = std::string(strNextWord(words))}), name);
     page.html << "</td>";
-    constexpr std::size_t shown = 3;
+    constexpr std::size_t shown = 4;
     for (std::size_t i = 1; i < std::min(row.size(), shown); i++) {
         const std::string value = row[i].value_or("");
         htBeginCell(page, value);

@@ -496,6 +496,48 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
         EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
 }
 
+TEST_F(Browser, LeavesOutFailuresThatLaterBackupsMadeGood)
+{
+    const auto hoursAgo = [now = localDate()](int hours) { return addSeconds(now, -3600 * hours); };
+    const auto add = [&](const char* activity, const char* entity, int hours, bool hasFailed) {
+        ActivitySummary row;
+        row.start = row.end = hoursAgo(hours);
+        row.activity = activity;
+        row.entity = entity;
+        row.hasFailed = hasFailed;
+        admInsertActivitySummary(row);
+    };
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const std::string name : {"MIA", "ANN", "ZOE"}) {
+        joe.run("REGISTER NODE " + name + " secretword USERID=NONE");
+        add("BACKUP", name.c_str(), 5, true);
+    }
+    static constexpr struct {
+        const char *node, *name;
+        int hours;
+    } begun[] = {{"MIA", "/b", 3}, {"MIA", "/a", 9}, {"ANN", "/b", 5}, {"ANN", "/a", 3}};
+    TmTxn txn(HERE); // MIA has backed up the same folder again, ANN another one, and ZOE none
+    for (const auto& [node, name, hours] : begun) {
+        Filespace fs{.node = admGetNodeId(node).value_or(0), .name = name, .backupStart = hoursAgo(hours)};
+        EXPECT_EQ(imAddFs(txn, fs), imOk);
+    }
+    EXPECT_EQ(txn.end(), tmOk);
+    add("STGPOOL BACKUP", "TAPES -> VAULT", 4, true);
+    add("STGPOOL BACKUP", "DISKS -> VAULT", 4, true);
+    add("STGPOOL BACKUP", "TAPES -> VAULT", 2, false);
+    add("FULL_DBBACKUP", "", 4, true);
+    add("FULL_DBBACKUP", "", 2, false);
+    signOn("joe", "joes");
+    std::string failed;
+    EXPECT_TRUE(untilTrue([&] {
+        failed = between(get("/"), "<h2>" + outGetMsgText(ID_FAILED), "</section>");
+        return failed.find("DISKS") != std::string::npos;
+    }));
+    for (const char* const stays : {"ANN", "ZOE"}) EXPECT_NE(failed.find(stays), std::string::npos) << failed;
+    for (const char* const goes : {"MIA", "TAPES", "Database"})
+        EXPECT_EQ(failed.find(goes), std::string::npos) << failed;
+}
+
 TEST_F(Browser, ShowsFirstWhatARestoreWouldLack)
 {
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
