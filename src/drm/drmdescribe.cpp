@@ -182,10 +182,7 @@ static std::string placeOf(const std::string& stored) { return stored == "NONE" 
 
 DrmPrRc drmPrMachine(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
-    if (!plan.machine) {
-        plan.parms.tell(DRM_MACH_NOT_DEFINED, admGetSettings().serverName);
-        return drmPrNothing;
-    }
+    if (!plan.machine) return drmPrNothing;
     const Machine& machine = *plan.machine;
     std::vector<std::string> nodes, media;
     int rc = drmNodesOf(txn, machine.id, nodes);

@@ -63,7 +63,8 @@ template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, 
 {
     const std::string file = drmPrJoin(plan.instructionsPrefix, outGetMsgText(name));
     if (fileReadAll(file, body) == 0) return drmPrOk;
-    plan.parms.tell(DRM_INSTR_FILE_NOT_FOUND, file);
+    const bool isExpected = name.number == DRM_REC_INST_000.number; // people need no further files
+    if (isExpected) plan.parms.tell(DRM_INSTR_FILE_NOT_FOUND, file);
     return drmPrNothing;
 }
 
@@ -162,7 +163,9 @@ static DrmPrRc findMachine(DrmPlan& plan)
     TmTxn txn(HERE);
     if (!txn || drmLockUniverse(txn, LockMode::shared) != lockGranted) return drmPrLockConflict;
     int rc;
+    bool hasMachines = false;
     for (const Machine& machine : machines.scan(txn, rc)) {
+        hasMachines = true;
         if (!machine.holdsServer) continue;
         if (plan.machine) {
             outDiagf(HERE, "Only one machine can be defined as containing this server.~");
@@ -170,9 +173,11 @@ static DrmPrRc findMachine(DrmPlan& plan)
         }
         plan.machine = machine;
     }
-    if (!rc) return drmPrOk;
-    plan.parms.tell(DRM_QUERY_MACHINE_FAILED);
-    return drmPrTold;
+    if (rc)
+        plan.parms.tell(DRM_QUERY_MACHINE_FAILED);
+    else if (hasMachines && !plan.machine)
+        plan.parms.tell(DRM_MACH_NOT_DEFINED, admGetSettings().serverName);
+    return rc ? drmPrTold : drmPrOk;
 }
 
 static DrmPrRc writeStanzas(DrmPlan& plan, const std::string& file, std::string& text)
