@@ -161,6 +161,12 @@ static int beginDeletions(const NodeSession& node)
     return nodeOk;
 }
 
+static void countStored(const NodeSession& node)
+{
+    const Locked lock(node.sess.mutex);
+    for (std::uint32_t* const count : node.stored) ++*count;
+}
+
 static int commit(NodeSession& node)
 {
     if (node.storage) {
@@ -173,6 +179,7 @@ static int commit(NodeSession& node)
     const bool isInTheWay = tmBlocksLogTruncation(*node.txn);
     const TmRc rc = node.txn->end();
     if (rc == tmOk) {
+        countStored(node);
         node.signOn.node.hasSubfiles |= node.hasDelta;
         return beginDeletions(node);
     }
@@ -223,6 +230,7 @@ static void closeTxn(NodeSession& node)
     node.txn.reset();
     node.changes.reset();
     node.deletions.clear();
+    node.stored.clear();
     if (node.storage) bfEndRtrv(*node.storage);
     smClearSessInTxn(node.sess);
     node.state = NodeState::idle;

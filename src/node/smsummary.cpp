@@ -57,7 +57,7 @@ static bool countsAreItsReport(const SESSDESC& sess)
 
 static void reportWork(SESSDESC& sess, const WorkKind& kind, const Work& work)
 {
-    if (!work.objects && !work.failed) return;
+    if (!work.objects && !work.bytes && !work.failed) return;
     ObjectReport& report = sess.reports.*kind.report;
     report.isGiven = true;
     report.affected = work.objects;

@@ -686,6 +686,34 @@ TEST_F(NodeRequests, TheSummaryTellsWhatAllSessionsOfARunHaveDone)
     EXPECT_FALSE(thief.isServed()) << "the run is that of another node";
 }
 
+TEST_F(NodeRequests, TheSummaryCountsWhatIsCommitted)
+{
+    constexpr std::uint8_t commits = 1, undoes = 2;
+    addVolume("backuppool");
+    const std::vector<std::byte> data(1000, std::byte{1});
+    NodeClient ann = enter({.name = "ANN"});
+    ASSERT_EQ(ann.change(newFs("/home")), nodeOk);
+    for (const std::uint8_t vote : {undoes, commits, undoes}) {
+        ann.send(VB_BeginTxn);
+        for (const char* const name : {"/b", "/c", "/a"}) {
+            ann.send(newBackup(name, data.size()));
+            ann.sendObject(data);
+        }
+        EXPECT_EQ(ann.endTxn(vote), vote == commits ? nodeOk : nodeByClient);
+    }
+    ann.send(VB_SignOff);
+    std::vector<ActivitySummary> found;
+    EXPECT_TRUE(untilTrue([&found] {
+        TmTxn txn(HERE);
+        int rc;
+        for (const ActivitySummary& row : activitySummaries.scan(txn, rc))
+            if (row.activity == "BACKUP") found.push_back(row);
+        return !found.empty();
+    }));
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].affected, 3u);
+}
+
 // ---- Signals and restores ------------------------------------------------------------------------------------------
 
 TEST_F(NodeRequests, SignalsReachOnlyTheNodesOwnArchives)
