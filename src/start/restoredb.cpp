@@ -404,14 +404,15 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Notes for all scratch volumes that they were never mounted, so that each is looked at before it is written.
+// Notes for all volumes but those of other servers that they were never mounted, so that each is looked at before it
+// becomes a new one: what this server had given up after the backup, another one can have taken.
 static int forgetMounts(TmTxnDesc* txn)
 {
     int rc;
-    std::vector<LibVolume> scratch;
+    std::vector<LibVolume> own;
     for (const LibVolume& volume : libVolumes.scan(txn, rc))
-        if (volume.status == LibVolumeStatus::scratch) scratch.push_back(volume);
-    for (LibVolume& volume : scratch) {
+        if (!volume.owner) own.push_back(volume);
+    for (LibVolume& volume : own) {
         volume.mountCount = 0;
         if (!rc) rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
     }

@@ -206,6 +206,37 @@ TEST_F(RestoreFromRobot, KeepsATapeThatWasUsedAgain)
     for (const char* const tape : {"VOL001L5", "VOL003L5"}) EXPECT_TRUE(mmsIsVolumeUsed(tape)) << tape;
 }
 
+// To the restored database VOL001L5 is the tape of an old backup. It was given up and written again since then.
+TEST_F(RestoreFromRobot, WritesOverNoSharedTapeThatWasGivenUp)
+{
+    std::string history;
+    const std::string deletion = "DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY";
+    defineRobot(" SHARED=YES");
+    for (const char* const tape : {"VOL003L5", "VOL002L5"})
+        run(std::string("UPDATE LIBVOLUME ROBOT ") + tape + " STATUS=PRIVATE");
+    backUp();
+    clockJump(60);
+    backUp("FILES");
+    EXPECT_EQ(fileReadAll(inHome("history"), history), 0);
+    run(deletion);
+    EXPECT_TRUE(untilTrue([] { return isScratch(); }));
+    backUp();
+    server.halt();
+    EXPECT_EQ(fileReplace(inHome("history"), history), 0);
+    EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
+    server.start();
+    run(deletion);
+    for (const char* const labelling : {"NO", "OVERWRITE"}) {
+        SCOPED_TRACE(labelling);
+        EXPECT_TRUE(untilTrue([] { return isScratch(); }));
+        server.forget();
+        run(std::string("UPDATE LIBRARY ROBOT AUTOLABEL=") + labelling);
+        run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
+        EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
+        run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
+    }
+}
+
 TEST_F(RestoreFromRobot, LeavesTapesToTheirNewestOwners)
 {
     static constexpr const char *library = "ROBOT", *sameTape = "VOL003L5";

@@ -22,11 +22,10 @@ static bool mayLabel(const MmsLoaded& one, const PvrTypeRow& type, bool isBlank)
 }
 
 // Writes a new label, unless the volume that the present label names (`found`) is in use, or can be newer than the
-// restored database. Shared libraries have many free volumes with others' data.
+// restored database.
 static MmsRc autoLabel(const MmsLoaded& one, const PvrTypeRow& type, const std::string& found)
 {
-    const bool isShared = one.library.isShared.value_or(0);
-    if (!found.empty() && (!mmsKnowsVolumes() || mmsIsVolumeUsed(found) || (!isShared && icIsNewerVolume()))) {
+    if (!found.empty() && (!mmsKnowsVolumes() || mmsIsVolumeUsed(found) || icIsNewerVolume())) {
         outMountMsgf(MMS_VOLUME_STILL_DEFINED, one.volume, nameOf(one), one.library.name, found);
         return mmsTold;
     }
