@@ -124,7 +124,8 @@ bool icIsRecoveryPlan(VolHistType type) { return type == VolHistType::rpFile || 
 void icSortBackups(std::vector<VolHistRow>& entries)
 {
     const auto place = [](const VolHistRow& entry) {
-        return std::tuple(entry.type == VolHistType::dbSnapshot, entry.series, entry.number, entry.sequence);
+        return std::tuple(entry.type == VolHistType::dbSnapshot, entry.series, entry.number, entry.time,
+                          entry.sequence);
     };
     std::stable_sort(entries.begin(), entries.end(),
                      [&place](const VolHistRow& a, const VolHistRow& b) { return place(a) < place(b); });

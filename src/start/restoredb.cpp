@@ -2,7 +2,7 @@
 #include "start/restoredb.h"
 
 #include <algorithm>
-#include <set>
+#include <map>
 
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
@@ -542,18 +542,40 @@ static bool readLog(Plan& plan)
 
 static auto placeOf(const VolHistRow& entry) { return std::pair(entry.series, entry.number); }
 
-// The recovery log that the backup with this first volume belongs to, by the time when it was formatted; 0: it cannot
-// be read. A server that has restored another one's database has a log of its own.
-static std::uint32_t logOf(const VolHistRow& first)
+// What the backup with this first volume tells of its server; `otherwise` if it cannot be read.
+static IcContent contentOf(const VolHistRow& first, const IcContent& otherwise = {})
 {
     std::vector<Backup> backup;
-    if (!fileExists(first.volume) || !findDevClass(first.deviceClass) || !add(first, backup)) return 0;
+    if (!fileExists(first.volume) || !findDevClass(first.deviceClass) || !add(first, backup)) return otherwise;
     Reading reading(backup[0]);
-    return reading.isOpen && reading.backup.readContent() ? reading.backup.content.logEpoch : 0;
+    return reading.isOpen && reading.backup.readContent() ? reading.backup.content : otherwise;
 }
 
-// Finds the backups in the folders of the device class that are newer than the history. None count when they belong to
-// another log than the history's last one, or to several.
+// Chooses the backups that belong to the recovery log of the last one. Another log is this server's since a restore, or
+// that of a second server, on which its database was restored: then the newest backup is only named.
+static std::vector<VolHistRow> chooseOwn(const std::vector<VolHistRow>& found, const VolHistRow& last)
+{
+    const IcContent own = contentOf(last);
+    IcContent maker;
+    std::map<std::uint32_t, std::vector<VolHistRow>> logs;
+    for (const VolHistRow& entry : found) {
+        if (entry.sequence == 1) maker = contentOf(entry, own);
+        if (!own.installId || maker.installId == own.installId) logs[maker.logEpoch].push_back(entry);
+    }
+    if (!own.logEpoch && logs.size() == 1) return logs.begin()->second;
+    const std::vector<VolHistRow> newer = logs[own.logEpoch];
+    for (const auto& [log, others] : logs) {
+        if (others.empty() || (!newer.empty() && others.back().time <= newer.back().time)) continue;
+        const Date date = timeToDate(others.back().time);
+        std::string volumes;
+        for (const VolHistRow& one : others)
+            if (one.series == others.back().series) volumes += (volumes.empty() ? "" : ",") + one.volume;
+        outMsgf(IC_RESTORE_UNSURE_LEFT_OUT, fmtDateStr(date), fmtTimeStr(date), others.back().deviceClass, volumes);
+    }
+    return newer;
+}
+
+// Finds this server's backups in the folders of the device class that are newer than the history.
 static std::vector<VolHistRow> findNewer(const Wanted& wanted, const std::vector<VolHistRow>& history)
 {
     std::vector<VolHistRow> found;
@@ -577,12 +599,7 @@ static std::vector<VolHistRow> findNewer(const Wanted& wanted, const std::vector
         return a.time == b.time && placeOf(a) == placeOf(b) && a.sequence == b.sequence;
     };
     found.erase(std::unique(found.begin(), found.end(), areCopies), found.end());
-    std::set<std::uint32_t> logs{logOf(last)};
-    for (const VolHistRow& entry : found)
-        if (entry.sequence == 1) logs.insert(logOf(entry));
-    logs.erase(0);
-    if (logs.size() > 1) found.clear();
-    return found;
+    return chooseOwn(found, last);
 }
 
 static bool findBackups(Wanted& wanted, std::vector<VolHistRow>& entries)

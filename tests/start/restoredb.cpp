@@ -339,13 +339,19 @@ TEST_F(RestoreDb, FindsBackupsThatAreNewerThanItsHistory)
         EXPECT_FALSE(says("Volume 1: " + newest)) << told;
         (void)fileRemove(volumes + "/" + names[1]); // the full backup that the newest one follows
     }
-    // A backup with another log can be that of a second server, restored to look back.
+    // Since the restore this server has another log, as a second one would have: its newest backup is only named.
+    ASSERT_EQ(fileRemove(volumes + "/FFFFFFFF.DBB"), 0);
     server.start();
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    backUp("FULL", IC_FULL_BACKUP_COMPLETE);
+    backUp("INCREMENTAL", IC_INCR_BACKUP_COMPLETE);
     server.halt();
+    ASSERT_EQ(folderList(volumes, names), 0);
+    const std::string full = volumes + "/" + names.end()[-2], next = volumes + "/" + names.back();
     EXPECT_EQ(fileReplace(inHome("history"), history), 0);
     EXPECT_EQ(restore({"TODATE=TODAY", "DEVCLASS=FILES", "PREVIEW=YES"}), 0) << told;
     EXPECT_TRUE(says("Volume 1: " + volumes + "/" + names[0])) << told;
+    EXPECT_TRUE(says("VOLUMENAMES=" + full + "," + next + " COMMIT=YES")) << told;
 }
 
 TEST_F(RestoreDb, WithItsLogNothingIsLost)
