@@ -2,6 +2,7 @@
 #include "admin/storage/storagecommands.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
+#include "messages/bitfile.h"
 #include "messages/command.h"
 #include "movement/poolrestore.h"
 
@@ -87,6 +88,17 @@ static AdmRc begin(const AdmCmdDesc& cmd, PoolRestoreRequest& request)
     }
 }
 
+// Only people know whether volumes that are not there are lost: their disk may just not be mounted.
+static void tellMissing(const AdmCmdDesc& cmd, const std::string& pool)
+{
+    using enum VolumeAccess;
+    const VolumeFilter filter{
+        .pool = pool, .accesses = {readWrite, readOnly, unavailable}, .states = {VolumeState::offline}};
+    std::vector<VolumeView> missing;
+    if (ssFindVolumes(cmd, "*", filter, missing) == RC_OK && !missing.empty())
+        outTextf(cmd.out, BF_RESTPOOL_MISSING, static_cast<int>(missing.size()), pool);
+}
+
 static AdmRc restorePool(AdmCmdDesc& cmd)
 {
     RestoreOperands request;
@@ -98,7 +110,9 @@ static AdmRc restorePool(AdmCmdDesc& cmd)
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     if (!request.isPreview)
         if (const AdmRc rc = admConfirm(cmd, ADM_RESTPOOL_CONF, request.pool, request.pool)) return rc;
-    return begin(cmd, request);
+    const AdmRc rc = begin(cmd, request);
+    tellMissing(cmd, request.pool);
+    return rc;
 }
 
 // ---- RESTORE VOLUME ------------------------------------------------------------------------------------------------

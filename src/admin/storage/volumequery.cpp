@@ -69,9 +69,10 @@ static bool look(TmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
 // volume with a location was taken out of the library by people, who know where it is.
 static bool isThere(const VolumeView& volume)
 {
+    if (!volume.status.sequential) return fileExists(volume.name);
     const DevClassPointer devClass = pvrFindDevClass(volume.className);
-    const bool isElsewhere = poolTypeOf(volume.pool) == PoolType::primary && volume.status.sequential &&
-                             !volume.status.sequential->location.empty();
+    const bool isElsewhere =
+        poolTypeOf(volume.pool) == PoolType::primary && !volume.status.sequential->location.empty();
     if (!devClass || isElsewhere || volume.status.access == VolumeAccess::offsite) return true;
     if (pvrTypeOf(*devClass) == &pvrFileType) return fileExists(volume.name);
     const LibraryPointer library = mmsFindLibDesc(devClass->library);
