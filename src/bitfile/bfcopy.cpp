@@ -10,6 +10,9 @@
 #include "bitfile/bfreadable.h"
 #include "bitfile/bfreclaim.h"
 #include "bitfile/bfremote.h"
+#include "device/pvrclass.h"
+#include "messages/bitfile.h"
+#include "process/process.h"
 #include "session/assignid.h"
 #include "storage/spcpool.h"
 #include "storage/ssformat.h"
@@ -225,6 +228,7 @@ struct BfMover::State {
     std::deque<Made> made{};       // a deque, since closeLater() writes to its elements until the end
     BfUnreadable unreadable{};     // copies that could not be read during a restore
     std::set<std::int32_t> full{}; // pools that ran out of space
+    std::int32_t apart = 0;        // a pool whose volumes can never be open together with those of the target
     bool isBroken = false;
     const bool isRemote; // the data is on tapes of file servers
     std::vector<BfUnread> unread{};
@@ -522,6 +526,7 @@ BfRc BfMover::State::copy(std::uint64_t id)
         for (const AggregatedFile& file : one.unread)
             unread.push_back({file.file, id, file.length ? file.length : one.from.stored.bytes});
     }
+    if (rc == bfNoDrive && apart) outTextLogf(procListener(), BF_ONE_MOUNT_POINT, ssPoolName(txn, apart), pool);
     if (rc) made.pop_back();
     return rc;
 }
@@ -552,6 +557,13 @@ BfRc BfMover::State::makeOfReadable(Made& one)
     return one.isUnwanted ? bfOk : write(one);
 }
 
+static std::string libraryOf(TmTxnDesc* txn, std::int32_t id) // empty: the pool's volumes are files
+{
+    StoragePool pool;
+    const DevClassPointer devClass = ssFindPool(txn, id, pool) == ssOk ? pvrFindDevClass(pool.classId) : nullptr;
+    return devClass ? devClass->library : "";
+}
+
 BfRc BfMover::State::write(Made& one)
 {
     if (!one.size()) return bfDamaged;
@@ -562,6 +574,8 @@ BfRc BfMover::State::write(Made& one)
         isBroken = rc == bfWriteFailed;
         if (rc) return rc;
         rc = transfer(one, *store);
+        const std::int32_t from = one.parts.back().copy.cluster.pool;
+        if (rc == bfNoDrive && libraryOf(txn, from) == libraryOf(txn, one.to.cluster.pool)) apart = from;
         if (rc != bfNoSpace || !store->undo()) return rc;
         isBroken = false;
         full.insert(one.to.cluster.pool);
