@@ -254,7 +254,11 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
            "{\n    cat " + fileOf(DRM_STGPOOL_REST_000, ".MAC") + "\n    grep '^ upd ' " +
            fileOf(DRM_PRVOLS_DEST_000, ".LOG") + " | grep -vxFf " + fileOf(DRM_PRVOLS_DEST_000, ".MAC") +
            " |\n        sed 's/.* wherestg=\\([^ ]*\\) .*/&\\n restore stgp \\1 wait=yes/'\n} >\"$plan\"POOLS.MAC\n"
-           "run POOLS\n\n" +
+           "run POOLS\n"
+           // Not after a failure: these pools lack old versions, which would then stay in the copy pools alone.
+           "if [ $rc = 2 ]; then\n    rc=0\n"
+           "    sed 's/^ restore .*/& activedataonly=yes/' \"$plan\"POOLS.MAC >\"$plan\"ACTIVE.MAC\n"
+           "    run ACTIVE\nfi\n\n" +
            end(echo(outGetMsgText(DRM_SCR_NORMAL_MODE_008, serverCommand())) + "\n" + endRestCommands());
     return drmPrOk;
 }

@@ -4,6 +4,7 @@
 #include "bitfile/bf.h"
 #include "bitfile/pools.h"
 #include "kernel/paths.h"
+#include "platform/socket.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/startmodes.h"
@@ -151,6 +152,8 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
 TEST_F(RecoveryPlan, AnOldOneBringsBackWhatWasMadeLater)
 {
     run("DEFINE STGPOOL COPIES FILES POOLTYPE=COPY MAXSCRATCH=50");
+    run("DEFINE STGPOOL ACTIVE FILES POOLTYPE=ACTIVEDATA MAXSCRATCH=50");
+    run("UPDATE DOMAIN STANDARD ACTIVEDESTINATION=ACTIVE");
     run("SET DRMPRIMSTGPOOL BACKUPPOOL,L?T*");
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
@@ -163,8 +166,8 @@ TEST_F(RecoveryPlan, AnOldOneBringsBackWhatWasMadeLater)
     storeFiles(home);
     run("MOVE DATA " + inHome("disk") + " STGPOOL=LATER WAIT=YES");
     storeFiles(home);
-    for (const char* const pool : {"BACKUPPOOL", "LATER"})
-        run(std::string("BACKUP STGPOOL ") + pool + " COPIES WAIT=YES");
+    run("BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES");
+    run("COPY ACTIVEDATA LATER ACTIVE WAIT=YES");
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     std::vector<std::string> lost = volumesOf("LATER");
     lost.push_back(volumes + "/copy"); // lost copies are no failure of the scripts
@@ -182,10 +185,15 @@ TEST_F(RecoveryPlan, AnOldOneBringsBackWhatWasMadeLater)
     run("DEFINE VOLUME BACKUPPOOL new FORMATSIZE=9 WAIT=YES");
     joe.reset();
     server.halt();
-    ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
+    {
+        Socket other; // another program has the port
+        ASSERT_EQ(other.listen(static_cast<std::uint16_t>(server.port)), 0);
+        ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
+    }
     server.start();
     enter();
-    for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
+    for (const char* const pool : {"COPIES", "ACTIVE"})
+        for (const std::string& volume : volumesOf(pool)) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
     EXPECT_EQ(countReadable(), files.size());
 }
 
