@@ -90,8 +90,9 @@ static const Question questions[] = {
       {"RECOVERYLOG", false,
        "SELECT 'Recovery log',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM LOG WHERE PCT_UTILIZED>=80"},
       {"LIBRARY", true,
-       "SELECT LIBRARY_NAME,CAST(SUM(CASE WHEN STATUS='Scratch' THEN 1 ELSE 0 END) AS VARCHAR(9))||' scratch volumes' "
-       "FROM LIBVOLUMES GROUP BY LIBRARY_NAME HAVING SUM(CASE WHEN STATUS='Scratch' THEN 1 ELSE 0 END)<5"},
+       "SELECT LIBRARY_NAME,CAST(SUM(CASE WHEN STATUS LIKE 'Scratch%' THEN 1 ELSE 0 END) AS VARCHAR(9))||"
+       "' scratch volumes' FROM LIBVOLUMES GROUP BY LIBRARY_NAME "
+       "HAVING SUM(CASE WHEN STATUS LIKE 'Scratch%' THEN 1 ELSE 0 END)<5"},
       {"DEVCLASS", true, nullptr}}}};
 
 // ---- Answers -------------------------------------------------------------------------------------------------------

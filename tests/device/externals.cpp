@@ -173,6 +173,16 @@ TEST_F(Externals, AreNotBelievedBlindly)
     EXPECT_EQ(library.barcodeIn("drive0") + library.barcodeIn("drive1"), "");
 }
 
+TEST_F(Externals, GetBackTapesThatOtherClassesCanUse)
+{
+    addScratch("slot0", "VOL001LV");
+    addScratch("slot1", "VOL002LV");
+    addScratch("slot2", "VOL003L5");
+    copyAll();
+    EXPECT_EQ(library.barcodeIn("drive0"), "VOL003L5");
+    EXPECT_EQ(read("scratch"), (Lines{"VOL001LV", "VOL002LV"}));
+}
+
 TEST_F(Externals, GiveVolumesToTheVault)
 {
     addScratch("slot0", "VOL001L5");

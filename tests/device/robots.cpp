@@ -573,7 +573,42 @@ TEST_F(Robots, OfferNoVolumeThatCannotBeWrittenAgain)
     run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES");
     run("DELETE VOLUME VOL001LV DISCARDDATA=YES WAIT=YES");
     run("BACKUP STGPOOL BACKUPPOOL SAFE WAIT=YES", RC_ERROR);
-    EXPECT_EQ(volumes(), (Rows{{"VOL001LV", "Private", "Data"}}));
+    EXPECT_EQ(volumes(), (Rows{{"VOL001LV", "Private(Worm)", "Data"}}));
+}
+
+TEST_F(Robots, LeaveScratchTapesToTheClassesThatTheyFit)
+{
+    run("DEFINE DEVCLASS ONCE DEVTYPE=LTO WORM=YES LIBRARY=ROBOT");
+    run("DEFINE STGPOOL SAFE ONCE POOLTYPE=COPY MAXSCRATCH=5");
+    const auto copyTo = [this](const std::string& pool, AdmRc rc = RC_OK) {
+        server.forget();
+        run("BACKUP STGPOOL BACKUPPOOL " + pool + " WAIT=YES", rc);
+        return server.count(PVR_MEDIA_DEVTYPE_INCOMPATIBLE);
+    };
+    const auto takeInAgain = [this](const std::string& names) {
+        run("CHECKOUT LIBVOLUME ROBOT VOLLIST=" + names + " REMOVE=NO CHECKLABEL=NO");
+        EXPECT_TRUE(endsProcess());
+        runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=SCRATCH CHECKLABEL=BARCODE", MMS_AUTO_CHECKIN_COMPLETED);
+    };
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    EXPECT_EQ(copyTo("SAFE", RC_ERROR), 0u);
+
+    // By their barcodes alone they come back as any tapes. Those that are known go first, and each of the others is
+    // tried in vain once at most.
+    for (const std::string one : {"2", "3", "4"}) library.add("slot" + one, "VOL00" + one + "LV");
+    labelAll("SCRATCH");
+    takeInAgain("VOL001L5");
+    EXPECT_EQ(copyTo("SAFE"), 0u);
+    takeInAgain("VOL001L5,VOL003LV,VOL004LV");
+    run("UPDATE VOLUME VOL002LV ACCESS=READONLY");
+    storeFile();
+    EXPECT_EQ(copyTo("SAFE"), 1u);
+    EXPECT_EQ(copyTo("COPIES"), 1u);
+    EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Private", "Data"},
+                               {"VOL002LV", "Private(Worm)", "Data"},
+                               {"VOL003LV", "Private", "Data"},
+                               {"VOL004LV", "Scratch(Worm)", ""}}));
 }
 
 TEST_F(DltRobots, MakeVolumesThatCanBeWrittenOnce)

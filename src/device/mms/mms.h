@@ -66,6 +66,7 @@ enum MmsRc : int { // fixed: shown by traces
     mmsWrongDeviceType = 182,
     mmsNotInCategory = 187, // the volume is not where its library looks for it
     mmsVolumeMoves = 198,   // the volume is being checked in or out
+    mmsOtherKind = 199,     // after a message: the volume is write-once and the class not, or the reverse
     mmsDriveAway = 208,
     mmsNoLabelSource = 210,
     mmsVolumeIsKnown = 211, // a storage pool or the volume history has the volume

@@ -85,7 +85,7 @@ static MmsRc check(const MmsLoaded& one)
     if (const MmsRc rc = checkLabel(one, type)) return rc;
     if (!mmsFitsClass(one.mount, device, one.volume)) {
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
-        return mmsTold;
+        return mmsOtherKind;
     }
     // In a shared library, a scratch volume can hold data of the server that has given it back.
     const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0);
@@ -100,5 +100,5 @@ MmsRc mmsCheckLoaded(const MmsLoaded& one)
 {
     const MmsRc rc = check(one);
     if (rc && tmIsUnwanted()) return mmsCancelled;
-    return rc == mmsTold && !one.drive.works() ? mmsDriveAway : rc;
+    return rc && !one.drive.works() ? mmsDriveAway : rc;
 }

@@ -19,5 +19,5 @@ struct MmsLoaded {
 // Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.
 bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
 // Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Reports errors. mmsTold:
-// this volume cannot be used; mmsDriveAway: the drive has failed.
+// this volume cannot be used; mmsOtherKind: other classes can use it; mmsDriveAway: the drive has failed.
 [[nodiscard]] MmsRc mmsCheckLoaded(const MmsLoaded& one);

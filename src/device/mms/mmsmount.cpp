@@ -89,7 +89,7 @@ static bool isOfKind(const LibVolume& row, const Mounting& one)
     const DevClass& devClass = *one.mount.devClass;
     const bool isTold = devClass.type == DeviceType::k7x6 && one.library.type == LibraryType::l8tx;
     if (row.mediaCode == mmsWormMedium) return devClass.isWorm;
-    return !devClass.isWorm || (row.mediaCode != mmsOpticalMedium && !isTold);
+    return !devClass.isWorm || (row.mediaCode.value_or(mmsOrdinaryMedium) == mmsOrdinaryMedium && !isTold);
 }
 
 static void end(const Mounting& one, const std::function<void(LibVolume&)>& change = {})
@@ -137,14 +137,17 @@ static bool isWritable(const Mounting& one, std::optional<std::uint32_t> medium)
     });
 }
 
-// Chooses the free scratch volume with the least wear; volumes that have failed come last.
+// Chooses the free scratch volume with the least wear; volumes that have failed come last. A class for write-once media
+// begins with those that are known to be such, since each of the others may be mounted in vain.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
     std::vector<LibVolume> all;
     if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [&](const LibVolume& row) { return !isCandidate(row, one) || !isWritable(one, row.mediaType); });
-    const auto wear = [](const LibVolume& row) { return row.mountCount.value_or(0) + row.swapPriority.value_or(0); };
+    const auto wear = [](const LibVolume& row) {
+        return std::pair(row.mediaCode != mmsWormMedium, row.mountCount.value_or(0) + row.swapPriority.value_or(0));
+    };
     std::stable_sort(all.begin(), all.end(),
                      [&wear](const LibVolume& left, const LibVolume& right) { return wear(left) < wear(right); });
     std::stable_partition(all.begin(), all.end(), [&one](const LibVolume& row) {
@@ -175,15 +178,17 @@ static MmsRc mountScratch(Mounting& one, MmsVolReservation& reservation)
         if (!rc) return mmsOk;
         if (one.isStuck && rc == mmsCancelled) (void)mmsUpdateInvEntry(one.library.name, one.volume, mmsMakeScratch);
         if (one.isStuck) return mmsFailed;
-        const bool isUnusable = rc == mmsTold;
+        const bool isUnusable = rc == mmsTold, isOtherKind = rc == mmsOtherKind;
         end(one, [&](LibVolume& row) {
             mmsMakeScratch(row);
             if (isUnusable) row.status = LibVolumeStatus::inPrivate;
+            if (isOtherKind) row.mediaCode = one.mount.devClass->isWorm ? mmsRewritableMedium : mmsWormMedium;
         });
         if (rc == mmsDriveAway || rc == mmsCancelled) return rc;
         reservation.release();
-        outMountMsgf(isUnusable ? MMS_SCRATCH_VOL_NOW_PRIVATE : MMS_SCRATCH_VOL_MOUNT_FAILED, one.volume);
-        if (!isUnusable) return mmsFailed;
+        if (!isOtherKind)
+            outMountMsgf(isUnusable ? MMS_SCRATCH_VOL_NOW_PRIVATE : MMS_SCRATCH_VOL_MOUNT_FAILED, one.volume);
+        if (!isUnusable && !isOtherKind) return mmsFailed;
         if (const MmsRc none = selectScratch(one, reservation)) return none;
     }
 }

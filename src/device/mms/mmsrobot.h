@@ -90,7 +90,7 @@ void mmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 PvrRc mmsReadLabel(const MmsDrive& drive, std::string& label);
 PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label);              // on both sides of a two-sided disk
 PvrRc mmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
-std::optional<std::uint16_t> mmsDiskCodeOf(const MmsDrive& drive);                 // for LibVolume::mediaCode
+std::optional<std::uint16_t> mmsMediumIn(const MmsDrive& drive);                   // for LibVolume::mediaCode
 void mmsEndDriveUse(const MmsDrive& drive, bool ejects);                           // closes the drive
 [[nodiscard]] MmsRc mmsWaitDriveReady(const MmsDrive& drive); // mmsDriveIoError comes after a message
 [[nodiscard]] MmsRc mmsTurnVolume(const MmsDrive& drive);     // turns over the disk; the drive must not be open

@@ -74,9 +74,10 @@ inline constexpr std::uint32_t mmsNeverCleaned = UINT32_MAX;
 
 inline constexpr std::uint32_t mmsAnyDevice = 998; // fixed: stored in LibVolume::deviceType
 enum MmsMedium : std::uint16_t {                   // fixed: stored in LibVolume::mediaCode
-    mmsOrdinaryMedium = 101,                       // and no optical disk
+    mmsOrdinaryMedium = 101,                       // or not known yet
     mmsOpticalMedium = 102,
-    mmsWormMedium = 103
+    mmsWormMedium = 103,
+    mmsRewritableMedium = 104 // a tape that classes for write-once media cannot use
 };
 enum class LibVolumeStatus : std::uint32_t { scratch = 0, inPrivate = 1, cleaner = 2 }; // fixed: stored
 

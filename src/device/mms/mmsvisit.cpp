@@ -72,11 +72,13 @@ PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label)
     return mmsWriteSide(drive, label, true);
 }
 
-std::optional<std::uint16_t> mmsDiskCodeOf(const MmsDrive& drive)
+std::optional<std::uint16_t> mmsMediumIn(const MmsDrive& drive)
 {
     const PvrTypeRow* const type = drive.type();
-    if (!type || !type->sides) return {};
-    return type->fits({.type = type->type, .isWorm = true}, drive.device()) ? mmsWormMedium : mmsOpticalMedium;
+    if (!type || !type->fits) return {};
+    if (type->fits({.type = type->type, .isWorm = true}, drive.device())) return mmsWormMedium;
+    if (type->sides) return mmsOpticalMedium;
+    return type->type == DeviceType::dlt ? mmsOrdinaryMedium : mmsRewritableMedium; // DLT drives make write-once tapes
 }
 
 void mmsEndDriveUse(const MmsDrive& drive, bool ejects)

@@ -69,6 +69,7 @@ struct Mounting {
     const PvrTypeRow& type;
     std::unique_ptr<ExtManager> manager{};
     std::string volume{};
+    std::vector<std::string> sound{}; // scratch volumes that this mount did not use
 
     bool isScratch() const { return mount.volume.empty(); }
 };
@@ -117,8 +118,7 @@ static MmsRc checkVolume(const Mounting& one)
     return mmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
 }
 
-// Mounts the volume, or a scratch volume. mmsTold: this volume cannot be used. An unusable scratch volume is not
-// released, so that the manager chooses another volume next.
+// Mounts the volume, or a scratch volume. mmsTold: this volume cannot be used.
 static MmsRc mountOne(Mounting& one)
 {
     std::string device;
@@ -134,15 +134,18 @@ static MmsRc mountOne(Mounting& one)
     one.drive.release();
     outMountMsgf(MOUNT_NOTCOMPLETE_DRIVE, one.type.name, one.volume, device);
     (void)one.manager->dismount(one.volume);
-    if (rc != mmsTold && one.isScratch()) (void)one.manager->release(one.volume);
+    if (rc != mmsTold && one.isScratch()) one.sound.push_back(one.volume);
     return rc;
 }
 
+// Mounts any scratch volume that can be used. The others are released at the end, so that the manager does not choose
+// them again, and those that nobody can use not at all.
 static MmsRc mountAny(Mounting& one)
 {
     static constexpr int most = 10;
     MmsRc rc = mmsTold;
-    for (int i = 0; i < most && rc == mmsTold; i++) rc = mountOne(one);
+    for (int i = 0; i < most && (rc == mmsTold || rc == mmsOtherKind); i++) rc = mountOne(one);
+    for (const std::string& volume : one.sound) (void)one.manager->release(volume);
     return rc;
 }
 

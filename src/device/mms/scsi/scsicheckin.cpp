@@ -104,7 +104,7 @@ static MmsRc takeByLabel(Checkin& work, const Element& at, std::uint16_t home, b
     if (failed) outMountMsgf(MMS_CHECKIN_NO_LABEL, int{at.address}, library, work.visit.driveName());
     MmsVolReservation reservation;
     const bool isTaken = !failed && isWanted(work, label) && reserve(work, label, reservation);
-    const std::optional<std::uint16_t> mediaCode = mmsDiskCodeOf(work.visit.where());
+    const std::optional<std::uint16_t> mediaCode = mmsMediumIn(work.visit.where());
     if (const MmsRc rc = work.visit.end(isTaken ? home : at.address)) return rc;
     if (failed && !isAgain && work.visit.hasFailed()) return takeByLabel(work, at, home, true);
     return isTaken ? add(work, label, at, home, mediaCode) : mmsFailed;

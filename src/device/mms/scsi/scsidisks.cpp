@@ -88,7 +88,7 @@ void scsiFixWormLabels(OutStreamDesc* out, const std::string& library)
     std::vector<LibVolume> volumes;
     if (mmsListLibVolumes(library, volumes) != mmsOk) return outPrintf(out, "Unable to open inventory table.~");
     std::erase_if(volumes, [out](const LibVolume& one) {
-        const bool isTape = one.mediaCode.value_or(mmsOrdinaryMedium) == mmsOrdinaryMedium;
+        const bool isTape = one.mediaCode != mmsOpticalMedium && one.mediaCode != mmsWormMedium;
         if (isTape) outPrintf(out, "Skipping volume %s -- tape cartridge~", one.name.c_str());
         return isTape;
     });

@@ -134,7 +134,7 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool 
     }
     const bool isWritten = mmsLabelInDrive(work.request, work.visit.where(), name, at.address),
                isChecked = isWritten && request.checksInAs;
-    const std::optional<std::uint16_t> mediaCode = mmsDiskCodeOf(work.visit.where());
+    const std::optional<std::uint16_t> mediaCode = mmsMediumIn(work.visit.where());
     if (const MmsRc rc = work.visit.end(isChecked ? home : at.address)) return rc;
     if (!isWritten && !isAgain && work.visit.hasFailed()) {
         reservation.release();
