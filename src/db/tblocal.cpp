@@ -488,11 +488,19 @@ int tbLookupTableName(std::string_view name)
     return found == tableNames().end() ? 0 : found->second;
 }
 
-static std::map<std::string, TbFollower, std::less<>> followers; // filled at the start
-void tbFollow(const char* table, TbFollower follower) { followers[table] = follower; }
+// Components start one after the other, while threads of those before them open tables.
+static PkMutex followersMutex("followers of tables");
+static std::map<std::string, TbFollower, std::less<>> followers GUARDED_BY(followersMutex);
+
+void tbFollow(const char* table, TbFollower follower)
+{
+    const Locked lock(followersMutex);
+    followers[table] = follower;
+}
 
 TbFollower tbFollowerOf(std::string_view table)
 {
+    const Locked lock(followersMutex);
     const auto found = followers.find(table);
     return found == followers.end() ? nullptr : found->second;
 }
