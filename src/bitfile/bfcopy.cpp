@@ -64,7 +64,7 @@ static SsRc openIn(TmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted&
                    SsStore& store)
 {
     const SsGroup group{0, wanted.id};
-    if (wanted.without && wanted.without->count(pool.id)) return ssNoSpace;
+    if (wanted.without && wanted.without->count(pool.id)) return ssPoolNotWritable;
     const SsRc rc = store.open(txn, pool.id, group, wanted.size, wish);
     if (rc != ssTooLarge || !wanted.copied) return rc;
     std::vector<AggregatedFile> files;
@@ -79,7 +79,7 @@ static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
                       std::unique_ptr<SsStore>& store)
 {
     StoragePool pool{std::string(wanted.pool)};
-    std::vector<std::string> full;
+    std::vector<std::int32_t> full;
     BfRc refusal = bfTooLarge;
     for (SsRc missing = ssFindTarget(txn, pool);; missing = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
         if (missing) return bfStorageRc(missing);
@@ -93,18 +93,23 @@ static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         const SsRc rc = openIn(txn, pool, wanted, wish, *store);
         if (!isRefusal(rc)) return bfStorageRc(rc);
         if (rc != ssTooLarge) refusal = bfNoSpace;
-        if (rc == ssNoSpace) full.push_back(pool.name);
+        if (rc == ssNoSpace) full.push_back(pool.id);
         if (rc == ssNoSpace && pool.strategy == Strategy::disk) dfTellWatch(pool.id, bfNoRoom);
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
-        if (wish.insists && pool.next == 0)
-            for (const std::string& one : full) spcStgCheckTrigger(one, spcNoRoom);
+        if (!wish.insists || pool.next) return refusal;
+        for (const std::int32_t one : full) {
+            const SsRc none = spcStgAwaitVolume(txn, one, wanted.size);
+            if (!none) return openFirst(txn, wanted, wish, cluster, store);
+            if (none != ssNoSpace) return bfStorageRc(none);
+        }
         return refusal;
     }
 }
 
-// Tries pools with room for the whole group of objects, then for this bitfile alone, then waits for volumes in use.
+// Tries pools with room for the whole group of objects, then for this bitfile alone, then waits for volumes in use, and
+// for those that space triggers make.
 BfRc bfOpenStore(TmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
 {
     BfRc rc = bfNoSpace;

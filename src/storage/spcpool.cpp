@@ -7,14 +7,17 @@
 
 #include "command/admadmin.h"
 #include "db/bv.h"
+#include "db/tmwaits.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
+#include "kernel/paths.h"
 #include "kernel/pkworker.h"
 #include "messages/log.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/point.h"
 #include "process/fmtvol.h"
+#include "process/media.h"
 #include "storage/ss_private.h"
 
 static constexpr double bytesInMegabyte = 1 << 20;
@@ -31,11 +34,12 @@ struct Watch {
 };
 struct PoolTriggers {
     PkMutex mutex{"&spcStgP->mutex"};
-    PkCondition triggerCond;
+    PkCondition triggerCond, answered;
     std::map<std::string, SpcPoolTrigger> triggers GUARDED_BY(mutex); // by pool; an empty name: for all other pools
     std::map<std::string, Watch> watches GUARDED_BY(mutex);
     std::set<std::string> due GUARDED_BY(mutex); // pools to be measured
-    bool looksAtAll GUARDED_BY(mutex) = false;
+    bool looksAtAll GUARDED_BY(mutex) = false, isMeasuring GUARDED_BY(mutex) = false;
+    std::atomic<std::uint64_t> volumesMade = 0;
     PkWorker agent{mutex, triggerCond};
 };
 PoolTriggers& spcStgP = *new PoolTriggers; // never destroyed: a growth may still be running at the exit
@@ -93,6 +97,44 @@ bool spcStgCanGrow(const StoragePool& pool)
     return devClass && pvrTypeOf(*devClass) == &pvrFileType && !pool.reclamationType;
 }
 
+static std::string prefixOf(const std::string& pool)
+{
+    const Locked lock(spcStgP.mutex);
+    return inForce(pool).prefix;
+}
+
+// Whether an object fits into what the pool and its disk have left.
+static bool canHold(TmTxnDesc* txn, const StoragePool& pool, std::uint64_t size)
+{
+    SpaceStatus space;
+    if (!spcStgCanGrow(pool) || ssGetPoolStatus(txn, pool, space)) return false;
+    const double inPool = space.triggerMegabytes * (100 - space.triggerUsedPct) / 100 * bytesInMegabyte;
+    std::uint64_t onDisk = UINT64_MAX; // a missing folder will be made
+    if (pool.strategy == Strategy::disk)
+        (void)folderFreeBytes(folderOf(psInInstance(prefixOf(pool.name))), onDisk);
+    else
+        onDisk = pvrFileType.freeBytes(*pvrFindDevClass(pool.classId));
+    return static_cast<double>(size) <= inPool + static_cast<double>(onDisk);
+}
+
+SsRc spcStgAwaitVolume(TmTxnDesc* txn, std::int32_t id, std::uint64_t size)
+{
+    static constexpr std::uint32_t lookMs = 1000; // a lost client is not signalled
+    StoragePool pool;
+    if (ssFindPool(txn, id, pool) || !canHold(txn, pool, size)) return ssNoSpace;
+    const std::uint64_t before = spcStgP.volumesMade;
+    spcStgCheckTrigger(pool.name, spcNoRoom);
+    const MediaNote note({MediaState::outputMountWait, pool.name});
+    const Locked lock(spcStgP.mutex);
+    while (spcStgP.volumesMade == before &&
+           (spcStgP.isMeasuring || spcStgP.due.contains(pool.name) || spcStgP.watches[pool.name].grows)) {
+        (void)spcStgP.answered.waitFor(spcStgP.mutex, lookMs);
+        const Unlocked unlocked(spcStgP.mutex);
+        if (tmIsUnwanted()) return ssCancelled;
+    }
+    return spcStgP.volumesMade == before ? ssNoSpace : ssOk;
+}
+
 // ---- Growing -------------------------------------------------------------------------------------------------------
 
 namespace
@@ -118,6 +160,7 @@ private:
         const Locked lock(spcStgP.mutex);
         Watch& watch = spcStgP.watches[pool];
         watch.grows = false;
+        spcStgP.answered.broadcast();
         if (hasFailed) watch = {.isOff = true, .toldOff = clockSeconds()};
         if (!isDone) return;
         spcStgP.due.insert(pool);
@@ -146,6 +189,7 @@ static Made makeVolume(PsVolumeGrowth& growth, const std::string& pool, const st
     SsRc rc = ssOk;
     if (psMakeVolume(*file, nullptr, [&] { return !(rc = define(pool, name)); })) {
         outMsgf(SPC_STG_VOL_DEFINED, name, pool);
+        spcStgP.volumesMade++;
         return Made::yes;
     }
     if (file->result == FMT_CANCELLED) return Made::cancelled;
@@ -324,11 +368,13 @@ static void postponeMeasurement(const std::string& pool)
 static bool waitForWork(std::set<std::string>& due, bool& all)
 {
     const Locked lock(spcStgP.mutex);
+    spcStgP.isMeasuring = false;
+    spcStgP.answered.broadcast();
     while (!spcStgP.agent.mustEnd() && !spcStgP.looksAtAll && spcStgP.due.empty())
         spcStgP.triggerCond.wait(spcStgP.mutex);
     due = std::exchange(spcStgP.due, {});
     all = std::exchange(spcStgP.looksAtAll, false);
-    return !spcStgP.agent.mustEnd();
+    return spcStgP.isMeasuring = !spcStgP.agent.mustEnd();
 }
 
 static int spcStgTriggerAgent()

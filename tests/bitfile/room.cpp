@@ -2,7 +2,8 @@
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "kernel/pkthread.h"
-#include "platform/pointcontrol.h"
+#include "platform/filefaults.h"
+#include "process/process.h"
 #include "storage/spcpool.h"
 
 namespace
@@ -11,6 +12,11 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
     static constexpr std::uint64_t megabyte = 1'000'000;
 
     SmallPool() : PoolFixture(9, 6) {}
+    ~SmallPool() override // no growth outlives the pools
+    {
+        spcStgRemoveTrigger(GetParam());
+        EXPECT_TRUE(procHalt(60'000));
+    }
     static void update(PoolRequest request)
     {
         TmTxn txn(HERE);
@@ -37,10 +43,32 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
         if (const BfRc rc = bfEndObject(session, txn)) return rc;
         return txn.end() == tmOk ? bfOk : bfAborted;
     }
+    void storeByAll() // 64 MB, by five clients at once
+    {
+        std::vector<ThreadIndex> threads;
+        for (std::uint32_t node = 1; node <= 5; node++)
+            ASSERT_EQ(pkCreateThread(
+                          "client",
+                          [this, node] {
+                              BfSession session(BfWork::client);
+                              BfRc rc = bfOk;
+                              for (int i = 0; i < 4 && !rc; i++)
+                                  rc = store(session, 2, megabyte * (1 + node % 2), node);
+                              return int{rc};
+                          },
+                          &threads.emplace_back()),
+                      0);
+        for (const ThreadIndex thread : threads) EXPECT_EQ(pkJoinThread(thread), bfOk);
+    }
     std::atomic<std::uint64_t> lastId{0};
 };
 INSTANTIATE_TEST_SUITE_P(, SmallPool, testing::Values("BACKUPPOOL", "FILEPOOL"),
                          [](const auto& test) { return std::string(test.param); });
+
+// A disk pool. In FILE pools one of two transactions that wait for each other's volumes is ended.
+struct SmallDiskPool : SmallPool {
+};
+INSTANTIATE_TEST_SUITE_P(, SmallDiskPool, testing::Values("BACKUPPOOL"));
 } // namespace
 
 TEST_P(SmallPool, TakesWhatFitsAfterMuchAtOnce)
@@ -69,19 +97,7 @@ TEST_P(SmallPool, ComparesTheLargestSizeWithEachObject)
 TEST_P(SmallPool, LeavesTheRestToTheNextPoolForAllClients)
 {
     defineNext(50);
-    std::vector<ThreadIndex> threads;
-    for (std::uint32_t node = 1; node <= 5; node++)
-        ASSERT_EQ(pkCreateThread(
-                      "client",
-                      [this, node] {
-                          BfSession session(BfWork::client);
-                          BfRc rc = bfOk;
-                          for (int i = 0; i < 4 && !rc; i++) rc = store(session, 2, megabyte * (1 + node % 2), node);
-                          return int{rc};
-                      },
-                      &threads.emplace_back()),
-                  0);
-    for (const ThreadIndex thread : threads) EXPECT_EQ(pkJoinThread(thread), bfOk);
+    storeByAll();
 }
 
 TEST_P(SmallPool, LeavesAnAggregateOfSmallFilesToTheNextPoolWhenItHasNoRoomForAll)
@@ -108,12 +124,32 @@ TEST_P(SmallPool, LeavesAnAggregateOfSmallFilesToTheNextPoolWhenItHasNoRoomForAl
 
 TEST_P(SmallPool, GrowsForWhatTheNextPoolCannotTakeEither)
 {
-    static constexpr const char* grown = "spc.pool.growth.ended";
-    pointRelease(grown); // pointAwait counts from here
     defineNext(1);
     spcStgRegisterTrigger(GetParam(), {90, 100, engine.folder / "new"});
     BfSession session(BfWork::client);
-    EXPECT_EQ(store(session, 1, 19 * megabyte), bfNoSpace);
-    EXPECT_TRUE(pointAwait(grown));
-    pointsForget();
+    EXPECT_EQ(store(session, 1, 25 * megabyte), bfOk);
+}
+
+TEST_P(SmallDiskPool, LetsAllClientsWaitWhileItGrows)
+{
+    spcStgRegisterTrigger(GetParam(), {90, 20, engine.folder / "new"});
+    storeByAll();
+}
+
+TEST_P(SmallPool, DoesNotGrowForWhatItsDiskCannotHold)
+{
+    const auto capacity = [] {
+        SpaceStatus space;
+        TmTxn txn(HERE);
+        EXPECT_EQ(ssGetPoolStatus(txn, poolOf(GetParam()), space), ssOk);
+        return space.triggerMegabytes;
+    };
+    const double before = capacity();
+    filesSetSpace(60 << 20);
+    spcStgRegisterTrigger(GetParam(), {90, 20, engine.folder / "new"});
+    BfSession session(BfWork::client);
+    EXPECT_EQ(store(session, 1, 90 * megabyte), bfNoSpace);
+    EXPECT_EQ(capacity(), before);
+    EXPECT_EQ(store(session, 1, 30 * megabyte), bfOk);
+    filesForgetFaults();
 }

@@ -208,8 +208,9 @@ static SsRc describePool(TmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
     int rc;
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
         if (row.pool != pool) continue;
-        BvStatus map{};
-        if (mapOf(txn, row.id, map) != ssOk) continue; // the volume may just have been deleted
+        BvHandle* handle = nullptr;
+        if (bvOpen(txn, dsBitVectorName(row.id), handle) != bvOk) continue; // the volume is being defined or deleted
+        const BvStatus map = bvGetStatus(*handle);
         const double taken = 1.0 + map.allocated + map.reserved;
         pages += row.pages;
         if (map.allocated) used += taken;

@@ -7,6 +7,7 @@
 #include "messages/storage.h"
 #include "platform/memory.h"
 #include "storage/disk/ds_private.h"
+#include "storage/spcpool.h"
 
 static constexpr std::uint32_t blocksOfFrame = ssLargestFrame / blkPageSize,
                                bytesOfFrame = ssLargestFrame - ssBlockHeader;
@@ -328,7 +329,9 @@ SsRc DsOutput::makeRoom(std::uint32_t needed)
         std::uint32_t wanted = amount;
         SsRc rc = reserveFree(wanted);
         part.extraBlocks += amount - wanted;
-        if (rc == ssNoSpace) rc = wanted < amount ? ssOk : reserve(amounts[0]);
+        if (rc == ssNoSpace && wanted < amount) rc = ssOk;
+        while (rc == ssNoSpace && (rc = reserve(amounts[0])) == ssNoSpace)
+            if (const SsRc none = spcStgAwaitVolume(txn, pool, 0)) return none;
         if (rc) return rc;
     }
     for (; !hasRoom(uses.front()); uses.erase(uses.begin())) {
