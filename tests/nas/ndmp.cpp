@@ -329,6 +329,16 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     for (const std::string number : {"1", "2"})
         run("DEFINE PATH ABLE D" + number + " SRCTYPE=DATAMOVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=rst" + number);
 
+    // One that could is down.
+    {
+        const TestFiler down({.drives = {library.drive(0), library.drive(1)}});
+        run("REGISTER NODE DOWN secret TYPE=NAS");
+        run("DEFINE DATAMOVER DOWN TYPE=NAS HLADDRESS=127.0.0.1 LLADDRESS=" + std::to_string(down.port()) +
+            " USERID=root PASSWORD=filer DATAFORMAT=NDMPDUMP");
+        for (const std::string number : {"0", "1"})
+            run("DEFINE PATH DOWN D" + number + " SRCTYPE=DATAMOVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=rst" + number);
+    }
+
     // The second image begins on one tape, and ends on the one with the third.
     const std::map<std::string, std::size_t> sizes{{"/vol1", 1 << 20}, {"/vol2", 9 << 20}, {"/vol3", 1 << 20}};
     std::map<std::string, Files> before;

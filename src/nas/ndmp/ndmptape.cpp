@@ -322,15 +322,20 @@ static bool reaches(const DataMover& mover, const std::string& library, int driv
            }) >= drives;
 }
 
-// Finds a file server with a drive for each of the two tapes.
-static MoverPointer findMover(std::uint32_t fromClass, std::uint32_t toClass)
+// Signs on at the first file server that answers and has a drive for each of the two tapes. `rc`: how the last one
+// failed.
+static MoverPointer openMover(std::uint32_t fromClass, std::uint32_t toClass, NdmpSession& session, NdmpRc& rc)
 {
     const DevClassPointer from = pvrFindDevClass(fromClass), to = pvrFindDevClass(toClass);
     if (!from || !to) return nullptr;
     const int drives = from->library == to->library ? 2 : 1;
-    for (const MoverPointer& mover : moverDirectory.all())
-        if (mover->isOnline && reaches(*mover, from->library, drives) && reaches(*mover, to->library, drives))
-            return mover;
+    for (const MoverPointer& mover : moverDirectory.all()) {
+        if (!mover->isOnline || !reaches(*mover, from->library, drives) || !reaches(*mover, to->library, drives))
+            continue;
+        rc = session.open(*mover);
+        ndmpTellOpen(nullptr, *mover, rc);
+        if (!rc) return mover;
+    }
     return nullptr;
 }
 
@@ -342,15 +347,13 @@ BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     const std::uint64_t size = ssStoredToDataSize(from);
     if (asDescribeShared(txn, from, segments, volumes) != ssOk || volumes.empty()) return bfUnavailable;
     if (const SsRc rc = AsAgentStore::open(txn, pool, id, size, store, volumes)) return bfStorageRc(rc);
-    const MoverPointer mover = findMover(volumes.front().classId, store->destination().classId);
-    if (!mover) {
-        outMsgf(SPI_NAS_NO_DRIVE, "?", store->destination().name);
-        return bfNoDrive;
-    }
-    TapeSource source(mover->name, partsOf(segments, volumes));
     NdmpSession session;
-    NdmpRc rc = source.open(*mover);
-    if (!rc) rc = session.open(*mover);
+    NdmpRc rc = ndmpOk;
+    const MoverPointer mover = openMover(volumes.front().classId, store->destination().classId, session, rc);
+    if (!mover && !rc) outMsgf(SPI_NAS_NO_DRIVE, "?", store->destination().name);
+    if (!mover) return rc ? bfUnavailable : bfNoDrive;
+    TapeSource source(mover->name, partsOf(segments, volumes));
+    rc = source.open(*mover);
     ndmpTellOpen(nullptr, *mover, rc);
     if (rc) return bfUnavailable;
     const std::function<bool(std::uint64_t)> both = [&](std::uint64_t) { return source.goesOn() && !tmIsUnwanted(); };
