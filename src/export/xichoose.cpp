@@ -72,22 +72,24 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
+// Sorts files by their place, but those of a sequential volume by filespace and kind first, since a transaction takes
+// files of one filespace and kind. So the files of a piece are read in one pass for each filespace.
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const TmTxn reads(HERE);
     if (!reads) return xiTxnFailed;
     BfOrders orders;
-    std::vector<std::pair<BfOrder, ExportObject>> placed;
+    using Place = std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t, std::uint64_t, std::uint64_t>;
+    std::vector<std::pair<Place, ExportObject>> placed;
     for (const ExportObject& file : files) {
         BfOrder order;
+        std::uint32_t node = 0, fs = 0;
+        if (file.volume) (void)imResolveObjectFs(reads, file.id, node, fs); // it may be deleted
         const BfRc rc = file.volume || !file.size ? bfOk : orders.find(reads, file.id, order);
         if (rc && rc != bfNotFound) return xiInternal;
-        placed.emplace_back(order, file);
+        placed.emplace_back(Place{file.volume, fs, file.copyType, file.position, order.position, order.offset}, file);
     }
-    const auto place = [](const auto& one) {
-        return std::tuple(one.second.volume, one.second.position, one.first.position, one.first.offset);
-    };
-    std::stable_sort(placed.begin(), placed.end(), [&](const auto& a, const auto& b) { return place(a) < place(b); });
+    std::stable_sort(placed.begin(), placed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     for (std::size_t i = 0; i < files.size(); i++) files[i] = std::move(placed[i].second);
     return xiOk;
 }
