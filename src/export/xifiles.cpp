@@ -429,17 +429,27 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
     return send(xiSpaceMgRecords, record);
 }
 
-// Marks older versions of an active file as active for the export. On the other server, their successors deactivate
-// them.
+// Marks a version that another one has replaced as active for the export: it stays current on the other server until
+// its successor comes. After a deletion it has ended, though a later export (FROMDATE) leaves it current, too.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
-    BackupObject active;
+    int rc = tbOk;
+    BackupObject next;
+    const bool isLater = !parms.from.isNone();
     if (row.state == ImState::active) return imOk;
-    if (const ImRc rc = imFindActive(*txn, row, active)) return rc == imNoActive ? imOk : rc;
-    const bool isMerged = parms.mergeFilespaces || !parms.from.isNone();
-    const bool isReplaced = row.inserted < active.inserted && (isMerged || row.deactivated == active.inserted);
-    if (wasActive || isReplaced) row.state = ImState::active;
-    return imOk;
+    if (const ImRc missing = imFindActive(*txn, row, next)) return missing == imNoActive ? imOk : missing;
+    if (parms.mergeFilespaces && !isLater) {
+        const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
+        const auto behind =
+            backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);
+        for (const BackupObject& one : backupObjects.scanBetween(*txn, rc, {behind, name})) {
+            next = one;
+            break;
+        }
+    }
+    if (wasActive || (row.inserted < next.inserted && (isLater || row.deactivated == next.inserted)))
+        row.state = ImState::active;
+    return rc ? imInternal : imOk;
 }
 
 template <typename Row>

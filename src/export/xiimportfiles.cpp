@@ -196,7 +196,7 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
 {
     prepare();
     change.onlyDeactivates = true;
-    if ((known.isActive || !known.exists) && !record.deactivated.isForever()) changes->add(std::move(change));
+    if (record.deactivated < known.deactivated) changes->add(std::move(change));
     if (!known.exists) return xiOk;
     std::vector<ImImportedGroup> resolved;
     if (groups.resolve(*txn, record.id, known.id, false, sources, resolved) != imOk) return giveUp(xiTxnFailed);

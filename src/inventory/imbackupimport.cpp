@@ -66,7 +66,7 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
 static ImRc takePlace(TmTxnDesc* txn, Chain& chain, BackupObject& row)
 {
     if (chain.next)
-        row.deactivated = chain.next->inserted;
+        row.deactivated = std::min(row.deactivated.value_or(foreverDate), chain.next->inserted);
     else if (chain.active && chain.active == chain.same)
         row.deactivated = row.deactivated.value_or(localDate()); // only one version can remain active
     else if (chain.active) {
@@ -78,7 +78,7 @@ static ImRc takePlace(TmTxnDesc* txn, Chain& chain, BackupObject& row)
     row.state = ImState::inactive;
     if (const BackupObject* const newest = chain.newest(); newest && newest->inserted >= row.inserted)
         row.managementClass = newest->managementClass; // all versions have the class of the latest one
-    if (!chain.previous || *chain.previous->deactivated < *row.deactivated) return imOk;
+    if (!chain.previous || *chain.previous->deactivated <= row.inserted) return imOk;
     return resetDeactivationDate(txn, *chain.previous, row.inserted);
 }
 
@@ -207,13 +207,15 @@ static ImRc recordGroup(TmTxnDesc* txn, const std::string& import, const BackupO
 
 // ---- One version ---------------------------------------------------------------------------------------------------
 
+// Ends a version that is here at the date at which it has ended on the other server, if that is earlier.
 static ImRc deactivateKnown(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
 {
     if (change.deactivated.isForever()) return imStillActive;
-    if (!chain.active || chain.active != chain.same) return imOk;
-    BackupObject& row = *chain.active;
-    row.managementClass = change.backup.managementClass;
+    if (!chain.same) return imOk;
+    BackupObject& row = *chain.same;
     const Date gone = change.deactivated.isNone() ? localDate() : change.deactivated; // none: expired before the export
+    if (&row != chain.active) return gone < *row.deactivated ? resetDeactivationDate(txn, row, gone) : imOk;
+    row.managementClass = change.backup.managementClass;
     if (const ImRc rc = imDeactivate(txn, row, gone, false)) return rc;
     if (change.withoutActive) change.withoutActive->push_back(row.id);
     return processInactiveVersions(txn, row, {}, row.managementClass);

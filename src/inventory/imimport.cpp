@@ -150,7 +150,7 @@ ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, std::optional<std::u
         if (row.inserted != like.inserted || isOwn(row.id)) continue;
         if (const ImRc rc = size ? hasSameContent(txn, row, like, *size, isSame) : imOk) return rc;
         if (isSame && (!duplicate.exists || row.state == like.state))
-            duplicate = {true, row.state == ImState::active, row.id};
+            duplicate = {true, row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate), row.id};
     }
     return imOk;
 }

@@ -22,7 +22,8 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id);
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
 [[nodiscard]] ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists);
 struct ImImportDuplicate {
-    bool exists = false, isActive = false;
+    bool exists = false;
+    Date deactivated = foreverDate; // forever: active
     std::uint64_t id = 0;
 };
 // If `size` is null, size and information are not compared.

@@ -170,16 +170,63 @@ TEST_F(ExportedFiles, AFileThatIsGoneStaysGone)
               (Rows{{"/hom1", "INACTIVE_VERSION", "2"}, {"/home", "INACTIVE_VERSION", "2"}}));
 }
 
-TEST_F(ExportedFiles, FilesOfAllClassesShareATransaction)
+// The first version was deleted before the next one was stored.
+TEST_F(ExportedFiles, VersionsEndWhenTheyDidHere)
 {
-    for (const std::uint32_t managementClass : {pmDefaultClass, pmGraceClass, pmDefaultClass}) {
-        BackupObject row{node, fs, ImState::active, ImObject::file, "/dir", "/" + std::to_string(read("/home").size())};
-        row.managementClass = managementClass;
-        storeData({store(row, 5000)}, 5000);
+    const auto date = [](int day) { return Date{120, 1, static_cast<std::uint8_t>(day)}; };
+    run("update copygroup standard standard standard verexists=5");
+    run("activate policyset standard standard");
+    for (const char* const name : {"/c", "/a", "/b"})
+        for (const int day : {1, 5, 7}) {
+            BackupObject row{node, fs, ImState::active, ImObject::file, "/dir", name, 1};
+            row.managementClass = pmDefaultClass;
+            row.inserted = date(day);
+            if (day < 7) {
+                row.state = ImState::inactive;
+                row.deactivated = date(day + 2);
+            }
+            storeData({store(row, 5000)}, 5000);
+        }
+    run("rename filespace ann /home /old");
+    addHome(node);
+    pointFail("xi.endBatch", 1);
+    run("export node ann filespace=/old filedata=all toserver=there mergefilespaces=yes exportidentifier=more");
+    ASSERT_TRUE(untilTrue([this] { return joe->run("query export state=suspended").rc == RC_OK; }));
+    {
+        TmTxn txn(HERE);
+        ExportFilespace old{"MORE", "ANN", "/old"};
+        EXPECT_EQ(exportFilespaces.fetch(txn, old), tbOk);
+        old.nameOnTarget = "/home";
+        EXPECT_EQ(exportFilespaces.replace(txn, old), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
     }
-    pointFail("xi.endBatch", 1, 2);
+    finish("restart export more");
+    const auto datesIn = [this](const std::string& name) {
+        return run("select ll_name, backup_date, deactivate_date from backups where filespace_name='" + name +
+                   "' order by ll_name, backup_date")
+            .rows;
+    };
+    EXPECT_EQ(datesIn("/home"), datesIn("/old"));
+}
+
+// Though they lie on the volume in turns.
+TEST_F(ExportedFiles, FilesOfAFilespaceShareATransaction)
+{
+    run("rename filespace ann /home /old");
+    const std::uint32_t other = addHome(node);
+    for (const std::uint32_t managementClass : {pmDefaultClass, pmGraceClass, pmDefaultClass})
+        for (const std::uint32_t filespace : {other, fs}) {
+            BackupObject row{node, filespace, ImState::active, ImObject::file, "/dir"};
+            row.low = "/" + std::to_string(read("/old").size());
+            row.managementClass = managementClass;
+            storeData({store(row, 5000)}, 5000);
+        }
+    run("define devclass files devtype=file directory=.");
+    run("define stgpool tape files maxscratch=9");
+    run("move data " + psInInstance("one") + " stgpool=tape wait=yes");
+    pointFail("xi.endBatch", 1, 3);
     finish("export node ann filedata=all toserver=there");
-    EXPECT_EQ(read("/hom1").size(), 3u);
+    EXPECT_EQ(read("/hom1").size() + read("/ol1").size(), 6u);
 }
 
 // The beginning of the file has already been exported when the damage is found.

@@ -317,9 +317,11 @@ TEST_F(BackupVersionsTest, WhatCannotBeKeptIsNotStored)
 TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
 {
     const auto dateOf = [this](int version) { return addDays(noon, version); };
+    const Date deleted = addSeconds(dateOf(1), 60);
     const auto import = [&](const Name& name, int version, int last, bool isActive) {
         ImBackupImport one{insertOf(name, 22), dateOf(version)};
         if (version && (version < last || !isActive)) one.deactivated = dateOf(version + 1);
+        if (version == 1) one.deactivated = deleted; // before the next one was stored
         return one;
     };
     std::vector<int> order{0, 1, 2, 3};
@@ -341,7 +343,7 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
         const auto isOwn = [](std::uint64_t) { return false; };
         const auto look = [&](TmTxnDesc* txn) { return findImportDuplicate(txn, like, {}, isOwn, duplicate); };
         EXPECT_EQ(done(look), imOk);
-        return std::pair(duplicate.exists, duplicate.isActive);
+        return std::pair(duplicate.exists, duplicate.exists && duplicate.deactivated.isForever());
     };
     EXPECT_EQ(find(dateOf(3), true), std::pair(true, true));
     EXPECT_EQ(find(dateOf(3), false), std::pair(true, false));
@@ -354,7 +356,8 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
         for (const Version& version : versions) {
             const BackupObject row = rowOf(version.id);
             const bool isActive = version.inserted == dateOf(3) && name.second == "/active";
-            EXPECT_EQ(row.deactivated, isActive ? std::nullopt : std::optional(addDays(row.inserted, 1)))
+            const Date end = version.inserted == dateOf(1) ? deleted : addDays(row.inserted, 1);
+            EXPECT_EQ(row.deactivated, isActive ? std::nullopt : std::optional(end))
                 << name.first << name.second << " " << version.id;
             const TmTxn txn(HERE);
             EXPECT_FALSE(name.second == "/gone" && entryOf(txn, row).hasActive == 1);
