@@ -1,6 +1,7 @@
 #include "export/xichoose.h"
 
 #include <algorithm>
+#include <array>
 #include <deque>
 #include <map>
 #include <tuple>
@@ -72,23 +73,27 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
-// Sorts files by their place, but those of a sequential volume by filespace and kind first, since a transaction takes
-// files of one filespace and kind. So the files of a piece are read in one pass for each filespace.
+// Files are sent in the order in which they lie on disks and volumes. On a sequential volume those of one filespace and
+// kind come together, since a transaction takes no others: the volume is read once for each filespace. The one that has
+// the last file there comes last, since that file can go on on the next volume.
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const TmTxn reads(HERE);
     if (!reads) return xiTxnFailed;
     BfOrders orders;
-    using Place = std::tuple<std::uint32_t, std::uint32_t, std::uint16_t, std::uint32_t, std::uint64_t, std::uint64_t>;
-    std::vector<std::pair<Place, ExportObject>> placed;
+    std::vector<std::pair<std::array<std::uint64_t, 8>, ExportObject>> placed;
+    std::map<std::array<std::uint64_t, 4>, std::uint64_t> ends; // the last position by volume, node, filespace and kind
     for (const ExportObject& file : files) {
         BfOrder order;
         std::uint32_t node = 0, fs = 0;
         if (file.volume) (void)imResolveObjectFs(reads, file.id, node, fs); // it may be deleted
         const BfRc rc = file.volume || !file.size ? bfOk : orders.find(reads, file.id, order);
         if (rc && rc != bfNotFound) return xiInternal;
-        placed.emplace_back(Place{file.volume, fs, file.copyType, file.position, order.position, order.offset}, file);
+        placed.push_back(
+            {{file.volume, 0, node, fs, file.copyType, file.position, order.position, order.offset}, file});
+        ends[{file.volume, node, fs, file.copyType}] = file.position; // `files` come by volume and position
     }
+    for (auto& [place, file] : placed) place[1] = ends[{place[0], place[2], place[3], place[4]}];
     std::stable_sort(placed.begin(), placed.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
     for (std::size_t i = 0; i < files.size(); i++) files[i] = std::move(placed[i].second);
     return xiOk;
