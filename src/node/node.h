@@ -108,9 +108,9 @@ struct NodeSession {
     Date date{};                         // when the transaction began
     std::string fsName{};                // the filespace that was last found by its name
     std::uint32_t fs = 0;
-    std::uint32_t counted = 0;            // verbs that count for the transaction's limit
-    std::size_t groupedBytes = 0;         // memory for the verbs that are not counted
-    std::vector<std::uint32_t*> stored{}; // of each object, the count to which the commit adds it
+    std::uint32_t counted = 0;                        // verbs that count for the transaction's limit
+    std::size_t groupedBytes = 0;                     // memory for the verbs that are not counted
+    std::map<std::uint32_t*, std::uint32_t> stored{}; // objects that the commit adds to the session's counts
     bool hasDelta = false;
     std::string pool{}; // the pool of the object that was stored last
     ObjectGroup group{};

@@ -193,7 +193,7 @@ static int counted(NodeSession& node, ObjectCounts& counts, int (*store)(NodeSes
     const std::uint64_t before = node.sess.objectBytes;
     const int reason = store(node, insert);
     const Locked lock(node.sess.mutex);
-    if (!reason) node.stored.push_back(&counts.in);
+    if (!reason) node.stored[&counts.in]++;
     counts.refused += reason > nodeOk;
     counts.bytesIn += reason ? 0 : node.sess.objectBytes - before;
     return reason;

@@ -164,7 +164,7 @@ static int beginDeletions(const NodeSession& node)
 static void countStored(const NodeSession& node)
 {
     const Locked lock(node.sess.mutex);
-    for (std::uint32_t* const count : node.stored) ++*count;
+    for (const auto& [count, objects] : node.stored) *count += objects;
 }
 
 static int commit(NodeSession& node)
