@@ -26,7 +26,7 @@ class Backup
 {
 public:
     Backup(ClientSession& session, const std::string& name) : session(session), folder{name} {}
-    Outcome run(); // once more in each further session
+    Outcome run(); // a backup that has lost its session calls it again in the next one
 
 private:
     enum Note : std::uint16_t { begins = 8, isComplete = 16 };
@@ -140,7 +140,7 @@ void Backup::compare()
     });
 }
 
-// When they are most of them, something may be wrong, and cron sends stderr by mail.
+// Tells how many files and folders are gone: on stderr, which cron sends by mail, if they are most of them.
 void Backup::tellGone()
 {
     if (gone.empty()) return;
@@ -160,7 +160,7 @@ void Backup::countAwaited()
     awaited.clear();
 }
 
-void Backup::commit() // what is no file
+void Backup::commit() // ends a transaction that stores no files
 {
     session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, commits));
     if (const int reason = session.endTxn()) throw Failure("The server refuses the backup: " + wordsFor(reason) + ".");

@@ -233,7 +233,7 @@ struct BfMover::State {
     std::deque<Made> made{};       // a deque, since closeLater() writes to its elements until the end
     BfUnreadable unreadable{};     // copies that could not be read during a restore
     std::set<std::int32_t> full{}; // pools that ran out of space
-    std::int32_t apart = 0;        // a pool whose volumes can never be open together with those of the target
+    std::int32_t apart = 0;        // the source pool whose volume got no drive beside the target's; 0: none
     bool isBroken = false;
     const bool isRemote; // the data is on tapes of file servers
     std::vector<BfUnread> unread{};

@@ -12,7 +12,7 @@
 // Whether the client wants to be asked again at the next wait.
 bool smAnswersNextMount(const Verb& reply);
 
-class NodeMediaWait // while it exists, `mayWait` answers for the thread
+class NodeMediaWait // while it exists, `mayWait` is asked before its thread waits for a drive or a volume
 {
 public:
     using MayWait = std::function<PvrRc(const Media& what)>;

@@ -404,8 +404,8 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Notes for all volumes but those of other servers that they were never mounted, so that each is looked at before it
-// becomes a new one: what this server had given up after the backup, another one can have taken.
+// Library volumes count as never mounted after a restore, except those of other servers. So their labels are read
+// before they take new data: another server may have written on a volume that this one had given up after the backup.
 static int forgetMounts(TmTxnDesc* txn)
 {
     int rc;

@@ -90,14 +90,14 @@ TEST_F(ManagedServer, GetsTheObjectsOfItsProfilesAndTheirChanges)
     EXPECT_EQ(there("select is_current from subscriptions where profile_name='ALL'").rows.at(0).at(0), "YES");
 
     EXPECT_TRUE(here("update script hello \"query node\"", RC_INUSE).says(CC_UPD_MANAGED_SCRIPT));
-    here("boss:update script hello \"query node\"", RC_ERROR); // nobody knows ADMIN there
+    here("boss:update script hello \"query node\"", RC_ERROR); // the command goes to server BOSS, which has no ADMIN
     here("define script own \"query node\"");
 
     there("update script hello \"query node\"");
     there("define script second \"query node\""); // the profile has all scripts
     EXPECT_EQ(there("select is_current from subscriptions where profile_name='ALL'").rows.at(0).at(0), "NO");
     there("delete profassociation all domains=sales");
-    there("alpha:delete script second", RC_ERROR); // nobody knows JOE there, and the profile keeps its script
+    there("alpha:delete script second", RC_ERROR); // ALPHA refuses JOE; the script stays in this profile
     refresh();
     EXPECT_EQ(select("count(*) from scripts where name='HELLO'"), "2");
     EXPECT_EQ(select("count(*) from scripts where name='SECOND'"), "1");

@@ -286,7 +286,7 @@ private:
     SsRc flushOutput();
     bool keepWritten(const Mark& before);
     SsRc closeOutput();
-    SsRc closeOutputs(); // with those of copy pools
+    SsRc closeOutputs(); // closes the transaction's volumes in all pools, so that others can have their drives
     SsRc leaveOutput(std::int32_t nextPool);
     void awaitForce();
     bool canFlushLater() const;

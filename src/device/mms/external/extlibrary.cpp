@@ -69,7 +69,7 @@ struct Mounting {
     const PvrTypeRow& type;
     std::unique_ptr<ExtManager> manager{};
     std::string volume{};
-    std::vector<std::string> sound{}; // scratch volumes that this mount did not use
+    std::vector<std::string> sound{}; // scratch volumes that this mount has not used, but another can
 
     bool isScratch() const { return mount.volume.empty(); }
 };
@@ -138,8 +138,8 @@ static MmsRc mountOne(Mounting& one)
     return rc;
 }
 
-// Mounts any scratch volume that can be used. The others are released at the end, so that the manager does not choose
-// them again, and those that nobody can use not at all.
+// A scratch mount tries the volumes that the manager chooses, until the class can use one. Volumes that another mount
+// can use go back to the manager at the end: sooner, it would choose them again. Unusable volumes never go back.
 static MmsRc mountAny(Mounting& one)
 {
     static constexpr int most = 10;
