@@ -330,7 +330,6 @@ private:
                 if (!values[i]) continue;
                 const Field& field = records.fields[i];
                 if (field.readsMore && !txn) more.txn = txn.emplace(HERE);
-                if (field.readsMore && !more.txn) return sqlNoMemory;
                 field.give(row, &more, *values[i]);
                 if (nullable[i] && isEmptyText(*values[i])) values[i]->setNull();
             }

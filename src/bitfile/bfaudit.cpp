@@ -122,7 +122,6 @@ BfRc CopyAudit::run(const BfContent& content, std::vector<BfAudited>& objects)
 {
     BfCopy copy;
     std::vector<AggregatedFile> places;
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = findCopy(content, copy)) return rc;
     if (const BfRc rc = findPlaces(txn, content.id, places)) return rc;
     SsReader reader(txn, {0, copy.id}, copy.stored);
@@ -209,7 +208,7 @@ BfRc bfDestroyUnknown(TmTxnDesc* txn, std::uint64_t id)
 BfRc bfRepairVolume(const PoolVolume& volume, std::uint32_t& removed)
 {
     TmTxn txn(HERE);
-    BfRc failed = txn ? bfOk : bfNoMemory;
+    BfRc failed = bfOk;
     const Table<VolumeContent>& contents = volume.strategy == Strategy::disk ? diskContents : sequentialContents;
     const SsIsOwned isOwned = [&](std::uint32_t id, std::uint32_t start, std::uint32_t offset) {
         VolumeContent row{id, start, offset};

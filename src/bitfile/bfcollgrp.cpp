@@ -33,7 +33,6 @@ BfRc bfLockCollGrpUniverse(TmTxnDesc* txn, LockMode mode) { return lock(txn, Loc
 BfRc bfAssignCollGrpId(std::uint32_t& id)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = lock(txn, LockType::lastCollocationGroup, LockMode::exclusive)) return rc;
     LastCollocationGroup last;
     const BfRc missing = bfFetch(txn, lastCollocationGroups, last);

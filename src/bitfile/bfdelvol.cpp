@@ -69,7 +69,7 @@ SsRc bfDeleteEmptyVolume(const PoolVolume& volume)
     static constexpr std::uint32_t pauseMs = 100;
     for (int triesLeft = 50;; triesLeft--) {
         TmTxn txn(HERE);
-        const SsRc rc = txn ? ssDeleteVolume(txn, volume.name) : ssNoMemory;
+        const SsRc rc = ssDeleteVolume(txn, volume.name);
         if (rc == ssNoVol) return ssOk;
         if (!rc) return txn.end() == tmOk ? ssOk : ssInternal;
         const bool isPassing =

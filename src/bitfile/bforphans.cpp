@@ -37,7 +37,7 @@ static BfRc begin(std::uint64_t& last)
 {
     OrphanState state;
     TmTxn txn(HERE);
-    if (const BfRc rc = txn ? readState(txn, state) : bfNoMemory) return rc;
+    if (const BfRc rc = readState(txn, state)) return rc;
     last = state.last;
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
@@ -46,7 +46,7 @@ BfRc bfResetOrphans(std::uint64_t& last)
 {
     if (const BfRc rc = begin(last)) return rc;
     TmTxn txn(HERE);
-    if (const BfRc rc = txn ? keepState(txn, 0) : bfNoMemory) return rc;
+    if (const BfRc rc = keepState(txn, 0)) return rc;
     return txn.end() == tmOk ? bfOk : bfAborted;
 }
 
@@ -246,7 +246,6 @@ static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
     static constexpr std::size_t most = 200;
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     for (const SequentialBitfile& row :
          sequentialBitfiles.scanBetween(txn, rc, {sequentialBitfiles.keyOf(after), {}, true})) {
         if (some.empty() || some.back().id != row.id) {
@@ -261,7 +260,6 @@ static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
 static BfRc checkSome(BfOrphanSearch& search, const std::vector<Listed>& some)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     OrphanStep step(txn, search.repairs);
     for (const Listed& bitfile : some)
         if (const BfRc rc = step.check(bitfile)) return rc;

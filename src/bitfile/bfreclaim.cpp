@@ -41,7 +41,7 @@ template <typename Change> static BfRc changeState(Change change)
 {
     TmTxn txn(HERE);
     ReclaimAuditState state;
-    const BfRc missing = txn ? bfFetch(txn, reclaimAuditStates, state) : bfNoMemory;
+    const BfRc missing = bfFetch(txn, reclaimAuditStates, state);
     if (missing && missing != bfNotFound) return missing;
     const ReclaimAuditState before = state;
     change(state);
@@ -251,7 +251,6 @@ BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
         if (!has) return bfOk;
     }
     TmTxn changes(HERE);
-    if (!changes) return bfNoMemory;
     for (const BfCopy& copy : finding.copies) {
         bool hasChanged = false;
         if (!finding.isBad(copy)) continue;
@@ -327,7 +326,6 @@ BfRc ReclaimAudit::keepPlace(bool isFinished) const
 
 BfRc ReclaimAudit::begin()
 {
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = bfReadReclaimAudit(txn, state)) return rc;
     position = wanted.restarts ? 0 : (wanted.isShort ? state.shortUntil : state.completeUntil).value_or(0);
     const char* const mode = wanted.isShort ? "abbreviated" : "complete";
@@ -408,7 +406,7 @@ BfReclaimAuditRc bfBeginReclaimAudit(const BfReclaimAudit& wanted, ProcessNumber
     if (wanted.resets && reset(wanted.isShort) != bfOk) return BfReclaimAuditRc::failed;
     const TmTxn txn(HERE);
     ReclaimAuditState state;
-    if (!txn || bfReadReclaimAudit(txn, state) != bfOk) return BfReclaimAuditRc::failed;
+    if (bfReadReclaimAudit(txn, state) != bfOk) return BfReclaimAuditRc::failed;
     if (const BfReclaimAuditRc rc = check(state, wanted.isShort); rc != BfReclaimAuditRc::ok) return rc;
     const auto audit = std::make_shared<ReclaimAudit>(wanted, std::move(claim));
     const auto work = [](ProcStatus& status) { return static_cast<ReclaimAudit&>(status).run(); };
@@ -421,7 +419,6 @@ BfRc bfShowReclaimAudit(OutStreamDesc* out, std::uint64_t id)
     const TmTxn txn(HERE);
     std::vector<BfCopy> copies;
     std::optional<Aggregate> aggregate;
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = bfFindCommitted(txn, id, copies)) return rc;
     if (const BfRc rc = findAggregate(txn, id, aggregate)) return rc;
     if (copies.empty()) return bfNotFound;

@@ -78,7 +78,7 @@ static bool isThere(const BfCopy& copy)
 {
     TmTxn txn(HERE);
     bool isMarked = false;
-    return txn && isThere(txn, copy, isMarked);
+    return isThere(txn, copy, isMarked);
 }
 
 bool bfMeansDamage(BfRc rc) { return rc == bfDamaged || rc == bfReadFailed || rc == bfMoved; }
@@ -87,7 +87,7 @@ bool bfMarkDamaged(const BfCopy& copy)
 {
     TmTxn txn(HERE);
     bool isMarked = false;
-    if (!txn || !isThere(txn, copy, isMarked)) return false;
+    if (!isThere(txn, copy, isMarked)) return false;
     if (isMarked) return true;
     const BfRc rc = bfLayerOf(copy.cluster.strategy)->setDamaged(txn, copy, true);
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d marking damaged file.", rc);
@@ -115,7 +115,7 @@ static void reportDamaged(const OpenCopy& open, std::uint64_t id)
 {
     TmTxn txn(HERE);
     BfObjectNames names;
-    if (!txn || bfInventory().describe(txn, id, names) != bfOk || !bfMarkDamaged(open.copy)) return;
+    if (bfInventory().describe(txn, id, names) != bfOk || !bfMarkDamaged(open.copy)) return;
     bfTellDamaged(txn, open.copy.cluster.pool, names);
     tellVolume(txn, open);
 }

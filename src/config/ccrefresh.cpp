@@ -33,7 +33,7 @@ static CcRole roleNow()
 {
     CcRole role;
     TmTxn txn(HERE);
-    if (!txn || ccReadRole(txn, role)) return {};
+    if (ccReadRole(txn, role)) return {};
     return role;
 }
 

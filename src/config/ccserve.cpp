@@ -43,7 +43,7 @@ static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
     if (verb.code() != VB_EndRefConfig || verb[vb::EndRefConfig::abortCode]) return servFailed;
     hasAny = !wanted.empty();
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc;
     std::vector<Subscription> gone;
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), sess.id))
@@ -70,7 +70,7 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
 {
     std::vector<Profile> all;
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
+    if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
     int rc = ccListProfiles(txn, ccLocalServer, all);
     for (Profile& profile : all) {
         Subscription subscription{ccLocalServer, subscriber, profile.name};
@@ -101,7 +101,7 @@ static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefi
     if (frame(VB_AssocObject)) return loseSession(sess);
     if (withDefinition && object.name != ccAllObjects) {
         TmTxn txn(HERE);
-        if (!txn || ccObjectKind(object.type).send(txn, sess, object.name))
+        if (ccObjectKind(object.type).send(txn, sess, object.name))
             return smHasEnded(sess) ? loseSession(sess) : int{servFailed};
     }
     return frame(VB_EndAssocObject) ? loseSession(sess) : int{servOk};
@@ -134,7 +134,7 @@ static int takeConfirmation(SESSDESC& sess, bool& isApplied)
     isApplied = verb[status] == 0;
     if (!isApplied || verb[subscribed] != 1) return servOk;
     TmTxn txn(HERE);
-    const bool isNoted = txn && ccLockUniverse(txn, LockMode::exclusive) == lockGranted &&
+    const bool isNoted = ccLockUniverse(txn, LockMode::exclusive) == lockGranted &&
                          !noteSubscription(txn, sess.id, std::string(verb[profile]), verb[profileVersion]);
     return isNoted && txn.end() == tmOk ? servOk : servFailed;
 }
@@ -182,7 +182,7 @@ static void handleQryProfile(SESSDESC& sess, const Verb& question)
     CcRole role;
     {
         TmTxn txn(HERE);
-        if (!txn || ccReadRole(txn, role)) return;
+        if (ccReadRole(txn, role)) return;
     }
     VerbBuilder begin(VB_QryProfileResp);
     if (smSendVerb(sess, begin)) return;
@@ -197,7 +197,7 @@ static void handlePingSubscriber(SESSDESC& sess, const Verb& call)
     CcRole role;
     {
         TmTxn txn(HERE);
-        if (!txn || ccReadRole(txn, role)) return;
+        if (ccReadRole(txn, role)) return;
     }
     const bool isOurs = role.manager == sess.id;
     if (isOurs && call[vb::PingSubscriber::refresh] == 1) ccDoRefresh();

@@ -71,10 +71,9 @@ int Refresh::askFor()
     std::vector<Subscription> wanted;
     {
         TmTxn txn(HERE);
-        int rc = txn ? tbOk : tbNoMemory;
-        if (txn)
-            for (const Subscription& row : subscriptions.scan(txn, rc, manager, std::string(ccLocalServer)))
-                wanted.push_back(row);
+        int rc;
+        for (const Subscription& row : subscriptions.scan(txn, rc, manager, std::string(ccLocalServer)))
+            wanted.push_back(row);
         if (rc) return servFailed;
     }
     VerbBuilder begin(VB_RefConfig), end(VB_EndRefConfig);
@@ -113,7 +112,7 @@ static AdmAnswer note(TmTxnDesc* txn, const Profile& profile, const ProfileObjec
 int Refresh::store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken)
 {
     AdmCmdTxn txn;
-    if (!txn || ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
+    if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
     if (!needs(txn, profile)) return servOk;
     bool isFrom = false;
     if (ccIsFromManager(txn, type, name, isFrom)) return servFailed;
@@ -168,7 +167,7 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
     std::vector<ProfileObject> known;
     {
         TmTxn txn(HERE);
-        if (!txn || ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
+        if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
         if (!needs(txn, profile)) return servOk;
         if (ccListObjects(txn, manager, profile.name, known)) return servFailed;
     }
@@ -184,7 +183,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     TmTxn txn(HERE);
     CcRole role;
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted || ccReadRole(txn, role)) return servFailed;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted || ccReadRole(txn, role)) return servFailed;
     if (role.manager != manager) return servOk; // the last subscription has been deleted meanwhile
     if (ccWasRefreshPaused()) return servOk;    // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};
@@ -206,7 +205,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 int Refresh::noteLocked(Profile profile)
 {
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc = profiles.fetch(txn, profile);
     if (rc == tbNotFound) return servOk;
     profile.lockedUntil = foreverDate;
@@ -239,7 +238,7 @@ int Refresh::takeProfile(const Verb& offer)
     if (isWanted) {
         TmTxn txn(HERE);
         Subscription mine{manager, ccLocalServer, profile.name};
-        const int rc = txn ? subscriptions.fetch(txn, mine) : int{tbNoMemory};
+        const int rc = subscriptions.fetch(txn, mine);
         if (rc && rc != tbNotFound) return servFailed;
         isWanted = !rc;
         if (isWanted && mine.version > profile.version) {
@@ -275,7 +274,7 @@ int Refresh::finish(const Verb& end)
     if (reason && reason != skipped) return servFailed;
     std::vector<Profile> all;
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc = ccListProfiles(txn, manager, all);
     for (const Profile& profile : all) {
         if (rc || offered.contains(profile.name)) continue;
@@ -339,7 +338,7 @@ int ccNotifyServer(const std::string& name)
     if (!answer) return servUnreachable;
     if (answer[vb::PingSubscriberAck::status] != isNoSubscriber) return servOk;
     TmTxn txn(HERE);
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
     int rc;
     std::vector<Subscription> rows;
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), name)) rows.push_back(row);

@@ -67,7 +67,7 @@ public:
     template <typename Change> void write(Change change)
     {
         if (rc) return;
-        rc = changes.txn() ? change(static_cast<TmTxnDesc*>(changes.txn())) : static_cast<int>(tbNoMemory);
+        rc = change(static_cast<TmTxnDesc*>(changes.txn()));
         if (!rc && changes.changed()) rc = changes.end();
     }
 

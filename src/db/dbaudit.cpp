@@ -36,7 +36,7 @@ static void setMap(BufPage& page, const Pages& taken)
 static int correctMap(std::uint32_t group, const Pages& taken)
 {
     TmTxn txn(HERE);
-    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return tmAborted;
     if (!dbLogRoom(*participant, 2 * lvmPageSize)) return dbNoLogSpace;
     {

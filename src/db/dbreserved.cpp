@@ -199,7 +199,7 @@ try {
     int most = 5000; // takes some 20 ms
     if (!anyWaits || !hasUnreservedPages() || !DbSpareLog(dbStructureBytes)) return false;
     TmTxn txn(HERE); // ends with an abort, which does not undo joins
-    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return false;
     while (most > 0) {
         const auto [leaf, join] = takeWaiting();

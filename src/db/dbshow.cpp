@@ -343,7 +343,7 @@ int dbPatchPage(OutStreamDesc* out, PageAddr address, std::uint32_t offset, Page
     if (page.type() == pageFree || !isKnownType(page.type())) return -1;
 
     TmTxn txn(HERE);
-    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant || !dbLogRoom(*participant, 2 * lvmPageSize)) {
         outPrintf(out, "Page %u cannot be changed: there is no room in the recovery log.~", address);
         return -1;

@@ -19,7 +19,7 @@ bool DlLoad::begin()
 {
     if (txn) return true;
     txn.emplace(HERE);
-    participant = *txn ? dbParticipate(*txn) : nullptr;
+    participant = dbParticipate(*txn);
     if (participant) return true;
     outMsgf(DIAG_TXN_FAILED, HERE);
     return false;

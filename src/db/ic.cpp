@@ -362,7 +362,7 @@ void icReleaseLog() { pinLog({}, 0); }
 static IcRc changeHeader(const IcHeader& value, std::initializer_list<IcField> fields)
 try {
     TmTxn txn(HERE);
-    DbTxnDesc* const participant = txn ? dbParticipate(txn) : nullptr;
+    DbTxnDesc* const participant = dbParticipate(txn);
     if (!participant) return icFailed;
     participant->neverWaitsForLog = true;
     for (const IcField field : fields)

@@ -434,7 +434,7 @@ IcRc IcBackup::write(IcRecordWriter& writer)
 IcRc IcBackup::write(IcOutput& output)
 try {
     txn.emplace(HERE);
-    participant = *txn ? dbParticipate(*txn) : nullptr;
+    participant = dbParticipate(*txn);
     if (!participant) return icFailed;
     participant->neverWaitsForLog = true;
     icKeepLog(type, dbMinTxnLsn());

@@ -45,7 +45,6 @@ static void openHistory()
 {
     lastBackup = 0;
     TmTxn txn(HERE);
-    if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
     const int rc = findLastBackup(txn);
     if (rc == tbNoTable) {
         if (icCreateVolHistTable(txn) != 0) return;
@@ -80,7 +79,7 @@ try {
     last.fullRequired = true;
     {
         TmTxn txn(HERE);
-        if (!txn || findBackups(txn, last) != tbOk) return;
+        if (findBackups(txn, last) != tbOk) return;
     }
     if (last.series != 0 || last.snapshotSeries > header.snapshotSeries) (void)icRecallBackups(last);
 } catch (const DbPageLost&) { // reported already
@@ -152,7 +151,6 @@ static void convertHistory()
 {
     for (bool mayHaveMore = true; mayHaveMore;) {
         TmTxn txn(HERE);
-        if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
         mayHaveMore = moveRows(txn);
     }
 }

@@ -237,7 +237,7 @@ void icNoteHistoryChange(TmTxnDesc* txn)
 static bool writeAll()
 {
     TmTxn txn(HERE);
-    return txn && icWriteHistoryFiles(txn);
+    return icWriteHistoryFiles(txn);
 }
 
 static int refreshThread()

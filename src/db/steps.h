@@ -3,7 +3,6 @@
 //
 //     TmSteps steps(HERE);
 //     for (const Row& row : rows.scan(reads, rc)) { // in a transaction of its own
-//         if (!steps.txn()) return ...;
 //         if (int rc = rows.remove(steps.txn(), row)) return rc; // undoes the changes since the last commit
 //         if (steps.changed() && steps.end()) return ...;
 //     }
@@ -21,7 +20,7 @@ public:
     explicit TmSteps(SourceLine creator, std::uint32_t most = 64) : creator(creator), most(most) {}
 
     bool isOpen() const { return open && *open; }
-    TmTxn& txn() // the open transaction, or a new one without locks; false: no transaction can begin
+    TmTxn& txn() // the open transaction, or a new one without locks
     {
         if (!isOpen()) {
             open.emplace(creator);

@@ -286,6 +286,7 @@ static TbRc openHere(DbTxnDesc& txn, std::string_view name, TbUse use, TbHandle*
 static TbRc open(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& handle)
 {
     handle = nullptr;
+    if (!txn) return tbNoMemory;
     if (name.size() > dbMaxObjectName) return tbNameTooLong;
     if (remoteOpen) return remoteOpen(txn, name, use, handle);
     DbTxnDesc* const participant = dbParticipate(txn);
@@ -389,7 +390,6 @@ TbRc tbDeleteAllRows(std::string_view name)
     TbRc rc = tbOk;
     while (rc == tbOk) {
         TmTxn txn(HERE);
-        if (!txn) return tbNoMemory;
         TbHandle* table;
         if ((rc = tbOpen(txn, name, table)) != tbOk) return rc;
         if ((rc = tbSearchBounds(*table, {})) != tbOk) return rc;

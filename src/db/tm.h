@@ -1,9 +1,11 @@
 // Transactions and their locks. Changes that belong together are made in one transaction:
 //
 //     TmTxn txn(HERE);
-//     if (!txn) return ...;                 // no transaction can begin
 //     if (int rc = ... txn ...) return rc;  // the transaction aborts by itself
 //     return txn.end();
+//
+// None begins without a database, as in some start modes, or on a storage agent whose server is away. Its tables and
+// locks cannot be had then, so `if (!txn)` is only needed for an answer of its own.
 #pragma once
 
 #include <cstdint>

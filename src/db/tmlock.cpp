@@ -218,6 +218,7 @@ LockRc tmLock(SourceLine requester, TmTxnDesc* txn, LockType type, std::uint32_t
               LockMode mode, bool waits)
 {
     KORB_CHECK(mode > LockMode::none && mode <= LockMode::exclusive, "TMLOCK001");
+    if (!txn) return lockServerFailed;
     if (TMV->remote) return TMV->remote->lock(txn, type, nameSpace, key, mode, waits);
 
     const LockName name{type, nameSpace, std::string(key)};

@@ -264,6 +264,7 @@ void tmGiveUpKeptTxns()
 
 TmRc tmEnd(TmTxnDesc* txn)
 {
+    if (!txn) return tmNoTxn;
     if (!beginEnd(*txn)) return tmProtocol;
     const bool commits = prepare(*txn) != TmVote::abort;
     const bool isEndedAtServer = endAtServer(*txn, commits);
@@ -281,7 +282,11 @@ void tmAbort(TmTxnDesc* txn)
 
 // ---- One transaction -----------------------------------------------------------------------------------------------
 
-TmParticipant* tmGetAnchor(TmPart part, const TmTxnDesc* txn) { return txn->parts[part].record; }
+TmParticipant* tmGetAnchor(TmPart part, const TmTxnDesc* txn)
+{
+    KORB_CHECK(txn, "TMTXN012"); // it has not begun
+    return txn->parts[part].record;
+}
 Tsn tmGetTsn(const TmTxnDesc* txn) { return txn->tsn; }
 std::uint64_t tmGetTmIndex(const TmTxnDesc* txn) { return txn->tmidx; }
 void tmCondemn(TmTxnDesc* txn) { txn->mustAbort = true; }

@@ -161,7 +161,7 @@ static void psDrmWriteTableOfContents(const DrmPlan& plan, std::vector<Stanza>& 
 static DrmPrRc findMachine(DrmPlan& plan)
 {
     TmTxn txn(HERE);
-    if (!txn || drmLockUniverse(txn, LockMode::shared) != lockGranted) return drmPrLockConflict;
+    if (drmLockUniverse(txn, LockMode::shared) != lockGranted) return drmPrLockConflict;
     int rc;
     bool hasMachines = false;
     for (const Machine& machine : machines.scan(txn, rc)) {
@@ -187,7 +187,7 @@ static DrmPrRc writeStanzas(DrmPlan& plan, const std::string& file, std::string&
         if (!plan.parms.setStanza(outGetMsgText(row.name))) return drmPrCancelled;
         Stanza stanza{&row};
         TmTxn txn(HERE);
-        const DrmPrRc rc = !txn ? drmPrFailed : row.write ? row.write(plan, txn, stanza.body) : drmPrOk;
+        const DrmPrRc rc = row.write ? row.write(plan, txn, stanza.body) : drmPrOk;
         if (rc == drmPrNothing) continue;
         if (rc) return rc;
         all.push_back(std::move(stanza));

@@ -106,7 +106,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
     entry.deviceClass = devClass.name;
     entry.location = devClass.server;
     TmTxn txn(HERE);
-    int rc = txn && !icLockVolHist(txn) ? tbOk : tbNotAvailable;
+    int rc = icLockVolHist(txn) ? tbNotAvailable : tbOk;
     for (const std::string& volume : volumes) {
         entry.sequence++;
         entry.volume = volume;
@@ -288,7 +288,6 @@ BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text)
         StoredObject object;
         {
             TmTxn txn(HERE);
-            if (!txn) return bfNoMemory;
             if (imGetObject(txn, id, object) != imOk) return bfNotFound;
         }
         const BfSink sink{[&](std::span<const std::byte> piece) { return volume.take(piece) ? 0 : 1; }};

@@ -42,15 +42,6 @@ XiRc XiChosenFiles::open(bool isChosen)
     return isChosen ? xiOk : tellTable(HERE, imDelExportObjects(identifier, deleted), DIAG_TB_DELETE);
 }
 
-XiRc XiChosenFiles::beginTxn()
-{
-    inTxn = 0;
-    txn = std::make_unique<TmTxn>(HERE);
-    if (*txn) return xiOk;
-    outMsgf(DIAG_TXN_FAILED, HERE);
-    return xiTxnFailed;
-}
-
 XiRc XiChosenFiles::endOfChoice()
 {
     const TmRc rc = txn ? txn->end() : tmOk;
@@ -64,8 +55,10 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     row.identifier = identifier;
     if (lasts && inTxn == mostInTxn)
         if (const XiRc rc = endOfChoice()) return rc;
-    if (lasts && !txn)
-        if (const XiRc rc = beginTxn()) return rc;
+    if (lasts && !txn) {
+        inTxn = 0;
+        txn = std::make_unique<TmTxn>(HERE);
+    }
     const int rc = lasts ? exportObjects.insert(*txn, row) : exportObjects.insert(*temporary, row);
     if (rc == tbExists) return xiOk;
     inTxn++;
@@ -79,7 +72,6 @@ XiRc XiChosenFiles::add(const ExportObject& file)
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const TmTxn reads(HERE);
-    if (!reads) return xiTxnFailed;
     BfOrders orders;
     std::vector<std::pair<std::array<std::uint64_t, 8>, ExportObject>> placed;
     std::map<std::array<std::uint64_t, 4>, std::uint64_t> ends; // the last position by volume, node, filespace and kind
@@ -117,7 +109,6 @@ XiRc XiChosenFiles::readPiece()
     };
     if (lasts) {
         const TmTxn reads(HERE);
-        if (!reads) return xiTxnFailed;
         take(exportObjects.scanBetween(reads, rc, bounds));
     } else
         take(exportObjects.scanBetween(*temporary, rc, bounds));
@@ -143,7 +134,6 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
 {
     if (!lasts) return xiOk;
     TmTxn marks(HERE);
-    if (!marks) return xiTxnFailed;
     for (ExportObject file : files) {
         if (file.isGrouped) continue;
         file.isExported = true;
@@ -159,14 +149,12 @@ XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>
     std::set<std::pair<std::uint32_t, std::uint32_t>> found;
     const TmTxn reads(HERE);
     TmSteps steps(HERE, mostInTxn);
-    if (!reads) return xiTxnFailed;
     for (ExportObject file : exportObjects.scan(reads, rc, identifier)) {
         std::uint32_t node = 0, fs = 0;
         if (!file.isExported || imResolveObjectFs(reads, file.id, node, fs) != imOk || !from.contains({node, fs}))
             continue;
         file.isExported = false;
         found.emplace(node, fs);
-        if (!steps.txn()) return xiTxnFailed;
         const int failed = exportObjects.update(steps.txn(), file, &ExportObject::isExported);
         if (failed) return tellTable(HERE, failed, DIAG_TB_UPDATE);
         if (steps.changed() && steps.end() != tmOk) return xiTxnFailed;
@@ -381,7 +369,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     grouped.clear();
     const TmTxn txn(HERE);
     const bool isComplete =
-        txn && imAwaitOlderTxns(txn, node, fs) == imOk; // else a file with an older date could still be committed
+        imAwaitOlderTxns(txn, node, fs) == imOk; // else a file with an older date could still be committed
     const ImFsLocked locked(txn, node, fs);
     if (!isComplete || !locked) {
         outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);

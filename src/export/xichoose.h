@@ -31,7 +31,6 @@ public:
 
 private:
     [[nodiscard]] XiRc readPiece();
-    [[nodiscard]] XiRc beginTxn();
 
     const std::string identifier;
     const bool lasts;

@@ -390,7 +390,7 @@ int Exchange::tellFilespaces(const Verb& verb)
     const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[vb::FSQry::node]));
     const TmTxn txn(HERE);
     int reason = nodeNotFound;
-    if (!node || !txn) return node ? nodeInternal : nodeNotFound;
+    if (!node) return nodeNotFound;
     const ImRc rc = imForEachFs(txn, *node, std::string(verb[vb::FSQry::name]), [&](const Filespace& fs) {
         VerbBuilder answer = smDescribeFilespace(fs, true);
         reason = smSendVerb(sess, answer) ? nodeInternal : nodeOk;
@@ -425,7 +425,7 @@ int Exchange::bringRule(const Verb& verb)
     const std::optional<std::uint32_t> node = admGetNodeId(std::string(verb[V::node]));
     TmTxn txn(HERE);
     AccessRule rule;
-    if (!node || !txn) return node ? nodeInternal : nodeNotFound;
+    if (!node) return nodeNotFound;
     if (!filespace.empty() && imGetFsId(txn, *node, filespace, rule.fs) != imOk) return nodeNoFs;
     rule.node = *node;
     rule.owner = verb[V::owner];
@@ -460,8 +460,7 @@ int Exchange::findMigrated(const Verb& verb)
 {
     SpaceManagedObject file;
     const TmTxn txn(HERE);
-    const ImRc rc =
-        txn ? imRtrvSpaceMg(txn, 0, std::string(nodeTextOf(verb, vb::MigrQryItem::extObjId)), file) : imNoMemory;
+    const ImRc rc = imRtrvSpaceMg(txn, 0, std::string(nodeTextOf(verb, vb::MigrQryItem::extObjId)), file);
     return rc == imOk || rc == imWrongOwner ? nodeOk : rc == imNotFound ? nodeNotFound : nodeInternal;
 }
 

@@ -35,7 +35,6 @@ template <typename Row, typename Work, typename... Key>
     {
         int rc;
         TmTxn txn(HERE);
-        if (!txn) return xiNoMemory;
         for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
         if (rc) {
             outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);

@@ -97,7 +97,6 @@ static XiRc emailsOf(const Table<EmailAddress>& table, std::uint32_t id, std::st
 {
     std::vector<std::string> found;
     TmTxn txn(HERE);
-    if (!txn) return xiNoMemory;
     if (admGetEmailAddrs(txn, table, id, found)) return xiInternal;
     emails = joined(found);
     return xiOk;
@@ -213,7 +212,7 @@ static XiRc exportRules(XiExport& run, const std::vector<Node>& nodes)
     static constexpr std::pair<ImCopy, std::uint8_t> copies[] = {{ImCopy::backup, 1}, {ImCopy::archive, 2}};
     for (const Node& node : nodes) {
         std::vector<AccessRule> rules;
-        if (const TmTxn txn(HERE); !txn || imGetAuthRules(txn, {node.id}, rules) != imOk) return xiInternal;
+        if (const TmTxn txn(HERE); imGetAuthRules(txn, {node.id}, rules) != imOk) return xiInternal;
         for (const AccessRule& row : rules) {
             XiAccessRule rule{node.name, row.owner, 0, row.accessNode, row.accessOwner, {}, row.high, row.low};
             for (const auto& [copy, code] : copies)
@@ -234,7 +233,6 @@ static XiRc partnersOf(const Node& node, XiNode& record)
     static constexpr std::size_t longestList = 12'000;
     std::vector<std::string> targets, agents;
     TmTxn txn(HERE);
-    if (!txn) return xiNoMemory;
     if (admProxyPartners(txn, ProxySide::agent, node.id, targets)) return xiInternal;
     if (admProxyPartners(txn, ProxySide::target, node.id, agents)) return xiInternal;
     for (const auto& [names, list] : {std::pair(&targets, &record.targets), std::pair(&agents, &record.agents)}) {

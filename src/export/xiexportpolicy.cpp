@@ -162,7 +162,6 @@ XiRc xiExportServerSchedules(XiExport& run)
             XiSchedule schedule = scheduleOf(row);
             {
                 TmTxn txn(HERE);
-                if (!txn) return xiNoMemory;
                 schedule.isActive = isActive(txn, row);
             }
             if (!xiHideCommand(schedule, run.parms.cipher)) return xiInternal;

@@ -493,7 +493,6 @@ XiRc FileExport::exportOne(const ExportObject& file)
 {
     if (const XiRc rc = parms.whyStop()) return rc;
     if (!txn) txn = std::make_unique<TmTxn>(HERE);
-    if (!*txn) return xiTxnFailed;
     switch (static_cast<ImCopy>(file.copyType)) {
     case ImCopy::backup:
         return readRow<BackupObject>(file, imGetBackupRow);
@@ -522,7 +521,6 @@ XiRc FileExport::beginBatch(const Batch& next)
     isInBatch = true;
     policy = pmOpenDomain(std::get<0>(next.kind));
     if (!txn) txn = std::make_unique<TmTxn>(HERE);
-    if (!*txn) return xiTxnFailed;
     return run.output ? run.output->beginTxn() : xiOk;
 }
 
@@ -650,7 +648,7 @@ XiRc FileExport::work()
     if (const XiRc rc = findEmptiedFilespaces()) return rc;
     {
         const TmTxn reads(HERE);
-        if (!reads || bfFindShreddingPools(reads, shreddingPools) != bfOk) return xiTxnFailed;
+        if (bfFindShreddingPools(reads, shreddingPools) != bfOk) return xiTxnFailed;
     }
     XiRc rc = exportChosen();
     if (!rc) rc = exportReplaced();

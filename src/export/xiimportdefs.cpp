@@ -120,7 +120,7 @@ XiDefinitions::Set XiDefinitions::setOf(const std::string& domain, const std::st
     if (isNew) {
         TmTxn txn(HERE);
         PolicySet active{domain, pmActiveSet};
-        known->second = !txn || policySets.fetch(txn, active) != tbNotFound;
+        known->second = policySets.fetch(txn, active) != tbNotFound;
     }
     const bool isLeft = known->second && !parms.replaceDefs;
     if (!isLeft) toActivate.insert(domain);
@@ -161,7 +161,7 @@ XiRc XiDefinitions::grantNodeAuthorities()
         bool mayAct = false;
         {
             TmTxn txn(HERE);
-            if (!txn || admCheckProxyNode(txn, targetNode->id, agentNode->id, mayAct)) return xiTxnFailed;
+            if (admCheckProxyNode(txn, targetNode->id, agentNode->id, mayAct)) return xiTxnFailed;
         }
         if (mayAct) continue;
         if (const XiRc rc = give("GRANT PROXYNODE TARGET=" + admQuote(target) + " AGENT=" + admQuote(agent))) return rc;

@@ -88,7 +88,6 @@ inline bool xiIsDone(XiOutcome outcome) { return outcome == XiOutcome::defined |
 template <typename Row> [[nodiscard]] XiRc xiLookFor(const Table<Row>& table, Row key, bool& exists)
 {
     TmTxn txn(HERE);
-    if (!txn) return xiNoMemory;
     const int rc = table.fetch(txn, key);
     exists = rc == tbOk;
     return rc == tbOk || rc == tbNotFound ? xiOk : xiTxnFailed;

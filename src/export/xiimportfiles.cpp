@@ -92,7 +92,7 @@ ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const Xi
     like.description = record.description;
     like.managementClass = binding.classId;
     const TmTxn reads(HERE);
-    return reads ? imArchiveObjectExists(reads, like, isOwn, is) : imNoMemory;
+    return imArchiveObjectExists(reads, like, isOwn, is);
 }
 
 VerbBuilder XiFileImport::headerOf(const XiArchiveRecord& record, ImObject type) const
@@ -212,7 +212,7 @@ ImRc XiFileImport::findKnown(const ImBackupImport& change, std::optional<std::ui
     like.inserted = change.inserted;
     like.info = change.backup.info;
     const TmTxn reads(HERE);
-    return reads ? findImportDuplicate(reads, like, size, isOwn, known) : imNoMemory;
+    return findImportDuplicate(reads, like, size, isOwn, known);
 }
 
 VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) const
@@ -313,7 +313,7 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
     SpaceManagedObject known;
     {
         const TmTxn reads(HERE);
-        const ImRc rc = reads ? imRtrvSpaceMg(reads, place.nodeId, record.externalId, known) : imInternal;
+        const ImRc rc = imRtrvSpaceMg(reads, place.nodeId, record.externalId, known);
         if (rc == imOk || rc == imWrongOwner) {
             outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));
             return skipKnown(file);

@@ -76,7 +76,7 @@ private:
     bool bindMigrated(const XiObjectRecord& record, XiBinding& binding);
     void warnOnce(Message<Text, Text, Text> message, const std::string& group, const std::string& className);
 
-    XiRc begin();
+    void begin();
     XiRc makeRoom(const XiNewFile& file);
     void prepare();
     XiRc commit();

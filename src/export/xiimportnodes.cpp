@@ -274,7 +274,6 @@ static XiRc dropOptions(const std::string& set, std::vector<std::string>& comman
     int rc;
     std::set<std::string> names;
     TmTxn txn(HERE);
-    if (!txn) return xiNoMemory;
     for (const ClientOption& row : clientOptions.scan(txn, rc, set)) names.insert(row.name);
     for (const std::string& name : names)
         commands.push_back("DELETE CLIENTOPT " + xiWords({set, name}) + " SEQNUMBER=ALL");

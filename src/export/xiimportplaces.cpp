@@ -90,7 +90,7 @@ static ImRc addFilespace(TmTxnDesc* txn, std::uint32_t node, const XiFilespace& 
 ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name, std::uint32_t& fs)
 {
     TmTxn own(HERE);
-    ImRc rc = own ? imGetFsId(own, node, name, fs) : imNoMemory;
+    ImRc rc = imGetFsId(own, node, name, fs);
     if (rc == imNoFs) {
         rc = addFilespace(own, node, record, name);
         if (!rc) rc = imGetFsId(own, node, name, fs);
@@ -155,8 +155,8 @@ XiRc XiFileImport::addRule(const XiAccessRule& record, const Target& target)
         rule.low = record.low;
         rule.accessNode = record.accessNode;
         rule.accessOwner = record.accessOwner;
-        if (own && !imIsFsDefined(own, target.node, target.fs)) continue;
-        const ImRc rc = own ? imAddAuthRule(own, rule) : imNoMemory;
+        if (!imIsFsDefined(own, target.node, target.fs)) continue;
+        const ImRc rc = imAddAuthRule(own, rule);
         if (rc == imRuleExists) continue;
         if (rc || own.end() != tmOk) return xiTxnFailed;
     }
@@ -190,7 +190,7 @@ void XiFileImport::useFilespace(const std::string& node, const std::string& file
 {
     const TmTxn reads(HERE);
     Target target{admGetNodeId(node).value_or(0)};
-    if (!reads || imGetFsId(reads, target.node, filespace, target.fs) != imOk) target = {};
+    if (imGetFsId(reads, target.node, filespace, target.fs) != imOk) target = {};
     targets = {{{node, filespace}, target}};
     place = {};
     firstId = 0;
@@ -203,7 +203,6 @@ XiRc XiFileImport::openPlace(const XiObjectRecord& record)
     if (place.node == record.node && place.filespace == record.filespace) return xiOk;
     if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
     const TmTxn reads(HERE);
-    if (!reads) return xiTxnFailed;
     place = {record.node, record.filespace};
     const auto target = targets.find({record.node, record.filespace});
     const bool isKnown = target != targets.end();

@@ -14,7 +14,7 @@
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
 
-XiRc XiFileImport::begin()
+void XiFileImport::begin()
 {
     txn = std::make_unique<TmTxn>(HERE);
     changes.reset();
@@ -25,10 +25,6 @@ XiRc XiFileImport::begin()
     files = 0;
     bytes = 0;
     counts = {};
-    if (*txn) return xiOk;
-    txn.reset();
-    outMsgf(XI_TXN_START_FAILED, parms.command);
-    return xiTxnFailed;
 }
 
 XiRc XiFileImport::giveUp(XiRc rc)
@@ -97,7 +93,8 @@ XiRc XiFileImport::beginTxn()
 {
     if (!parms.isRestartable || txn) return refuseRecord();
     import.isInTxn = true;
-    return begin();
+    begin();
+    return xiOk;
 }
 
 // Ends a transaction of the exporting server, which waits for the answer.
@@ -136,7 +133,10 @@ XiRc XiFileImport::makeRoom(const XiNewFile& file)
         if (const XiRc rc = commit()) return rc;
     const ImRc rc =
         groups.fill(place.nodeId, place.fs, [this] { return parms.whyStop() != xiOk || smIsSessionOver(); });
-    if (!rc) return txn ? xiOk : begin();
+    if (!rc) {
+        if (!txn) begin();
+        return xiOk;
+    }
     if (rc == imLockConflict) outMsgf(XI_FS_BEING_FILLED, parms.command, outDisplayName(place.name), place.node);
     import.refusal = nodeWriteFailed;
     return giveUp(xiTxnFailed);

@@ -112,7 +112,7 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
     TmTxn txn(HERE);
     const ExportFilespace noted{parms.identifier, node, row.name, xiNoteName(row.name, answer.nameOnTarget),
                                 xiPlaceOf(row.node, row.id)};
-    int rc = txn ? exportFilespaces.insert(txn, noted) : tbNoMemory;
+    int rc = exportFilespaces.insert(txn, noted);
     if (rc == tbExists) rc = exportFilespaces.replace(txn, noted);
     if (rc) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
     if (rc || txn.end() != tmOk) return xiTxnFailed;

@@ -73,7 +73,7 @@ int xiUpdateExportSession(const std::string& identifier, const std::function<voi
     TmTxn txn(HERE);
     ExportSession session;
     session.identifier = identifier;
-    if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
+    if (!xiLockExport(txn, identifier)) return tbInUse;
     if (const int rc = exportSessions.fetch(txn, session)) return rc;
     change(session);
     if (const int rc = exportSessions.replace(txn, session)) return rc;
@@ -88,7 +88,6 @@ int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
         int rc;
         std::vector<ExportObject> rows;
         TmTxn txn(HERE);
-        if (!txn) return tbNotAvailable;
         for (const ExportObject& row : exportObjects.scan(txn, rc, identifier)) {
             rows.push_back(row);
             if (rows.size() == piece) break;
@@ -113,7 +112,7 @@ int xiDeleteExport(const std::string& identifier)
     int rc;
     std::vector<ExportFilespace> rows;
     TmTxn txn(HERE);
-    if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
+    if (!xiLockExport(txn, identifier)) return tbInUse;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, identifier)) rows.push_back(row);
     for (const ExportFilespace& row : rows)
         if (!rc) rc = exportFilespaces.remove(txn, row);
@@ -133,7 +132,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     session.started = session.lastStart = parms.started;
     session.command = parms.commandText;
     TmTxn txn(HERE);
-    if (!txn || !xiLockExport(txn, identifier)) return tbInUse;
+    if (!xiLockExport(txn, identifier)) return tbInUse;
     if (const int rc = exportSessions.insert(txn, session)) return rc;
     return txn.end() != tmOk ? tbNotAvailable : tbOk;
 }
@@ -221,7 +220,6 @@ int xiInit()
     std::vector<std::string> interrupted, rests;
     {
         TmTxn txn(HERE);
-        if (!txn) return -1;
         for (const ExportSession& row : exportSessions.scan(txn, rc))
             if (row.state == XiState::running || row.state == XiState::suspending)
                 interrupted.push_back(row.identifier);

@@ -102,10 +102,6 @@ int imInit(bool isUtility)
     IMV = std::make_unique<ImVars>(isUtility);
     registerNames();
     TmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return -1;
-    }
     if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes) != imOk ||
         imResetRestoreSessions(txn) != imOk)
         return -1;

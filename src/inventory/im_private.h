@@ -41,9 +41,7 @@ template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Ta
     const TmTxn reads(HERE);
     TmSteps steps(HERE);
     int rc;
-    if (!reads) return imNoMemory;
     for (const Row& row : table.scan(reads, rc, key...)) {
-        if (!steps.txn()) return imNoMemory;
         const int failed = table.remove(steps.txn(), row);
         if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, table);
         if (const ImRc aborted = imStep(HERE, steps)) return aborted;

@@ -59,7 +59,6 @@ static bool isSameName(const ArchiveObject& a, const ArchiveObject& b)
 // Locks the archive's node and reads the row again. imNotFound: it was deleted.
 ImRc Cleanup::lock(ArchiveObject& row)
 {
-    if (!steps.txn()) return imNoMemory;
     if (const ImRc rc = imLockNodeOrFs(steps.txn(), work.node, 0, true, LockMode::exclusive)) return rc;
     const int rc = archiveObjects.fetch(steps.txn(), row);
     if (rc == tbNotFound || (!rc && imIsArchiveDateNone(row))) return imNotFound;
@@ -156,10 +155,6 @@ ImRc Cleanup::visit(TmTxnDesc* reads, const ArchiveObject& row)
 ImRc Cleanup::run()
 {
     const TmTxn reads(HERE);
-    if (!reads) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
     int failed;
     for (const ArchiveObject& row : archiveObjects.scanBackwards(reads, failed, work.node)) {
         if (status.isCancelled()) break;
@@ -198,7 +193,6 @@ static ImRc undoSorting(const ImCleanupWork& work, ProcStatus& status, bool& isS
 {
     {
         TmTxn txn(HERE);
-        if (!txn) return imNoMemory;
         if (const ImRc rc = imAreArchivesSorted(txn, work.node, isSorted)) return rc;
     }
     if (!isSorted || work.action == ImCleanup::showStatistics) return imOk;

@@ -51,7 +51,6 @@ static ImRc readAll(TmTxnDesc* txn, const BackupObject& name, Versions& versions
 static ImRc correctFile(const BackupObject& name)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = imLockFs(txn, name.node, name.fs, LockMode::exclusive)) return rc;
     Versions versions;
     if (const ImRc rc = readAll(txn, name, versions)) return rc;
@@ -86,7 +85,6 @@ static ImRc checkFile(TmTxnDesc* txn, Versions& old, bool fixes, ImDateCounts& c
 ImRc imCheckBackupDates(std::uint32_t node, bool fixes, ProcStatus& status, ImDateCounts& counts)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     int rc;
     Versions old; // of one file
     for (const BackupObject& row : backupObjects.scan(txn, rc, node)) {

@@ -288,7 +288,6 @@ ImRc imLimitGone(std::uint64_t id, bool isComplete)
     TmTxn txn(HERE);
     ImTxn* part;
     BackupObject row;
-    if (!txn) return imNoMemory;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc == imNotFound ? imOk : rc;
     if (const ImRc rc =
             imPrepareUpdate(txn, part, ImCopy::backup, row.node, row.fs, 0, LockMode::exclusiveIntentExclusive))

@@ -230,7 +230,6 @@ static ImRc deleteMembers(TmSteps& steps, const ImGroupMember& leader, const ImD
     for (;;) {
         if (deletion.process && deletion.process->isCancelled()) return imCancelled;
         const bool isLocked = steps.isOpen();
-        if (!steps.txn()) return imNoMemory;
         if (!isLocked)
             if (const ImRc rc = imLockFs(steps.txn(), leader.node, leader.fs, LockMode::exclusive)) return rc;
         const std::uint32_t before = steps.room();
@@ -244,7 +243,6 @@ static ImRc deleteMembers(TmSteps& steps, const ImGroupMember& leader, const ImD
 ImRc imDeleteWithDependents(TmSteps& steps, const ImDeletion& deletion, std::uint32_t& deleted)
 {
     deleted = 0;
-    if (!steps.txn()) return imNoMemory;
     StoredObject object;
     std::vector<std::uint64_t> ids; // the leaders above the object, and the object
     ImRc rc = imGetObject(steps.txn(), deletion.id, object);
@@ -259,7 +257,7 @@ ImRc imDeleteWithDependents(TmSteps& steps, const ImDeletion& deletion, std::uin
         one.id = id;
         one.givesBack = deletion.givesBack.value_or(true);
         rc = isBackup ? deleteMembers(steps, {object.node, object.fs, id}, deletion, deleted) : imOk;
-        if (!rc) rc = steps.txn() ? imDeleteObject(steps.txn(), one, count) : imNoMemory;
+        if (!rc) rc = imDeleteObject(steps.txn(), one, count);
         if (rc) break;
         deleted += count;
         if ((rc = imStep(HERE, steps, count))) break;

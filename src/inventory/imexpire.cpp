@@ -289,7 +289,6 @@ ImRc ExpirationThread::find(std::optional<ExpiringObject>& found)
     entered.reset(); // the policy may have changed
     retention.isLocked = false;
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     const std::array within{TbColValue(turn.fs.node), TbColValue(turn.fs.fs)};
     return forEach(txn, place, within, [&](const ExpiringObject& row) -> std::size_t {
         if (run.mustEnd()) return Behind::nothing;
@@ -391,7 +390,6 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
     const Place before = place;
     Batch batch;
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = lock(txn, first)) {
         if (rc != imLockConflict && rc != imNoFs) return rc;
         if (rc == imLockConflict && !status.isCancelled())
@@ -450,8 +448,7 @@ void ExpirationThread::passOver(const ExpiringObject& row)
     TmTxn txn(HERE);
     StoredObject object;
     std::string fs;
-    if (wanted.isQuiet || !txn || imGetObject(txn, row.id, object) != imOk ||
-        imGetFsName(txn, row.node, row.fs, fs) != imOk)
+    if (wanted.isQuiet || imGetObject(txn, row.id, object) != imOk || imGetFsName(txn, row.node, row.fs, fs) != imOk)
         return;
     if (imFetchLongName(txn, row.node, row.fs, object.high, object.low) == imOk)
         outMsgf(IMEXP_DEL_FAILED_SKIP, admNodeNameForId(row.node), outDisplayName(fs), outDisplayName(object.high),
@@ -499,7 +496,6 @@ ImRc ExpirationRun::readPosition()
         return imOk;
     }
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     ExpirationRestart row;
     const int rc = expirationRestarts.fetch(txn, row);
     if (!rc) place = decodePosition(row.position.value_or(""));
@@ -509,7 +505,6 @@ ImRc ExpirationRun::readPosition()
 ImRc forgetPosition()
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     const ImRc rc = keepPosition(txn, std::nullopt);
     return rc ? rc : imCommit(HERE, txn);
 }
@@ -517,7 +512,6 @@ ImRc forgetPosition()
 ImRc ExpirationRun::findFilespaces()
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     Place at = place;
     if (at.columns == Behind::entry) filespaces.push_back({at.last.node, at.last.fs}); // partly done by the last run
     const std::array last{TbColValue(wanted.lastNode)};

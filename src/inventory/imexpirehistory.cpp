@@ -57,7 +57,6 @@ ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out,
 {
     outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     DrmSettings settings;
     if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
     if (icLockVolHist(txn)) return imLockConflict; // no backup can add its volumes meanwhile

@@ -29,7 +29,6 @@ static ImRc isOver(const std::string& info, Date now, std::uint32_t graceDays, b
 static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t graceDays, std::uint32_t& deleted)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = lockForExpiration(txn, {seen.node, seen.fs, ImCopy::archive})) return rc;
     ArchiveObject row = seen;
     bool is = false;
@@ -45,7 +44,6 @@ ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const ProcStatus& 
 {
     static constexpr std::uint32_t mostTold = 64;
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     int rc;
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, in.node, in.fs)) {
         if (status.isCancelled()) return imOk;

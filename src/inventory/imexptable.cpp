@@ -187,7 +187,6 @@ void TableCleanup::count(Fault fault, const ExpiringObject& entry, ImCopy copy, 
 ImRc TableCleanup::repair(const ExpiringObject& entry)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = lockForExpiration(txn, entry)) return rc;
     ExpiringObject now = entry;
     const int missing = expiringObjects.fetch(txn, now);
@@ -215,7 +214,6 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
 ImRc TableCleanup::run(std::uint32_t firstNode, std::uint32_t lastNode)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     int rc;
     KnownObject object;
     Fault fault = Fault::none;
@@ -408,7 +406,6 @@ template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table
     ImRc rc = isRight(txn, seen, isGood);
     if (rc || isGood) return rc;
     TmTxn change(HERE);
-    if (!change) return imNoMemory;
     rc = lockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
     if (rc) return rc == imNoFs ? imOk : rc;
     Row row = seen;
@@ -424,7 +421,6 @@ template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table
 template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table, TbColumns node)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     int rc;
     for (const Row& row : table.scanBetween(txn, rc, {node, node})) {
         if (status.isCancelled()) return imCancelled;
@@ -451,7 +447,6 @@ ImRc ExpirationRepair::noteVerified() const
 {
     {
         TmTxn txn(HERE);
-        if (!txn) return imNoMemory;
         const int rc = retentionVerified.insert(txn, {});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, retentionVerified);
         if (const ImRc failed = imCommit(HERE, txn)) return failed;

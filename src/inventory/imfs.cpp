@@ -192,10 +192,6 @@ ImRc imGetFsId(TmTxnDesc* txn, std::uint32_t node, const std::string& name, std:
 ImRc imFsExists(std::uint32_t node, const std::string& name, bool& exists)
 {
     TmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
     std::uint32_t id;
     const ImRc rc = imGetFsId(txn, node, name, id);
     exists = rc == imOk;

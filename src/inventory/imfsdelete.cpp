@@ -56,7 +56,7 @@ ImRc imFsIsEmpty(std::uint32_t node, const std::string& name, bool& isEmpty)
     const TmTxn txn(HERE);
     std::uint32_t id = 0;
     bool isUsed = false;
-    ImRc rc = txn ? imGetFsId(txn, node, name, id) : imNoMemory;
+    ImRc rc = imGetFsId(txn, node, name, id);
     if (!rc) rc = isReferenced(txn, node, id, isUsed);
     isEmpty = !isUsed;
     return rc == imNoFs ? imOk : rc;
@@ -91,10 +91,6 @@ static bool takesAll(const ImFsDeletion& deletion)
 static ImRc removeIfUnreferenced(const ImFsDeletion& deletion, std::uint32_t id)
 {
     TmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(IMFS_TXN_FAILURE);
-        return imInternal;
-    }
     bool isUsed;
     if (imLockFs(txn, deletion.node, id, LockMode::exclusive) != imOk) return imLockConflict;
     ImRc rc = isReferenced(txn, deletion.node, id, isUsed);
@@ -151,7 +147,7 @@ static void remember(const ImFsDeletion& deletion)
 {
     if (deletion.percent < 100) return; // a random choice of objects cannot be continued
     TmTxn txn(HERE);
-    int rc = txn ? tbOk : tbNoMemory;
+    int rc = tbOk;
     for (const std::uint32_t id : deletion.ids) {
         if (rc == tbOk) rc = fsToDelete.insert(txn, rowOf(deletion, id));
         if (rc == tbExists) rc = tbOk;
@@ -164,7 +160,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
 {
     if (deletion.percent < 100) return;
     TmTxn txn(HERE);
-    int rc = txn ? tbOk : tbNoMemory;
+    int rc = tbOk;
     for (const std::uint32_t id : ids) {
         if (rc == tbOk) rc = fsToDelete.remove(txn, rowOf(deletion, id));
         if (rc == tbNotFound) rc = tbOk;
@@ -181,7 +177,6 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
 static ImRc awaitOthers(const ImFsDeletion& deletion, std::uint32_t id)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (imLockFs(txn, deletion.node, id, LockMode::exclusive) != imOk) return imLockConflict;
     const ImRc rc = deletion.backups ? imCheckRestores(txn, deletion.node, id) : imOk;
     if (rc == imLockConflict)
@@ -272,7 +267,6 @@ ProcRc imBeginFsDeletion(const ImFsDeletion& deletion, OutStreamDesc* out, bool 
 static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     FsToDelete last;
     int rc;
     for (const FsToDelete& row : fsToDelete.scan(txn, rc)) {

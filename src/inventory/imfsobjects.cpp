@@ -128,7 +128,7 @@ ImRc FsObjects::remove(const SpaceManagedObject& row)
 
 ImRc FsObjects::lock(bool forArchives)
 {
-    ImTxn* const part = steps.txn() ? imParticipate(steps.txn()) : nullptr;
+    ImTxn* const part = imParticipate(steps.txn());
     if (!part) return imNoMemory;
     if (forArchives)
         if (const ImRc rc = imReadArchivesSorted(*part, deletion.node)) return rc;
@@ -152,10 +152,6 @@ template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, R
 template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, TbColumns low, TbColumns high)
 {
     const TmTxn reads(HERE);
-    if (!reads) {
-        outMsgf(IMFS_TXN_FAILURE);
-        return imInternal;
-    }
     int failed;
     for (const Row& row : table.scanBetween(reads, failed, {low, high})) {
         if (status.isCancelled()) return imCancelled;

@@ -179,7 +179,6 @@ template <typename Row> ImRc GroupRepair<Row>::repairBatch(std::size_t size)
     std::vector<Row> rows;
     counts = {};
     checked = 0;
-    if (!txn) return imNoMemory;
     if (const ImRc rc = read(txn, 1, false, rows)) return rc;
     isAtEnd = rows.empty();
     if (isAtEnd) return imOk;
@@ -204,7 +203,7 @@ template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
 {
     TmTxn txn(HERE);
     std::vector<Row> rows;
-    isAtEnd = !txn || read(txn, 1, false, rows) || rows.empty();
+    isAtEnd = read(txn, 1, false, rows) || rows.empty();
     if (isAtEnd) return;
     status.errors++;
     outDiagf(HERE,
@@ -244,7 +243,6 @@ template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
 static ImRc readPlace(GroupCleanup& from)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     const int rc = groupCleanups.fetch(txn, from);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupCleanups);
 }
@@ -252,7 +250,6 @@ static ImRc readPlace(GroupCleanup& from)
 static ImRc forgetPlace()
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     const int rc = groupCleanups.remove(txn, {});
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupCleanups);
     return imCommit(HERE, txn);

@@ -10,10 +10,6 @@ static constexpr std::uint64_t idsAtOnce = 1024;
 static ImRc raiseMark(std::uint64_t& before)
 {
     TmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
     if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
     ImAttributes attributes;
     if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;

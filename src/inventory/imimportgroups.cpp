@@ -91,7 +91,6 @@ static ImRc joinLate(const std::string& import, const ImImportedGroup& group)
 {
     TmTxn txn(HERE);
     ImTxn* part;
-    if (!txn) return imNoMemory;
     if (const ImRc rc =
             imPrepareUpdate(txn, part, ImCopy::backup, 0, 0, group.leader, LockMode::exclusiveIntentExclusive))
         return rc;
@@ -136,7 +135,6 @@ static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
     TmTxn txn(HERE);
     ImTxn* part;
     BackupObject row;
-    if (!txn) return imNoMemory;
     ImRc rc = imPrepareUpdate(txn, part, ImCopy::backup, 0, 0, id, LockMode::exclusiveIntentExclusive);
     if (!rc) rc = imGetBackupRow(txn, id, row);
     hasBase = imGetGroupMap(row) & imDeltaMember;
@@ -149,7 +147,7 @@ static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 template <typename Row> static ImRc forget(const Table<Row>& table, const Row& row)
 {
     TmTxn txn(HERE);
-    const int rc = txn ? table.remove(txn, row) : int{tbNoMemory};
+    const int rc = table.remove(txn, row);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
     return txn.end() == tmOk ? imOk : imAborted;
 }
@@ -158,7 +156,7 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
 template <typename Row> static bool findLeft(const Table<Row>& table, std::vector<Row>& rows)
 {
     const TmTxn txn(HERE);
-    int rc = txn ? tbOk : tbNoMemory;
+    int rc = tbOk;
     if (!rc)
         for (const Row& row : table.scan(txn, rc))
             if (!isRunning(row.import.substr(0, row.import.find('.')))) rows.push_back(row);
@@ -170,7 +168,7 @@ static FsKey placeOf(std::uint64_t id)
 {
     const TmTxn txn(HERE);
     StoredObject object;
-    return txn && imGetObject(txn, id, object) == imOk ? FsKey{object.node, object.fs} : FsKey{};
+    return imGetObject(txn, id, object) == imOk ? FsKey{object.node, object.fs} : FsKey{};
 }
 
 static bool isDifference(const UnresolvedObject& row) { return row.import.find('.') == std::string::npos; }
@@ -283,7 +281,6 @@ static ImRc joinKnown(std::uint64_t id, const std::vector<std::uint64_t>& known)
 {
     TmTxn txn(HERE);
     BackupObject leader, member;
-    if (!txn) return imNoMemory;
     const ImRc missing = imGetBackupRow(txn, id, leader);
     if (missing || leader.state != ImState::active) return missing == imNotFound ? imOk : missing;
     ImGroupAssign change{.leader = id};
@@ -304,7 +301,7 @@ static bool isWhole(std::uint64_t leader)
 {
     const TmTxn txn(HERE);
     BackupObject row;
-    return txn && imGetBackupRow(txn, leader, row) == imOk && row.state == ImState::active;
+    return imGetBackupRow(txn, leader, row) == imOk && row.state == ImState::active;
 }
 
 bool ImImportGroups::end(bool isComplete)

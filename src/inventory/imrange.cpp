@@ -30,10 +30,6 @@ static ImRc findSpan(TmTxnDesc* txn, const Date& begin, const Date& end, ImObjec
 static ImRc writeRange(const ObjectRange& range)
 {
     TmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
     if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
     const int failed = objectRanges.remove(txn, range);
     if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, objectRanges);

@@ -54,7 +54,6 @@ ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked)
 {
     TmTxn txn(HERE);
     StoredObject object;
-    if (!txn) return imNoMemory;
     if (const ImRc rc = imGetObject(txn, id, object)) return rc;
     DamagedReclamation suspect = suspectOf(txn, object);
     suspect.isPossible = isPossible;
@@ -69,10 +68,8 @@ ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
     const TmTxn txn(HERE);
     TmSteps steps(HERE);
     int rc;
-    if (!txn) return imNoMemory;
     for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
         if (isCancelled()) return imCancelled;
-        if (!steps.txn()) return imNoMemory;
         if (const int failed = damagedReclamations.remove(steps.txn(), suspect))
             return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
         if (const ImRc failed = imStep(HERE, steps)) return failed;
@@ -153,11 +150,9 @@ static ImRc removeSuspect(const DamagedReclamation& suspect, const ProcStatus& s
 {
     TmSteps steps(HERE);
     std::uint32_t deleted = 0;
-    if (!steps.txn()) return imNoMemory;
     if (const ImRc rc = isStillLost(steps.txn(), suspect, isLost)) return rc;
     const ImRc rc = isLost ? imDeleteWithDependents(steps, {.id = suspect.id, .process = &status}, deleted) : imOk;
     if (rc && rc != imNotFound) return rc;
-    if (!steps.txn()) return imNoMemory;
     if (const int failed = damagedReclamations.remove(steps.txn(), suspect); failed && failed != tbNotFound)
         return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
     return imCommit(HERE, steps);
@@ -166,22 +161,21 @@ static ImRc removeSuspect(const DamagedReclamation& suspect, const ProcStatus& s
 static bool deleteSuspects(const ImReclaimDeletion& wanted, ProcStatus& status)
 {
     const TmTxn txn(HERE);
-    int failed = tbNoMemory;
-    ImRc rc = txn ? imOk : imNoMemory;
-    if (txn)
-        for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, failed)) {
-            bool is = false;
-            if (status.isCancelled()) return false;
-            rc = isWanted(txn, suspect, wanted, is);
-            if (!rc && is) rc = removeSuspect(suspect, status, is);
-            if (rc == imCancelled) return false;
-            if (rc == imRetained) {
-                rc = imOk;
-                continue;
-            }
-            if (rc) break;
-            status.items += is;
+    int failed;
+    ImRc rc = imOk;
+    for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, failed)) {
+        bool is = false;
+        if (status.isCancelled()) return false;
+        rc = isWanted(txn, suspect, wanted, is);
+        if (!rc && is) rc = removeSuspect(suspect, status, is);
+        if (rc == imCancelled) return false;
+        if (rc == imRetained) {
+            rc = imOk;
+            continue;
         }
+        if (rc) break;
+        status.items += is;
+    }
     if (rc) outDiagf(HERE, "Error %d deleting object.~", rc);
     return !rc && imTableRc(HERE, failed, DIAG_TB_FETCH, damagedReclamations) == imOk;
 }

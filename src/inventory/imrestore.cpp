@@ -233,7 +233,6 @@ static ImRc addInOrder(TmTxnDesc* txn, std::vector<std::pair<BfOrder, BackupObje
 ImRc ImRestore::find(Step& step)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = findPlace(txn)) return rc;
     const ImFsLocked locked(txn, wanted.node, wanted.fs, LockMode::shared);
     if (!locked) return imLockConflict;
@@ -295,7 +294,6 @@ static bool isFull(ImRc rc) { return rc == imNoLogSpace || rc == imNoDbSpace; }
 ImRc ImRestore::sendUnlisted(Step& step)
 {
     const TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     std::vector<RestoreObject> inOrder;
     imListFound(row.stamp, step.sequential, inOrder);
     for (const RestoreObject& found : inOrder)
@@ -342,7 +340,6 @@ ImRc ImRestore::openList()
     if (isOfOlder && row.restartId)
         if (const ImRc rc = ImRestoreList(row.stamp).clear()) return rc;
     const TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     int rc;
     ImRestoreList stored(row.stamp);
     std::uint64_t count = 0;
@@ -369,7 +366,6 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
                       const RestorePoint& next)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     for (const RestoreObject& object : old)
         if (const ImRc rc = removeListed(txn, object)) return rc;
     for (const RestoreObject& object : rows)
@@ -384,7 +380,6 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
 ImRc ImRestore::store(const Step* step)
 {
     const TmTxn sending(HERE); // its lock keeps other sessions from committing
-    if (!sending) return imNoMemory;
     if (const ImRc rc = lockObjects(sending, row.node, row.fs, LockMode::exclusive)) return rc;
     std::vector<Batch> batches;
     std::vector<ImRestoreBatch::Entry*> entries;
@@ -423,7 +418,6 @@ ImRc ImRestore::readListed(ImRestoreReader& reader, std::vector<RestoreObject>& 
                            std::vector<ImRestoreBatch::Entry>& objects)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = reader.read(txn, batchSize, rows)) return rc;
     for (const RestoreObject& listed : rows) {
         const std::size_t before = objects.size();
@@ -625,7 +619,7 @@ static ImRc endTransaction(SourceLine place, TmTxn& txn, ImRc rc) { return rc ? 
 static void leave(const std::shared_ptr<ImRestore>& restore)
 {
     TmTxn txn(HERE);
-    ImRc rc = txn ? lockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
+    ImRc rc = lockRestoreSession(txn, LockMode::exclusive);
     bool isLast, isForgotten;
     {
         const Locked chain(chainMutex);
@@ -704,7 +698,6 @@ static ImRc enter(TmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
 ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>& share)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc;
     std::shared_ptr<ImRestore> restore;
     const ImRc rc = enter(txn, request, restore);
@@ -730,7 +723,7 @@ ImRc imCancelRestore(const RestoreSession& row)
         isRunning = restore->sessions > 0;
     }
     TmTxn txn(HERE);
-    ImRc rc = txn ? lockRestoreSession(txn, LockMode::exclusive) : imNoMemory;
+    ImRc rc = lockRestoreSession(txn, LockMode::exclusive);
     if (!rc) rc = endTransaction(HERE, txn, delRestoreObjects(txn, row));
     if (!rc && !isRunning) ImRestoreList(row.stamp).clear();
     return rc;
@@ -741,7 +734,6 @@ ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_
     std::optional<RestoreSession> found;
     {
         TmTxn txn(HERE);
-        if (!txn) return imNoMemory;
         int rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) {
             const bool isOwner = wanted.sessionOwner.empty() || row.sessionOwner == wanted.sessionOwner;

@@ -181,7 +181,6 @@ static bool isExpired(const RestoreSession& row)
 static ImRc forgetExpired()
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc;
     int rc;
     std::vector<RestoreSession> expired;
@@ -198,7 +197,6 @@ static ImRc findLeft(std::set<Date>& stamps)
 {
     const TmTxn txn(HERE);
     int rc;
-    if (!txn) return imNoMemory;
     if (const ImRc failed = lockRestoreSession(txn, LockMode::shared)) return failed;
     for (std::size_t known = SIZE_MAX; known != stamps.size();) {
         known = stamps.size();

@@ -34,10 +34,6 @@ struct Sorter {
 template <typename Change> ImRc Sorter::make(Change change)
 {
     if (status.isCancelled() || tmIsUnwanted()) return imCancelled;
-    if (!steps.txn()) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
     const ImRc rc = change(static_cast<TmTxnDesc*>(steps.txn()));
     return rc ? rc : imStep(HERE, steps);
 }
@@ -157,11 +153,9 @@ static ImRc sortAndTell(TmTxnDesc* holder, std::uint32_t node, ImSorting sorting
     return rc;
 }
 
-static ImRc holdNode(TmTxn& txn, std::uint32_t node)
+static ImRc holdNode(TmTxnDesc* txn, std::uint32_t node)
 {
-    if (txn) return imLockNodeOrFs(txn, node, 0, true, LockMode::exclusive);
-    outMsgf(DIAG_TXN_FAILED, HERE);
-    return imInternal;
+    return imLockNodeOrFs(txn, node, 0, true, LockMode::exclusive);
 }
 
 ImRc imSortArchives(std::uint32_t node, ImSorting sorting, ProcStatus& status)

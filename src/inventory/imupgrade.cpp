@@ -11,12 +11,6 @@
 
 static constexpr std::size_t rowsAtOnce = 256;
 
-static ImRc noTransaction(SourceLine place)
-{
-    outMsgf(DIAG_TXN_FAILED, place);
-    return imInternal;
-}
-
 // ---- The old tables ------------------------------------------------------------------------------------------------
 
 namespace
@@ -131,7 +125,6 @@ template <typename Row> static ImRc imConvertGroups(const Table<Row>& table)
     std::vector<Row> rows;
     for (Row last;; last = rows.back()) {
         TmTxn txn(HERE);
-        if (!txn) return noTransaction(HERE);
         if (const ImRc rc = readRows(txn, table, last.key(), rows)) return rc;
         if (rows.empty()) return imOk;
         for (const Row& row : rows) {
@@ -183,7 +176,6 @@ template <typename Row> static ImRc removeGroups(const Table<Row>& table)
     std::vector<Row> rows;
     do {
         TmTxn txn(HERE);
-        if (!txn) return noTransaction(HERE);
         ImRc rc = readRows(txn, table, {}, rows);
         std::uint64_t leader = 0;
         for (const Row& row : rows) {
@@ -225,7 +217,6 @@ static ImRc enterName(TmTxnDesc* txn, const Filespace& fs)
 static ImRc areNamesEntered(bool& areEntered)
 {
     TmTxn txn(HERE);
-    if (!txn) return noTransaction(HERE);
     int rc;
     areEntered = true;
     for (const Filespace& last : filespaces.scanBackwards(txn, rc)) {
@@ -244,7 +235,6 @@ static ImRc enterFsNames()
     std::vector<Filespace> rows;
     for (Filespace last; !areEntered; areEntered = rows.size() < rowsAtOnce) {
         TmTxn txn(HERE);
-        if (!txn) return noTransaction(HERE);
         const std::array<TbColValue, 2> key{last.node, last.id};
         if (const ImRc rc = readRows(txn, filespaces, key, rows)) return rc;
         for (const Filespace& fs : rows)
@@ -284,7 +274,6 @@ static ImRc convertLongNames()
     for (NamePartById last;; last = parts.back()) {
         TmTxn txn(HERE);
         LongNamesInPieces all;
-        if (!txn) return noTransaction(HERE);
         const int failed = longNamesInPieces.fetch(txn, all);
         if (failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, longNamesInPieces);
         const std::array<TbColValue, 3> key{last.node, last.fs, last.id};
@@ -305,7 +294,6 @@ static constexpr std::uint32_t foreverOnce = 10000, forever = 32767; // number o
 static ImRc convertBkSetRetention()
 {
     TmTxn txn(HERE);
-    if (!txn) return noTransaction(HERE);
     ImAttributes attributes;
     if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
     if (attributes.setsConverted == 1) return imOk;

@@ -139,10 +139,6 @@ ImRc imAutoRenameVirtualFSMapping(std::uint32_t node, const std::string& name, c
                                   std::string& newName)
 {
     TmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return imInternal;
-    }
     if (lockForChange(txn, node, name) != imOk) return imLockConflict;
     std::string found;
     if (const ImRc rc = findFree(txn, node, name, avoided, found)) return rc;

@@ -53,7 +53,6 @@ static ImRc convertObject(TmTxnDesc* txn, const StoredObject& object)
 static ImRc convertBatch(const std::vector<StoredObject>& batch, FsConversion& place, ProcStatus& status)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     for (const StoredObject& object : batch)
         if (const ImRc rc = convertObject(txn, object)) return rc;
     place.restartId = batch.back().id;
@@ -70,7 +69,6 @@ static ImRc convertObjects(const ImZpxFilespaces& filespaces, FsConversion& plac
     const TbColValue low(place.restartId), high(*place.highId);
     std::vector<StoredObject> batch;
     int rc = tbNoMemory;
-    if (!txn) return imNoMemory;
     for (const StoredObject& object : storedObjects.scanBetween(txn, rc, {{&low, 1}, {&high, 1}, true})) {
         const bool hasNames = object.copy == ImCopy::backup || object.copy == ImCopy::archive;
         if (status.isCancelled()) return imCancelled;
@@ -107,7 +105,6 @@ static ImRc convertRules(const ImZpxFilespaces& filespaces)
     TmTxn txn(HERE);
     std::vector<AccessRule> found;
     int rc = tbNoMemory;
-    if (!txn) return imNoMemory;
     for (const AccessRule& rule : accessRules.scan(txn, rc))
         if (filespaces.contains({rule.node, rule.fs})) found.push_back(rule);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
@@ -125,7 +122,6 @@ static ImRc begin(bool continues, FsConversion& place)
 {
     TmTxn txn(HERE);
     ImAttributes attributes;
-    if (!txn) return imNoMemory;
     if (const int rc = imAttributes.fetch(txn, attributes)) return imTableRc(HERE, rc, DIAG_TB_FETCH, imAttributes);
     attributes.fsConversion = underWay;
     if (const int rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
@@ -143,7 +139,6 @@ static ImRc end(const FsConversion& place)
     TmTxn txn(HERE);
     ImAttributes attributes;
     attributes.fsConversion = isDone;
-    if (!txn) return imNoMemory;
     if (const int rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
         return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
     const int rc = fsConversions.remove(txn, place);

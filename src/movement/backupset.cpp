@@ -248,7 +248,6 @@ ImRc BackupSet::chooseMembers(TmTxnDesc* txn, std::uint32_t node, std::vector<Ch
 ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (!request.takesShreddable && shreddingPools.empty() && bfFindShreddingPools(txn, shreddingPools) != bfOk)
         return imInternal;
     for (const Filespace& fs : node.filespaces) {
@@ -288,7 +287,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     if (shreddingPools.empty()) return false;
     TmTxn txn(HERE);
     bool is = true;
-    const BfRc rc = txn ? bfIsInPools(txn, backup.id, shreddingPools, is) : bfNoMemory;
+    const BfRc rc = bfIsInPools(txn, backup.id, shreddingPools, is);
     if (rc == bfNotFound || (!rc && !is)) return false;
     ImObjectNames names;
     if (imResolveObject(txn, backup.id, names) != imOk) names.object = outDisplayName(backup.low);
@@ -304,7 +303,7 @@ const std::string& BackupSet::className(std::uint32_t id)
     const auto found = classNames.find(id);
     if (found != classNames.end()) return found->second;
     TmTxn txn(HERE);
-    return classNames[id] = txn ? pmGetMcName(txn, id) : "";
+    return classNames[id] = pmGetMcName(txn, id);
 }
 
 static VerbBuilder newEntry(const BackupSetNode& node, const Filespace& fs)
@@ -331,7 +330,6 @@ static ImRc addGroups(VerbBuilder& entry, const BackupObject& backup)
     if (!type) return imOk;
     std::vector<ImGroupRole> roles;
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     if (const ImRc rc = imGetAllGroupMemberships(txn, {backup.node, backup.fs, backup.id}, roles)) return rc;
     static constexpr std::size_t entrySize = 9;
     std::vector<std::byte> groups(roles.size() * entrySize);
@@ -383,7 +381,6 @@ VerbBuilder BackupSet::entryOf(const BackupSetNode& node, const BackupObject& ba
 ImRc BackupSet::read(std::uint64_t id, BackupObject& backup, std::uint64_t& size)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     StoredObject stored;
     ImRc rc = imGetBackupRow(txn, id, backup, &stored);
     if (!rc) rc = imFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
@@ -398,7 +395,7 @@ void BackupSet::nameMissing(std::uint64_t id) const
     BfVolumes ids;
     std::string volumes;
     const TmTxn txn(HERE);
-    if (!txn || imResolveObject(txn, id, names) != imOk || bfQueryObjectVolumes(txn, id, ids) != bfOk) return;
+    if (imResolveObject(txn, id, names) != imOk || bfQueryObjectVolumes(txn, id, ids) != bfOk) return;
     for (const std::uint32_t volume : ids) {
         VolumeName row{volume};
         if (volumeNames.fetch(txn, row) == tbOk) volumes += (volumes.empty() ? "" : ", ") + row.name;
@@ -499,7 +496,6 @@ bool BackupSet::writeReplaced(const BackupSetNode& node)
     for (const Filespace& fs : node.filespaces) {
         if (gone.empty()) return true;
         TmTxn txn(HERE);
-        if (!txn) return tellOutput(ssNoMemory);
         const ImBackupsWanted active{.node = node.id, .fs = fs.id, .state = ImState::active};
         const ImRc rc = forEach(txn, active, [&](const BackupObject& row) {
             if (gone.contains(nameOf(row))) chosen.push_back({row.id});
@@ -684,7 +680,7 @@ void BackupSet::remove(const ImSetOfNode& part) const
     std::uint32_t deleted = 0;
     TmTxn txn(HERE);
     const ImDeletion deletion{.id = part.id, .setName = set.name};
-    if (!txn || imDeleteObject(txn, deletion, deleted) != imOk || txn.end() != tmOk)
+    if (imDeleteObject(txn, deletion, deleted) != imOk || txn.end() != tmOk)
         outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
 }
 

@@ -164,7 +164,6 @@ BfRc MigrationProcess::choose(MoveBatch& batch)
 {
     if (shared.isTimeOver()) return bfTimeOver;
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = order(txn, batch)) return rc;
     for (;;) {
         BfRc rc = node ? bfOk : takeNode(txn);
@@ -213,7 +212,7 @@ void bfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>
 {
     StoragePool now;
     TmTxn txn(HERE);
-    if (!txn || ssFindPool(txn, run.pool, now) != ssOk) return;
+    if (ssFindPool(txn, run.pool, now) != ssOk) return;
     outTextLogf(run.listener(), BF_MIGRPOOL_STARTED, pkGetThreadContext().process, now.name,
                 outGetMsgText(run.isAutomatic() ? HD_AUTOMATICALLY : HD_MANUALLY), int{now.highMig},
                 static_cast<int>(lowMig.value_or(now.lowMig)), run.minutesText());
@@ -239,7 +238,6 @@ PoolProcessPointer Migration::makeProcess(std::shared_ptr<PoolRun> self)
 static BfRc look(const MigrationRequest& request, StoragePool& pool, std::uint32_t& processes)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     pool.name = request.pool;
     if (const SsRc rc = ssFindPool(txn, pool)) return rc == ssNoPool ? bfNoPool : bfInternal;
     if (!pool.next) return bfNoNextPool;

@@ -127,7 +127,6 @@ static void lookAtAll(bool reclaims)
     std::vector<std::string> due, sequential;
     {
         TmTxn txn(HERE);
-        if (!txn) return;
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (isDue(txn, pool)) due.push_back(pool.name);

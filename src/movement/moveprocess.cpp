@@ -63,7 +63,6 @@ void MoveProcess::count(const BfMoved& moved)
 BfRc MoveProcess::move(MoveBatch& batch)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     if (!batch.avoided.empty()) asAvoid(txn, batch.avoided);
     BfMover mover(session, txn, batch.order);
     BfRc rc = bfOk;
@@ -106,14 +105,14 @@ void MoveProcess::noteUnread(const BfUnread& one)
     passedOver.insert(one.bitfile);
     badFiles++;
     badBytes += one.bytes;
-    if (txn && imResolveObject(txn, one.id, names) == imOk) tellDamaged(names, one.bitfile);
+    if (imResolveObject(txn, one.id, names) == imOk) tellDamaged(names, one.bitfile);
 }
 
 void MoveProcess::noteDamaged(const MoveItem& item)
 {
     TmTxn txn(HERE);
     std::vector<std::uint64_t> objects;
-    if (!txn || (bfResolveSuperBitfile(txn, item.id, objects) != bfOk && objects.empty())) return;
+    if (bfResolveSuperBitfile(txn, item.id, objects) != bfOk && objects.empty()) return;
     for (const std::uint64_t id : objects) noteUnread({id, item.id, item.size / objects.size()});
 }
 
@@ -146,7 +145,6 @@ BfRc MoveProcess::deleteCached(std::int32_t pool, std::span<const std::uint64_t>
 {
     if (bitfiles.empty()) return bfOk;
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     for (const std::uint64_t id : bitfiles) {
         const BfRc rc = bfDeleteCachedCopy(txn, pool, id);
         if (rc == bfInUse) noteRefusal(id, bfUnavailable);
@@ -164,7 +162,6 @@ BfRc MoveProcess::chooseFrom(const PoolVolume& volume, MoveBatch& batch)
         BfRc rc = bfOk;
         {
             TmTxn txn(HERE);
-            if (!txn) return bfNoMemory;
             beginPlan(txn, batch.order.to);
             BfContents contents(txn, volume.id);
             BfContent bitfile;
@@ -280,7 +277,6 @@ bool MoveProcess::moveInOneTransaction(MoveBatch& batch, std::vector<TransferWor
     {
         const WorkTime time(common);
         TmTxn txn(HERE);
-        if (!txn) return false;
         std::deque<BfMover> movers;
         for (std::size_t i = 0; i < sources.size(); i++) movers.emplace_back(session, txn, batch.order);
         sortByCluster(batch.items);
@@ -336,8 +332,8 @@ std::string bfDiskVolumeOf(std::int32_t pool, std::uint64_t bitfile)
     TmTxn txn(HERE);
     BitfileSegment segment{pool, bitfile, 0};
     VolumeName volume;
-    if (txn && diskFileSegments.fetch(txn, segment) == tbOk) volume.id = segment.volume;
-    return txn && volumeNames.fetch(txn, volume) == tbOk ? volume.name : "(" + std::to_string(volume.id) + ")";
+    if (diskFileSegments.fetch(txn, segment) == tbOk) volume.id = segment.volume;
+    return volumeNames.fetch(txn, volume) == tbOk ? volume.name : "(" + std::to_string(volume.id) + ")";
 }
 
 void bfSummarizeMove(const char* activity, const std::string& entity, const Date& started, ProcessNumber process,

@@ -173,7 +173,6 @@ static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, Stora
                         std::vector<VolumeJob>& volumes)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     if (ssFindPool(txn, pool) != ssOk || ssFindPool(txn, target) != ssOk) return bfNoPool;
     std::vector<VolumeCandidate> found;
     if (!bfFindVolumes(txn, pool, found)) return bfInternal;

@@ -19,6 +19,6 @@ OffsiteLoss bfExplainLoss(std::uint64_t bitfile)
     OffsiteLoss loss;
     std::int32_t pool = 0;
     const TmTxn txn(HERE);
-    if (txn && bfGetPrimaryPool(txn, bitfile, pool, loss.isDamaged) == bfOk) loss.pool = ssPoolName(txn, pool);
+    if (bfGetPrimaryPool(txn, bitfile, pool, loss.isDamaged) == bfOk) loss.pool = ssPoolName(txn, pool);
     return loss;
 }

@@ -157,7 +157,7 @@ BfRc BackupProcess::choose(MoveBatch& batch)
     if (!job.nodes.empty()) return chooseOfNodes(batch);
     while (choosePlanned(batch) != bfOk) {
         if (isCancelled()) return bfCancelled;
-        if (const BfRc rc = !place->txn ? bfNoMemory : place->isAtEnd ? bfNotFound : planMore()) return rc;
+        if (const BfRc rc = place->isAtEnd ? bfNotFound : planMore()) return rc;
     }
     return bfOk;
 }
@@ -258,7 +258,6 @@ bool BackupProcess::canRead(TmTxnDesc* txn, const DiskBitfile& bitfile) const
 BfRc BackupProcess::chooseOfNodes(MoveBatch& batch)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     for (; node < job.nodes.size(); node++, last = {}) {
         if (!shared.takes(job.nodes[node])) continue;
         last.pool = shared.pool;
@@ -361,7 +360,6 @@ static BfRc findJobs(const PoolBackupRequest& request, StoragePool& pool, Storag
                      std::vector<VolumeJob>& jobs, std::unique_ptr<const DfBackup>& onDisk)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     pool.name = request.pool;
     copyPool.name = request.copyPool;
     if (ssFindPool(txn, pool) != ssOk || ssFindPool(txn, copyPool) != ssOk) return bfNoPool;

@@ -188,7 +188,7 @@ void PoolRestore::addDamaged(BfVolumes& left) const
 {
     TmTxn txn(HERE);
     std::vector<std::uint64_t> damaged;
-    if (!txn || bfFindDamaged(txn, pool, damaged) != bfOk) return;
+    if (bfFindDamaged(txn, pool, damaged) != bfOk) return;
     for (const std::uint64_t id : damaged) {
         BfRestorable found;
         if (bfFindRestorable(txn, pool, lost, id, found) == bfOk)
@@ -216,7 +216,7 @@ void PoolRestore::ended(BfRc result)
     if (isPreview || result) left = plan.unrestorable();
     const TmTxn txn(HERE);
     for (const std::uint32_t volume : left)
-        if (txn && hasTriedAll) bfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);
+        if (hasTriedAll) bfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);
     tellSum(sum);
     if (!isPreview) bfSummarizeMove("STGPOOL RESTORE", way, started, first, sum, result);
 }
@@ -240,7 +240,6 @@ BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
     StoragePool target{request.newPool.empty() ? request.pool : request.newPool};
     {
         TmTxn txn(HERE);
-        if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool) != ssOk || ssFindPool(txn, target) != ssOk) return bfNoPool;
         if (!request.copyPool.empty() && ssFindPool(txn, copyPool) != ssOk) return bfNoPool;
         if (volumes.empty())

@@ -16,7 +16,7 @@ void bfTellSpanningVolumes(OutStreamDesc* out, Message<Text> message, std::uint3
 {
     BfVolumes others;
     TmTxn txn(HERE);
-    if (!txn || afGetSpanningVolumes(txn, volume, others) != bfOk) return;
+    if (afGetSpanningVolumes(txn, volume, others) != bfOk) return;
     for (const std::uint32_t other : others) bfTellVolume(txn, out, message, other);
 }
 
@@ -24,7 +24,7 @@ bool bfIsVolumeEmpty(std::uint32_t volume)
 {
     TmTxn txn(HERE);
     BfContent first;
-    return txn && BfContents(txn, volume).next(first) == bfNotFound;
+    return BfContents(txn, volume).next(first) == bfNotFound;
 }
 
 bool RestorePlan::canRead(TmTxnDesc* txn, const BfVolumes& volumes, Content& content) const
@@ -80,7 +80,6 @@ BfRc RestorePlan::add(TmTxnDesc* txn, std::uint64_t id, bool isDamaged, Content&
 BfRc RestorePlan::fill(const ProcStatus& process, Content& content) const
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     content.clusters.emplace(txn, target);
     for (const std::uint32_t volume : lost.volumes) {
         BfContents contents(txn, volume);

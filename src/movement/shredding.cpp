@@ -48,7 +48,7 @@ static void shredAll()
     {
         ShredEntry first;
         TmTxn txn(HERE);
-        if (!txn || shredList.first(txn, first) != tbOk) return;
+        if (shredList.first(txn, first) != tbOk) return;
     }
     outMsgf(BF_SHRED_AUTO_STARTING);
     BfSession session(BfWork::shredding);

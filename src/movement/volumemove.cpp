@@ -94,7 +94,6 @@ BfRc VolumeMove::run()
 static BfRc find(const VolumeMoveRequest& request, PoolVolume& volume, StoragePool& from, StoragePool& to)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     volume.name = request.volume;
     to.name = request.pool;
     if (poolVolumes.fetch(txn, volume) != tbOk) return bfNotFound;

@@ -496,7 +496,6 @@ BfRc bfBeginStgPoolReclamation(const ReclamationRequest& request)
     if (const BfRc rc = bfPrepareWormVolumes(request, request.threshold, deleted)) return rc;
     {
         TmTxn txn(HERE);
-        if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool) != ssOk) return bfNoPool;
         if (!request.threshold && pool.reclaimPct == 100 && !pool.reclamationType) return bfNotReclaimed;
         if (const BfRc rc = findTarget(txn, pool, target)) return rc;
@@ -532,7 +531,7 @@ bool bfIsLow(std::int32_t id, const std::optional<std::uint32_t>& lowMig)
     StoragePool pool;
     SpaceStatus status;
     TmTxn txn(HERE);
-    return !txn || ssFindPool(txn, id, pool) != ssOk || ssGetPoolStatus(txn, pool, status) != ssOk ||
+    return ssFindPool(txn, id, pool) != ssOk || ssGetPoolStatus(txn, pool, status) != ssOk ||
            bfMigratablePct(pool, status) <= lowMig.value_or(pool.lowMig);
 }
 
@@ -589,7 +588,6 @@ BfRc bfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
     if (const BfRc rc = request.reclaims ? bfPrepareWormVolumes(request, 0, deleted) : bfOk) return rc;
     {
         TmTxn txn(HERE);
-        if (!txn) return bfNoMemory;
         targets.next.name = ssPoolName(txn, pool.next);
         if (ssFindPool(txn, targets.next) != ssOk) return bfNoNextPool;
         if (const BfRc rc = findTarget(txn, pool, targets.reclaimed)) return rc;

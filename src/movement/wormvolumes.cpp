@@ -9,7 +9,6 @@ BfRc bfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::ui
     StoragePool pool{work.pool};
     {
         TmTxn txn(HERE);
-        if (!txn) return bfNoMemory;
         if (ssFindPool(txn, pool) != ssOk) return bfNoPool;
     }
     if (!pool.reclamationType) return bfOk;

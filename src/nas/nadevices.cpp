@@ -168,7 +168,7 @@ void naServeLibraries() { mmsSetPaths(&paths); }
 int naInit()
 {
     TmTxn txn(HERE);
-    int rc = txn ? naLoadPaths(txn) : int{tbNoMemory};
+    int rc = naLoadPaths(txn);
     if (!rc) rc = naLoadMovers(txn);
     if (!rc) rc = txn.end();
     if (rc) outDiagf(HERE, "The paths and data movers cannot be read, result %d.", rc);

@@ -93,7 +93,7 @@ NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover)
     const auto row = std::make_shared<DataMover>();
     row->name = name;
     TmTxn txn(HERE);
-    const int rc = txn ? dataMovers.fetch(txn, *row) : int{tbNoMemory};
+    const int rc = dataMovers.fetch(txn, *row);
     mover = row;
     return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
 }

@@ -160,7 +160,7 @@ NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path)
         return path ? naOk : naNoPath;
     }
     TmTxn txn(HERE);
-    const int rc = txn ? read(txn, wanted) : int{tbNoMemory};
+    const int rc = read(txn, wanted);
     if (rc == tbNotFound) return naNoPath;
     path = std::make_shared<NaPath>(wanted);
     return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
@@ -184,7 +184,6 @@ static NaRc listAll(std::vector<PathPointer>& paths)
         return naOk;
     }
     TmTxn txn(HERE);
-    if (!txn) return naNoMemory;
     return naTableRc(HERE, readAll(txn, paths), DIAG_TB_FETCH, naPaths);
 }
 
@@ -272,7 +271,6 @@ template <typename Work> static NaRc inTxn(TmTxnDesc* txn, Work work)
 {
     if (txn) return work(txn);
     TmTxn own(HERE);
-    if (!own) return naNoMemory;
     if (const NaRc rc = work(own)) return rc;
     return own.end() != tmOk ? naInternal : naOk;
 }

@@ -437,7 +437,6 @@ void PolicyAudit::checkDomains()
 int pmAudit(AuditControl& control)
 {
     TmTxn txn(HERE);
-    if (!txn) return tbNoMemory;
     const int rc = PolicyAudit(control, txn).run();
     return rc ? rc : txn.end();
 }

@@ -96,7 +96,7 @@ int pmInit()
 {
     static constexpr AdmDomains domains{putNode, allDomains};
     TmTxn txn(HERE);
-    int rc = txn ? start(txn) : static_cast<int>(tbNoMemory);
+    int rc = start(txn);
     if (!rc) rc = txn.end();
     if (rc)
         outDiagf(HERE, "The policy domains cannot be read, result %d.", rc);

@@ -33,7 +33,6 @@ AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain)
     PolicyRows rows;
     {
         TmTxn txn(HERE); // ended before anything is sent: the peer may be slow
-        if (!txn) return admNoMemory;
         PolicyDomain locked;
         if (const AdmAnswer answer = pmLockDomain(txn, domain, locked)) return answer;
         if (const int rc = readRows(txn, domain, rows)) return admAnswerOfTable(rc);

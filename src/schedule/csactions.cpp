@@ -16,7 +16,6 @@ AdmAnswer csNextActionName(std::string& name)
 {
     TmTxn txn(HERE);
     SchedulerSettings settings;
-    if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
     name = "@" + std::to_string(settings.nextActionNumber++);
     const int rc = schedulerSettings.update(txn, settings, &SchedulerSettings::nextActionNumber);
@@ -43,7 +42,6 @@ static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::ui
     TmTxn txn(HERE);
     ScheduleEvent event{node, awaited.domain, awaited.schedule, awaited.start};
     Association association{awaited.domain, awaited.schedule, node};
-    if (!txn) return {};
     const int rc = scheduleEvents.fetch(txn, event);
     if (rc == tbOk && (event.hasEnded() || event.status == EventStatus::missed)) return event.result;
     if (rc || smIsSchedOpRunning(event))
@@ -92,7 +90,6 @@ int csWaitForScheduleEvents(const std::vector<AwaitedEvent>& events, OutStreamDe
 static AdmAnswer deleteAction(const Schedule& schedule)
 {
     TmTxn txn(HERE);
-    if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csLockSchedule(txn, schedule.domain, schedule.name)) return answer;
     const int rc = csDeleteSchedule(txn, schedule);
     const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
@@ -108,7 +105,6 @@ AdmAnswer csDelGenSchedules(std::uint32_t& count)
     {
         TmTxn txn(HERE);
         int rc;
-        if (!txn) return admNoMemory;
         for (const Schedule& schedule : schedules.scan(txn, rc))
             if (schedule.isGenerated() && admHavePassed(schedule.start, static_cast<std::uint32_t>(days)))
                 old.push_back(schedule);

@@ -226,7 +226,6 @@ static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint3
 {
     const Date now = localDate();
     TmTxn txn(HERE);
-    if (!txn) return admNoMemory;
     if (csLockWindow(txn, group.domain, group.schedule, group.node, false)) return admOk;
     std::vector<ScheduleEvent> events;
     int rc = readEvents(txn, group, events);
@@ -248,7 +247,6 @@ static AdmAnswer noteDeletion(Date before)
 {
     TmTxn txn(HERE);
     SchedulerSettings settings;
-    if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
     const Date now = localDate();
     Date& last = settings.eventsDeletedBefore; // a date after now is from a clock that was ahead
@@ -263,7 +261,6 @@ static AdmAnswer deleteEvents(Date before, unsigned kinds, std::uint32_t& count)
         int rc;
         {
             TmTxn txn(HERE);
-            if (!txn) return admNoMemory;
             rc = nextGroup(txn, group);
         }
         if (rc == tbNotFound) return noteDeletion(before);

@@ -196,10 +196,9 @@ static bool backsUpDatabase(const PendingEntry& entry)
     if (entry.node != csServerNode) return false;
     const TmTxn txn(HERE);
     Schedule schedule;
-    return txn && !readSchedule(txn, entry, schedule) &&
-           admGivesLine(txn, schedule.objects, [](const StoredCommand& line) {
-               return admNameOfLine(admReadScriptLine(line.text).text) == "BACKUP DB";
-           });
+    return !readSchedule(txn, entry, schedule) && admGivesLine(txn, schedule.objects, [](const StoredCommand& line) {
+        return admNameOfLine(admReadScriptLine(line.text).text) == "BACKUP DB";
+    });
 }
 
 // Reads the schedule, and notes that its command begins. False: it must not begin now.
@@ -210,7 +209,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     TmTxn txn(HERE);
     PendingEntry still = entry;
     bool hasRun = false;
-    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
+    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
     if (pendingEntries.fetch(txn, still) != tbOk || readSchedule(txn, entry, schedule)) return false;
     const int rc = noteBegin(txn, entry, hasRun);
     noteResult(entry, rc);
@@ -221,7 +220,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 static int endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
     TmTxn txn(HERE);
-    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
+    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
     event.completed = localDate();
     event.result = result.value_or(RC_OK);
@@ -352,7 +351,7 @@ static bool treat(PendingEntry entry, Date now)
     if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end plans the next window
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     TmTxn txn(HERE);
-    if (!txn || csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
+    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
     int rc = pendingEntries.fetch(txn, entry);
     if (rc == tbNotFound) return true;
     if (!rc && entry.unreported) rc = csCheckEventIssue(txn, entry);
@@ -377,7 +376,6 @@ static Date handleDueEntries()
     {
         TmTxn txn(HERE);
         int rc = tbOk;
-        if (!txn) return addSeconds(now, soonSeconds);
         for (const PendingEntry& entry : pendingEntries.scan(txn, rc))
             if (const Date step = nextStep(entry); step > now)
                 next = std::min(next, step);
@@ -452,13 +450,11 @@ static void csGeneratePendingTable()
     {
         TmTxn txn(HERE);
         int rc = tbOk;
-        if (!txn) return;
         for (const Schedule& schedule : schedules.scan(txn, rc)) all.push_back(schedule);
     }
     for (Schedule& schedule : all) {
         TmTxn txn(HERE);
-        if (!txn || csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule) != tbOk)
-            continue;
+        if (csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule) != tbOk) continue;
         const int rc = csPlanAnew(txn, schedule);
         if (rc || txn.end() != tmOk)
             outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);

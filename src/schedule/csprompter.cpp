@@ -23,7 +23,6 @@
 AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 {
     TmTxn txn(HERE);
-    if (!txn) return admNoMemory;
     if (const AdmAnswer answer = csLock(txn, LockType::scheduledNode, std::to_string(address.node))) return answer;
     PromptAddress known{address.node};
     int rc = promptAddresses.fetch(txn, known);
@@ -155,7 +154,6 @@ static Date callDueNodes() // returns the time of the next look
     {
         TmTxn txn(HERE);
         Addresses addresses;
-        if (!txn) return addSeconds(now, oftenSeconds);
         int rc = readAddresses(txn, addresses);
         for (const auto& [node, address] : addresses)
             if (!rc) rc = lookAtNode(txn, address, next, due);
@@ -196,7 +194,7 @@ bool csCallAgain(std::uint32_t node)
     Addresses addresses;
     {
         TmTxn txn(HERE);
-        if (!txn || readAddresses(txn, addresses) || !addresses.contains(node)) return false;
+        if (readAddresses(txn, addresses) || !addresses.contains(node)) return false;
     }
     const auto run = [to = addresses[node]] {
         const Connection connection = tcpOpen(to.address, to.port);

@@ -73,7 +73,6 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 {
     const Date now = localDate();
     TmTxn txn(HERE);
-    if (!txn) return tbNoMemory;
     PendingEntry first;
     int rc;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node)) {
@@ -119,7 +118,7 @@ int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date t
     const std::string domain = pmDomainNameForNode(sess.nodeId);
     PendingEntry entry{sess.nodeId, token, domain, schedule};
     TmTxn txn(HERE);
-    if (!txn || csLockWindow(txn, domain, schedule, sess.nodeId)) return tbNoMemory;
+    if (csLockWindow(txn, domain, schedule, sess.nodeId)) return tbNoMemory;
     const int rc = begin(txn, entry, sess.affinityId);
     if (rc == tbExists) outMsgf(CS_PROCESSING_ALREADY_DONE, schedule);
     return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
@@ -154,7 +153,7 @@ int csReportResults(const ScheduleResult& result)
     if (!node) return tbNotFound;
     ScheduleEvent event{result.node, node->domain, result.schedule, result.token};
     TmTxn txn(HERE);
-    if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return tbNoMemory;
+    if (csLockWindow(txn, event.domain, event.schedule, event.node)) return tbNoMemory;
     const int rc = end(txn, event, result);
     if (rc == tbExists) {
         outMsgf(CS_PROCESSING_ALREADY_DONE, event.schedule);
@@ -176,7 +175,7 @@ static void csRecordEventResult(SESSDESC& sess)
     ScheduleEvent event{sess.nodeId, pmDomainNameForNode(sess.nodeId), sess.schedule, sess.scheduleDate};
     if (smIsSchedOpRunning(event)) return;
     TmTxn txn(HERE);
-    if (!txn || csLockWindow(txn, event.domain, event.schedule, event.node)) return;
+    if (csLockWindow(txn, event.domain, event.schedule, event.node)) return;
     if (scheduleEvents.fetch(txn, event) != tbOk || !event.isOpen()) return;
     event.completed = localDate();
     event.status = EventStatus::severed;

@@ -92,7 +92,7 @@ int csInit()
         tbFollow(table, [](TmTxnDesc* txn, TbColumns, int) { admRefreshAtCommit(txn, refreshPlan, ""); });
     pmSetBelongings(&belongings);
     TmTxn txn(HERE);
-    int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
+    int rc = load(txn);
     if (!rc) rc = txn.end();
     if (rc) outDiagf(HERE, "The settings of the scheduler cannot be read, result %d.", rc);
     return rc;

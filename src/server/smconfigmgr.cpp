@@ -170,7 +170,6 @@ enum ConfigRc : std::uint16_t { configSent = 0, configFailed = 2, configNoTxn = 
 static ConfigRc doSendStgPoolInfo(SESSDESC& sess)
 {
     const TmTxn txn(HERE);
-    if (!txn) return configNoTxn;
     int rc;
     for (const StoragePool& one : storagePools.scan(txn, rc)) {
         const DevClassPointer devClass = pvrFindDevClass(one.classId);

@@ -116,7 +116,7 @@ int startKeptVolumes(const StartRequest&)
     std::vector<VolHistRow> entries;
     if (!fileExists(file) || !icReadHistoryFile(file, entries)) return 0;
     TmTxn txn(HERE);
-    int rc = txn ? enter(txn, icUsedVolumes(entries)) : int{tbNoMemory};
+    int rc = enter(txn, icUsedVolumes(entries));
     if (!rc) rc = txn.end();
     if (rc)
         outMsgf(DIAG_TB_INSERT, HERE, rc, volumeHistory.name); // the next start tries again

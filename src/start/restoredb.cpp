@@ -424,7 +424,7 @@ static int noteBackup(const Backup& backup)
     TmTxn txn(HERE);
     const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
     const std::string location = devClass ? devClass->server : "";
-    int rc = txn ? icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location) : tbNoMemory;
+    int rc = icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location);
     if (!rc) rc = forgetMounts(txn);
     if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);

@@ -49,10 +49,6 @@ struct Found { // data that the new server must know about
 static AdmRc checkDatabase(const AdmCmdDesc& cmd, Found& has)
 {
     TmTxn txn(HERE);
-    if (!txn) {
-        outMsgf(DIAG_TXN_FAILED, HERE);
-        return RC_ERROR;
-    }
     int rc = POINT("upgrade.nodes");
     if (!rc) rc = findRows(txn, archiveObjects, NodeType::client, has.archives);
     if (!rc) rc = findRows(txn, backupObjects, NodeType::nas, has.nasBackups);

@@ -173,7 +173,6 @@ static SsRc define(const std::string& pool, const std::string& name)
 {
     VolumeRequest volume{name, pool, serverConsole};
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = ssDefineVolume(txn, volume)) return rc;
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
@@ -383,7 +382,6 @@ static int spcStgTriggerAgent()
     for (bool all = false; waitForWork(due, all);) {
         std::vector<Candidate> found;
         TmTxn txn(HERE);
-        if (!txn) continue; // the next store triggers another attempt
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (!all && !due.contains(pool.name)) continue;

@@ -183,7 +183,6 @@ SsRc ssDeleteClass(TmTxnDesc* txn, const std::string& name)
 SsRc ssLoadClasses()
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     pvrDropAllDevClasses();
     int rc;
     for (const DeviceClass& row : deviceClasses.scan(txn, rc)) {

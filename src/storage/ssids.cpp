@@ -4,7 +4,6 @@
 template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id last, Id& id)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = ssLock(txn, LockType::lastStorageIds, LockMode::sharedIntentExclusive)) return rc;
     StorageGlobals globals;
     if (const SsRc rc = ssFetch(txn, storageGlobals, globals, ssInternal)) return rc;

@@ -19,7 +19,6 @@ SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVol
                      std::uint32_t& removed)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // another transaction has it
     Row row = found;
     const SsRc rc = ssFetch(txn, segments, row, ssNoSegment);
@@ -38,7 +37,6 @@ SsRc ssRepairSegments(const Table<Row>& segments, const PoolVolume& volume, cons
 {
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     for (const Row& segment : segments.scan(txn, rc, volume.id)) {
         if (isOwned(segment.volume, segment.start, segment.offset)) continue;
         if (const SsRc failed = ssRemoveUnowned(segments, segment, volume, isOwned, removed)) return failed;

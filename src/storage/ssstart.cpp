@@ -30,7 +30,6 @@ static SsRc install()
     StorageGlobals globals;
     {
         TmTxn txn(HERE);
-        if (!txn) return ssNoMemory;
         const SsRc rc = ssFetch(txn, storageGlobals, globals, ssNoPool);
         if (rc != ssNoPool) return rc;
         if (const SsRc failed = ssInsert(txn, storageGlobals, globals)) return failed;
@@ -43,7 +42,6 @@ static SsRc installOnce()
 {
     if (const SsRc rc = install()) return rc;
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     DeviceClass disk{diskClass};
     const SsRc missing = ssFetch(txn, deviceClasses, disk, ssNoClass);
     if (missing != ssNoClass) return missing;

@@ -185,7 +185,6 @@ std::vector<std::uint32_t> ssListLeases()
 static SsRc findDisk(std::string& name, PoolVolume& volume)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = ssResolveVolName(txn, name)) return rc;
     volume.name = name;
     if (const SsRc rc = ssFetch(txn, poolVolumes, volume, ssNoVol)) return rc;

@@ -277,7 +277,6 @@ HtRc HtVisitor::changePassword(std::string_view password)
 {
     if (!admCheckPassword(strUpper(password)).empty()) return htRefused;
     TmTxn txn(HERE);
-    if (!txn) return htInternal;
     const AdmAnswer answer = admSetAdminPassword(txn, name, strUpper(password));
     if (answer == admBadPassword) return htRefused;
     return answer || txn.end() != tmOk ? htInternal : htOk;

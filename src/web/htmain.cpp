@@ -168,9 +168,8 @@ static void htEventFrame(HtPage& page)
         if (lines.size() > most) lines.pop_front();
         return true;
     };
-    if (txn)
-        (void)idExecSQL(txn, page.visitor.administrator(),
-                        "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
+    (void)idExecSQL(txn, page.visitor.administrator(),
+                    "SELECT MESSAGE FROM ACTLOG WHERE DATE_TIME>=CURRENT_TIMESTAMP - 10 MINUTES", take);
     for (const std::string& line : lines) htWriteMessages(page, line + "\n");
     page.html << "</pre>";
     page.endLive();

@@ -183,7 +183,7 @@ void HtPage::begin(const std::string& title, const HtAnswer& answer)
 void HtPage::trail()
 {
     TmTxn txn(HERE);
-    if (!txn || at.path.size() < 2) return;
+    if (at.path.size() < 2) return;
     html << "<nav class=\"trail\">";
     for (std::size_t left = at.path.size() - 1; left > 0; left--) {
         const HtContext above = at.without(left);
@@ -285,7 +285,7 @@ void HtPage::tree()
 {
     TmTxn txn(HERE);
     html << "<nav class=\"tree\">";
-    if (txn) Tree(*this, txn).write({}, idMainGroup, 0);
+    Tree(*this, txn).write({}, idMainGroup, 0);
     html << "</nav>";
 }
 

@@ -366,7 +366,6 @@ static void openObject(HtPage& page, TmTxnDesc* txn)
 void htElementPage(HtPage& page)
 {
     TmTxn txn(HERE);
-    if (!txn) return htErrorPage(page);
     if (page.at.path.empty()) return htGroupPage(page, txn);
     switch (page.at.last()->type) {
     case HtType::group:

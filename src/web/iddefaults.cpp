@@ -957,7 +957,7 @@ int idInit()
     if (!options.webInterface) return 0;
     TmTxn txn(HERE);
     IdGroup main;
-    int rc = txn ? idGetGroup(txn, idMainGroup, main) : int{tbNoMemory};
+    int rc = idGetGroup(txn, idMainGroup, main);
     const bool areThere = rc == tbOk;
     if (areThere && main.isUnchanged) {
         const int cleared = idDeleteAll(txn);

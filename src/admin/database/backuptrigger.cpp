@@ -58,7 +58,7 @@ static bool isDue(const BackupTrigger& trigger)
 static bool readTrigger(BackupTrigger& trigger)
 {
     TmTxn txn(HERE);
-    return txn && backupTriggers.fetch(txn, trigger) == tbOk;
+    return backupTriggers.fetch(txn, trigger) == tbOk;
 }
 
 static bool isOn() { return icGetLogMode() == LogMode::rollForward; }
@@ -212,7 +212,6 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
     BackupTrigger trigger;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admServerAway);
     const int rc = backupTriggers.fetch(txn, trigger);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
     if (!rc) AdmTable<BackupTrigger>(cmd, columns, format).put(trigger);

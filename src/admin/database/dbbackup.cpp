@@ -142,7 +142,7 @@ static void tellEnd(const BackupStatus& status)
     OutStreamDesc* const out = procListener();
     {
         TmTxn txn(HERE);
-        if (!txn || !icWriteHistoryFiles(txn)) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
+        if (!icWriteHistoryFiles(txn)) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
     }
     if (options.volumeHistoryFiles.get().empty()) outTextLogf(out, IC_VOLHIST_FLUSH_NOFILES);
     (void)ssWriteDevConfig();

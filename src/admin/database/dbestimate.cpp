@@ -18,14 +18,13 @@ std::optional<ReorgEstimate> admGetReorgEstimate()
 {
     TmTxn txn(HERE);
     TbRow row;
-    if (!txn || admReadAttribute(txn, estimateKey, row) != tbOk) return std::nullopt;
+    if (admReadAttribute(txn, estimateKey, row) != tbOk) return std::nullopt;
     return ReorgEstimate{static_cast<std::uint32_t>(row[1].number()), row[2].date()};
 }
 
 static bool keep(const ReorgEstimate& estimate)
 {
     TmTxn txn(HERE);
-    if (!txn) return false;
     const TbColValue row[] = {estimateKey, estimate.megabytes, estimate.made};
     return admReplaceAttribute(txn, row) == tbOk && txn.end() == tmOk;
 }

@@ -202,7 +202,7 @@ static AdmRc checkCopySize(const AdmCmdDesc& cmd, const Kind& kind, const NewVol
 static AdmRc checkFree(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     TmTxn txn(HERE);
-    const SsRc rc = txn ? ssCheckVolumeFree(txn, volume.name, false) : ssNoMemory;
+    const SsRc rc = ssCheckVolumeFree(txn, volume.name, false);
     if (rc == ssOk) return RC_OK;
     if (rc == ssVolIsDb || rc == ssVolIsLog) return refuseNew(cmd, kind, lvmAlreadyDefined, volume);
     if (rc == ssVolInUse) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);

@@ -90,7 +90,6 @@ static AdmRc queryHistory(AdmCmdDesc& cmd)
     if (end == now) end = foreverDate; // includes entries written while the clock was ahead
     AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     int rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         const Date date = timeToDate(entry.time);
@@ -107,7 +106,6 @@ static AdmRc backUpHistory(AdmCmdDesc& cmd)
     std::vector<std::string> files;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", aFileList(files), ADM_IC_FILE_ERROR}})) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (files.empty()) {
         if (options.volumeHistoryFiles.get().empty()) outTextf(cmd.out, IC_VOLHIST_FLUSH_NOFILES);
         if (!icWriteHistoryFiles(txn)) return admRefuse(cmd, RC_ERROR, ADM_IC_FILE_ERROR_INT_ALL);

@@ -77,7 +77,6 @@ static std::string describeVolumes(const std::string& library, const char* type)
     std::string lines;
     int rc;
     const TmTxn txn(HERE);
-    if (!txn) return lines;
     for (const LibVolume& row : libVolumes.scan(txn, rc, library)) {
         if (row.libraryData.size() < 2) continue;
         const int home = le16(row.libraryData.data()), code = row.mediaCode ? *row.mediaCode : noCode;

@@ -153,7 +153,6 @@ static AdmRc queryActlog(AdmCmdDesc& cmd)
     Question question;
     if (const AdmRc rc = readQuestion(cmd, question)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admServerAway);
     const TbColValue begin(question.begin), end(question.end);
     int rc;
     AdmTable<LogEntry> table(cmd, columns, AdmFormat::standard);

@@ -152,7 +152,7 @@ int ActivityLogTable::open()
 {
     TmTxn txn(HERE);
     ActivityLogSize stored;
-    int rc = txn ? readSize(txn, stored) : int{tbNoMemory};
+    int rc = readSize(txn, stored);
     if (!rc && !canBeRight(stored)) rc = countAnew(txn, stored);
     if (!rc) use(stored);
     return rc;
@@ -185,7 +185,6 @@ int ActivityLogTable::add(std::vector<LogEntry>& entries)
 try {
     if (!leaveRoom(entries)) return tbNoDbSpace;
     TmTxn txn(HERE);
-    if (!txn) return tbNoMemory;
     ActivityLogSize grown = size;
     Date date = lastDate;
     std::uint16_t sequence = lastSequence;
@@ -244,7 +243,6 @@ static int deleteFirst(TmTxnDesc* txn, const Table<Row>& table, unsigned& count,
 int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
 {
     TmTxn txn(HERE);
-    if (!txn) return tbNoMemory;
     ActivityLogSize left = size;
     bool isRight = true;
     const auto isTooMuch = [&] { return left.bytes > limits.megabytes * megabyte; };

@@ -16,7 +16,6 @@ static AdmRc readSessions(const AdmCmdDesc& cmd, std::vector<ExportSession>& ses
 {
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (const ExportSession& row : exportSessions.scan(txn, rc))
         if (row.state != XiState::complete && row.state != XiState::deleted) sessions.push_back(row);
     return admReply(cmd, admAnswerOfTable(rc));
@@ -71,7 +70,7 @@ static AdmRc restartExport(AdmCmdDesc& cmd)
     return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_RESTART, [&cmd](const ExportSession& session) {
         TmTxn txn(HERE);
         ExportSession now{session.identifier};
-        if (!txn || !xiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
+        if (!xiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
         if (const int rc = exportSessions.fetch(txn, now)) return admReply(cmd, admAnswerOfTable(rc));
         if (now.state == XiState::suspended) return xiRestartOperation(cmd, txn, now);
         return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_SUSPENDED_RESTART, session.identifier);
@@ -211,7 +210,6 @@ static AdmRc showObjects(AdmCmdDesc& cmd)
     int rc;
     if (const AdmRc failed = admOperands(cmd, 1, {aPattern(identifier)})) return failed;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     outPrintf(cmd.out, "Export IDentifier:  %s~", identifier.c_str());
     outPrintf(cmd.out, line);
     for (const ExportObject& row : exportObjects.scan(txn, rc, identifier)) {

@@ -76,7 +76,7 @@ static AdmRc addNamed(const AdmCmdDesc& cmd, const AdmFilerNode& node, const Nas
     ImRc missing;
     {
         TmTxn txn(HERE);
-        missing = txn ? nasFindPlace(txn, node.open.id, name, one.place) : imNoMemory;
+        missing = nasFindPlace(txn, node.open.id, name, one.place);
     }
     if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
     if (const FilerFileSystem* const system = filer.find(name)) {

@@ -132,7 +132,6 @@ static AdmRc queryContents(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOpenFilerNode(cmd, operands.node, node)) return rc;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = findImage(cmd, txn, node.open.id, operands, image)) return rc;
         const ImRc rc = imGetObjAttr(txn, {image.node, image.fs, image.id}, ImObject::tableOfContents, contents);
         if (rc == imNotFound) return admNothingFits(cmd);

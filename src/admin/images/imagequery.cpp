@@ -114,7 +114,6 @@ static AdmRc queryImages(AdmCmdDesc& cmd)
     if (!node) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, operands.node);
     if (node->type != NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, operands.node);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     AdmTable<Image> table(cmd, columns, operands.isSnapMirror ? AdmFormat::detailed : AdmFormat::standard);
     std::vector<Filespace> filespaces;
     ImRc rc = imForEachFs(txn, node->id, encodePattern(operands.filespaces), [&filespaces](const Filespace& fs) {

@@ -178,7 +178,6 @@ static AdmRc restoreNode(AdmCmdDesc& cmd)
     restore.out = operands.waits ? cmd.out : nullptr;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = findPlaces(cmd, txn, operands, filer, restore)) return rc;
         if (const AdmRc rc = findImage(cmd, txn, operands, restore)) return rc;
     }

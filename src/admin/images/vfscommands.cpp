@@ -135,7 +135,6 @@ static AdmRc query(AdmCmdDesc& cmd)
     std::string nodes = "*", pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(nodes), aText(pattern, SIZE_MAX)})) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     AdmTable<VfsView> table(cmd, columns, AdmFormat::standard);
     ImRc rc = imOk;
     const AdmNames wanted = admNames(nodes);

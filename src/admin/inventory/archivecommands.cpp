@@ -48,7 +48,6 @@ static AdmRc convertArchive(AdmCmdDesc& cmd)
     if (const AdmRc rc = findNode(cmd, name, node)) return rc;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         ImRc rc = imAreArchivesSorted(txn, node, areSorted);
         if (!rc) rc = imHaveEntriesNames(txn, node, hasNames);
         if (rc) return admReplyIm(cmd, rc);

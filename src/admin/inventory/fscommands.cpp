@@ -59,7 +59,6 @@ static AdmRc queryFilespace(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
 
     AdmTable<FsView> table(cmd, columns, format);
     ImRc rc = imOk;
@@ -169,7 +168,6 @@ static AdmRc readDeletion(AdmCmdDesc& cmd, Deletion& given)
 static ImRc findFilespaces(const Node& node, const Deletion& given, ImFsDeletion& deletion, bool& isAmbiguous)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     std::string only;
     const ImRc rc = admForEachFs(txn, node.id, given.names, [&](const Filespace& fs) {
         deletion.ids.push_back(fs.id);

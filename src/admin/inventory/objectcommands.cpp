@@ -101,7 +101,6 @@ static AdmRc displayObjectName(AdmCmdDesc& cmd)
     if (strTokenize(rest, ".", item)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, text);
 
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     StoredNames names{imLongNameMark, std::to_string(numbers[2])};
     const ImRc rc = imFetchLongName(txn, static_cast<std::uint32_t>(numbers[0]), static_cast<std::uint32_t>(numbers[1]),
                                     names.high, names.low);
@@ -164,7 +163,6 @@ static AdmRc showNames(AdmCmdDesc& cmd)
     NameRange range;
     if (const AdmRc rc = readRange(cmd, range)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
 
     ImNameTree tree;
@@ -208,7 +206,6 @@ static AdmRc showBackupNames(AdmCmdDesc& cmd)
     NameRange range;
     if (const AdmRc rc = readRange(cmd, range)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = findRange(cmd, txn, range)) return rc;
 
     constexpr int types = 32; // above every ImObject
@@ -236,7 +233,6 @@ static AdmRc setObjectRange(AdmCmdDesc& cmd)
         return rc;
     if (end < begin) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(begin), dateTimeStr(end));
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     ImObjectSpan found;
     if (const ImRc rc = imSetObjectRange(txn, begin, end, found))
         return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);

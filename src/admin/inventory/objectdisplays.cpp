@@ -115,7 +115,6 @@ template <typename Row, typename Show>
 static AdmRc showObjects(AdmCmdDesc& cmd, const Table<Row>& table, const WantedObjects& wanted, Show show)
 {
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (wanted.contents)
         if (const AdmRc rc = admShowTocSet(cmd, wanted.contents, wanted.node, txn)) return rc;
     bool hasFs = false, hasObject = false;
@@ -233,7 +232,7 @@ static void showArchive(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string
 static ImRc isSortedNode(std::uint32_t node, bool& is) // whether the node's archives are sorted by description
 {
     const TmTxn txn(HERE);
-    return txn ? imAreArchivesSorted(txn, node, is) : imNoMemory;
+    return imAreArchivesSorted(txn, node, is);
 }
 
 static AdmRc showArchives(AdmCmdDesc& cmd)
@@ -272,7 +271,6 @@ static AdmRc showSpaceManaged(AdmCmdDesc& cmd)
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, wanted.nodeName);
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     bool has = false;
     int rc = 0;
     const ImRc failed = admForEachFs(txn, *node, wanted.filespaces, [&](const Filespace& fs) {
@@ -416,7 +414,7 @@ static AdmRc readObject(AdmCmdDesc& cmd, TmTxnDesc* txn, StoredObject& object)
 {
     std::uint64_t id = 0;
     if (const AdmRc rc = readId(cmd, id)) return rc;
-    const ImRc rc = txn ? imGetObject(txn, id, object) : imNoMemory;
+    const ImRc rc = imGetObject(txn, id, object);
     return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
 }
 
@@ -464,7 +462,6 @@ static AdmRc showRelationships(AdmCmdDesc& cmd, const Table<Row>& table, std::ui
     std::uint64_t id = 0;
     if (const AdmRc rc = readId(cmd, id)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     StoredObject object;
     const ImRc missing = imGetObject(txn, id, object);
     if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
@@ -509,7 +506,6 @@ static AdmRc showDuplicates(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     int rc;
     std::uint64_t inspected = 0, duplicates = 0;
     StoredObject last;

@@ -91,7 +91,6 @@ static AdmRc demandList(const AdmCmdDesc& cmd)
         return tell(cmd, RC_ERROR,
                     "This command cannot be executed while audit reclaim is running.  Please try again after audit "
                     "reclaim processing has completed.");
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const ImRc rc = imHasReclaimAnalysis(txn, has)) return admReplyIm(cmd, rc);
     return has ? RC_OK
                : tell(cmd, RC_NOTFOUND, "Command cannot be performed, Audit Reclaim is not required or not completed.");
@@ -107,7 +106,6 @@ static AdmRc removeSuspect(AdmCmdDesc& cmd)
     std::optional<DamagedReclamation> found;
     TmSteps steps(HERE);
     int rc;
-    if (!steps.txn()) return admReply(cmd, admNoMemory);
     for (const DamagedReclamation& suspect : damagedReclamations.scan(steps.txn(), rc)) {
         if (suspect.id != id) continue;
         found = suspect;
@@ -121,7 +119,6 @@ static AdmRc removeSuspect(AdmCmdDesc& cmd)
     std::uint32_t deleted = 0;
     const ImRc gone = deletes ? imDeleteWithDependents(steps, {.id = id}, deleted) : imOk;
     if (gone && gone != imNotFound) return admReplyIm(cmd, gone, {{imRetained, ADM_OBJECT_RETAINED, RC_ERROR}}, shown);
-    if (!steps.txn()) return admReply(cmd, admNoMemory);
     if ((rc = damagedReclamations.remove(steps.txn(), *found))) return admReply(cmd, admAnswerOfTable(rc));
     if (steps.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     outPrintf(cmd.out, "Object %s deleted.~", shown.c_str());
@@ -176,7 +173,7 @@ static AdmRc cleanUp(AdmCmdDesc& cmd)
     ReclaimAuditState state;
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORCE", aYesNo(isForced)}})) return rc;
     const TmTxn txn(HERE);
-    if (!txn || bfReadReclaimAudit(txn, state) != bfOk) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
+    if (bfReadReclaimAudit(txn, state) != bfOk) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED);
     if (!state.finished && !isForced)
         return tell(cmd, RC_ERROR, "This command cannot be executed until the audit reclaim has been run.");
     if (!state.finished) tell(cmd, RC_OK, "Forcing cleanup reclaim, audit reclaim has NOT been run.");

@@ -67,13 +67,13 @@ private:
 static int readMark(RepairMark& mark)
 {
     const TmTxn txn(HERE);
-    return txn ? repairMarks.fetch(txn, mark) : static_cast<int>(tbNoMemory);
+    return repairMarks.fetch(txn, mark);
 }
 
 static bool changeMark(const RepairMark& mark, bool stays = true)
 {
     TmTxn txn(HERE);
-    int rc = txn ? repairMarks.remove(txn, mark) : static_cast<int>(tbNoMemory);
+    int rc = repairMarks.remove(txn, mark);
     if (rc == tbNotFound) rc = tbOk;
     if (!rc && stays) rc = repairMarks.insert(txn, mark);
     return !rc && txn.end() == tmOk;

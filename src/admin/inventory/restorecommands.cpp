@@ -29,7 +29,6 @@ bool admReadRestores(std::vector<AdmRestore>& restores)
 {
     TmTxn txn(HERE);
     int rc = 0;
-    if (!txn) return false;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) restores.push_back({row});
     if (rc) return false;
     const auto cannotBeShown = [&txn](AdmRestore& restore) {
@@ -64,7 +63,7 @@ static bool isInFs(const AdmRestore& restore, const AdmFsNames& names)
     bool is = false;
     TmTxn txn(HERE);
     const auto compare = [&](const Filespace& fs) { return !(is = fs.id == restore.row.fs); };
-    return txn && admForEachFs(txn, restore.row.node, names, compare) == imOk && is;
+    return admForEachFs(txn, restore.row.node, names, compare) == imOk && is;
 }
 
 static AdmRc queryRestore(AdmCmdDesc& cmd)
@@ -118,7 +117,6 @@ static AdmRc cancelRestore(AdmCmdDesc& cmd)
     std::vector<RestoreSession> rows;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         int rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc))
             if (!number || row.number == *number) rows.push_back(row);

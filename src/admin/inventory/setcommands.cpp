@@ -66,7 +66,6 @@ static AdmRc querySets(AdmCmdDesc& cmd)
     if (const AdmRc rc = admFindSets(cmd, wanted, false, found)) return rc;
     AdmTable<ShownSet> table(cmd, columns, format);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (AdmFoundSet& one : found) {
         ShownSet shown{std::move(one)};
         if (const ImRc rc = imGetObjectSetFilespaceNames(txn, shown.set.id, shown.filespaces))
@@ -87,7 +86,7 @@ static AdmRc deleteOne(const AdmCmdDesc& cmd, const AdmFoundSet& one)
     deletion.setName = one.set.high;
     TmTxn txn(HERE);
     std::uint32_t deleted = 0;
-    const ImRc rc = txn ? imDeleteObject(txn, deletion, deleted) : imNoMemory;
+    const ImRc rc = imDeleteObject(txn, deletion, deleted);
     if (rc == imNotFound) return RC_NOTFOUND;
     if (rc == imSetInUse) {
         outTextLogf(cmd.out, ADM_BACKUPSET_IN_USE, name, one.node, type);

@@ -18,7 +18,6 @@ static AdmRc findSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& n
     const auto node = nodeDirectory.find(found.node);
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, found.node);
     if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
-    if (!txn) return admReply(cmd, admNoMemory);
     ImRc rc = imLockObjSet(txn, name, LockMode::shared);
     if (!rc) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSet, name, data, found.set);
     if (rc == imNotFound) rc = imGetObjectSetAttrs(txn, node->id, ImObject::objectSetDifference, name, data, found.set);

@@ -45,7 +45,7 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
     if (record[V::codePage]) fs.nameCode = record[V::codePage];
     part.filespace += (part.filespace.empty() ? "" : ",") + outDisplayName(fs.name);
     TmTxn txn(HERE);
-    ImRc rc = txn ? imGetFsId(txn, part.node, fs.name, fs.id) : imNoMemory;
+    ImRc rc = imGetFsId(txn, part.node, fs.name, fs.id);
     if (rc == imNoFs) rc = imAddFs(txn, fs);
     if (rc) return rc == imLockConflict ? ssLockConflict : ssInternal;
     part.filespaces[fs.name] = fs.id;
@@ -167,7 +167,6 @@ static bool define(const ProcStatus& status, SetDefinition& definition)
 static AdmRc checkVolumes(const AdmCmdDesc& cmd, AsSdVolumes& volumes)
 {
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     const PvrTypeRow* const type = pvrTypeOf(*volumes.devClass);
     for (std::string& name : volumes.names) {
         name = type->fullName(*volumes.devClass, name);

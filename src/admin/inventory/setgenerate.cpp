@@ -183,7 +183,6 @@ static AdmRc findNodes(const AdmCmdDesc& cmd, const Operands& operands, BackupSe
     static constexpr std::pair<unsigned, BackupSetData> kinds[] = {
         {1, BackupSetData::files}, {2, BackupSetData::images}, {4, BackupSetData::applications}};
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (const std::string& name : operands.nodes) {
         const auto node = nodeDirectory.find(name);
         if (!node) continue;

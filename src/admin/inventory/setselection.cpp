@@ -172,7 +172,6 @@ AdmRc admFindSets(const AdmCmdDesc& cmd, const AdmSets& wanted, bool demandsPoli
     if (demandsPolicy)
         if (const AdmRc rc = admDropForeignNodes(cmd, nodes)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (const std::string& name : nodes)
         if (const auto node = nodeDirectory.find(name))
             if (const ImRc rc = admFindSetsOfNode(txn, *node, wanted, found)) return admReplyIm(cmd, rc);

@@ -42,7 +42,6 @@ struct ConversionStatus : ProcStatus {
 bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
 {
     const TmTxn txn(HERE);
-    if (!txn) return false;
     int rc = tbOk;
     for (const Node& node : nodes) {
         for (const Filespace& fs : filespaces.scan(txn, rc, node.id)) {
@@ -60,7 +59,6 @@ bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
 bool ZpxConversion::setLocks(bool locks) const
 {
     TmTxn txn(HERE);
-    if (!txn) return false;
     for (Node node : nodes) {
         FsConversion mark{"IMCSLOCK." + node.name};
         if (admLockNode(txn, node.name, node)) return false;

@@ -103,7 +103,7 @@ AdmRc admQueryAdmin(AdmCmdDesc& cmd)
         AdminView view{admin};
         if (format != AdmFormat::standard) {
             TmTxn txn(HERE);
-            answer = txn ? admGetEmailAddrs(txn, adminEmails, admin.id, view.emails) : admNoMemory;
+            answer = admGetEmailAddrs(txn, adminEmails, admin.id, view.emails);
         }
         return !answer && table.put(view);
     });

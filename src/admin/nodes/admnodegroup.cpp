@@ -146,7 +146,6 @@ AdmRc admQueryNodeGroup(AdmCmdDesc& cmd)
     std::vector<GroupView> groups; // copied first: output can be slow
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (const NodeGroup& row : nodeGroups.scan(txn, rc)) {
         if (!wanted.fits(row.name)) continue;
         if (!row.node)

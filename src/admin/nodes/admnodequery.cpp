@@ -158,7 +158,6 @@ static constexpr AdmColumn<NodeView> columns[] = {
 static AdmAnswer readRest(NodeView& view)
 {
     TmTxn txn(HERE);
-    if (!txn) return admNoMemory;
     view.address.node = view.node.name;
     const int rc = nodeAddresses.fetch(txn, view.address);
     if (rc && rc != tbNotFound) return admAnswerOfTable(rc);

@@ -296,7 +296,6 @@ static AdmRc readSets(const AdmCmdDesc& cmd, const AdmNames& wanted, const AdmNa
 {
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (const OptionSet& row : optionSets.scan(txn, rc))
         if (wanted.fits(row.name) && descriptions.fits(strUpper(row.description))) sets.push_back({row});
     for (SetView& set : sets)

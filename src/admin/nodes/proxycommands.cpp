@@ -115,7 +115,7 @@ AdmRc admQueryProxy(AdmCmdDesc& cmd)
     admForEach(nodeDirectory, wanted, [&](const Node& node) {
         Target target{node.name};
         TmTxn txn(HERE);
-        answer = txn ? admProxyPartners(txn, ProxySide::target, node.id, target.agents) : admNoMemory;
+        answer = admProxyPartners(txn, ProxySide::target, node.id, target.agents);
         txn.abort();
         return !answer && (target.agents.empty() || table.put(target));
     });

@@ -107,7 +107,7 @@ static std::vector<std::string> allPools()
     TmTxn txn(HERE);
     TbHandle* pools;
     TbRow row;
-    if (!txn || tbOpen(txn, "SS.Pools", pools) != tbOk || tbSearchBounds(*pools, {}) != tbOk) return names;
+    if (tbOpen(txn, "SS.Pools", pools) != tbOk || tbSearchBounds(*pools, {}) != tbOk) return names;
     while (tbFetchNext(*pools, row) == tbOk) names.emplace_back(row[0].text());
     return names;
 }

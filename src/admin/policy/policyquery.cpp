@@ -24,7 +24,7 @@ static AdmRc query(const AdmCmdDesc& cmd, std::span<const AdmColumn<Item>> colum
     std::vector<Item> items;
     {
         TmTxn txn(HERE);
-        const AdmAnswer answer = txn ? admAnswerOfTable(read(txn, items)) : admNoMemory;
+        const AdmAnswer answer = admAnswerOfTable(read(txn, items));
         if (answer) return admReply(cmd, answer);
     }
     return admShowAll(cmd, columns, format, items);

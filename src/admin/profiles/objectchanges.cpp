@@ -259,6 +259,6 @@ std::string admManagerOf(const std::string& admin)
     TmTxn txn(HERE);
     CcRole role;
     std::vector<std::string> managing;
-    if (!txn || ccReadRole(txn, role) || ccManagingProfiles(txn, administrator, admin, managing)) return {};
+    if (ccReadRole(txn, role) || ccManagingProfiles(txn, administrator, admin, managing)) return {};
     return managing.empty() ? "" : role.manager;
 }

@@ -315,7 +315,7 @@ Cell ccProfilesOf(CcType type, const std::string& name)
 {
     std::vector<std::string> managing;
     TmTxn txn(HERE);
-    return txn && !ccManagingProfiles(txn, type, name, managing) ? admNameList(managing) : Cell();
+    return !ccManagingProfiles(txn, type, name, managing) ? admNameList(managing) : Cell();
 }
 
 namespace
@@ -389,7 +389,7 @@ static AdmRc queryProfile(AdmCmdDesc& cmd)
     CcRole role;
     {
         TmTxn txn(HERE);
-        if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
+        if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
         if (server.empty()) server = role.isManager ? self : role.manager;
         if (server.empty()) return admRefuse(cmd, RC_SYNTAX, CC_INV_NOTCC_ARG, "SERVER");
         const bool isOwn = role.isManager && server == self;

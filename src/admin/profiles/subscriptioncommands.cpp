@@ -113,7 +113,7 @@ static AdmRc listOffers(const AdmCmdDesc& cmd, const CcRole& role, const std::st
     if (role.manager.empty()) return admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, server);
     TmTxn txn(HERE);
     std::vector<Profile> known;
-    if (!txn || ccListProfiles(txn, server, known)) return admReply(cmd, admInternal);
+    if (ccListProfiles(txn, server, known)) return admReply(cmd, admInternal);
     for (const Profile& one : known) names.push_back(one.name);
     return RC_OK;
 }
@@ -129,7 +129,7 @@ static AdmRc defineSubscription(AdmCmdDesc& cmd)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
     {
         TmTxn txn(HERE);
-        if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
+        if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
     }
     if (const AdmRc rc = chooseManager(cmd, role, server)) return rc;
     if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // may take long, so it comes before the lock
@@ -156,7 +156,7 @@ static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& 
 {
     TmTxn txn(HERE);
     CcRole role;
-    if (!txn || ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return tbInUse;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return tbInUse;
     int rc = ccReadRole(txn, role);
     Subscription mine{role.manager, ccLocalServer, profile};
     if (!rc) rc = subscriptions.fetch(txn, mine);
@@ -302,7 +302,7 @@ static AdmRc show(const AdmCmdDesc& cmd, bool asManager, const AdmNames& servers
     std::vector<Shown> found;
     CcRole role;
     TmTxn txn(HERE);
-    if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
+    if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
     if (asManager && !role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_CONFIGMGR);
     if (!asManager && role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);
     if (listShown(txn, found)) return admReply(cmd, admInternal);
@@ -336,7 +336,7 @@ static AdmRc showRole(AdmCmdDesc& cmd)
     CcRole role;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     TmTxn txn(HERE);
-    if (!txn || ccReadRole(txn, role)) return admReply(cmd, admInternal);
+    if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
     outPrintf(cmd.out, "Configuration manager: %s~Managed by: %s~Refresh: every %u minutes, last at %s~",
               role.isManager ? "yes" : "no", role.manager.empty() ? "nobody" : role.manager.c_str(),
               role.refreshMinutes, dateTimeStr(role.lastRefresh).c_str());
@@ -360,7 +360,7 @@ template <typename Row, int (*read)(TmTxnDesc*, std::vector<Row>&)> static std::
 {
     std::vector<Row> rows;
     TmTxn txn(HERE);
-    if (const int rc = txn ? read(txn, rows) : int{tbNoMemory}) (void)sqlTableFault(rc, "Profiles");
+    if (const int rc = read(txn, rows)) (void)sqlTableFault(rc, "Profiles");
     return rows;
 }
 

@@ -83,7 +83,7 @@ static AdmCommandVolume describe(M media, const std::string& location)
 static int readSettings(DrmSettings& settings)
 {
     TmTxn txn(HERE);
-    return txn ? drmReadSettings(txn, settings) : int{tbNoMemory};
+    return drmReadSettings(txn, settings);
 }
 
 static std::string fileOf(const Request& request, const DrmSettings& settings)
@@ -176,7 +176,7 @@ bool MediaMove::report(M media, SsRc rc, State next)
 bool MediaMove::commit(M media, State next, const std::string& newPlace, const std::string& lines)
 {
     TmTxn txn(HERE);
-    const SsRc rc = txn ? drmMoveMedia(txn, cmd.administrator, media, next, newPlace) : ssNoMemory;
+    const SsRc rc = drmMoveMedia(txn, cmd.administrator, media, next, newPlace);
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
     if (!request.text.empty() && file.write(cmd, lines, media.name) != RC_OK) return false;
     return report(media, txn.end() == tmOk ? rc : ssInternal, next);
@@ -198,7 +198,7 @@ bool MediaMove::move(M listed)
     DrmMedia media;
     {
         TmTxn txn(HERE);
-        if (!txn || !lookAgain(txn, listed, media)) return true;
+        if (!lookAgain(txn, listed, media)) return true;
     }
     const State next = drmNextMediaState(media.state, to);
     if (next == State::none) {
@@ -227,7 +227,7 @@ bool MediaMove::run()
     request.wanted.batches->out = cmd.out;
     {
         TmTxn txn(HERE);
-        if (!txn || drmReadSettings(txn, settings) || drmListMedia(txn, request.wanted, found)) {
+        if (drmReadSettings(txn, settings) || drmListMedia(txn, request.wanted, found)) {
             outTextLogf(cmd.out, ADM_CMD_FAILED, cmd.name);
             return false;
         }
@@ -398,7 +398,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     request.wanted.batches->out = cmd.out;
     {
         TmTxn txn(HERE);
-        const int rc = txn ? drmListMedia(txn, request.wanted, found) : int{tbNoMemory};
+        const int rc = drmListMedia(txn, request.wanted, found);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
     }
     if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admNothingFits(cmd);

@@ -89,7 +89,7 @@ template <const Table<MachineLine>& lines>
 static AdmRc showLines(AdmCmdDesc& cmd, const std::vector<MachineView>& views)
 {
     TmTxn txn(HERE);
-    int rc = txn ? tbOk : tbNoMemory;
+    int rc = tbOk;
     for (View view : views) {
         if (rc) break;
         for (const MachineLine& line : lines.scan(txn, rc, view.id)) outWriteText(cmd.out, line.text + "\n");
@@ -161,7 +161,6 @@ static AdmRc queryMachine(AdmCmdDesc& cmd)
     if (form.isOfOne && names.names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, filter.name);
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
         if (const int rc = readMachines(txn, views)) return drmReply(cmd, rc);
     }

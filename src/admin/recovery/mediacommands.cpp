@@ -148,7 +148,6 @@ static AdmRc readMedia(const AdmCmdDesc& cmd, const MediaFilter& filter, std::ve
                (!filter.isOnsite || *filter.isOnsite == media.isOnsite);
     };
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
     int rc;
     for (const RecoveryMedia& row : recoveryMedia.scan(txn, rc))

@@ -147,7 +147,6 @@ static AdmRc queryStatus(AdmCmdDesc& cmd)
         return rc;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
         if (const int rc = drmReadSettings(txn, read)) return drmReply(cmd, rc);
     }

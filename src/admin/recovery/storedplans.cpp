@@ -68,7 +68,6 @@ static AdmRc findHere(const AdmCmdDesc& cmd, const std::string& pattern, Plans& 
     });
     if (nodes.empty()) return admRefuse(cmd, RC_NOTFOUND, DRM_NO_MATCHING_NODE);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (const std::string& node : nodes)
         if (const ImRc rc = drmListPlansHere(txn, node, plans))
             return admReply(cmd, rc == imLockConflict ? admLockConflict : admInternal);

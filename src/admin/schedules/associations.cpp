@@ -81,7 +81,6 @@ static int readAssigned(const std::string& domain, const std::string& schedule, 
 {
     const AdmNames domains = admNames(domain), names = admNames(schedule);
     TmTxn txn(HERE);
-    if (!txn) return tbNoMemory;
     int rc;
     for (const Schedule& one : schedules.scan(txn, rc))
         if (!one.isServerCommand() && domains.fits(one.domain) && names.fits(one.name))

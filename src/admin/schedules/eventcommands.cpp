@@ -136,7 +136,6 @@ AdmRc csQueryEvent(AdmCmdDesc& cmd)
     const std::vector<C> shown = columnsFor(question.ofServer);
     AdmTable<EventView> table(cmd, shown, given.format);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     CsEventWalk walk(txn, question);
     int rc;
     for (EventView view{{}, given.hidesResult}; (rc = walk.next(view)) == tbOk;)

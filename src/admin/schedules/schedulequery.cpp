@@ -265,7 +265,6 @@ static int readSchedules(const AdmCmdDesc& cmd, const Question& question, std::v
 {
     const AdmNames domains = admNames(question.domain), names = admNames(question.schedule);
     TmTxn txn(HERE);
-    if (!txn) return tbNoMemory;
     int rc;
     for (const Schedule& one : schedules.scan(txn, rc)) {
         if (one.isServerCommand() != question.isOfServer || !names.fits(one.name)) continue;

@@ -84,7 +84,6 @@ static AdmRc readScripts(const AdmCmdDesc& cmd, const std::string& pattern, Rows
     const AdmNames wanted = admNames(pattern);
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     for (const StoredCommand& row : storedCommands.scan(txn, rc))
         if (wanted.fits(row.script)) rows.push_back(row);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));

@@ -274,7 +274,6 @@ AdmRc admQueryServerGroup(AdmCmdDesc& cmd)
     std::vector<GroupView> groups;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admServerAway);
         if (const int rc = readGroups(txn, admNames(pattern), groups)) return admReply(cmd, admAnswerOfTable(rc));
     }
     return admShowAll(cmd, columns, AdmFormat::standard, groups);

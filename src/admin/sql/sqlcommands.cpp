@@ -192,7 +192,6 @@ static AdmRc admSelect(AdmCmdDesc& cmd)
         return isTooLong || isInVain();
     });
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (openNow(query, txn, session, cmd.administrator)) showRows(cmd, session, query, UINT64_MAX, count);
     if (isTooLong) return askFirst(cmd);
     if (const AdmRc rc = report(cmd, query, statement); rc != RC_OK) return rc;
@@ -253,7 +252,6 @@ static AdmRc admOpenCursor(AdmCmdDesc& cmd)
     if (const AdmRc rc = namedCursor(cmd, cursor)) return rc;
     if (session.open) return admRefuse(cmd, RC_EXISTS, ADM_CURSOR_ALREADY_OPEN, session.open->name);
     cursor->txn = std::make_unique<TmTxn>(HERE);
-    if (!*cursor->txn) return admReply(cmd, admNoMemory);
     session.open = cursor;
     cursor->query.cancelWhen(runsInVain(cmd));
     const bool isOpen = openNow(cursor->query, *cursor->txn, session, cmd.administrator);

@@ -9,7 +9,7 @@ static bool isStillThere(const DamagedReclamation& suspect)
 {
     const TmTxn txn(HERE);
     StoredObject object;
-    return txn && imGetObject(txn, suspect.id, object) != imNotFound;
+    return imGetObject(txn, suspect.id, object) != imNotFound;
 }
 
 static const char* kindOf(const DamagedReclamation& suspect, SqlMore& more)

@@ -100,7 +100,6 @@ static AdmRc findClasses(const AdmCmdDesc& cmd, const std::string& pattern, std:
 {
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, pattern);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     const AdmNames names = admNames(pattern);
     int rc;
     for (const DeviceClass& row : deviceClasses.scan(txn, rc)) {

@@ -209,7 +209,6 @@ static std::string macroOf(View group)
 static AdmRc readGroups(const AdmCmdDesc& cmd, const std::string& pattern, std::vector<GroupView>& groups)
 {
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return admBitfileReply(cmd, rc);
     const AdmNames wanted = admNames(pattern);
     int rc;

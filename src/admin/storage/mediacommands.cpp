@@ -138,7 +138,6 @@ static AdmRc findMedia(const AdmCmdDesc& cmd, const Request& request, std::vecto
     std::vector<VolumeView> volumes;
     if (const AdmRc rc = ssFindVolumes(cmd, request.volume, {.pool = request.pool}, volumes)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     request.batches->out = cmd.out;
     for (VolumeView& volume : volumes) {
         Medium medium{std::move(volume)};
@@ -200,7 +199,7 @@ std::string MediaMove::placeFor(M medium) const
     if (place) return *place;
     TmTxn txn(HERE);
     StoragePool pool{medium.poolName};
-    return txn && ssFindPool(txn, pool) == ssOk ? pool.overflowLocation : "";
+    return ssFindPool(txn, pool) == ssOk ? pool.overflowLocation : "";
 }
 
 // Reports the error. False: the process should not continue.
@@ -246,7 +245,7 @@ bool MediaMove::move(M medium)
     change.mediaDate = localDate();
     change.mediaState = static_cast<std::uint16_t>(next);
     TmTxn txn(HERE);
-    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, medium.name, change) : ssNoMemory;
+    const SsRc rc = ssUpdateVolume(txn, cmd.administrator, medium.name, change);
     if (rc && rc != ssVolDeleted) return fail(medium, rc);
     if (!request.text.empty() && file.write(cmd, lines, medium.name) != RC_OK) {
         hasFailed = true;

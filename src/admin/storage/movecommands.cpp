@@ -140,7 +140,6 @@ static AdmRc findPools(const AdmCmdDesc& cmd, PoolType type, PoolBackupRequest& 
 {
     StoragePool pool{request.pool}, copyPool{request.copyPool};
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const AdmRc rc = admDemandStorage(cmd, copyPool.name)) return rc;
     for (StoragePool* const one : {&pool, &copyPool})
         if (const AdmRc rc = ssFindPool(cmd, txn, *one)) return rc;

@@ -80,7 +80,6 @@ static AdmRc queryNodeData(AdmCmdDesc& cmd)
         return rc;
     if (wanted.nodes.empty() == wanted.group.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_NODE_COLLGRP);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     std::vector<std::string> names;
     std::vector<VolumeView> volumes;
     if (const AdmRc rc = checkPool(cmd, txn, wanted.pool)) return rc;

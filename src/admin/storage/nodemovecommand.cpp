@@ -149,7 +149,6 @@ static AdmRc moveNodeData(AdmCmdDesc& cmd)
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         if (const AdmRc rc = readPools(cmd, txn, operands, request)) return rc;
         const AdmRc failed = request.pool == request.target
                                  ? admConfirm(cmd, ADM_MOVENODE_CONF_SAMEPOOL, cmd.name, request.pool)

@@ -108,7 +108,6 @@ static AdmRc queryOccupancy(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, nodeNames)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const int rc = readPools(txn, pool, deviceClass, wanted)) return admReply(cmd, admAnswerOfTable(rc));
 
     AdmTable<Share> table(cmd, columns, AdmFormat::standard);
@@ -169,7 +168,6 @@ static AdmRc queryVolumeUsage(AdmCmdDesc& cmd)
     if (const AdmRc rc = admNeed(cmd, {{!externalId.empty(), "EXTOBJID"}})) return rc;
     const auto node = nodeDirectory.find(nodeName);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     SpaceManagedObject object;
     const int rc = node ? findObject(txn, node->id, externalId, object) : tbNotFound;
     if (rc) return rc == tbNotFound ? admNothingFits(cmd) : admReply(cmd, admAnswerOfTable(rc));
@@ -217,7 +215,6 @@ static AdmRc showVolumeUsage(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, nodeNames)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     if (const int rc = readPools(txn, "*", "*", wanted)) return admReply(cmd, admAnswerOfTable(rc));
     AdmAnswer answer = admOk;
     bool isFound = false;

@@ -220,7 +220,6 @@ static AdmRc queryPool(AdmCmdDesc& cmd)
     std::vector<PoolView> found;
     {
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         const AdmNames names = admNames(pattern);
         int rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc))

@@ -104,7 +104,6 @@ void Reconciling::show(const std::string& name)
 bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) const
 {
     TmTxn txn(HERE);
-    if (!txn) return false;
     int rc;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))
         if (row.deviceClass == devClass.name && icHoldsData(row.type))
@@ -186,7 +185,7 @@ Reconciling::Result Reconciling::compare(const DevClass& devClass, const Reconci
 Reconciling::Result Reconciling::admMarkVolumeUnavailable(const std::string& name)
 {
     TmTxn txn(HERE);
-    SsRc rc = txn ? ssUpdateVolume(txn, administrator, name, {VolumeAccess::unavailable}) : ssNoMemory;
+    SsRc rc = ssUpdateVolume(txn, administrator, name, {VolumeAccess::unavailable});
     if (!rc && txn.end() != tmOk) rc = ssInternal;
     static const std::map<SsRc, Message<Text>> reasons{{ssLockConflict, ADM_RECONCILE_LOCK_CONFLICT},
                                                        {ssNoMemory, ADM_RECONCILE_NO_MEMORY},

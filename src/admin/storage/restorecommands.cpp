@@ -29,7 +29,7 @@ static std::vector<AdmKeyword> keywordsOf(RestoreOperands& request)
 
 static AdmRc findPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
-    const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
+    const SsRc rc = ssFindPool(txn, pool);
     return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
@@ -139,7 +139,7 @@ static AdmRc findVolumes(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string_view
 static AdmRc markDestroyed(const AdmCmdDesc& cmd, const PoolVolume& volume, bool& isGone)
 {
     TmTxn txn(HERE);
-    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, volume.name, {VolumeAccess::destroyed}) : ssNoMemory;
+    const SsRc rc = ssUpdateVolume(txn, cmd.administrator, volume.name, {VolumeAccess::destroyed});
     isGone = rc == ssNoVol;
     if (isGone || rc == ssVolDeleted) return RC_OK;
     if (rc)

@@ -33,7 +33,7 @@ static AdmRc showAggregate(AdmCmdDesc& cmd)
     std::uint64_t id = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
     TmTxn txn(HERE);
-    const int rc = txn ? showMembers(cmd.out, txn, id) : static_cast<int>(tbNoMemory);
+    const int rc = showMembers(cmd.out, txn, id);
     return rc == tbNotFound ? admNothingFits(cmd) : admReply(cmd, admAnswerOfTable(rc));
 }
 
@@ -60,7 +60,6 @@ static AdmRc showObject(AdmCmdDesc& cmd)
     std::uint64_t id = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     int rc;
     unsigned count = 0;
     std::vector<std::uint64_t> bitfiles;
@@ -86,7 +85,7 @@ static AdmRc showDamaged(AdmCmdDesc& cmd)
     StoragePool pool;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(pool.name, ssLongestName)})) return rc;
     TmTxn txn(HERE);
-    if (const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory)
+    if (const SsRc rc = ssFindPool(txn, pool))
         return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
     int rc;
     unsigned count = 0;
@@ -138,7 +137,7 @@ static AdmRc showGathered(AdmCmdDesc& cmd)
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
     Gathered all;
     TmTxn txn(HERE);
-    int rc = txn ? gather(txn, diskBitfiles, node->id, all) : static_cast<int>(tbNoMemory);
+    int rc = gather(txn, diskBitfiles, node->id, all);
     if (!rc) rc = gather(txn, sequentialBitfiles, node->id, all);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
     const double each = all.aggregates ? static_cast<double>(all.files) / static_cast<double>(all.aggregates) : 0;
@@ -155,7 +154,6 @@ static AdmRc showVariables(AdmCmdDesc& cmd)
     LastCollocationGroup last;
     BfShredStatus shredding;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     const int missing = lastCollocationGroups.fetch(txn, last);
     if (missing && missing != tbNotFound) return admReply(cmd, admAnswerOfTable(missing));
     if (const BfRc rc = bfQueryShredStatus(txn, shredding)) return admBitfileReply(cmd, rc);

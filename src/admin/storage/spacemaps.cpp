@@ -44,7 +44,6 @@ static AdmRc recreateMaps(AdmCmdDesc& cmd)
     {
         int rc;
         TmTxn txn(HERE);
-        if (!txn) return admReply(cmd, admNoMemory);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
             if (volume.strategy == Strategy::disk) volumes.push_back(volume);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));

@@ -334,7 +334,6 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     if (isForPools(cmd)) keywords.push_back({"STGPOOL", aPattern(pool)});
     if (const AdmRc rc = admOperands(cmd, 1, {aKind(kind)}, keywords)) return rc;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admServerAway);
     const AdmNames wanted = admNames(kind->name + pool);
     AdmTable<TriggerRow> table(cmd, columnsOf(*kind), format);
     int rc;

@@ -205,7 +205,6 @@ BfRc VolumeAudit::change(const BfContent& bitfile, const std::vector<Audited>& o
     const bool marks = !options.bypassesIo;
     if (!corrects && (!marks || isDamaged == bitfile.isDamaged)) return bfOk;
     TmSteps changes(HERE);
-    if (!changes.txn()) return bfNoMemory;
     if (corrects)
         if (const BfRc rc = correct(changes, objects)) return rc;
     bool hasChanged = false;
@@ -282,7 +281,7 @@ bool VolumeAudit::run()
     }
     BfContents contents(txn, volume.id);
     BfContent bitfile;
-    BfRc rc = txn ? bfOk : bfNoMemory;
+    BfRc rc = bfOk;
     while (!rc && !(rc = contents.next(bitfile))) {
         rc = isCancelled() ? bfCancelled : audit(bitfile);
         if (rc != bfUnavailable || bitfile.segments == 1) continue;
@@ -334,8 +333,8 @@ static AdmRc auditEmpty(const AdmCmdDesc& cmd, const AuditOptions& options, cons
     const bool wantsFix = options.fix == Fix::yes;
     bool fixes = wantsFix;
     TmTxn txn(HERE);
-    const bool isShredded = !txn || !bfAwaitsShredding(txn, volume.id);
-    const SsRc rc = !txn ? ssNoMemory : isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
+    const bool isShredded = !bfAwaitsShredding(txn, volume.id);
+    const SsRc rc = isShredded ? ssAuditEmptyVolume(txn, volume, fixes) : ssOk;
     if (rc && rc != ssVolHasData) return admStorageReply(cmd, rc);
     if (rc && !isEmpty(txn, volume.id)) return admStorageReply(cmd, ssLockConflict);
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);

@@ -55,7 +55,7 @@ static AdmRc define(const AdmCmdDesc& cmd, VolumeRequest volume)
 {
     const std::string typed = volume.name;
     TmTxn txn(HERE);
-    const SsRc rc = txn ? ssDefineVolume(txn, volume) : ssNoMemory;
+    const SsRc rc = ssDefineVolume(txn, volume);
     if (rc == ssVolNotAvailable) admTellMissingFile(cmd, volume.name);
     if (rc == ssNoPool) return admRefuse(cmd, RC_NOTFOUND, ADM_STGPOOL_NOT_DEFINED, volume.pool);
     if (rc == ssPoolKeepsVolumes) return admRefuse(cmd, RC_DEFVOL_FAIL, ADM_DEFVOL_FAIL_SNAPLOCK);
@@ -98,7 +98,7 @@ static AdmRc make(const AdmCmdDesc& cmd, const Definition& definition, const std
 static AdmRc refuseName(const AdmCmdDesc& cmd, const std::string& name)
 {
     TmTxn txn(HERE);
-    if (const SsRc rc = txn ? ssCheckVolumeFree(txn, name, false) : ssNoMemory) return refuse(cmd, rc, name);
+    if (const SsRc rc = ssCheckVolumeFree(txn, name, false)) return refuse(cmd, rc, name);
     if (!fileExists(name) && !folderExists(name)) return refuse(cmd, ssVolInUse, name);
     psTellFormatFault(cmd.out, name, FMT_EXISTS);
     return refuse(cmd, ssVolNotAvailable, name);
@@ -197,7 +197,7 @@ static AdmRc updateOne(const AdmCmdDesc& cmd, const std::string& name, const std
                        const VolumeChange& change, bool previews, unsigned& updated)
 {
     TmTxn txn(HERE);
-    const SsRc rc = txn ? ssUpdateVolume(txn, cmd.administrator, name, change) : ssNoMemory;
+    const SsRc rc = ssUpdateVolume(txn, cmd.administrator, name, change);
     if (rc == ssNoVol || rc == ssVolHasData) return RC_OK;
     if (rc && rc != ssVolDeleted) {
         const AdmRc failed = admStorageReply(cmd, rc,

@@ -84,7 +84,6 @@ static Message<Text> messageOf(ImRc rc)
 ImRc VolumeDeletion::takeOff(const BfContent& bitfile)
 {
     std::vector<std::uint64_t> objects;
-    if (!steps.txn()) return imNoMemory;
     const BfRc missing = bfResolveSuperBitfile(steps.txn(), bitfile.id, objects);
     if (const ImRc rc = inventoryRc(missing)) return rc;
     const bool isPrimary = poolTypeOf(bitfile.pool) == PoolType::primary;

@@ -68,7 +68,6 @@ BfRc VolumeSearch::hasObject(std::uint32_t volume, bool& has) const
 {
     const ObjectRange& range = wanted.range;
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     BfContents contents(txn, volume);
     for (BfContent bitfile; !has && !isCancelled();) {
         std::vector<std::uint64_t> objects;

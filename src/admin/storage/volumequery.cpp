@@ -105,7 +105,6 @@ AdmRc ssFindVolumes(const AdmCmdDesc& cmd, std::string name, const VolumeFilter&
 {
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     const bool isOne = !textHasWildcards(name);
     if (isOne)
         if (const SsRc rc = ssResolveVolName(txn, name))

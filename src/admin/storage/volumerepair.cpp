@@ -25,7 +25,7 @@ static const Table<RepairState> repairStates{
 static int keepState(const RepairState& state)
 {
     TmTxn txn(HERE);
-    const int failed = txn ? repairStates.remove(txn, state) : static_cast<int>(tbNoMemory);
+    const int failed = repairStates.remove(txn, state);
     if (failed && failed != tbNotFound) return failed;
     if (const int rc = repairStates.insert(txn, state)) return rc;
     return txn.end();
@@ -34,7 +34,7 @@ static int keepState(const RepairState& state)
 static int dropState()
 {
     TmTxn txn(HERE);
-    const int rc = txn ? repairStates.remove(txn, {}) : static_cast<int>(tbNoMemory);
+    const int rc = repairStates.remove(txn, {});
     return rc ? rc : static_cast<int>(txn.end());
 }
 
@@ -117,7 +117,6 @@ static AdmRc findAll(const AdmCmdDesc& cmd, std::vector<PoolVolume>& volumes)
 {
     RepairState state;
     TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admNoMemory);
     int rc = repairStates.fetch(txn, state);
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) volumes.push_back(volume);

@@ -326,7 +326,7 @@ AdmRc idAudit(AdmCmdDesc& cmd)
 {
     outMsgf(IDL_AUDIT_START);
     TmTxn txn(HERE);
-    const bool isSound = txn && Audit(txn, cmd).run();
+    const bool isSound = Audit(txn, cmd).run();
     outTextLogf(cmd.out, isSound ? IDL_AUDIT_END : IDL_AUDIT_FAILED);
     return isSound ? RC_OK : RC_ERROR;
 }

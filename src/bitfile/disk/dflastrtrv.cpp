@@ -40,7 +40,6 @@ static BfRc dfUpdateLastRtrv(TmTxnDesc* txn, const Retrieved& one)
 static void update(const std::set<Retrieved>& batch)
 {
     TmTxn txn(HERE);
-    if (!txn) return;
     for (const Retrieved& one : batch) {
         const BfRc rc = dfUpdateLastRtrv(txn, one);
         if (rc && rc != bfNotFound && rc != bfLockConflict) return;

@@ -101,7 +101,7 @@ bool bfAwaitsShredding(TmTxnDesc* txn, std::uint32_t volume)
 bool bfLeaveToShredder(const PoolVolume& volume, OutStreamDesc* out)
 {
     TmTxn txn(HERE);
-    if (!txn || !bfAwaitsShredding(txn, volume.id) || ssSetVolPending(txn, volume) != ssOk ||
+    if (!bfAwaitsShredding(txn, volume.id) || ssSetVolPending(txn, volume) != ssOk ||
         enlist(txn, {.file = UINT64_MAX, .id = UINT64_MAX, .pool = volume.pool, .volume = volume.id}) != bfOk ||
         txn.end() != tmOk)
         return false;
@@ -194,7 +194,6 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
     const TbBounds bounds{hasLast ? TbColumns(after) : TbColumns(), {}, hasLast};
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     for (const ShredEntry& entry : shredList.scanBetween(txn, rc, bounds)) {
         if (kindOf(entry) != wanted) continue;
         std::uint64_t bytes = 0;
@@ -237,7 +236,6 @@ BfRc Pass::shred(const Step& step)
     std::vector<SsSegment> segments;
     std::uint64_t bytes = 0;
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     for (const ShredEntry& entry : step)
         if (const BfRc rc = find(txn, entry, found)) return rc;
     for (const Waiting& one : found) {
@@ -268,7 +266,6 @@ void Pass::makeRoom()
 BfRc Pass::rebuildIn(const ShredEntry& entry, std::int32_t pool)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = bfLockId(txn, LockType::bitfile, entry.id, LockMode::shared, false)) return rc;
     Aggregate row{entry.id};
     const BfRc missing = bfFetch(txn, aggregates, row);
@@ -304,7 +301,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     StoragePool pool;
     {
         TmTxn txn(HERE);
-        if (!txn || ssFindPool(txn, entry.pool, pool) != ssOk || !pool.next) return rc;
+        if (ssFindPool(txn, entry.pool, pool) != ssOk || !pool.next) return rc;
     }
     return rebuildIn(entry, pool.next);
 }
@@ -313,7 +310,6 @@ static BfRc deleteVolume(const ShredEntry& entry)
 {
     VolumeName volume{entry.volume};
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     const std::string pool = ssPoolName(txn, entry.pool);
     const BfRc missing = bfFetch(txn, volumeNames, volume);
     if (missing && missing != bfNotFound) return missing;
@@ -331,7 +327,7 @@ void Pass::note(const ShredEntry& entry, BfRc rc)
     if (rc == bfLockConflict) figures.hadConflicts = true;
     TmTxn txn(HERE);
     std::uint64_t bytes = 0;
-    if (txn) (void)sizeOf(txn, entry, bytes);
+    (void)sizeOf(txn, entry, bytes);
     figures.skippedFiles++;
     figures.skippedBytes += bytes;
 }

@@ -95,7 +95,6 @@ BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last, const std::functio
 BfRc dfStart()
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     int rc;
     std::map<std::int32_t, std::uint64_t> found;
     for (const DiskCluster& row : diskClusters.scan(txn, rc)) found[row.pool] += row.bytes;
@@ -159,12 +158,11 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
         last = lastNeeded[pool];
     }
     const TmTxn reads(HERE);
-    if (!reads) return false;
     int rc;
     TmSteps steps(HERE);
     const auto from = cachedBitfiles.keyOf(pool, last.rank, last.id), all = cachedBitfiles.keyOf(pool);
     for (const CachedBitfile& row : cachedBitfiles.scanBetween(reads, rc, {from, all, true})) {
-        if (freed >= std::max(bytes, least) || !triesLeft || !steps.txn()) {
+        if (freed >= std::max(bytes, least) || !triesLeft) {
             next = last;
             break;
         }

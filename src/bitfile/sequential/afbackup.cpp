@@ -24,7 +24,6 @@ static BfRc commit(TmTxn& txn) { return txn.end() == tmOk ? bfOk : bfAborted; }
 BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePlace& place)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = afLockBackupOptimization(txn)) return rc;
     BackupOptimization row{volume, pool};
     const BfRc missing = bfFetch(txn, backupOptimizations, row);
@@ -41,7 +40,6 @@ BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
 BfRc afCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const BfVolumePlace& place)
 {
     TmTxn txn(HERE);
-    if (!txn) return bfNoMemory;
     if (const BfRc rc = afLockBackupOptimization(txn)) return rc;
     BackupOptimization row{volume, pool};
     if (const BfRc rc = bfFetch(txn, backupOptimizations, row)) return rc == bfNotFound ? bfOk : rc;

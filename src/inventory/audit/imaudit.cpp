@@ -61,7 +61,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
 {
     TmTxn txn(HERE);
     std::uint32_t deleted = 0;
-    ImRc rc = txn ? imDeleteObject(txn, {.id = id, .isForced = true, .ignoresRetention = true}, deleted) : imNoMemory;
+    ImRc rc = imDeleteObject(txn, {.id = id, .isForced = true, .ignoresRetention = true}, deleted);
     if (!rc) rc = imCommit(HERE, txn);
     if (!rc) return;
     outDiagf(HERE, "Error %d deleting object %s.", rc, imFormatId(id).c_str());

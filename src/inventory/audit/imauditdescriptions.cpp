@@ -301,7 +301,7 @@ static bool auditHeld(std::uint32_t node, bool fixes, const ProcStatus& status)
     TmTxn holder(HERE);
     outMsgf(AUDIT_DB_BEGIN, control.name);
     const LockMode mode = fixes ? LockMode::exclusive : LockMode::shared;
-    const bool isHeld = holder && imLockNodeOrFs(holder, node, 0, true, mode) == imOk;
+    const bool isHeld = imLockNodeOrFs(holder, node, 0, true, mode) == imOk;
     const bool isGood = isHeld && auditUntilSound(control, [&] {
                             AuditTables tables(&status);
                             auditNode(control, tables, node);

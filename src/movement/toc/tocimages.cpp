@@ -36,7 +36,6 @@ static ImRc findImage(TmTxnDesc* txn, const TocRequest& request, std::uint64_t c
 static ImRc begin(TmTxnDesc* txn, TocSession& session)
 {
     Filespace fs;
-    if (!txn) return imNoMemory;
     if (const ImRc rc = imGetFsDefinition(txn, session.request.node, session.request.fs, fs)) return rc;
     if (const ImRc rc = imCreateShownTables(session.tables)) return rc;
     return imAddShownFs(session.tables, fs);

@@ -60,7 +60,7 @@ TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporte
     std::uint64_t entries = 0;
     {
         TmTxn txn(HERE);
-        const ImRc rc = txn ? imGetTocObjectInfo(txn, contents, entries) : imNoMemory;
+        const ImRc rc = imGetTocObjectInfo(txn, contents, entries);
         if (rc) return teller.tellReading(rc);
     }
     TocRc failed = tocOk;
@@ -111,7 +111,6 @@ private:
 
 ImRc Loader::begin()
 {
-    if (!txn || !loaded) return imNoMemory;
     if (const ImRc rc = imCreateShownTables(session.tables)) return rc;
     return imShowTables(loaded, session.tables);
 }

@@ -214,7 +214,6 @@ TocRc tocLoadTocSet(const TocRequest& request, OutStreamDesc* out, std::uint32_t
     session->request = request;
     {
         TmTxn txn(HERE);
-        if (!txn) return teller.tellReading(imNoMemory);
         if (const TocRc rc = resolve(txn, request, teller, session->contents)) return rc;
         for (const std::uint64_t contents : session->contents) {
             std::uint64_t entries;

@@ -23,7 +23,7 @@ static bool canHoldContents(const std::string& name) // the pool must take clien
     StoragePool pool;
     pool.name = name;
     const TmTxn txn(HERE);
-    return txn && ssFindPool(txn, pool) == ssOk && ssIsNative(pool);
+    return ssFindPool(txn, pool) == ssOk && ssIsNative(pool);
 }
 
 TocPolicy tocFindDestination(std::uint32_t node, const std::string& className, TocDestination& destination)
@@ -289,7 +289,6 @@ TocRc tocStore(BfSession& storage, const TocOf& of, TocSource& entries, OutStrea
 {
     const TocReporter teller{out, of.nodeName, of.filespace};
     TmTxn txn(HERE);
-    if (!txn) return tellInventory(teller, imNoMemory);
     if (const TocRc rc = tocStoreWith(txn, storage, of, entries, out)) return rc;
     return txn.end() == tmOk ? tocOk : tellInventory(teller, imAborted);
 }

@@ -181,7 +181,7 @@ BfRc Backup::storeAll()
     NdmpStored stored;
     const bool needsContents = backup->toc == NasToc::yes;
     TmTxn txn(HERE);
-    BfRc rc = txn ? nasResultOf(imAssignObjId(id)) : bfNoMemory;
+    BfRc rc = nasResultOf(imAssignObjId(id));
     if (!rc) rc = store(txn, stored);
     (void)POINT("nas.backup.stored");
     if (!rc) rc = record(txn, stored);
@@ -199,7 +199,7 @@ BfRc Backup::storeAll()
 void Backup::addContents()
 {
     TmTxn txn(HERE);
-    if (txn && storeContents(txn) && txn.end() == tmOk) return;
+    if (storeContents(txn) && txn.end() == tmOk) return;
     outTextLogf(backup->out, BF_TOCCREATE_FAILED, backup->nodeName, outDisplayName(backup->filespace),
                 backup->contents.pool);
 }
@@ -224,7 +224,6 @@ BfRc Backup::run()
 static ImRc findBase(const NasBackup& backup, Base& base)
 {
     TmTxn txn(HERE);
-    if (!txn) return imNoMemory;
     const ImObjectDesc image{
         backup.node,     backup.fs, ImObject::imageBase, std::string(nasImageHigh), std::string(nasImageLow),
         backup.copyGroup};

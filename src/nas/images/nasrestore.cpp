@@ -78,7 +78,7 @@ BfRc Restore::describe(Image& image)
 {
     TmTxn txn(HERE);
     StoredObject stored;
-    ImRc rc = txn ? imGetObject(txn, image.id, stored) : imNoMemory;
+    ImRc rc = imGetObject(txn, image.id, stored);
     if (!rc) rc = imGetDependentAttribs(txn, image.id, image.token);
     image.headerSize = stored.headerSize.value_or(0);
     image.size = stored.size;
@@ -94,7 +94,7 @@ BfRc Restore::look(Image& image)
     {
         TmTxn txn(HERE);
         const ImGroupMember member{restore->node, restore->fs, image.id};
-        const ImRc rc = txn ? imGetObjAttr(txn, member, ImObject::tableOfContents, contents) : imNoMemory;
+        const ImRc rc = imGetObjAttr(txn, member, ImObject::tableOfContents, contents);
         if (rc && rc != imNotFound) return nasResultOf(rc);
     }
     if (contents) lookForFiles(image, contents);

@@ -132,7 +132,7 @@ template <typename Row> static bool takeRow(TmTxnDesc* txn, ImRc rc, Row& row, K
 
 bool kvsReadStored(TmTxnDesc* txn, std::uint64_t id, KvsStored& stored)
 {
-    if (!txn || imGetObject(txn, id, stored.object) != imOk) return false;
+    if (imGetObject(txn, id, stored.object) != imOk) return false;
     const ImObject type = stored.object.type;
     if (type != ImObject::directory && type != ImObject::file) return false;
     BackupObject backup;
@@ -359,7 +359,7 @@ bool kvs_lookupObject(std::uint64_t id, KvsObject& object)
 {
     objectsAsked++;
     const TmTxn txn(HERE);
-    if (!txn || !describe(txn, id, object)) return false;
+    if (!describe(txn, id, object)) return false;
     if (object.type != KvsType::directory) return true;
     std::size_t folders = 0;
     if (!countFolders(txn, id, folders)) return false;
@@ -414,7 +414,6 @@ bool lookupInParent(std::uint64_t parent, std::string_view name, std::uint64_t& 
     namesAsked++;
     const TmTxn txn(HERE);
     child = parent;
-    if (!txn) return false;
     if (name == ".") return true;
     if (name == "..") return findParent(txn, parent, child);
     Folder folder;
@@ -435,7 +434,7 @@ KvsEntries kvs_openDirScan(std::uint64_t directory, std::uint64_t cookie)
 {
     scansOpened++;
     const TmTxn txn(HERE);
-    return txn ? listFolder(txn, directory, cookie != 0) : nullptr;
+    return listFolder(txn, directory, cookie != 0);
 }
 
 void imfsifHalt()

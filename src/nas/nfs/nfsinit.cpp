@@ -55,7 +55,7 @@ static std::string admNFSFindNodeByAddr(TmTxnDesc* txn, const std::string& clien
 static int readRights(const std::string& client, NfsRights& rights)
 {
     const TmTxn txn(HERE);
-    if (!txn) return -1;
+    if (!txn) return tbNotAvailable;
     rights.node = admNFSFindNodeByAddr(txn, client);
     int rc = tbOk;
     if (rights.node.empty()) return rc;
@@ -129,7 +129,7 @@ int nfsStart()
     ExportedPath row;
     {
         const TmTxn txn(HERE);
-        if (!txn || exportedPaths.first(txn, row) != tbOk) return 0;
+        if (exportedPaths.first(txn, row) != tbOk) return 0;
     }
     (void)nfsServiceStart(nullptr);
     return 0;
@@ -165,7 +165,7 @@ static AdmRc showExports(AdmCmdDesc& cmd)
     bool isAny = false;
     int rc;
     const TmTxn txn(HERE);
-    if (!txn) return admReply(cmd, admInternal);
+    if (!txn) return admReply(cmd, admServerAway);
     for (const ExportedPath& row : exportedPaths.scan(txn, rc)) {
         outPrintf(cmd.out, "%-64s %s~", row.node.c_str(), row.path.c_str());
         isAny = true;

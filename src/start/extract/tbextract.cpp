@@ -306,7 +306,7 @@ static bool findTables(const TbxiParms& parms, Tables& tables)
 {
     TmTxn txn(HERE);
     TbHandle* directory;
-    int rc = txn ? int{tbOpen(txn, directoryName, directory)} : int{tbNoMemory};
+    int rc = int{tbOpen(txn, directoryName, directory)};
     if (!rc) rc = tbSearchBounds(*directory, {});
     for (TbRow row; !rc && !(rc = tbFetchNext(*directory, row));)
         if (row[1].number() == objTable) rc = addTable(txn, parms, std::string(row[0].text()), tables);

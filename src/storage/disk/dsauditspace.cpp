@@ -140,7 +140,6 @@ SsRc SpaceAudit::checkMap()
 {
     TmTxn txn(HERE);
     BvHandle* map = nullptr;
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = open(txn, map)) return rc == ssNoVol ? ssOk : rc;
     BvRc rc = bvOk;
     const auto isSet = [&](std::uint32_t block) {

@@ -107,7 +107,6 @@ SsRc dsRecreateMap(std::uint32_t id, bool& isMissing)
     TmTxn txn(HERE);
     DiskVolume volume{id};
     BvHandle* map = nullptr;
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = ssFetch(txn, diskVolumes, volume, ssNoVol)) return rc;
     const BvRc missing = bvOpen(txn, dsBitVectorName(id), map);
     isMissing = missing == bvTooFew;

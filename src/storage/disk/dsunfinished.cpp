@@ -37,7 +37,6 @@ static SsRc lockRegion(TmTxnDesc* txn, const DsRegion& region)
 static SsRc note(const DsRegion& region)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = lockRegion(txn, region)) return rc;
     const NotedRegion row{0, 0, region.first, region.second, region.second * dsBlocksOfRegion, dsBlocksOfRegion};
     const int rc = notedRegions.insert(txn, row);
@@ -55,7 +54,7 @@ static bool isUsed(const DsRegion& region)
 static void forget(const DsRegion& region)
 {
     TmTxn txn(HERE);
-    if (!txn || lockRegion(txn, region) != ssOk || isUsed(region)) return;
+    if (lockRegion(txn, region) != ssOk || isUsed(region)) return;
     const int rc = notedRegions.remove(txn, {0, 0, region.first, region.second});
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Region %u of volume %u stays noted.", region.second, region.first);
 }
@@ -117,7 +116,6 @@ SsRc dsFindFree(TmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& fr
 static SsRc shred(const NotedRegion& row)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     DiskVolume volume{row.volume};
     const SsRc missing = ssFetch(txn, diskVolumes, volume, ssNoVol);
     if (missing && missing != ssNoVol) return missing;
@@ -144,7 +142,6 @@ void dsShredUnfinished()
     }
     {
         TmTxn txn(HERE);
-        if (!txn) return;
         for (const NotedRegion& row : notedRegions.scan(txn, rc)) rows.push_back(row);
         (void)ssTableRc(HERE, rc, DIAG_TB_FETCH, notedRegions);
     }

@@ -57,7 +57,7 @@ void dsStopWriting(const DsVolumePointer& volume)
     outMsgf(SS_VOL_NOW_READO_ERR, volume->name);
     TmTxn txn(HERE);
     const DiskVolume row{volume->id, {}, 0, VolumeAccess::readOnly};
-    if (!txn || diskVolumes.update(txn, row, &DiskVolume::access) != tbOk || txn.end() != tmOk)
+    if (diskVolumes.update(txn, row, &DiskVolume::access) != tbOk || txn.end() != tmOk)
         outDiagf(HERE, "That %s may only be read could not be kept.", volume->name.c_str());
 }
 
@@ -75,7 +75,6 @@ static SsRc checkMap(const DiskVolume& row)
 {
     TmTxn txn(HERE);
     BvHandle* map = nullptr;
-    if (!txn) return ssNoMemory;
     return bvOpen(txn, dsBitVectorName(row.id), map) != bvOk || bvGetStatus(*map).capacity != dsBlocksOf(row)
                ? ssInternal
                : ssOk;
@@ -136,7 +135,6 @@ SsRc dsVaryOn(std::uint32_t volume, OutStreamDesc* waits)
     DiskVolume row{volume};
     {
         TmTxn txn(HERE);
-        if (!txn) return ssNoMemory;
         if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
     }
     bool stays = false;
@@ -198,7 +196,6 @@ static void startVolume(const DiskVolume& row)
 static SsRc readVolumes(std::vector<DiskVolume>& rows)
 {
     const TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     int rc;
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) rows.push_back(row);
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);

@@ -392,7 +392,6 @@ SsRc asAuditVol(TmTxnDesc* txn, std::uint32_t volume, bool& fixes)
 SsRc asCheckVolTables(const PoolVolume& volume, bool& isRepaired)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     if (!hasNoWriter(txn, volume.id)) return ssOk;
     SequentialVolume row{volume.id};
     OnVolume found;

@@ -122,7 +122,6 @@ SsRc asAuditVolRetention(const std::string& command, std::uint32_t id, bool fixe
     TmTxn txn(HERE);
     SequentialVolume row{id};
     Date held;
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = asReadVolume(txn, row); rc || !isProtected(row)) return rc;
     if (const SsRc rc = asLockVolume(txn, row, fixes ? LockMode::exclusive : LockMode::shared)) return rc;
     if (!pvrGetArchiveRetention(row.name, held)) return ssUnavailable;

@@ -34,7 +34,7 @@ void Circle::giveUp()
 
 SsRc Circle::takeFirst(TmTxnDesc* txn, std::uint32_t volume)
 {
-    const SsRc rc = txn ? asClaim(txn, volume, false) : ssNoMemory;
+    const SsRc rc = asClaim(txn, volume, false);
     const Locked lock(mutex);
     ready++;
     isBroken |= rc != ssOk;

@@ -97,7 +97,7 @@ void asNoteRead(const SequentialVolume& seen)
     if (!isMounted && seen.lastRead && daysBetween(now, std::min(now, *seen.lastRead)) == 0) return;
     TmTxn txn(HERE);
     SequentialVolume row{seen.id};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
+    if (asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
     row.lastRead = now;
     asCountMounts(row, isMounted);
     using V = SequentialVolume;

@@ -101,7 +101,6 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
 {
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     for (const ReclaimPeriod& row : reclaimPeriods.scan(txn, rc, pool)) {
         if (!hasCome(row.begin)) break;
         due.push_back(row.volume);
@@ -130,7 +129,6 @@ static SsRc extendWhereWorth(std::uint32_t id, std::uint32_t threshold)
     TmTxn txn(HERE);
     SequentialVolume row{id};
     VolumeStatus status;
-    if (!txn) return ssNoMemory;
     if (ssIsLeased(id) || asClaim(txn, id, false) != ssOk) return ssOk;
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc == ssNoVol ? ssOk : rc;
     if (const SsRc rc = ssGetVolumeStatus(txn, {row.name, id, row.pool, Strategy::sequential}, status)) return rc;
@@ -154,7 +152,6 @@ static SsRc findOver(std::int32_t pool, OutStreamDesc* out, std::vector<std::uin
 {
     int rc;
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     for (const ReclaimDelete& row : reclaimDeletes.scan(txn, rc, pool)) {
         if (!admHasCome(row.end)) break;
         VolumeName name{row.volume};
@@ -170,7 +167,6 @@ static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, OutStreamDes
     const SsLease lease(id);
     TmTxn txn(HERE);
     SequentialVolume row{id};
-    if (!txn) return ssNoMemory;
     if (!lease || asReadVolume(txn, row) != ssOk || !isHere(row) || !row.isScratch) return ssOk;
     if (row.pendingSince && !admHavePassed(*row.pendingSince, pool.reuseDelayDays)) return ssOk;
     const SsRc rc = ssDeleteVolume(txn, row.name);

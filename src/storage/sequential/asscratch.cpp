@@ -81,7 +81,6 @@ static bool reserve(const StoragePool& pool)
 static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     if (const SsRc rc = ssLock(txn, LockType::pool, LockMode::shared, seen.name)) return rc;
     StoragePool pool{seen.name};
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
@@ -98,7 +97,7 @@ static bool isDefined(const std::string& volume)
 {
     const TmTxn txn(HERE);
     PoolVolume row{volume};
-    return txn && poolVolumes.fetch(txn, row) == tbOk;
+    return poolVolumes.fetch(txn, row) == tbOk;
 }
 
 // Claims the id before other transactions can see the row.
@@ -197,7 +196,6 @@ static bool isBusy(SsRc rc) { return rc == ssVolInUse || rc == ssLockConflict; }
 static SsRc check(std::uint32_t id, bool mayWait = false)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     SequentialVolume row{id};
     bool goes = false;
     if (const SsRc rc = isToGo(txn, row, goes); rc || !goes) return rc;
@@ -223,7 +221,6 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
 static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std::uint32_t>& counts)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     int rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
         const bool isEmptied = row.isScratch && !row.written && row.timesBegun;
@@ -272,7 +269,7 @@ static int watchEmpty()
 static bool isNeeded(const std::string& volume)
 {
     TmTxn txn(HERE);
-    return !txn || ssCheckVolumeFree(txn, volume, false) != ssOk;
+    return ssCheckVolumeFree(txn, volume, false) != ssOk;
 }
 
 int asStart()

@@ -102,7 +102,7 @@ SsRc asMayLeave(const SequentialVolume& row)
     MmsBatches managers;
     bool isThere = false;
     TmTxn txn(HERE);
-    if (txn && devClass) (void)mmsCheckLibVolume(txn, devClass->library, row.name, managers, isThere);
+    if (devClass) (void)mmsCheckLibVolume(txn, devClass->library, row.name, managers, isThere);
     return isThere ? ssOk : ssVolOutside;
 }
 
@@ -190,7 +190,7 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
 {
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
+    if (asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
     row.access = std::max(row.access, access);
     row.hasErrors = 1;
     (row.*errors)++;
@@ -205,7 +205,7 @@ void asNoteReadError(std::uint32_t volume)
 {
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
+    if (asLockVolume(txn, row, LockMode::exclusive) != ssOk) return;
     row.readErrors++;
     if (sequentialVolumes.update(txn, row, &SequentialVolume::readErrors) != tbOk || txn.end() != tmOk)
         outDiagf(HERE, "A read error of volume %s could not be kept.", row.name.c_str());
@@ -215,7 +215,7 @@ void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes)
 {
     TmTxn txn(HERE);
     SequentialVolume old{volume};
-    if (!txn || asLockVolume(txn, old, LockMode::exclusive) != ssOk) return;
+    if (asLockVolume(txn, old, LockMode::exclusive) != ssOk) return;
     SequentialVolume row = old;
     row.capacity = bytes;
     if (!bytes) row.status = AsStatus::full;
@@ -226,7 +226,6 @@ void asNoteCapacity(std::uint32_t volume, std::uint64_t bytes)
 SsRc asNoteReuse(const SequentialVolume& volume)
 {
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     const SsRc rc = asNoteHistory(txn, VolHistType::stgReuse, volume);
     return rc || txn.end() == tmOk ? rc : ssInternal;
 }
@@ -253,7 +252,6 @@ SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes
 {
     const std::set<std::uint32_t> used = asListOutputs();
     TmTxn txn(HERE);
-    if (!txn) return ssNoMemory;
     int rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc))
         if (row.classId == classId)
@@ -323,7 +321,7 @@ static SequentialVolume find(std::uint32_t volume)
 {
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    return txn && ssFetch(txn, sequentialVolumes, row, ssNoVol) == ssOk ? row : SequentialVolume();
+    return ssFetch(txn, sequentialVolumes, row, ssNoVol) == ssOk ? row : SequentialVolume();
 }
 
 int asSidesOf(std::uint32_t volume) { return find(volume).isTwoSided.value_or(0) ? 2 : 1; }
@@ -334,7 +332,7 @@ bool asCorrectFormat(std::uint32_t volume, std::uint32_t format)
     static constexpr std::size_t formatAt = 4;
     TmTxn txn(HERE);
     SequentialVolume row{volume};
-    if (!txn || asLockVolume(txn, row, LockMode::exclusive) != ssOk) return false;
+    if (asLockVolume(txn, row, LockMode::exclusive) != ssOk) return false;
     std::string known = row.attributes.value_or("");
     if (known.size() < pvrAttributesSize || be32(&known[formatAt]) == format) return false;
     putBe32(&known[formatAt], format);
