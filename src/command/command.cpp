@@ -11,7 +11,6 @@
 #include "command/commandtable.h"
 #include "command/halt.h"
 #include "command/operands.h"
-#include "command/platformcommands.h"
 #include "command/queryright.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
@@ -28,34 +27,28 @@
 #include "output/streamerror.h"
 #include "process/scheduled.h"
 
-static constexpr AdmCommandRow ownCommands[] = {
+static const AdmCommands commands{
     {"HALT", admHalt}, {"HELP", admHelp}, {"COMMIT", admCommit}, {"ROLLBACK", admRollback}};
 
 // ---- Registered commands -------------------------------------------------------------------------------------------
 
-using Rows = std::span<const AdmCommandRow>;
+using Handler = AdmRc (*)(AdmCmdDesc&);
 
-static std::vector<Rows>& allCommands() // changes only before any command runs
+static std::map<std::string_view, Handler>& handlers() // changes only before any command runs
 {
-    static std::vector<Rows> commands{ownCommands, platformCommands};
-    return commands;
+    static std::map<std::string_view, Handler> all;
+    return all;
 }
 
-static const AdmCommandRow* findHandler(std::string_view name)
+static Handler findHandler(std::string_view name)
 {
-    for (const Rows rows : allCommands())
-        for (const AdmCommandRow& row : rows)
-            if (row.name == name) return &row;
-    return nullptr;
+    const auto found = handlers().find(name);
+    return found == handlers().end() ? nullptr : found->second;
 }
 
-void admRegisterCommands(Rows rows)
+AdmCommands::AdmCommands(std::initializer_list<AdmCommandRow> rows)
 {
-    const auto isSame = [rows](Rows other) { return other.data() == rows.data(); };
-    std::vector<Rows>& commands = allCommands();
-    if (std::any_of(commands.begin(), commands.end(), isSame)) return;
-    for (const AdmCommandRow& row : rows) KORB_CHECK(!findHandler(row.name), "ADMCMD01");
-    commands.push_back(rows);
+    for (const AdmCommandRow& row : rows) KORB_CHECK(handlers().emplace(row.name, row.handler).second, "ADMCMD01");
 }
 
 // ---- Finding a command ---------------------------------------------------------------------------------------------
@@ -147,8 +140,8 @@ namespace
 {
 struct Command {
     const AdmCommandInfo* info = nullptr;
-    const AdmCommandRow* row = nullptr; // null: this server does not support the command
-    explicit operator bool() const { return info || row; }
+    Handler handler = nullptr; // null: this server does not support the command
+    explicit operator bool() const { return info || handler; }
 };
 } // namespace
 
@@ -234,7 +227,7 @@ static AdmRc demandOneOf(const AdmCmdDesc& cmd, std::uint8_t rights)
 static bool isForwarded(const AdmCommandInfo& info) { return isStorageAgent() && info.agentUse == forwardedByAgent; }
 
 // Whether the administrator may run a known command on this server.
-static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, const AdmCommandRow* row)
+static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, Handler handler)
 {
     if (const AdmRc rc = demandQueryRight(cmd)) return rc;
     if (info.agentUse == wordOnly) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
@@ -245,7 +238,7 @@ static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, con
     if (!cmd.isRegistration)
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
     if (const AdmRc rc = demandOperands(cmd, info)) return rc;
-    return row || isForwarded(info) ? RC_OK : admRefuse(cmd, RC_NOTAVAILABLE, ADM_CMD_NOT_YET);
+    return handler || isForwarded(info) ? RC_OK : admRefuse(cmd, RC_NOTAVAILABLE, ADM_CMD_NOT_YET);
 }
 
 static void echo(const AdmCmdDesc& cmd, const std::string& text)
@@ -263,9 +256,9 @@ static AdmRc run(AdmCmdDesc& cmd, const Command& command)
     if (!command) return lacksObject(cmd) ? RC_SYNTAX : admRefuse(cmd, RC_UNKNOWN, ADM_UNKNOWN_CMD);
     echo(cmd, cmd.text); // even if it is refused
     if (command.info)
-        if (const AdmRc rc = checkCommand(cmd, *command.info, command.row)) return rc;
+        if (const AdmRc rc = checkCommand(cmd, *command.info, command.handler)) return rc;
     if (command.info && isForwarded(*command.info)) return admRoute(cmd, options.agentServerName.get());
-    const AdmRc rc = command.row->handler(cmd);
+    const AdmRc rc = command.handler(cmd);
     const bool isForRemoval = cmd.name.starts_with("DELETE ") || cmd.name.starts_with("REMOVE ");
     if (rc == RC_NOTFOUND && isForRemoval && cmd.out) (void)outTakeError(*cmd.out); // the object is gone, as wanted
     return rc;

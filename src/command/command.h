@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -55,10 +54,12 @@ AdmRc admCommand(AdmCmdDesc& cmd);
 AdmRc admCheckCommand(AdmCmdDesc& cmd, bool& maySchedule);
 
 struct AdmCommandRow {
-    const char* name;
+    const char* name;              // a literal
     AdmRc (*handler)(AdmCmdDesc&); // the tokens begin with the words of the command
 };
-void admRegisterCommands(std::span<const AdmCommandRow> rows); // call before any command runs; rows are not copied
+struct AdmCommands { // registers the handlers of a source file, before any command runs
+    AdmCommands(std::initializer_list<AdmCommandRow> rows);
+};
 
 // The full name of a command. Empty: no such command is available.
 std::string admResolveCmdName(std::string_view verb, std::string_view object);

@@ -1,7 +1,7 @@
-#include "command/platformcommands.h"
-
+// SHOW commands for threads, memory, mutexes, paths and the like.
 #include "command/admadmin.h"
 #include "command/admsettings.h"
+#include "command/command.h"
 #include "kernel/paths.h"
 #include "kernel/pkmem.h"
 #include "kernel/pkthread.h"
@@ -52,7 +52,7 @@ static void showNames(AdmCmdDesc& cmd)
               psInstanceName().c_str());
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW AFFINITY", show<showAffinity>},
     {"SHOW PATHS", show<[](AdmCmdDesc& cmd) { outWriteText(cmd.out, psShowPaths()); }>},
     {"SHOW MUTEX", show<showMutexes>},
@@ -62,4 +62,3 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW MEMUTIL", show<showMemoryByThread>},
     {"SHOW REGKEY", show<showNames>},
 };
-const std::span<const AdmCommandRow> platformCommands = rows;

@@ -173,5 +173,4 @@ static AdmRc showAgents(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW STALIST", showAgents}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW STALIST", showAgents}};

@@ -402,5 +402,4 @@ static AdmRc sendTestTrap(AdmCmdDesc& cmd)
     return isSent ? RC_OK : RC_ERROR;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW SNMPTRAP", sendTestTrap}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW SNMPTRAP", sendTestTrap}};

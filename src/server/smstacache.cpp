@@ -210,5 +210,4 @@ static AdmRc showTxns(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW STACACHE", showTxns}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW STACACHE", showTxns}};

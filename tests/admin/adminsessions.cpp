@@ -19,11 +19,10 @@ class AdminSessions : public testing::Test
 protected:
     AdminSessions()
     {
-        static constexpr AdmCommandRow commands[] = {{"TEST FLAGS", tellFlags},
-                                                     {"TEST LINES", writeLines},
-                                                     {"TEST TABLE", writeTable},
-                                                     {"TEST TEXT", writeText}};
-        admRegisterCommands(commands);
+        static const AdmCommands commands{{"TEST FLAGS", tellFlags},
+                                          {"TEST LINES", writeLines},
+                                          {"TEST TABLE", writeTable},
+                                          {"TEST TEXT", writeText}};
         server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     }
 

@@ -30,6 +30,8 @@ static AdmRc writeForEver(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
+static const AdmCommands commands{{"TEST MEETING", meetOthers}, {"TEST WRITING", writeForEver}};
+
 namespace
 {
 class CommandScripts : public testing::Test
@@ -37,8 +39,6 @@ class CommandScripts : public testing::Test
 protected:
     CommandScripts()
     {
-        static constexpr AdmCommandRow commands[] = {{"TEST MEETING", meetOthers}, {"TEST WRITING", writeForEver}};
-        admRegisterCommands(commands);
         server.add(AdminRegistration{.name = "ADMIN", .password = "admin"});
         AdmCmdDesc grant;
         grant.administrator = serverConsole;

@@ -128,10 +128,10 @@ TEST(RoutedCommands, AskForANewPasswordAndLeaveTheOldOneAlone)
     EXPECT_EQ(node.prove("JOES"), AuthVerdict::accepted);
 }
 
+static const AdmCommands commands{{"TEST MORE", writeForEver}};
+
 TEST(RoutedCommands, EndWithTheSessionThatGaveThem)
 {
-    static constexpr AdmCommandRow commands[] = {{"TEST MORE", writeForEver}};
-    admRegisterCommands(commands);
     TestServer server; // routes the commands to itself
     server.add(AdminRegistration{.name = "JOE", .password = "joes"});
     server.add(ServerDefinition{

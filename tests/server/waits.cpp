@@ -154,10 +154,10 @@ static AdmRc failWithMutex(AdmCmdDesc&)
     return RC_OK;
 }
 
+static const AdmCommands commands{{"TEST FAILURE", failWithMutex}};
+
 TEST_F(Administrators, LeaveAReportWhenTheirCommandFailsBadly)
 {
-    static constexpr AdmCommandRow commands[] = {{"TEST FAILURE", failWithMutex}};
-    admRegisterCommands(commands);
     Admin admin(server);
     EXPECT_EQ(admin.change("update node ann contact=me").rc, RC_OK);
     EXPECT_EQ(admin.run("test failure").rc, RC_ERROR);

@@ -218,11 +218,10 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE DBBACKUPTRIGGER", defineTrigger},
-                                         {"UPDATE DBBACKUPTRIGGER", updateTrigger},
-                                         {"DELETE DBBACKUPTRIGGER", deleteTrigger},
-                                         {"QUERY DBBACKUPTRIGGER", queryTrigger}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE DBBACKUPTRIGGER", defineTrigger},
+                                  {"UPDATE DBBACKUPTRIGGER", updateTrigger},
+                                  {"DELETE DBBACKUPTRIGGER", deleteTrigger},
+                                  {"QUERY DBBACKUPTRIGGER", queryTrigger}};
 
 int sqlDeclareBackupTrigger(SqlDb& db)
 {

@@ -336,7 +336,7 @@ AdmRc admDisplayBackupVolumes(AdmCmdDesc& cmd, bool (*findClass)(const std::stri
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"BACKUP DB", backUpDatabase},
-    {"DISPLAY DBBACKUPVOLUMES", [](AdmCmdDesc& cmd) { return admDisplayBackupVolumes(cmd); }}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+    {"DISPLAY DBBACKUPVOLUMES", [](AdmCmdDesc& cmd) { return admDisplayBackupVolumes(cmd); }},
+};

@@ -121,6 +121,6 @@ void admEndHolds()
     holders.clear();
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"CKPT", takeCheckpoint}, {"FLUSH", flush}, {"QUIESCE TXNS", quiesce}, {"RESTART TXNS", restart}};
-static const bool areRegistered = (admRegisterCommands(rows), smAtSessionEnd(restartAtEnd), true);
+static const bool isWatching = (smAtSessionEnd(restartAtEnd), true);

@@ -195,5 +195,4 @@ static AdmRc dumpDatabase(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"XDUMP DB", dumpDatabase}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"XDUMP DB", dumpDatabase}};

@@ -86,6 +86,5 @@ static AdmRc estimateReorganization(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"ESTIMATE DBREORGSTATS", estimateReorganization},
-                                         {"SHOW DBREORGSTATS", estimateReorganization}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"ESTIMATE DBREORGSTATS", estimateReorganization},
+                                  {"SHOW DBREORGSTATS", estimateReorganization}};

@@ -352,6 +352,5 @@ static AdmRc setRecord(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) { return setField(cmd, change, place, field, value); });
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SETRAWNODE", setRawNode}, {"SETRECORD", setRecord}, {"DELRECORD", deleteRecord}, {"ADDRECORD", addRecord}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -207,7 +207,7 @@ static AdmRc setLogMode(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"EXTEND DB", extendDatabase},
     {"EXTEND LOG", extendLog},
     {"REDUCE DB", reduceDatabase},
@@ -220,4 +220,3 @@ static constexpr AdmCommandRow rows[] = {
     {"RESET LOGCONSUMPTION", resetFigures<logResetConsumption, RESET_LOGCON_SUCCESSFUL>},
     {"SET LOGMODE", setLogMode},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

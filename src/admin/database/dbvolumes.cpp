@@ -370,7 +370,7 @@ template <const Kind& kind> static AdmRc queryVolumes(AdmCmdDesc& cmd)
     return table.isEmpty() ? admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCH) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"DEFINE DBVOLUME", defineVolume<database>},
     {"DEFINE LOGVOLUME", defineVolume<recoveryLog>},
     {"DEFINE DBCOPY", defineVolume<database>},
@@ -382,4 +382,3 @@ static constexpr AdmCommandRow rows[] = {
     {"QUERY DBVOLUME", queryVolumes<database>},
     {"QUERY LOGVOLUME", queryVolumes<recoveryLog>},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -182,7 +182,7 @@ static AdmRc showPageRange(AdmCmdDesc& cmd)
 
 // ---- Registration --------------------------------------------------------------------------------------------------
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW BUFCLEAN", show<bufShowCleanPages>},
     {"SHOW BUFDIRTY", show<bufShowDirtyPages>},
     {"SHOW BUFSTATS", showBufferPool},
@@ -245,4 +245,3 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW TXNSTATS", show<tmShowStats>},
     {"SHOW TXNTABLE", show<tmShowTxnTable>},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -322,9 +322,8 @@ static AdmRc updateHistory(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY VOLHISTORY", queryHistory},
-                                         {"BACKUP VOLHISTORY", backUpHistory},
-                                         {"SAVE VOLHISTORY", backUpHistory},
-                                         {"DELETE VOLHISTORY", deleteHistory},
-                                         {"UPDATE VOLHISTORY", updateHistory}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY VOLHISTORY", queryHistory},
+                                  {"BACKUP VOLHISTORY", backUpHistory},
+                                  {"SAVE VOLHISTORY", backUpHistory},
+                                  {"DELETE VOLHISTORY", deleteHistory},
+                                  {"UPDATE VOLHISTORY", updateHistory}};

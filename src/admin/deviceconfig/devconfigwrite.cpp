@@ -130,5 +130,4 @@ static AdmRc backUpDevConfig(AdmCmdDesc& cmd)
     return rc;
 }
 
-static constexpr AdmCommandRow rows[] = {{"BACKUP DEVCONFIG", backUpDevConfig}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"BACKUP DEVCONFIG", backUpDevConfig}};

@@ -84,7 +84,6 @@ template <DdtAction action> static AdmRc traceCommand(AdmCmdDesc& cmd)
     return traceDrivers(cmd, action, first, second, flags);
 }
 
-static constexpr AdmCommandRow rows[] = {{"DDTRACE START", traceCommand<DdtAction::start>},
-                                         {"DDTRACE END", traceCommand<DdtAction::end>},
-                                         {"DDTRACE GET", traceCommand<DdtAction::get>}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DDTRACE START", traceCommand<DdtAction::start>},
+                                  {"DDTRACE END", traceCommand<DdtAction::end>},
+                                  {"DDTRACE GET", traceCommand<DdtAction::get>}};

@@ -87,6 +87,5 @@ static AdmRc showDevices(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW NASINFO", showInfo}, {"SHOW NASFS", showFileSystems}, {"SHOW NASDEV", showDevices}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

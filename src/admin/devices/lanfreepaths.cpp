@@ -120,5 +120,4 @@ static AdmRc naShowPathQuery(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"VALIDATE LANFREE", validate}, {"SHOW PATHQ", naShowPathQuery}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"VALIDATE LANFREE", validate}, {"SHOW PATHQ", naShowPathQuery}};

@@ -124,12 +124,11 @@ static AdmRc setAlerts(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE LIBRARY", defineLibrary},
-                                         {"UPDATE LIBRARY", updateLibrary},
-                                         {"DELETE LIBRARY", deleteLibrary},
-                                         {"DEFINE DRIVE", changeDrive<mmsDefineDrive, MMS_DRIVE_DEFINED>},
-                                         {"UPDATE DRIVE", changeDrive<mmsUpdateDrive, MMS_DRIVE_UPDATED>},
-                                         {"DELETE DRIVE", deleteDrive},
-                                         {"QUERY TAPEALERTMSG", queryAlerts},
-                                         {"SET TAPEALERTMSG", setAlerts}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE LIBRARY", defineLibrary},
+                                  {"UPDATE LIBRARY", updateLibrary},
+                                  {"DELETE LIBRARY", deleteLibrary},
+                                  {"DEFINE DRIVE", changeDrive<mmsDefineDrive, MMS_DRIVE_DEFINED>},
+                                  {"UPDATE DRIVE", changeDrive<mmsUpdateDrive, MMS_DRIVE_UPDATED>},
+                                  {"DELETE DRIVE", deleteDrive},
+                                  {"QUERY TAPEALERTMSG", queryAlerts},
+                                  {"SET TAPEALERTMSG", setAlerts}};

@@ -46,5 +46,4 @@ static AdmRc queryLibraryConfig(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY LIBCONFIG", queryLibraryConfig}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY LIBCONFIG", queryLibraryConfig}};

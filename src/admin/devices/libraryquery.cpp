@@ -142,8 +142,7 @@ static constexpr AdmColumn<ShownDrive> driveColumns[] = {
 
 static AdmRc queryDrive(AdmCmdDesc& cmd) { return admQueryInLibraries<ShownDrive>(cmd, drives, driveColumns, look); }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY LIBRARY", queryLibrary}, {"QUERY DRIVE", queryDrive}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY LIBRARY", queryLibrary}, {"QUERY DRIVE", queryDrive}};
 
 // ---- SQL tables ----------------------------------------------------------------------------------------------------
 

@@ -187,8 +187,7 @@ static AdmRc updateLibVolume(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY LIBVOLUME", queryLibVolume}, {"UPDATE LIBVOLUME", updateLibVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY LIBVOLUME", queryLibVolume}, {"UPDATE LIBVOLUME", updateLibVolume}};
 
 // ---- LIBVOLUMES ----------------------------------------------------------------------------------------------------
 

@@ -533,7 +533,6 @@ static AdmRc cleanDrive(AdmCmdDesc& cmd)
     return rc;
 }
 
-static constexpr AdmCommandRow rows[] = {{"CHECKIN LIBVOLUME", checkIn}, {"CHECKOUT LIBVOLUME", checkOut},
-                                         {"LABEL LIBVOLUME", label},     {"AUDIT LIBRARY", auditLibrary},
-                                         {"SCAN LIBRARY", scanLibrary},  {"CLEAN DRIVE", cleanDrive}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"CHECKIN LIBVOLUME", checkIn}, {"CHECKOUT LIBVOLUME", checkOut},
+                                  {"LABEL LIBVOLUME", label},     {"AUDIT LIBRARY", auditLibrary},
+                                  {"SCAN LIBRARY", scanLibrary},  {"CLEAN DRIVE", cleanDrive}};

@@ -224,12 +224,11 @@ static AdmRc showMovers(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE DATAMOVER", defineMover},
-                                         {"UPDATE DATAMOVER", updateMover},
-                                         {"DELETE DATAMOVER", deleteMover},
-                                         {"QUERY DATAMOVER", queryMover},
-                                         {"SHOW DATAMOVER", showMovers}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE DATAMOVER", defineMover},
+                                  {"UPDATE DATAMOVER", updateMover},
+                                  {"DELETE DATAMOVER", deleteMover},
+                                  {"QUERY DATAMOVER", queryMover},
+                                  {"SHOW DATAMOVER", showMovers}};
 
 // ---- DATAMOVERS ----------------------------------------------------------------------------------------------------
 

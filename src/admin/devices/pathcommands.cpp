@@ -380,6 +380,5 @@ AdmRc admDefinePathFromConfig(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"DEFINE PATH", definePath}, {"UPDATE PATH", updatePath}, {"DELETE PATH", deletePath}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

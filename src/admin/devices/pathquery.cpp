@@ -138,8 +138,7 @@ static AdmRc showPaths(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY PATH", queryPath}, {"SHOW PATH", showPaths}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY PATH", queryPath}, {"SHOW PATH", showPaths}};
 
 // ---- PATHS ---------------------------------------------------------------------------------------------------------
 

@@ -74,6 +74,4 @@ static AdmRc cancelRequest(AdmCmdDesc& cmd)
     return rc;
 }
 
-static constexpr AdmCommandRow rows[] = {
-    {"QUERY REQUEST", queryRequest}, {"REPLY", reply}, {"CANCEL REQUEST", cancelRequest}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY REQUEST", queryRequest}, {"REPLY", reply}, {"CANCEL REQUEST", cancelRequest}};

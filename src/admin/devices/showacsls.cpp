@@ -60,5 +60,4 @@ static AdmRc showAcsVolume(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW ACSVOLUME", showAcsVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW ACSVOLUME", showAcsVolume}};

@@ -38,5 +38,4 @@ static AdmRc fixFormats(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW FIXWORMLABELS", fixLabels}, {"SHOW FIXOPTICALINFO", fixFormats}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW FIXWORMLABELS", fixLabels}, {"SHOW FIXOPTICALINFO", fixFormats}};

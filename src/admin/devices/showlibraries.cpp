@@ -142,8 +142,7 @@ static AdmRc cleanDrive(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW LIBRARY", showLibraries}, {"SHOW MMSV", showGlobals},
-                                         {"SHOW REQUEST", showRequests},  {"SHOW POLL", showRequests},
-                                         {"SHOW REMINDER", showRequests}, {"SHOW LIBINVENTORY", showInventory},
-                                         {"SHOW SLOTS", showSlots},       {"SHOW CLEANDRIVE", cleanDrive}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW LIBRARY", showLibraries}, {"SHOW MMSV", showGlobals},
+                                  {"SHOW REQUEST", showRequests},  {"SHOW POLL", showRequests},
+                                  {"SHOW REMINDER", showRequests}, {"SHOW LIBINVENTORY", showInventory},
+                                  {"SHOW SLOTS", showSlots},       {"SHOW CLEANDRIVE", cleanDrive}};

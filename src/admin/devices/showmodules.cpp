@@ -9,5 +9,4 @@ static AdmRc showModules(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW SPIVARS", showModules}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW SPIVARS", showModules}};

@@ -133,9 +133,8 @@ static AdmRc showNetwork(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"QUERY OSDEVICES", querySystemDevices}, {"QUERY SAN", queryNetwork}, {"SHOW SAN", showNetwork}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SAN -----------------------------------------------------------------------------------------------------------
 

@@ -162,5 +162,4 @@ static AdmRc queryActlog(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY ACTLOG", queryActlog}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY ACTLOG", queryActlog}};

@@ -243,10 +243,9 @@ static AdmRc queryRules(AdmCmdDesc& cmd)
     return table ? RC_OK : admNothingFits(cmd);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"ENABLE EVENTS", enableEvents},
     {"DISABLE EVENTS", disableEvents},
     {"QUERY ENABLED", queryEnabled},
     {"QUERY EVENTRULES", queryRules},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -184,9 +184,8 @@ static AdmRc queryEventServer(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"BEGIN EVENTLOGGING", beginLogging},      {"END EVENTLOGGING", endLogging},
     {"DEFINE EVENTSERVER", defineEventServer}, {"DELETE EVENTSERVER", deleteEventServer},
     {"QUERY EVENTSERVER", queryEventServer},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -208,9 +208,8 @@ template <XiKind kind> static AdmRc exportAny(AdmCmdDesc& cmd)
     return rc ? rc : begin(cmd, parms);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"EXPORT SERVER", exportAny<XiKind::server>}, {"EXPORT POLICY", exportAny<XiKind::policy>},
     {"EXPORT NODE", exportAny<XiKind::node>},     {"EXPORT ADMIN", exportAny<XiKind::admin>},
     {"EXPORT USERID", exportAny<XiKind::admin>},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -223,8 +223,7 @@ static AdmRc showObjects(AdmCmdDesc& cmd)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"QUERY EXPORT", queryExport},   {"SUSPEND EXPORT", suspendExport}, {"RESTART EXPORT", restartExport},
     {"CANCEL EXPORT", cancelExport}, {"SHOW EXO", showObjects},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -90,9 +90,8 @@ template <XiKind kind> static AdmRc importAny(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"IMPORT SERVER", importAny<XiKind::server>}, {"IMPORT POLICY", importAny<XiKind::policy>},
     {"IMPORT NODE", importAny<XiKind::node>},     {"IMPORT ADMIN", importAny<XiKind::admin>},
     {"IMPORT USERID", importAny<XiKind::admin>},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -219,5 +219,4 @@ static AdmRc backupNode(AdmCmdDesc& cmd)
     return backUp(cmd, backup, wanted, operands.waits);
 }
 
-static constexpr AdmCommandRow rows[] = {{"BACKUP NODE", backupNode}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"BACKUP NODE", backupNode}};

@@ -140,5 +140,4 @@ static AdmRc queryContents(AdmCmdDesc& cmd)
     return showContents(cmd, operands, contents, image.inserted);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY TOC", queryContents}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY TOC", queryContents}};

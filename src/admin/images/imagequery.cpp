@@ -130,5 +130,4 @@ static AdmRc queryImages(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY NASBACKUP", queryImages}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY NASBACKUP", queryImages}};

@@ -189,5 +189,4 @@ static AdmRc restoreNode(AdmCmdDesc& cmd)
     return operands.waits ? admTellImage(cmd, nasWait(*process), restore, "") : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"RESTORE NODE", restoreNode}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"RESTORE NODE", restoreNode}};

@@ -149,10 +149,9 @@ static AdmRc query(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"DEFINE VIRTUALFSMAPPING", define},
     {"UPDATE VIRTUALFSMAPPING", update},
     {"DELETE VIRTUALFSMAPPING", remove},
     {"QUERY VIRTUALFSMAPPING", query},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

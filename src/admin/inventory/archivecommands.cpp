@@ -111,10 +111,9 @@ static AdmRc auditDescriptions(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"AUDIT ARCHDESCRIPTIONS", auditDescriptions},
     {"CONVERT ARCHIVE", convertArchive},
     {"UNDO ARCHCONVERSION", undoConversion},
     {"UPDATE ARCHIVE", updateArchive},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

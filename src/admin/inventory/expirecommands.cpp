@@ -119,10 +119,9 @@ static AdmRc repairExpiration(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"CANCEL EXPIRATION", cancelExpiration},
     {"CLEANUP EXPTABLE", cleanUpTable},
     {"EXPIRE INVENTORY", expireInventory},
     {"REPAIR EXPIRATION", repairExpiration},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -240,10 +240,9 @@ static AdmRc showVariables(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"QUERY FILESPACE", queryFilespace},
     {"RENAME FILESPACE", renameFilespace},
     {"DELETE FILESPACE", deleteFilespace},
     {"SHOW IMVARS", showVariables},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -251,7 +251,7 @@ static AdmRc cleanUpBackupGroups(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"CLEANUP BACKUPGROUPS", cleanUpBackupGroups},
     {"DELETE OBJECT", deleteObject},
     {"DISPLAY OBJNAME", displayObjectName},
@@ -260,4 +260,3 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW NAMES", showNames},
     {"SHOW BKNAMES", showBackupNames},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -524,10 +524,9 @@ static AdmRc showDuplicates(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW ARCHIVES", showArchives},         {"SHOW DUPLICATES", showDuplicates},
     {"SHOW ENCRYPTKEY", showEncryption},     {"SHOW GROUPLEADERS", showGroupLeaders},
     {"SHOW GROUPMEMBERS", showGroupMembers}, {"SHOW INVOBJECT", showObject},
     {"SHOW SPACEMG", showSpaceManaged},      {"SHOW VERSIONS", showVersions},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -191,8 +191,7 @@ static AdmRc showReclaim(AdmCmdDesc& cmd)
     return rc == bfNotFound ? admNothingFits(cmd) : admReplyIm(cmd, imRcOf(rc));
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"AUDIT RECLAIM", auditReclaim},   {"CLEANUP RECLAIM", cleanUp},  {"DELETE RECLAIM", deleteSuspects},
     {"REMOVE RECLAIM", removeSuspect}, {"SHOW RECLAIM", showReclaim},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

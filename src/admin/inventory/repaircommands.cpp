@@ -185,5 +185,4 @@ static AdmRc repairDates(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {{"REPAIR BACKDEAC", repairDates}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"REPAIR BACKDEAC", repairDates}};

@@ -128,5 +128,4 @@ static AdmRc cancelRestore(AdmCmdDesc& cmd)
     return admTell(cmd, RC_NOTFOUND, SESS_CANCEL_NOT_FOUND, cmd.tokens.back().text);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY RESTORE", queryRestore}, {"CANCEL RESTORE", cancelRestore}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY RESTORE", queryRestore}, {"CANCEL RESTORE", cancelRestore}};

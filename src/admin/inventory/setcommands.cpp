@@ -171,6 +171,5 @@ static AdmRc updateSets(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"DELETE BACKUPSET", deleteSets}, {"QUERY BACKUPSET", querySets}, {"UPDATE BACKUPSET", updateSets}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

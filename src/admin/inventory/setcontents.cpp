@@ -166,7 +166,6 @@ template <bool readsIt> static AdmRc showSet(AdmCmdDesc& cmd)
     return admTellSetReading(cmd, rc);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY BACKUPSETCONTENTS", queryContents},
-                                         {"SHOW BACKUPSET", showSet<false>},
-                                         {"SHOW VERIFYBKSET", showSet<true>}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY BACKUPSETCONTENTS", queryContents},
+                                  {"SHOW BACKUPSET", showSet<false>},
+                                  {"SHOW VERIFYBKSET", showSet<true>}};

@@ -213,5 +213,4 @@ static AdmRc defineSet(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE BACKUPSET", defineSet}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE BACKUPSET", defineSet}};

@@ -222,5 +222,4 @@ static AdmRc generate(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {{"GENERATE BACKUPSET", generate}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"GENERATE BACKUPSET", generate}};

@@ -267,9 +267,8 @@ static AdmRc showContents(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"GENERATE BACKUPSETTOC", generateContents},
-                                         {"LOAD TOC", loadContents},
-                                         {"SHOW TOCSETCONTENTS", showContents},
-                                         {"SHOW TOCSETS", showSets},
-                                         {"SHOW TOCVARS", showVars}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"GENERATE BACKUPSETTOC", generateContents},
+                                  {"LOAD TOC", loadContents},
+                                  {"SHOW TOCSETCONTENTS", showContents},
+                                  {"SHOW TOCSETS", showSets},
+                                  {"SHOW TOCVARS", showVars}};

@@ -127,5 +127,4 @@ static AdmRc convertFilespaces(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {{"CONVERT ZPXFILESPACE", convertFilespaces}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"CONVERT ZPXFILESPACE", convertFilespaces}};

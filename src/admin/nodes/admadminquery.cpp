@@ -1,6 +1,5 @@
 // QUERY ADMIN.
 #include "admin/admquery.h"
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admemail.h"
 #include "command/admnames.h"
@@ -87,7 +86,7 @@ static constexpr AdmColumn<AdminView> columns[] = {
 
 // ---- The query -----------------------------------------------------------------------------------------------------
 
-AdmRc admQueryAdmin(AdmCmdDesc& cmd)
+static AdmRc queryAdmin(AdmCmdDesc& cmd)
 {
     std::vector<std::string> names, classes;
     AdmFormat format = AdmFormat::standard;
@@ -111,3 +110,5 @@ AdmRc admQueryAdmin(AdmCmdDesc& cmd)
     if (!table.isEmpty()) return RC_OK;
     return admRefuse(cmd, RC_NOTFOUND, ADM_NO_MATCHING_ADMIN);
 }
+
+static const AdmCommands commands{{"QUERY ADMIN", queryAdmin}, {"QUERY USERID", queryAdmin}};

@@ -1,6 +1,5 @@
 // REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN.
 #include "admin/admoperand.h"
-#include "admin/nodes/admcommands.h"
 #include "admin/nodes/admtraces.h"
 #include "command/admaes.h"
 #include "command/admchange.h"
@@ -74,7 +73,7 @@ static AdmRc setRest(const AdmCmdDesc& cmd, AdmChange& change, const Administrat
 
 // ---- REGISTER ADMIN, UPDATE ADMIN ----------------------------------------------------------------------------------
 
-AdmRc admRegisterAdminCmd(AdmCmdDesc& cmd)
+static AdmRc registerAdmin(AdmCmdDesc& cmd)
 {
     Administrator admin;
     AdminOperands given;
@@ -99,7 +98,7 @@ static AdmRc demandUpdate(const AdmCmdDesc& cmd, const AdminOperands& given)
     return isOwn ? RC_OK : admDemand(cmd, admAuthSystem);
 }
 
-AdmRc admUpdateAdminCmd(AdmCmdDesc& cmd)
+static AdmRc updateAdmin(AdmCmdDesc& cmd)
 {
     AdminOperands given;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
@@ -165,8 +164,8 @@ static AdmRc setLocks(AdmCmdDesc& cmd, bool locks)
     });
 }
 
-AdmRc admLockAdminCmd(AdmCmdDesc& cmd) { return setLocks(cmd, true); }
-AdmRc admUnlockAdminCmd(AdmCmdDesc& cmd) { return setLocks(cmd, false); }
+static AdmRc lockAdmin(AdmCmdDesc& cmd) { return setLocks(cmd, true); }
+static AdmRc unlockAdmin(AdmCmdDesc& cmd) { return setLocks(cmd, false); }
 
 // ---- RENAME ADMIN, REMOVE ADMIN ------------------------------------------------------------------------------------
 
@@ -178,7 +177,7 @@ static AdmRc takeAdmin(const AdmCmdDesc& cmd, AdmChange& change, const std::stri
     return isFree ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_IN_USE, name);
 }
 
-AdmRc admRenameAdmin(AdmCmdDesc& cmd)
+static AdmRc renameAdmin(AdmCmdDesc& cmd)
 {
     std::string name, newName;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
@@ -253,7 +252,7 @@ static AdmRc refuseOwner(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
     return schedules.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_OWNS_SCHEDULES, name, schedules);
 }
 
-AdmRc admRemoveAdmin(AdmCmdDesc& cmd)
+static AdmRc removeAdmin(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
@@ -273,3 +272,10 @@ AdmRc admRemoveAdmin(AdmCmdDesc& cmd)
                         name);
     });
 }
+
+static const AdmCommands commands{
+    {"REGISTER ADMIN", registerAdmin},  {"UPDATE ADMIN", updateAdmin},  {"RENAME ADMIN", renameAdmin},
+    {"REMOVE ADMIN", removeAdmin},      {"LOCK ADMIN", lockAdmin},      {"UNLOCK ADMIN", unlockAdmin},
+    {"REGISTER ADMINX", registerAdmin}, {"UPDATE ADMINX", updateAdmin}, {"REGISTER USERID", registerAdmin},
+    {"UPDATE USERID", updateAdmin},     {"RENAME USERID", renameAdmin}, {"REMOVE USERID", removeAdmin},
+    {"LOCK USERID", lockAdmin},         {"UNLOCK USERID", unlockAdmin}};

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "admin/fsnames.h"
-#include "admin/nodes/admcommands.h"
 #include "admin/storagereply.h"
 #include "bitfile/bfcollgrp.h"
 #include "command/admacceptor.h"
@@ -20,7 +19,7 @@
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
 
-static AdmRc lockNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
+static AdmRc takeNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
 {
     if (const AdmAnswer answer = admLockNode(change, name, node))
         return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
@@ -39,7 +38,7 @@ static AdmRc reserveNode(const AdmCmdDesc& cmd, AdmChange& change, const std::st
 static AdmRc setLock(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, bool locks)
 {
     Node node;
-    if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
+    if (const AdmRc rc = takeNode(cmd, change, name, node)) return rc;
     if (locks)
         change.tell(node.isLocked ? ADM_NODE_LOCKED : ADM_NODE_NOW_LOCKED, name);
     else
@@ -70,8 +69,8 @@ static AdmRc setLocks(AdmCmdDesc& cmd, bool locks)
     });
 }
 
-AdmRc admLockNodeCmd(AdmCmdDesc& cmd) { return setLocks(cmd, true); }
-AdmRc admUnlockNodeCmd(AdmCmdDesc& cmd) { return setLocks(cmd, false); }
+static AdmRc lockNode(AdmCmdDesc& cmd) { return setLocks(cmd, true); }
+static AdmRc unlockNode(AdmCmdDesc& cmd) { return setLocks(cmd, false); }
 
 // ---- Rows that refer to a node by name -----------------------------------------------------------------------------
 
@@ -158,7 +157,7 @@ static AdmAnswer followName(TmTxnDesc* txn, const std::string& name, const std::
 
 // ---- RENAME NODE ---------------------------------------------------------------------------------------------------
 
-AdmRc admRenameNode(AdmCmdDesc& cmd)
+static AdmRc renameNode(AdmCmdDesc& cmd)
 {
     std::string name, newName;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(name), aPattern(newName)})) return rc;
@@ -166,7 +165,7 @@ AdmRc admRenameNode(AdmCmdDesc& cmd)
         Node node;
         for (const std::string& each : std::set<std::string>{name, newName}) // locked in a fixed order
             if (const AdmAnswer answer = admLock(change, LockType::node, each)) return admReply(cmd, answer);
-        if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
+        if (const AdmRc rc = takeNode(cmd, change, name, node)) return rc;
         if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
         const AdmAnswer answer = admMoveNode(change, node, newName);
         if (const AdmRc rc = admReply(
@@ -239,10 +238,10 @@ static AdmRc endInventory(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& nod
         node.name);
 }
 
-static AdmRc removeNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc removeOne(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     Node node;
-    if (const AdmRc rc = lockNode(cmd, change, name, node)) return rc;
+    if (const AdmRc rc = takeNode(cmd, change, name, node)) return rc;
     if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
     if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
     const auto owners = admOwnersOnly(node.id);
@@ -261,14 +260,17 @@ static std::string listed(const std::vector<std::string>& names)
     return names.size() > shown ? text + ", ... (" + std::to_string(names.size()) + ")" : text;
 }
 
-AdmRc admRemoveNode(AdmCmdDesc& cmd)
+static AdmRc removeNode(AdmCmdDesc& cmd)
 {
     return forNodes(cmd, [&cmd](const std::vector<std::string>& names) {
         if (const AdmRc rc = admConfirm(cmd, ADM_NODE_REMOVE_CONF, listed(names))) return rc;
         return admChange(cmd, [&](AdmChange& change) {
             for (const std::string& name : names)
-                if (const AdmRc rc = removeNode(cmd, change, name)) return rc;
+                if (const AdmRc rc = removeOne(cmd, change, name)) return rc;
             return RC_OK;
         });
     });
 }
+
+static const AdmCommands commands{
+    {"RENAME NODE", renameNode}, {"REMOVE NODE", removeNode}, {"LOCK NODE", lockNode}, {"UNLOCK NODE", unlockNode}};

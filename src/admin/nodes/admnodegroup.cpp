@@ -3,7 +3,6 @@
 
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
 #include "command/admnames.h"
@@ -25,7 +24,7 @@ static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& grou
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-AdmRc admDefineNodeGroup(AdmCmdDesc& cmd)
+static AdmRc defineGroup(AdmCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc =
@@ -44,7 +43,7 @@ AdmRc admDefineNodeGroup(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateNodeGroup(AdmCmdDesc& cmd)
+static AdmRc updateGroup(AdmCmdDesc& cmd)
 {
     NodeGroup group;
     std::optional<std::string> description;
@@ -59,7 +58,7 @@ AdmRc admUpdateNodeGroup(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admDeleteNodeGroup(AdmCmdDesc& cmd)
+static AdmRc deleteGroup(AdmCmdDesc& cmd)
 {
     NodeGroup group;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)})) return rc;
@@ -116,8 +115,8 @@ static AdmRc changeMembers(AdmCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
     });
 }
 
-AdmRc admDefineGroupMember(AdmCmdDesc& cmd) { return changeMembers(cmd, addMember, RC_EXISTS, CS_NO_NODE_ASSOC); }
-AdmRc admDeleteGroupMember(AdmCmdDesc& cmd) { return changeMembers(cmd, takeMember, RC_NOTFOUND, CS_NO_NODE_DISASSOC); }
+static AdmRc defineMember(AdmCmdDesc& cmd) { return changeMembers(cmd, addMember, RC_EXISTS, CS_NO_NODE_ASSOC); }
+static AdmRc deleteMember(AdmCmdDesc& cmd) { return changeMembers(cmd, takeMember, RC_NOTFOUND, CS_NO_NODE_DISASSOC); }
 
 // ---- QUERY NODEGROUP -----------------------------------------------------------------------------------------------
 
@@ -137,7 +136,7 @@ static constexpr AdmColumn<GroupView> columns[] = {
     {{HD_NODE_NAME, 30}, inLong, [](View v) { return admNameList(v.members); }},
 };
 
-AdmRc admQueryNodeGroup(AdmCmdDesc& cmd)
+static AdmRc queryGroup(AdmCmdDesc& cmd)
 {
     std::vector<std::string> names;
     AdmFormat format = AdmFormat::standard;
@@ -158,3 +157,7 @@ AdmRc admQueryNodeGroup(AdmCmdDesc& cmd)
     for (GroupView& group : groups) std::sort(group.members.begin(), group.members.end());
     return admShowAll(cmd, columns, format, groups);
 }
+
+static const AdmCommands commands{{"DEFINE NODEGROUP", defineGroup},        {"UPDATE NODEGROUP", updateGroup},
+                                  {"DELETE NODEGROUP", deleteGroup},        {"DEFINE NODEGROUPMEMBER", defineMember},
+                                  {"DELETE NODEGROUPMEMBER", deleteMember}, {"QUERY NODEGROUP", queryGroup}};

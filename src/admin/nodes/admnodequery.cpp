@@ -1,6 +1,5 @@
 // QUERY NODE.
 #include "admin/admquery.h"
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admemail.h"
 #include "command/admnames.h"
@@ -166,7 +165,7 @@ static AdmAnswer readRest(NodeView& view)
     return admProxyPartners(txn, ProxySide::target, view.node.id, view.agents);
 }
 
-AdmRc admQueryNode(AdmCmdDesc& cmd)
+static AdmRc queryNode(AdmCmdDesc& cmd)
 {
     constexpr NodeType anyType{0};
     std::vector<std::string> names, domains;
@@ -195,3 +194,5 @@ AdmRc admQueryNode(AdmCmdDesc& cmd)
     if (answer) return admReply(cmd, answer);
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
+
+static const AdmCommands commands{{"QUERY NODE", queryNode}};

@@ -1,6 +1,5 @@
 // REGISTER and UPDATE NODE.
 #include "admin/admoperand.h"
-#include "admin/nodes/admcommands.h"
 #include "admin/policy/archives.h"
 #include "command/admchange.h"
 #include "command/admemail.h"
@@ -141,7 +140,7 @@ static AdmRc registerOwner(const AdmCmdDesc& cmd, AdmChange& change, const Node&
     return admReply(cmd, answer);
 }
 
-AdmRc admRegisterNodeCmd(AdmCmdDesc& cmd)
+static AdmRc registerNode(AdmCmdDesc& cmd)
 {
     Node node;
     NodeOperands given;
@@ -191,7 +190,7 @@ static AdmRc changeDomain(const AdmCmdDesc& cmd, AdmChange& change, Node& node, 
     return explain(cmd, admPutDomain(change, node, domain), node);
 }
 
-static AdmRc updateNode(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc updateOne(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     Node node;
     NodeOperands given;
@@ -211,7 +210,7 @@ static AdmRc updateNode(AdmCmdDesc& cmd, AdmChange& change, const std::string& n
     return node.optionSet == optionSet ? RC_OK : lookForOptionSet(cmd, change, node);
 }
 
-AdmRc admUpdateNodeCmd(AdmCmdDesc& cmd)
+static AdmRc updateNode(AdmCmdDesc& cmd)
 {
     Node any;
     NodeOperands given;
@@ -225,7 +224,9 @@ AdmRc admUpdateNodeCmd(AdmCmdDesc& cmd)
     if (const AdmRc rc = admFind(cmd, nodeDirectory, wanted, ADM_NODE_NOT_DEFINED, names)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         for (const std::string& name : names)
-            if (const AdmRc rc = updateNode(cmd, change, name)) return rc;
+            if (const AdmRc rc = updateOne(cmd, change, name)) return rc;
         return RC_OK;
     });
 }
+
+static const AdmCommands commands{{"REGISTER NODE", registerNode}, {"UPDATE NODE", updateNode}};

@@ -3,7 +3,6 @@
 
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
 #include "command/admnames.h"
@@ -34,7 +33,7 @@ static AdmRc insertSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 
 // ---- Sets ----------------------------------------------------------------------------------------------------------
 
-AdmRc admDefineOptionSet(AdmCmdDesc& cmd)
+static AdmRc defineSet(AdmCmdDesc& cmd)
 {
     OptionSet set;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)}, {{"DESCRIPTION", aClearable(set.description, 255)}}))
@@ -45,7 +44,7 @@ AdmRc admDefineOptionSet(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateOptionSet(AdmCmdDesc& cmd)
+static AdmRc updateSet(AdmCmdDesc& cmd)
 {
     OptionSet set;
     std::optional<std::string> description;
@@ -67,7 +66,7 @@ static int optionsOf(TmTxnDesc* txn, const std::string& set, std::vector<ClientO
     return rc;
 }
 
-AdmRc admCopyOptionSet(AdmCmdDesc& cmd)
+static AdmRc copySet(AdmCmdDesc& cmd)
 {
     OptionSet from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
@@ -108,7 +107,7 @@ static AdmAnswer forgetSet(AdmChange& change, const std::string& name, const std
     return admUpdateNode(change, node, &Node::optionSet);
 }
 
-AdmRc admDeleteOptionSet(AdmCmdDesc& cmd)
+static AdmRc deleteSet(AdmCmdDesc& cmd)
 {
     OptionSet set;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)})) return rc;
@@ -183,7 +182,7 @@ static AdmRc insertOption(const AdmCmdDesc& cmd, AdmChange& change, ClientOption
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc admDefineClientOption(AdmCmdDesc& cmd)
+static AdmRc defineOption(AdmCmdDesc& cmd)
 {
     OptionOperands given;
     ClientOption option;
@@ -205,7 +204,7 @@ AdmRc admDefineClientOption(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateClientOption(AdmCmdDesc& cmd)
+static AdmRc updateOption(AdmCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(given.set), aName(given.name), aText(given.value, longestValue)},
@@ -230,7 +229,7 @@ AdmRc admUpdateClientOption(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admDeleteClientOption(AdmCmdDesc& cmd)
+static AdmRc deleteOption(AdmCmdDesc& cmd)
 {
     OptionOperands given;
     if (const AdmRc rc =
@@ -304,7 +303,7 @@ static AdmRc readSets(const AdmCmdDesc& cmd, const AdmNames& wanted, const AdmNa
     return sets.empty() ? admNothingFits(cmd) : RC_OK;
 }
 
-AdmRc admQueryOptionSet(AdmCmdDesc& cmd)
+static AdmRc querySet(AdmCmdDesc& cmd)
 {
     std::vector<std::string> names;
     std::string description = "*";
@@ -324,14 +323,14 @@ static AdmRc readForExport(AdmCmdDesc& cmd, std::vector<SetView>& sets)
     return readSets(cmd, admNames(names), admNames("*"), sets);
 }
 
-AdmRc admQryOptionSets(AdmCmdDesc& cmd)
+static AdmRc listSets(AdmCmdDesc& cmd)
 {
     std::vector<SetView> sets;
     if (const AdmRc rc = readForExport(cmd, sets)) return rc;
     return admShowAll(cmd, std::span(setColumns).first(2), AdmFormat::gui, sets);
 }
 
-AdmRc admQryClientOptions(AdmCmdDesc& cmd)
+static AdmRc listOptions(AdmCmdDesc& cmd)
 {
     std::vector<SetView> sets;
     if (const AdmRc rc = readForExport(cmd, sets)) return rc;
@@ -341,3 +340,9 @@ AdmRc admQryClientOptions(AdmCmdDesc& cmd)
             if (!table.put(option)) return RC_OK;
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
+
+static const AdmCommands commands{{"DEFINE CLOPTSET", defineSet},     {"UPDATE CLOPTSET", updateSet},
+                                  {"COPY CLOPTSET", copySet},         {"DELETE CLOPTSET", deleteSet},
+                                  {"DEFINE CLIENTOPT", defineOption}, {"UPDATE CLIENTOPT", updateOption},
+                                  {"DELETE CLIENTOPT", deleteOption}, {"QUERY CLOPTSET", querySet},
+                                  {"QRY CLOPTSET", listSets},         {"QRY CLOPTIONS", listOptions}};

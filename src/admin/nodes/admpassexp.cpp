@@ -1,5 +1,4 @@
 // SET and RESET PASSEXP: the days until passwords expire.
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
 #include "command/admsettings.h"
@@ -72,7 +71,7 @@ static AdmRc setForEverybody(const AdmCmdDesc& cmd, std::uint16_t days)
     });
 }
 
-AdmRc admSetPassExp(AdmCmdDesc& cmd)
+static AdmRc setPassExp(AdmCmdDesc& cmd)
 {
     Owners owners;
     std::uint16_t days = 0;
@@ -90,7 +89,7 @@ AdmRc admSetPassExp(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admResetPassExp(AdmCmdDesc& cmd)
+static AdmRc resetPassExp(AdmCmdDesc& cmd)
 {
     Owners owners;
     if (const AdmRc rc =
@@ -111,3 +110,5 @@ AdmRc admResetPassExp(AdmCmdDesc& cmd)
         return RC_OK;
     });
 }
+
+static const AdmCommands commands{{"SET PASSEXP", setPassExp}, {"RESET PASSEXP", resetPassExp}};

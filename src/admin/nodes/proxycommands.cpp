@@ -4,7 +4,6 @@
 #include <algorithm>
 
 #include "admin/admquery.h"
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admnames.h"
 #include "messages/admin.h"
@@ -86,8 +85,8 @@ static AdmRc changePairs(AdmCmdDesc& cmd, PairWork work, AdmRc nothingDone)
     });
 }
 
-AdmRc admGrantProxy(AdmCmdDesc& cmd) { return changePairs(cmd, grantPair, RC_EXISTS); }
-AdmRc admRevokeProxy(AdmCmdDesc& cmd) { return changePairs(cmd, revokePair, RC_NOTFOUND); }
+static AdmRc grantProxy(AdmCmdDesc& cmd) { return changePairs(cmd, grantPair, RC_EXISTS); }
+static AdmRc revokeProxy(AdmCmdDesc& cmd) { return changePairs(cmd, revokePair, RC_NOTFOUND); }
 
 // ---- QUERY PROXYNODE -----------------------------------------------------------------------------------------------
 
@@ -104,7 +103,7 @@ static constexpr AdmColumn<Target> columns[] = {
     {{HD_PROXYNODE_AGENT, 30, alignLeft, 747}, inAll, [](const Target& target) { return admNameList(target.agents); }},
 };
 
-AdmRc admQueryProxy(AdmCmdDesc& cmd)
+static AdmRc queryProxy(AdmCmdDesc& cmd)
 {
     std::vector<std::string> items;
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(items)}, {{"TARGET", aPatternList(items)}})) return rc;
@@ -122,3 +121,6 @@ AdmRc admQueryProxy(AdmCmdDesc& cmd)
     if (answer) return admReply(cmd, answer);
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
+
+static const AdmCommands commands{
+    {"GRANT PROXYNODE", grantProxy}, {"REVOKE PROXYNODE", revokeProxy}, {"QUERY PROXYNODE", queryProxy}};

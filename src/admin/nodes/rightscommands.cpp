@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "admin/nodes/admcommands.h"
 #include "command/admchange.h"
 #include "command/admlock.h"
 #include "command/admnames.h"
@@ -240,7 +239,7 @@ static AdmRc lockAll(const AdmCmdDesc& cmd, AdmChange& change, const Rights& rig
                     rights.admin);
 }
 
-AdmRc admGrantAuthority(AdmCmdDesc& cmd)
+static AdmRc grantAuthority(AdmCmdDesc& cmd)
 {
     Rights rights;
     if (const AdmRc rc = readRights(cmd, rights)) return rc;
@@ -328,7 +327,7 @@ static AdmRc tellSchedules(const AdmCmdDesc& cmd, AdmChange& change, const Admin
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc admRevokeAuthority(AdmCmdDesc& cmd)
+static AdmRc revokeAuthority(AdmCmdDesc& cmd)
 {
     constexpr unsigned allClasses = 63;
     Rights rights;
@@ -348,3 +347,5 @@ AdmRc admRevokeAuthority(AdmCmdDesc& cmd)
         return tellSchedules(cmd, change, admin, schedules);
     });
 }
+
+static const AdmCommands commands{{"GRANT AUTHORITY", grantAuthority}, {"REVOKE AUTHORITY", revokeAuthority}};

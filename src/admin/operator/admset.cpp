@@ -162,9 +162,7 @@ static AdmRc setServerPassword(AdmCmdDesc& cmd)
     });
 }
 
-static const std::vector<AdmCommandRow> rows = [] {
-    std::vector<AdmCommandRow> all{{"SET SERVERPASSWORD", setServerPassword}};
-    for (const Setting& setting : allSettings) all.push_back({setting.command, admSet});
-    return all;
+static const AdmCommands commands = [] {
+    for (const Setting& setting : allSettings) AdmCommands{{setting.command, admSet}};
+    return AdmCommands{{"SET SERVERPASSWORD", setServerPassword}};
 }();
-static const bool areRegistered = (admRegisterCommands(rows), true);

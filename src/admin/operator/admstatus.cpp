@@ -140,8 +140,7 @@ static AdmRc admQueryOption(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"ENABLE SESSIONS", admEnableSessions},
-                                         {"DISABLE SESSIONS", admDisableSessions},
-                                         {"QUERY STATUS", admQueryStatus},
-                                         {"QUERY OPTION", admQueryOption}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"ENABLE SESSIONS", admEnableSessions},
+                                  {"DISABLE SESSIONS", admDisableSessions},
+                                  {"QUERY STATUS", admQueryStatus},
+                                  {"QUERY OPTION", admQueryOption}};

@@ -188,7 +188,7 @@ static AdmRc resolve(AdmCmdDesc& cmd)
 
 // ---- The table of commands -----------------------------------------------------------------------------------------
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"TRACE BEGIN", beginTrace<TraceForm::plain>},
     {"TRACE KVSTRCFM", beginTrace<TraceForm::tagged>},
     {"TRACE END", endTrace},
@@ -209,4 +209,3 @@ static constexpr AdmCommandRow rows[] = {
     {"FNUM", formatNumber},
     {"RESOLVE", resolve},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -34,5 +34,4 @@ static AdmRc getFile(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"GETFILE", getFile}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"GETFILE", getFile}};

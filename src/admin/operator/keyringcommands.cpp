@@ -41,5 +41,4 @@ static AdmRc deleteKeyring(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE KEYRING", defineKeyring}, {"DELETE KEYRING", deleteKeyring}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE KEYRING", defineKeyring}, {"DELETE KEYRING", deleteKeyring}};

@@ -71,5 +71,4 @@ static AdmRc map(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"MAP", map}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"MAP", map}};

@@ -111,7 +111,7 @@ static AdmRc showConfiguration(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"ISSUE MESSAGE", issueMessage},
     {"ISSUE MSG", issueMessage},
     {"CHECK DATE", checkDate},
@@ -120,4 +120,3 @@ static constexpr AdmCommandRow rows[] = {
     {"QUERY SYSTEM", querySystem},
     {"SHOW CONFIGURATION", showConfiguration},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -87,5 +87,4 @@ static AdmRc setConsoleTime(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SETOPT", setOption}, {"SETDIAG CONMSGTIME", setConsoleTime}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SETOPT", setOption}, {"SETDIAG CONMSGTIME", setConsoleTime}};

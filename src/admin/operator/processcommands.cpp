@@ -29,5 +29,4 @@ static AdmRc cancelProcess(AdmCmdDesc& cmd)
     }
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY PROCESS", queryProcess}, {"CANCEL PROCESS", cancelProcess}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY PROCESS", queryProcess}, {"CANCEL PROCESS", cancelProcess}};

@@ -134,7 +134,7 @@ static AdmRc launchThreads(AdmCmdDesc& cmd)
     return found(cmd, family);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW I64TOMB", testMegabytes},
     {"SHOW AESTESTCRYPTO", testAes},
     {"SHOW TRYMUTEX", testTryMutex},
@@ -145,4 +145,3 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW OUTCHILD", testFamily<false, true>},
     {"SHOW OUTPARENT", testFamily<true, false>},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

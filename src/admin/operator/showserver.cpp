@@ -106,7 +106,7 @@ static void pointToCleanup(OutStreamDesc* out)
     outPrintf(out, "The SHOW VERIFYEXPTABLE utility is obsolete.  Use CLEANUP EXPTABLE instead.~");
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW ACTLOGSTATS", show<showActivityLogSize>},
     {"SHOW AESCRYPTO", show<write<showCryptoInfo>>},
     {"SHOW ALLOC", show<write<pkShowMemory>>},
@@ -127,4 +127,3 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW SRVSUPPORTS", showFunction},
     {"SHOW VERIFYEXPTABLE", show<pointToCleanup>},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -137,7 +137,7 @@ static AdmRc withValidSet(AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&,
     });
 }
 
-AdmRc pmValidatePolicySet(AdmCmdDesc& cmd)
+static AdmRc validateSet(AdmCmdDesc& cmd)
 {
     return withValidSet(cmd, [](AdmChange& change, PolicyDomain&, PolicySet& set) {
         change.tell(PM_POLICYSET_VALID, set.name, set.domain);
@@ -145,7 +145,7 @@ AdmRc pmValidatePolicySet(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmActivatePolicySet(AdmCmdDesc& cmd)
+static AdmRc activateSet(AdmCmdDesc& cmd)
 {
     return withValidSet(cmd, [&cmd](AdmChange& change, PolicyDomain& domain, PolicySet& set) {
         if (const AdmRc rc = admConfirm(cmd, PM_POLICYSET_ACTIVATE_CONF, set.name, set.domain)) return rc;
@@ -153,3 +153,5 @@ AdmRc pmActivatePolicySet(AdmCmdDesc& cmd)
         return admReply(cmd, pmActivate(change, domain, set, {cmd.administrator}));
     });
 }
+
+static const AdmCommands commands{{"VALIDATE POLICYSET", validateSet}, {"ACTIVATE POLICYSET", activateSet}};

@@ -46,7 +46,7 @@ static AdmRc findSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const ManagementClas
     return pmFind(cmd, txn, set);
 }
 
-AdmRc pmDefineMgmtClass(AdmCmdDesc& cmd)
+static AdmRc defineClass(AdmCmdDesc& cmd)
 {
     ManagementClass one;
     if (const AdmRc rc = readOperands(cmd, one)) return rc;
@@ -58,7 +58,7 @@ AdmRc pmDefineMgmtClass(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmUpdateMgmtClass(AdmCmdDesc& cmd)
+static AdmRc updateClass(AdmCmdDesc& cmd)
 {
     ManagementClass one;
     one.migrationPool.clear();
@@ -76,7 +76,7 @@ AdmRc pmUpdateMgmtClass(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmCopyMgmtClass(AdmCmdDesc& cmd)
+static AdmRc copyClass(AdmCmdDesc& cmd)
 {
     ManagementClass from;
     std::string name;
@@ -103,7 +103,7 @@ static AdmRc forgetDefault(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Manageme
     return admReply(cmd, admAnswerOfTable(policySets.update(txn, set, &PolicySet::defaultClass)));
 }
 
-AdmRc pmDeleteMgmtClass(AdmCmdDesc& cmd)
+static AdmRc deleteClass(AdmCmdDesc& cmd)
 {
     ManagementClass one;
     if (const AdmRc rc = admOperands(cmd, 3, {aPattern(one.domain), aPattern(one.set), aPattern(one.name)})) return rc;
@@ -115,3 +115,8 @@ AdmRc pmDeleteMgmtClass(AdmCmdDesc& cmd)
         return admReply(cmd, pmDelete(change, one));
     });
 }
+
+static const AdmCommands commands{{"DEFINE MGMTCLASS", defineClass},
+                                  {"UPDATE MGMTCLASS", updateClass},
+                                  {"COPY MGMTCLASS", copyClass},
+                                  {"DELETE MGMTCLASS", deleteClass}};

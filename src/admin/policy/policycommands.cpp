@@ -1,38 +1,9 @@
-// The table of the policy commands, and steps that many of them share.
+// Steps that many policy commands share.
 #include "admin/policy/policycommands.h"
 
 #include <algorithm>
 
 #include "messages/policy.h"
-
-static constexpr AdmCommandRow rows[] = {
-    {"DEFINE DOMAIN", pmDefineDomain},
-    {"UPDATE DOMAIN", pmUpdateDomain},
-    {"COPY DOMAIN", pmCopyDomain},
-    {"DELETE DOMAIN", pmDeleteDomain},
-    {"QUERY DOMAIN", pmQueryDomain},
-
-    {"DEFINE POLICYSET", pmDefinePolicySet},
-    {"UPDATE POLICYSET", pmUpdatePolicySet},
-    {"COPY POLICYSET", pmCopyPolicySet},
-    {"DELETE POLICYSET", pmDeletePolicySet},
-    {"ASSIGN DEFMGMTCLASS", pmAssignDefMgmtClass},
-    {"VALIDATE POLICYSET", pmValidatePolicySet},
-    {"ACTIVATE POLICYSET", pmActivatePolicySet},
-    {"QUERY POLICYSET", pmQueryPolicySet},
-
-    {"DEFINE MGMTCLASS", pmDefineMgmtClass},
-    {"UPDATE MGMTCLASS", pmUpdateMgmtClass},
-    {"COPY MGMTCLASS", pmCopyMgmtClass},
-    {"DELETE MGMTCLASS", pmDeleteMgmtClass},
-    {"QUERY MGMTCLASS", pmQueryMgmtClass},
-
-    {"DEFINE COPYGROUP", pmDefineCopyGroup},
-    {"UPDATE COPYGROUP", pmUpdateCopyGroup},
-    {"DELETE COPYGROUP", pmDeleteCopyGroup},
-    {"QUERY COPYGROUP", pmQueryCopyGroup},
-};
-static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 

@@ -31,29 +31,3 @@ template <typename Row>
     const int rc = table.remove(txn, row);
     return admReply(cmd, admAnswerOfTable(rc ? rc : table.insert(txn, row)));
 }
-
-AdmRc pmDefineDomain(AdmCmdDesc& cmd);
-AdmRc pmUpdateDomain(AdmCmdDesc& cmd);
-AdmRc pmCopyDomain(AdmCmdDesc& cmd);
-AdmRc pmDeleteDomain(AdmCmdDesc& cmd);
-AdmRc pmQueryDomain(AdmCmdDesc& cmd);
-
-AdmRc pmDefinePolicySet(AdmCmdDesc& cmd);
-AdmRc pmUpdatePolicySet(AdmCmdDesc& cmd);
-AdmRc pmCopyPolicySet(AdmCmdDesc& cmd);
-AdmRc pmDeletePolicySet(AdmCmdDesc& cmd);
-AdmRc pmAssignDefMgmtClass(AdmCmdDesc& cmd);
-AdmRc pmValidatePolicySet(AdmCmdDesc& cmd);
-AdmRc pmActivatePolicySet(AdmCmdDesc& cmd);
-AdmRc pmQueryPolicySet(AdmCmdDesc& cmd);
-
-AdmRc pmDefineMgmtClass(AdmCmdDesc& cmd);
-AdmRc pmUpdateMgmtClass(AdmCmdDesc& cmd);
-AdmRc pmCopyMgmtClass(AdmCmdDesc& cmd);
-AdmRc pmDeleteMgmtClass(AdmCmdDesc& cmd);
-AdmRc pmQueryMgmtClass(AdmCmdDesc& cmd);
-
-AdmRc pmDefineCopyGroup(AdmCmdDesc& cmd);
-AdmRc pmUpdateCopyGroup(AdmCmdDesc& cmd);
-AdmRc pmDeleteCopyGroup(AdmCmdDesc& cmd);
-AdmRc pmQueryCopyGroup(AdmCmdDesc& cmd);

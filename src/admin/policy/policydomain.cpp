@@ -69,7 +69,7 @@ static AdmRc insertDomain(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicyDomain& d
     return admReply(cmd, admAnswerOfTable(policyDomains.insert(txn, domain)));
 }
 
-AdmRc pmDefineDomain(AdmCmdDesc& cmd)
+static AdmRc defineDomain(AdmCmdDesc& cmd)
 {
     PolicyDomain domain;
     std::optional<std::string> pools;
@@ -93,7 +93,7 @@ static AdmRc checkFewerDays(const AdmCmdDesc& cmd, TmTxnDesc* txn, const PolicyD
     return RC_OK;
 }
 
-AdmRc pmUpdateDomain(AdmCmdDesc& cmd)
+static AdmRc updateDomain(AdmCmdDesc& cmd)
 {
     PolicyDomain domain;
     std::optional<std::string> pools;
@@ -111,7 +111,7 @@ AdmRc pmUpdateDomain(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmCopyDomain(AdmCmdDesc& cmd)
+static AdmRc copyDomain(AdmCmdDesc& cmd)
 {
     PolicyDomain from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from.name), aPattern(to.name)})) return rc;
@@ -133,7 +133,7 @@ AdmRc pmCopyDomain(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmDeleteDomain(AdmCmdDesc& cmd)
+static AdmRc deleteDomain(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(name)})) return rc;
@@ -147,3 +147,8 @@ AdmRc pmDeleteDomain(AdmCmdDesc& cmd)
         return admReply(cmd, pmDelete(change, domain));
     });
 }
+
+static const AdmCommands commands{{"DEFINE DOMAIN", defineDomain},
+                                  {"UPDATE DOMAIN", updateDomain},
+                                  {"COPY DOMAIN", copyDomain},
+                                  {"DELETE DOMAIN", deleteDomain}};

@@ -221,7 +221,7 @@ static AdmRc insertGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, CopyGroup& group
                      group.name, group.domain, group.set, group.className);
 }
 
-AdmRc pmDefineCopyGroup(AdmCmdDesc& cmd)
+static AdmRc defineGroup(AdmCmdDesc& cmd)
 {
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
@@ -249,7 +249,7 @@ static bool changesSomething(const AdmCmdDesc& cmd, CopyType type)
     });
 }
 
-AdmRc pmUpdateCopyGroup(AdmCmdDesc& cmd)
+static AdmRc updateGroup(AdmCmdDesc& cmd)
 {
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
@@ -268,7 +268,7 @@ AdmRc pmUpdateCopyGroup(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmDeleteCopyGroup(AdmCmdDesc& cmd)
+static AdmRc deleteGroup(AdmCmdDesc& cmd)
 {
     CopyGroup group;
     if (const AdmRc rc = readType(cmd, group.type)) return rc;
@@ -285,3 +285,6 @@ AdmRc pmDeleteCopyGroup(AdmCmdDesc& cmd)
         return admReply(cmd, admAnswerOfTable(copyGroups.remove(change, group)));
     });
 }
+
+static const AdmCommands commands{
+    {"DEFINE COPYGROUP", defineGroup}, {"UPDATE COPYGROUP", updateGroup}, {"DELETE COPYGROUP", deleteGroup}};

@@ -93,7 +93,7 @@ static constexpr AdmColumn<DomainView> domainColumns[] = {
     {{HD_ACTIVESTGPOOLS, 11, alignLeft, 469}, inLong, [](Domain d) { return admNameList(d.pools); }},
 };
 
-AdmRc pmQueryDomain(AdmCmdDesc& cmd)
+static AdmRc queryDomain(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
@@ -134,7 +134,7 @@ static int stateOf(const PolicySet& set)
     return set.name == pmActiveSet;
 }
 
-AdmRc pmQueryPolicySet(AdmCmdDesc& cmd)
+static AdmRc querySet(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
@@ -193,7 +193,7 @@ static bool isDefault(TmTxnDesc* txn, const ManagementClass& one)
     return policySets.fetch(txn, set) == tbOk && set.defaultClass == one.name;
 }
 
-AdmRc pmQueryMgmtClass(AdmCmdDesc& cmd)
+static AdmRc queryClass(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     AdmFormat format = AdmFormat::standard;
@@ -310,7 +310,7 @@ static std::vector<AdmColumn<CopyGroup>> columnsOf(CopyType type)
     return columns;
 }
 
-AdmRc pmQueryCopyGroup(AdmCmdDesc& cmd)
+static AdmRc queryGroup(AdmCmdDesc& cmd)
 {
     Patterns patterns;
     std::string name = "STANDARD";
@@ -329,3 +329,8 @@ AdmRc pmQueryCopyGroup(AdmCmdDesc& cmd)
         });
     });
 }
+
+static const AdmCommands commands{{"QUERY DOMAIN", queryDomain},
+                                  {"QUERY POLICYSET", querySet},
+                                  {"QUERY MGMTCLASS", queryClass},
+                                  {"QUERY COPYGROUP", queryGroup}};

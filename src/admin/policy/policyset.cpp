@@ -26,7 +26,7 @@ static AdmRc replaceSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set)
     return pmReplace(cmd, txn, policySets, set);
 }
 
-AdmRc pmDefinePolicySet(AdmCmdDesc& cmd)
+static AdmRc defineSet(AdmCmdDesc& cmd)
 {
     PolicySet set;
     if (const AdmRc rc = readOperands(cmd, set)) return rc;
@@ -36,7 +36,7 @@ AdmRc pmDefinePolicySet(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmUpdatePolicySet(AdmCmdDesc& cmd)
+static AdmRc updateSet(AdmCmdDesc& cmd)
 {
     PolicySet set;
     if (const AdmRc rc = readOperands(cmd, set)) return rc;
@@ -50,7 +50,7 @@ AdmRc pmUpdatePolicySet(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmCopyPolicySet(AdmCmdDesc& cmd)
+static AdmRc copySet(AdmCmdDesc& cmd)
 {
     PolicySet from;
     std::string name;
@@ -65,7 +65,7 @@ AdmRc pmCopyPolicySet(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmAssignDefMgmtClass(AdmCmdDesc& cmd)
+static AdmRc assignDefaultClass(AdmCmdDesc& cmd)
 {
     PolicySet set;
     std::string name;
@@ -80,7 +80,7 @@ AdmRc pmAssignDefMgmtClass(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc pmDeletePolicySet(AdmCmdDesc& cmd)
+static AdmRc deleteSet(AdmCmdDesc& cmd)
 {
     PolicySet set;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(set.domain), aPattern(set.name)})) return rc;
@@ -91,3 +91,9 @@ AdmRc pmDeletePolicySet(AdmCmdDesc& cmd)
         return admReply(cmd, pmDelete(change, set));
     });
 }
+
+static const AdmCommands commands{{"DEFINE POLICYSET", defineSet},
+                                  {"UPDATE POLICYSET", updateSet},
+                                  {"COPY POLICYSET", copySet},
+                                  {"DELETE POLICYSET", deleteSet},
+                                  {"ASSIGN DEFMGMTCLASS", assignDefaultClass}};

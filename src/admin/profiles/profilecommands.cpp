@@ -405,13 +405,12 @@ static AdmRc queryProfile(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE PROFILE", defineProfile},
-                                         {"UPDATE PROFILE", updateProfile},
-                                         {"COPY PROFILE", copyProfile},
-                                         {"DELETE PROFILE", deleteProfile},
-                                         {"LOCK PROFILE", lockProfile},
-                                         {"UNLOCK PROFILE", unlockProfile},
-                                         {"QUERY PROFILE", queryProfile},
-                                         {"DEFINE PROFASSOCIATION", defineAssociation},
-                                         {"DELETE PROFASSOCIATION", deleteAssociation}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE PROFILE", defineProfile},
+                                  {"UPDATE PROFILE", updateProfile},
+                                  {"COPY PROFILE", copyProfile},
+                                  {"DELETE PROFILE", deleteProfile},
+                                  {"LOCK PROFILE", lockProfile},
+                                  {"UNLOCK PROFILE", unlockProfile},
+                                  {"QUERY PROFILE", queryProfile},
+                                  {"DEFINE PROFASSOCIATION", defineAssociation},
+                                  {"DELETE PROFASSOCIATION", deleteAssociation}};

@@ -343,16 +343,15 @@ static AdmRc showRole(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW CCVARS", showRole},
-                                         {"SET CONFIGMANAGER", setManager},
-                                         {"SET CONFIGREFRESH", setRefresh},
-                                         {"DEFINE SUBSCRIPTION", defineSubscription},
-                                         {"DELETE SUBSCRIPTION", deleteSubscription},
-                                         {"DELETE SUBSCRIBER", deleteSubscriber},
-                                         {"NOTIFY SUBSCRIBERS", notifySubscribers},
-                                         {"QUERY SUBSCRIPTION", querySubscription},
-                                         {"QUERY SUBSCRIBER", querySubscriber}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW CCVARS", showRole},
+                                  {"SET CONFIGMANAGER", setManager},
+                                  {"SET CONFIGREFRESH", setRefresh},
+                                  {"DEFINE SUBSCRIPTION", defineSubscription},
+                                  {"DELETE SUBSCRIPTION", deleteSubscription},
+                                  {"DELETE SUBSCRIBER", deleteSubscriber},
+                                  {"NOTIFY SUBSCRIBERS", notifySubscribers},
+                                  {"QUERY SUBSCRIPTION", querySubscription},
+                                  {"QUERY SUBSCRIBER", querySubscriber}};
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 

@@ -119,8 +119,7 @@ static AdmRc deleteMachines(AdmCmdDesc& cmd)
     return changeMachines(cmd, {takeMachine, DRM_NO_MACHINE_DISASSOC, RC_NOTFOUND});
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE MACHNODEASSOCIATION", defineNodes},
-                                         {"DELETE MACHNODEASSOCIATION", deleteNodes},
-                                         {"DEFINE RECMEDMACHASSOCIATION", defineMachines},
-                                         {"DELETE RECMEDMACHASSOCIATION", deleteMachines}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE MACHNODEASSOCIATION", defineNodes},
+                                  {"DELETE MACHNODEASSOCIATION", deleteNodes},
+                                  {"DEFINE RECMEDMACHASSOCIATION", defineMachines},
+                                  {"DELETE RECMEDMACHASSOCIATION", deleteMachines}};

@@ -407,8 +407,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     return admShowAll(cmd, columns, static_cast<AdmFormat>(form), found);
 }
 
-static constexpr AdmCommandRow rows[] = {{"MOVE DRMEDIA", moveMedia}, {"QUERY DRMEDIA", queryMedia}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"MOVE DRMEDIA", moveMedia}, {"QUERY DRMEDIA", queryMedia}};
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 

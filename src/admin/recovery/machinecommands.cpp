@@ -217,8 +217,7 @@ static AdmRc deleteMachine(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE MACHINE", defineMachine},
-                                         {"UPDATE MACHINE", updateMachine},
-                                         {"DELETE MACHINE", deleteMachine},
-                                         {"INSERT MACHINE", insertLine}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE MACHINE", defineMachine},
+                                  {"UPDATE MACHINE", updateMachine},
+                                  {"DELETE MACHINE", deleteMachine},
+                                  {"INSERT MACHINE", insertLine}};

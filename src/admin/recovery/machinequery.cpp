@@ -168,8 +168,7 @@ static AdmRc queryMachine(AdmCmdDesc& cmd)
     return views.empty() ? admNothingFits(cmd) : form.show(cmd, views);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY MACHINE", queryMachine}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY MACHINE", queryMachine}};
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 

@@ -181,11 +181,10 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     return admShowAll(cmd, columns, *format, views);
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE RECOVERYMEDIA", defineMedia},
-                                         {"UPDATE RECOVERYMEDIA", updateMedia},
-                                         {"DELETE RECOVERYMEDIA", deleteMedia},
-                                         {"QUERY RECOVERYMEDIA", queryMedia}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE RECOVERYMEDIA", defineMedia},
+                                  {"UPDATE RECOVERYMEDIA", updateMedia},
+                                  {"DELETE RECOVERYMEDIA", deleteMedia},
+                                  {"QUERY RECOVERYMEDIA", queryMedia}};
 
 int sqlDeclareRecoveryMedia(SqlDb& db)
 {

@@ -111,5 +111,4 @@ static AdmRc prepare(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {{"PREPARE", prepare}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"PREPARE", prepare}};

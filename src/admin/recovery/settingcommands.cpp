@@ -155,12 +155,10 @@ static AdmRc queryStatus(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static const std::vector<AdmCommandRow> rows = [] {
-    std::vector<AdmCommandRow> all{{"QUERY DRMSTATUS", queryStatus}};
-    for (const SetRow& row : settings) all.push_back({row.command, setSetting});
-    return all;
+static const AdmCommands commands = [] {
+    for (const SetRow& row : settings) AdmCommands{{row.command, setSetting}};
+    return AdmCommands{{"QUERY DRMSTATUS", queryStatus}};
 }();
-static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 

@@ -175,8 +175,7 @@ static AdmRc queryContent(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY RPFILE", queryPlans}, {"QUERY RPFCONTENT", queryContent}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY RPFILE", queryPlans}, {"QUERY RPFCONTENT", queryContent}};
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 

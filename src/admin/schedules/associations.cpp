@@ -58,8 +58,8 @@ static AdmRc change(AdmCmdDesc& cmd, bool isNew)
     });
 }
 
-AdmRc csDefineAssoc(AdmCmdDesc& cmd) { return change(cmd, true); }
-AdmRc csDeleteAssoc(AdmCmdDesc& cmd) { return change(cmd, false); }
+static AdmRc defineAssociation(AdmCmdDesc& cmd) { return change(cmd, true); }
+static AdmRc deleteAssociation(AdmCmdDesc& cmd) { return change(cmd, false); }
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------
 
@@ -94,7 +94,7 @@ static int readAssigned(const std::string& domain, const std::string& schedule, 
     return rc;
 }
 
-AdmRc csQueryAssoc(AdmCmdDesc& cmd)
+static AdmRc queryAssociation(AdmCmdDesc& cmd)
 {
     std::string domain = "*", schedule = "*";
     std::vector<Assigned> found;
@@ -102,3 +102,7 @@ AdmRc csQueryAssoc(AdmCmdDesc& cmd)
     if (const int rc = readAssigned(domain, schedule, found)) return admReply(cmd, admAnswerOfTable(rc));
     return admShowAll(cmd, columns, AdmFormat::standard, found);
 }
+
+static const AdmCommands commands{{"DEFINE ASSOCIATION", defineAssociation},
+                                  {"DELETE ASSOCIATION", deleteAssociation},
+                                  {"QUERY ASSOCIATION", queryAssociation}};

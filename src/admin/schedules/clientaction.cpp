@@ -97,5 +97,4 @@ static AdmRc csDefineAction(AdmCmdDesc& cmd)
     return wanted.waits && hasLasted ? static_cast<AdmRc>(csWaitForScheduleEvents(events, cmd.out)) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE CLIENTACTION", csDefineAction}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE CLIENTACTION", csDefineAction}};

@@ -127,7 +127,7 @@ static bool isException(const ShownEvent& event)
     return std::find(std::begin(wrong), std::end(wrong), event.status) != std::end(wrong);
 }
 
-AdmRc csQueryEvent(AdmCmdDesc& cmd)
+static AdmRc queryEvent(AdmCmdDesc& cmd)
 {
     EventOperands given;
     EventQuestion question;
@@ -146,7 +146,7 @@ AdmRc csQueryEvent(AdmCmdDesc& cmd)
 
 // ---- DELETE EVENT --------------------------------------------------------------------------------------------------
 
-AdmRc csDeleteEvent(AdmCmdDesc& cmd)
+static AdmRc deleteEvent(AdmCmdDesc& cmd)
 {
     Date before{};
     unsigned kinds = csClientEvents;
@@ -170,3 +170,5 @@ AdmRc csDeleteEvent(AdmCmdDesc& cmd)
     if (!answer) outTextf(cmd.out, CS_EVENT_RECORDS_DELETED, count);
     return admReply(cmd, answer);
 }
+
+static const AdmCommands commands{{"QUERY EVENT", queryEvent}, {"DELETE EVENT", deleteEvent}};

@@ -13,14 +13,6 @@
 #include "messages/schedule.h"
 #include "policy/pmset.h"
 
-static constexpr AdmCommandRow rows[] = {
-    {"DEFINE SCHEDULE", csDefineSchedule}, {"UPDATE SCHEDULE", csUpdateSchedule}, {"COPY SCHEDULE", csCopySchedule},
-    {"DELETE SCHEDULE", csDeleteSchedule}, {"QUERY SCHEDULE", csQuerySchedule},   {"DEFINE ASSOCIATION", csDefineAssoc},
-    {"DELETE ASSOCIATION", csDeleteAssoc}, {"QUERY ASSOCIATION", csQueryAssoc},   {"QUERY EVENT", csQueryEvent},
-    {"DELETE EVENT", csDeleteEvent},
-};
-static const bool areRegistered = (admRegisterCommands(rows), true);
-
 // ---- Common steps --------------------------------------------------------------------------------------------------
 
 AdmRc csCheckName(const AdmCmdDesc& cmd, const std::string& name)
@@ -98,7 +90,7 @@ static AdmRc checkServerCommand(const AdmCmdDesc& cmd, const std::string& text)
 
 // ---- DEFINE and UPDATE ---------------------------------------------------------------------------------------------
 
-AdmRc csDefineSchedule(AdmCmdDesc& cmd)
+static AdmRc defineSchedule(AdmCmdDesc& cmd)
 {
     ScheduleNames names;
     ScheduleOperands given;
@@ -123,7 +115,7 @@ AdmRc csDefineSchedule(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc csUpdateSchedule(AdmCmdDesc& cmd)
+static AdmRc updateSchedule(AdmCmdDesc& cmd)
 {
     ScheduleNames names;
     ScheduleOperands given;
@@ -204,7 +196,7 @@ static AdmRc putCopy(const AdmCmdDesc& cmd, AdmChange& change, const CopyOperand
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc csCopySchedule(AdmCmdDesc& cmd)
+static AdmRc copySchedule(AdmCmdDesc& cmd)
 {
     CopyOperands copy;
     if (const AdmRc rc = readCopy(cmd, copy)) return rc;
@@ -232,7 +224,7 @@ static AdmRc deleteOne(const AdmCmdDesc& cmd, AdmChange& change, const Schedule&
     return admReply(cmd, admAnswerOfTable(csDeleteSchedule(change, schedule)));
 }
 
-AdmRc csDeleteSchedule(AdmCmdDesc& cmd)
+static AdmRc deleteSchedule(AdmCmdDesc& cmd)
 {
     ScheduleNames names;
     std::optional<ScheduleType> type;
@@ -254,3 +246,8 @@ AdmRc csDeleteSchedule(AdmCmdDesc& cmd)
         return found.empty() ? admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_SCHEDULES) : RC_OK;
     });
 }
+
+static const AdmCommands commands{{"DEFINE SCHEDULE", defineSchedule},
+                                  {"UPDATE SCHEDULE", updateSchedule},
+                                  {"COPY SCHEDULE", copySchedule},
+                                  {"DELETE SCHEDULE", deleteSchedule}};

@@ -5,8 +5,6 @@
 #include "command/admchange.h"
 #include "schedule/csplan.h"
 
-// ---- Operands ------------------------------------------------------------------------------------------------------
-
 enum class ScheduleType { client, server };
 AdmKeyword csTypeKeyword(std::optional<ScheduleType>& type);
 AdmValue csActionValue(std::optional<ScheduleAction>& to);
@@ -45,18 +43,3 @@ struct ScheduleOperands {
 
 // The schedule's command, with its passwords masked unless the administrator may see them.
 std::string csShownCommand(const Schedule& schedule, std::string_view administrator);
-
-// ---- The commands --------------------------------------------------------------------------------------------------
-
-AdmRc csDefineSchedule(AdmCmdDesc& cmd);
-AdmRc csUpdateSchedule(AdmCmdDesc& cmd);
-AdmRc csCopySchedule(AdmCmdDesc& cmd);
-AdmRc csDeleteSchedule(AdmCmdDesc& cmd);
-AdmRc csQuerySchedule(AdmCmdDesc& cmd);
-
-AdmRc csDefineAssoc(AdmCmdDesc& cmd);
-AdmRc csDeleteAssoc(AdmCmdDesc& cmd);
-AdmRc csQueryAssoc(AdmCmdDesc& cmd);
-
-AdmRc csQueryEvent(AdmCmdDesc& cmd);
-AdmRc csDeleteEvent(AdmCmdDesc& cmd);

@@ -279,7 +279,7 @@ static int readSchedules(const AdmCmdDesc& cmd, const Question& question, std::v
     return rc;
 }
 
-AdmRc csQuerySchedule(AdmCmdDesc& cmd)
+static AdmRc querySchedule(AdmCmdDesc& cmd)
 {
     Question question;
     std::vector<ScheduleView> found;
@@ -303,3 +303,5 @@ AdmRc csQuerySchedule(AdmCmdDesc& cmd)
     if (hasEnhanced && question.format == ScheduleFormat::standard) outTextf(cmd.out, CS_QRY_EXPLANATION);
     return RC_OK;
 }
+
+static const AdmCommands commands{{"QUERY SCHEDULE", querySchedule}};

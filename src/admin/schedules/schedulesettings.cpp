@@ -74,9 +74,7 @@ static AdmRc csSetSchedModes(AdmCmdDesc& cmd)
                   [&](AdmChange& change) { change.tell(told[static_cast<std::size_t>(mode)]); });
 }
 
-static const std::vector<AdmCommandRow> rows = [] {
-    std::vector<AdmCommandRow> commands{{"SET SCHEDMODES", csSetSchedModes}};
-    for (const SchedulerSetting& setting : all) commands.push_back({setting.command, setNumber});
-    return commands;
+static const AdmCommands commands = [] {
+    for (const SchedulerSetting& setting : all) AdmCommands{{setting.command, setNumber}};
+    return AdmCommands{{"SET SCHEDMODES", csSetSchedModes}};
 }();
-static const bool areRegistered = (admRegisterCommands(rows), true);

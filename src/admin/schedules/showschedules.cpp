@@ -40,5 +40,4 @@ static AdmRc showScheduler(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW PENDING", showPending}, {"SHOW CSVARS", showScheduler}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW PENDING", showPending}, {"SHOW CSVARS", showScheduler}};

@@ -230,9 +230,8 @@ static AdmRc admRenameScript(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE SCRIPT", admDefineScript},
-                                         {"UPDATE SCRIPT", admUpdateScript},
-                                         {"DELETE SCRIPT", admDeleteScript},
-                                         {"COPY SCRIPT", admCopyScript},
-                                         {"RENAME SCRIPT", admRenameScript}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE SCRIPT", admDefineScript},
+                                  {"UPDATE SCRIPT", admUpdateScript},
+                                  {"DELETE SCRIPT", admDeleteScript},
+                                  {"COPY SCRIPT", admCopyScript},
+                                  {"RENAME SCRIPT", admRenameScript}};

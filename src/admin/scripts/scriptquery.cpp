@@ -118,5 +118,4 @@ static AdmRc admQueryScript(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY SCRIPT", admQueryScript}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY SCRIPT", admQueryScript}};

@@ -368,5 +368,4 @@ static AdmRc doRunScript(AdmCmdDesc& cmd)
     return admHasFailed(nullptr, rc) ? static_cast<AdmRc>(rc) : RC_ERROR; // a failure that `rc` does not tell
 }
 
-static constexpr AdmCommandRow rows[] = {{"RUN", doRunScript}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"RUN", doRunScript}};

@@ -1,4 +1,4 @@
-// The list of the commands on servers and server groups, the tables of groups, and checks of names.
+// The tables of server groups, and checks of names.
 #include "admin/servers/servers.h"
 
 #include <algorithm>
@@ -6,26 +6,6 @@
 #include "admin/servers/servers_private.h"
 #include "command/admlock.h"
 #include "messages/admin.h"
-
-static constexpr AdmCommandRow commands[] = {
-    {"DEFINE SERVER", admDefineServerCmd},
-    {"UPDATE SERVER", admUpdateServer},
-    {"DELETE SERVER", admDeleteServer},
-    {"QUERY SERVER", admQueryServer},
-    {"PING SERVER", admPingServer},
-
-    {"DEFINE SERVERGROUP", admDefineServerGroup},
-    {"UPDATE SERVERGROUP", admUpdateServerGroup},
-    {"RENAME SERVERGROUP", admRenameServerGroup},
-    {"COPY SERVERGROUP", admCopyServerGroup},
-    {"DELETE SERVERGROUP", admDeleteServerGroup},
-    {"QUERY SERVERGROUP", admQueryServerGroup},
-    {"DEFINE GRPMEMBER", admDefineServerMember},
-    {"MOVE GRPMEMBER", admMoveServerMember},
-    {"DELETE GRPMEMBER", admDeleteServerMember},
-};
-
-static const bool areRegistered = (admRegisterCommands(commands), true);
 
 // ---- Tables --------------------------------------------------------------------------------------------------------
 

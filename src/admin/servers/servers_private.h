@@ -41,19 +41,3 @@ inline constexpr int admValidatesAll = 2;             // fixed: stored
 // Resolves a list of servers and server groups into the names of single servers. Unknown names are reported and
 // skipped.
 [[nodiscard]] AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);
-
-AdmRc admDefineServerCmd(AdmCmdDesc& cmd);
-AdmRc admUpdateServer(AdmCmdDesc& cmd);
-AdmRc admDeleteServer(AdmCmdDesc& cmd);
-AdmRc admQueryServer(AdmCmdDesc& cmd);
-AdmRc admPingServer(AdmCmdDesc& cmd);
-
-AdmRc admDefineServerGroup(AdmCmdDesc& cmd);
-AdmRc admUpdateServerGroup(AdmCmdDesc& cmd);
-AdmRc admRenameServerGroup(AdmCmdDesc& cmd);
-AdmRc admCopyServerGroup(AdmCmdDesc& cmd);
-AdmRc admDeleteServerGroup(AdmCmdDesc& cmd);
-AdmRc admQueryServerGroup(AdmCmdDesc& cmd);
-AdmRc admDefineServerMember(AdmCmdDesc& cmd);
-AdmRc admMoveServerMember(AdmCmdDesc& cmd);
-AdmRc admDeleteServerMember(AdmCmdDesc& cmd);

@@ -157,7 +157,7 @@ static AdmRc insert(const AdmCmdDesc& cmd, TmTxnDesc* txn, ServerEntry& server)
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-AdmRc admDefineServerCmd(AdmCmdDesc& cmd)
+static AdmRc defineServer(AdmCmdDesc& cmd)
 {
     ServerOperands given;
     ServerEntry server;
@@ -222,7 +222,7 @@ static AdmRc refuseGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
     return kind == ServerNameKind::group ? admRefuse(cmd, otherwise, ADM_SERVER_WRONG_NAME_SPECIFIED, name) : RC_OK;
 }
 
-AdmRc admUpdateServer(AdmCmdDesc& cmd)
+static AdmRc updateServer(AdmCmdDesc& cmd)
 {
     ServerOperands given;
     ServerEntry probe;
@@ -290,7 +290,7 @@ AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion
     return admAnswerOfTable(rc ? rc : serverInfos.remove(txn, info));
 }
 
-AdmRc admDeleteServer(AdmCmdDesc& cmd)
+static AdmRc deleteServer(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
@@ -311,3 +311,6 @@ AdmRc admDeleteServer(AdmCmdDesc& cmd)
                         name);
     });
 }
+
+static const AdmCommands commands{
+    {"DEFINE SERVER", defineServer}, {"UPDATE SERVER", updateServer}, {"DELETE SERVER", deleteServer}};

@@ -71,7 +71,7 @@ AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDel
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
 
-AdmRc admDefineServerGroup(AdmCmdDesc& cmd)
+static AdmRc defineGroup(AdmCmdDesc& cmd)
 {
     ServerGroup group;
     if (const AdmRc rc =
@@ -86,7 +86,7 @@ AdmRc admDefineServerGroup(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admUpdateServerGroup(AdmCmdDesc& cmd)
+static AdmRc updateGroup(AdmCmdDesc& cmd)
 {
     std::string name, description;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)}, {{"DESCRIPTION", aClearable(description, 255)}})) return rc;
@@ -138,10 +138,10 @@ static AdmRc makeGroupFrom(AdmCmdDesc& cmd, bool keepsOld, Message<Text, Text> d
     });
 }
 
-AdmRc admRenameServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, false, ADM_SRVG_GROUP_RENAMED); }
-AdmRc admCopyServerGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, true, ADM_SRVG_GROUP_COPIED); }
+static AdmRc renameGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, false, ADM_SRVG_GROUP_RENAMED); }
+static AdmRc copyGroup(AdmCmdDesc& cmd) { return makeGroupFrom(cmd, true, ADM_SRVG_GROUP_COPIED); }
 
-AdmRc admDeleteServerGroup(AdmCmdDesc& cmd)
+static AdmRc deleteGroup(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
@@ -199,7 +199,7 @@ static AdmRc forEachMember(AdmCmdDesc& cmd, const MemberWork& work)
     });
 }
 
-AdmRc admDefineServerMember(AdmCmdDesc& cmd)
+static AdmRc defineMember(AdmCmdDesc& cmd)
 {
     return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
         if (member == group) {
@@ -211,7 +211,7 @@ AdmRc admDefineServerMember(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admDeleteServerMember(AdmCmdDesc& cmd)
+static AdmRc deleteMember(AdmCmdDesc& cmd)
 {
     return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
         change.tell(ADM_SRVG_MEMBER_DELETED, member, group);
@@ -219,7 +219,7 @@ AdmRc admDeleteServerMember(AdmCmdDesc& cmd)
     });
 }
 
-AdmRc admMoveServerMember(AdmCmdDesc& cmd)
+static AdmRc moveMember(AdmCmdDesc& cmd)
 {
     std::string member, from, to;
     if (const AdmRc rc = admOperands(cmd, 3, {aName(member), aName(from), aName(to)})) return rc;
@@ -266,7 +266,7 @@ static int readGroups(TmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupV
     return rc;
 }
 
-AdmRc admQueryServerGroup(AdmCmdDesc& cmd)
+static AdmRc queryGroup(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
@@ -278,3 +278,8 @@ AdmRc admQueryServerGroup(AdmCmdDesc& cmd)
     }
     return admShowAll(cmd, columns, AdmFormat::standard, groups);
 }
+
+static const AdmCommands commands{
+    {"DEFINE SERVERGROUP", defineGroup}, {"UPDATE SERVERGROUP", updateGroup}, {"RENAME SERVERGROUP", renameGroup},
+    {"COPY SERVERGROUP", copyGroup},     {"DELETE SERVERGROUP", deleteGroup}, {"QUERY SERVERGROUP", queryGroup},
+    {"DEFINE GRPMEMBER", defineMember},  {"MOVE GRPMEMBER", moveMember},      {"DELETE GRPMEMBER", deleteMember}};

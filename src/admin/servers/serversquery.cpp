@@ -180,7 +180,7 @@ static std::string definitionOf(const ServerEntry& server)
 
 // ---- The command ---------------------------------------------------------------------------------------------------
 
-AdmRc admQueryServer(AdmCmdDesc& cmd)
+static AdmRc queryServer(AdmCmdDesc& cmd)
 {
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
@@ -202,3 +202,5 @@ AdmRc admQueryServer(AdmCmdDesc& cmd)
     });
     return isEmpty ? admNothingFits(cmd) : RC_OK;
 }
+
+static const AdmCommands commands{{"QUERY SERVER", queryServer}};

@@ -153,7 +153,7 @@ AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
 
 // ---- PING SERVER ---------------------------------------------------------------------------------------------------
 
-AdmRc admPingServer(AdmCmdDesc& cmd)
+static AdmRc pingServer(AdmCmdDesc& cmd)
 {
     std::string name;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
@@ -176,3 +176,5 @@ AdmRc admPingServer(AdmCmdDesc& cmd)
     if (answered == 0) return RC_ERROR;
     return answered == std::ssize(servers) ? RC_OK : RC_NOTFOUND;
 }
+
+static const AdmCommands commands{{"PING SERVER", pingServer}};

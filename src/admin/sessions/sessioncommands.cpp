@@ -39,6 +39,5 @@ static AdmRc showAffinityClusters(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"CANCEL SESSION", cancelSession}, {"SHOW SESSIONS", showSessions}, {"SHOW AFFINITYCLUSTER", showAffinityClusters}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

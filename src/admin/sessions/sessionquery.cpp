@@ -209,5 +209,4 @@ static AdmRc querySession(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY SESSION", querySession}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY SESSION", querySession}};

@@ -413,7 +413,7 @@ static AdmRc admSetSqlMathMode(AdmCmdDesc& cmd)
                          ADM_INV_SQL_MATH_MODE);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SELECT", admSelect},
     {"DEFINE CURSOR", admDefineCursor},
     {"OPEN CURSOR", admOpenCursor},
@@ -427,4 +427,3 @@ static constexpr AdmCommandRow rows[] = {
     {"SET SQLDISPLAYMODE", admSetSqlDisplayMode},
     {"SET SQLMATHMODE", admSetSqlMathMode},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -243,9 +243,8 @@ static AdmRc showMappedTables(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"CREATE SQLTABLE", admCreateSqlTable},
     {"DROP SQLTABLE", admDropSqlTable},
     {"SHOW SQLTABLES", showMappedTables},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

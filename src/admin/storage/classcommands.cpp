@@ -79,6 +79,5 @@ static AdmRc deleteClass(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"DEFINE DEVCLASS", defineClass}, {"UPDATE DEVCLASS", updateClass}, {"DELETE DEVCLASS", deleteClass}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -166,8 +166,7 @@ static AdmRc querySpace(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY DEVCLASS", queryClass}, {"QUERY DIRSPACE", querySpace}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY DEVCLASS", queryClass}, {"QUERY DIRSPACE", querySpace}};
 
 // ---- DEVCLASSES ----------------------------------------------------------------------------------------------------
 

@@ -240,11 +240,10 @@ static AdmRc queryGroup(AdmCmdDesc& cmd)
     return admShowAll(cmd, columns, *format, groups);
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"DEFINE COLLOCGROUP", defineGroup},   {"UPDATE COLLOCGROUP", updateGroup},   {"DELETE COLLOCGROUP", deleteGroup},
     {"DEFINE COLLOCMEMBER", defineMember}, {"DELETE COLLOCMEMBER", deleteMember}, {"QUERY COLLOCGROUP", queryGroup},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- COLLOCGROUP ---------------------------------------------------------------------------------------------------
 

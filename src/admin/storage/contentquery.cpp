@@ -309,8 +309,7 @@ static AdmRc queryContent(AdmCmdDesc& cmd)
     return showFiles(cmd, txn, volume.id, wanted, format);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY CONTENT", queryContent}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY CONTENT", queryContent}};
 
 // ---- CONTENTS ------------------------------------------------------------------------------------------------------
 

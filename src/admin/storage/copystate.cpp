@@ -109,6 +109,5 @@ static AdmRc resetOptimization(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY STGPOOLNOCOPIED", queryNotCopied},
-                                         {"RESET BACKUPOPTIMIZATION", resetOptimization}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY STGPOOLNOCOPIED", queryNotCopied},
+                                  {"RESET BACKUPOPTIMIZATION", resetOptimization}};

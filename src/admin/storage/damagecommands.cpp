@@ -143,8 +143,7 @@ static AdmRc validateAggregates(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static constexpr AdmCommandRow rows[] = {{"ISDAMAGED", isDamaged},
-                                         {"MAKEDAMAGED", makeDamaged},
-                                         {"MAKEUNDAMAGED", makeUndamaged},
-                                         {"VALIDATE AGGREGATES", validateAggregates}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"ISDAMAGED", isDamaged},
+                                  {"MAKEDAMAGED", makeDamaged},
+                                  {"MAKEUNDAMAGED", makeUndamaged},
+                                  {"VALIDATE AGGREGATES", validateAggregates}};

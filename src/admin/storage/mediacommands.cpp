@@ -398,8 +398,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     return admShowAll(cmd, columns, static_cast<AdmFormat>(form), found);
 }
 
-static constexpr AdmCommandRow rows[] = {{"MOVE MEDIA", moveMedia}, {"QUERY MEDIA", queryMedia}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"MOVE MEDIA", moveMedia}, {"QUERY MEDIA", queryMedia}};
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 

@@ -80,5 +80,4 @@ static AdmRc dismountVolume(AdmCmdDesc& cmd)
     return admRefuse(cmd, RC_NOTFOUND, OPER_VOLUME_NOT_FOUND, name);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY MOUNT", queryMount}, {"DISMOUNT VOLUME", dismountVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY MOUNT", queryMount}, {"DISMOUNT VOLUME", dismountVolume}};

@@ -339,9 +339,8 @@ static AdmRc moveData(AdmCmdDesc& cmd)
     return tellMove(cmd, rc, volume, process);
 }
 
-static constexpr AdmCommandRow rows[] = {{"BACKUP STGPOOL", backupPool},
-                                         {"COPY ACTIVEDATA", copyActiveData},
-                                         {"MIGRATE STGPOOL", migratePool},
-                                         {"RECLAIM STGPOOL", reclaimPool},
-                                         {"MOVE DATA", moveData}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"BACKUP STGPOOL", backupPool},
+                                  {"COPY ACTIVEDATA", copyActiveData},
+                                  {"MIGRATE STGPOOL", migratePool},
+                                  {"RECLAIM STGPOOL", reclaimPool},
+                                  {"MOVE DATA", moveData}};

@@ -95,5 +95,4 @@ static AdmRc queryNodeData(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY NODEDATA", queryNodeData}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY NODEDATA", queryNodeData}};

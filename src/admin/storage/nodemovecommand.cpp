@@ -161,5 +161,4 @@ static AdmRc moveNodeData(AdmCmdDesc& cmd)
     return answer(cmd, bfBeginMoveNodeData(request), request);
 }
 
-static constexpr AdmCommandRow rows[] = {{"MOVE NODEDATA", moveNodeData}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"MOVE NODEDATA", moveNodeData}};

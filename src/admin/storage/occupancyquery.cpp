@@ -231,12 +231,11 @@ static AdmRc showVolumeUsage(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY OCCUPANCY", queryOccupancy},
-                                         {"QUERY RBSOCCUPANCY", queryOccupancy},
-                                         {"QUERY VOLUMEUSAGE", queryVolumeUsage},
-                                         {"SHOW VOLUMEUSAGE", showVolumeUsage},
-                                         {"SHOW VOLUSE", showVolumeUsage}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY OCCUPANCY", queryOccupancy},
+                                  {"QUERY RBSOCCUPANCY", queryOccupancy},
+                                  {"QUERY VOLUMEUSAGE", queryVolumeUsage},
+                                  {"SHOW VOLUMEUSAGE", showVolumeUsage},
+                                  {"SHOW VOLUSE", showVolumeUsage}};
 
 // ---- The tables ----------------------------------------------------------------------------------------------------
 

@@ -87,5 +87,4 @@ static AdmRc repairOrphans(AdmCmdDesc& cmd)
     return action == Action::reset ? reset(cmd) : begin(cmd, action == Action::repair);
 }
 
-static constexpr AdmCommandRow rows[] = {{"REPAIR ORPHANS", repairOrphans}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"REPAIR ORPHANS", repairOrphans}};

@@ -382,8 +382,7 @@ static AdmRc deletePool(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE STGPOOL", definePool},
-                                         {"UPDATE STGPOOL", updatePool},
-                                         {"RENAME STGPOOL", renamePool},
-                                         {"DELETE STGPOOL", deletePool}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE STGPOOL", definePool},
+                                  {"UPDATE STGPOOL", updatePool},
+                                  {"RENAME STGPOOL", renamePool},
+                                  {"DELETE STGPOOL", deletePool}};

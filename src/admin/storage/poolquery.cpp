@@ -229,8 +229,7 @@ static AdmRc queryPool(AdmCmdDesc& cmd)
     return admShowAll(cmd, columns, format, found);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY STGPOOL", queryPool}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY STGPOOL", queryPool}};
 
 // ---- STGPOOLS ------------------------------------------------------------------------------------------------------
 

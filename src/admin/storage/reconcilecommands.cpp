@@ -361,5 +361,4 @@ static AdmRc showVirtualVolumes(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"RECONCILE VOLUMES", reconcileVolumes}, {"SHOW VIRTVOL", showVirtualVolumes}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"RECONCILE VOLUMES", reconcileVolumes}, {"SHOW VIRTVOL", showVirtualVolumes}};

@@ -185,5 +185,4 @@ static AdmRc restoreVolume(AdmCmdDesc& cmd)
     return begin(cmd, request);
 }
 
-static constexpr AdmCommandRow rows[] = {{"RESTORE STGPOOL", restorePool}, {"RESTORE VOLUME", restoreVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"RESTORE STGPOOL", restorePool}, {"RESTORE VOLUME", restoreVolume}};

@@ -201,8 +201,7 @@ static AdmRc showOnline(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW BFSTATS", showGathered}, {"SHOW BFVARS", showVariables},         {"SHOW AGGREGATE", showAggregate},
     {"SHOW BFOBJECT", showObject},  {"SHOW DAMAGED", showDamaged},          {"SHOW DSFREEMAP", showDisk<dsShowFreeMap>},
     {"SHOW DSONLINE", showOnline},  {"SHOW DSVOL", showDisk<dsShowVolume>}, {"SHOW DSBLOCK", showBlocks}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

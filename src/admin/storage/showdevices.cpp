@@ -88,6 +88,5 @@ static void showVariables(OutStreamDesc* out)
                   waiter.className.c_str());
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW DEVCLASS", show<showClasses>}, {"SHOW MP", show<showMounts>}, {"SHOW PVRV", show<showVariables>}};
-static const bool areRegistered = (admRegisterCommands(rows), true);

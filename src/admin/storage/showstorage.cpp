@@ -232,7 +232,7 @@ static void showPools(OutStreamDesc* out)
 // The server formats no volumes for storage agents.
 static void showFormats(OutStreamDesc* out) { outPrintf(out, "No stg pools have run a lfvol format process.~"); }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHOW ASACQUIRED", show<showAcquired>},  {"SHOW ASVOL", show<showAcquired>},
     {"SHOW ASMOUNTED", show<showMounted>},    {"SHOW ASQUEUED", show<showMountQueue>},
     {"SHOW SCRATCHVOLERR", showErrors},       {"SHOW SCRATCHVOLUMEERR", showErrors},
@@ -243,4 +243,3 @@ static constexpr AdmCommandRow rows[] = {
     {"SHOW SSSESSION", show<showSessions>},   {"SHOW SSOPENSEGS", show<showOpenSegments>},
     {"SHOW LFFORMATPROC", show<showFormats>},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -95,9 +95,8 @@ static AdmRc showShredList(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"SHRED DATA", shredData}, {"QUERY SHREDSTATUS", queryStatus}, {"SHOW SHREDLIST", showShredList}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
 
 int sqlDeclareShredding(SqlDb& db)
 {

@@ -58,5 +58,4 @@ static AdmRc recreateMaps(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"RECREATE BITVECTORS", recreateMaps}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"RECREATE BITVECTORS", recreateMaps}};

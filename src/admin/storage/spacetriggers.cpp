@@ -343,13 +343,12 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {
+static const AdmCommands commands{
     {"DEFINE SPACETRIGGER", defineTrigger},
     {"UPDATE SPACETRIGGER", updateTrigger},
     {"DELETE SPACETRIGGER", deleteTrigger},
     {"QUERY SPACETRIGGER", queryTrigger},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);
 
 // ---- SQL tables ----------------------------------------------------------------------------------------------------
 

@@ -99,5 +99,4 @@ static AdmRc showTransferStats(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"SHOW TRANSFERSTATS", showTransferStats}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"SHOW TRANSFERSTATS", showTransferStats}};

@@ -541,5 +541,4 @@ static AdmRc auditVolume(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"AUDIT VOLUME", auditVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"AUDIT VOLUME", auditVolume}};

@@ -302,5 +302,4 @@ AdmRc admVaryDiskVolume(const AdmCmdDesc& cmd, std::string name, bool waits, boo
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"DEFINE VOLUME", defineVolume}, {"UPDATE VOLUME", updateVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DEFINE VOLUME", defineVolume}, {"UPDATE VOLUME", updateVolume}};

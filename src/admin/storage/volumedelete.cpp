@@ -227,5 +227,4 @@ static AdmRc deleteVolume(AdmCmdDesc& cmd)
                                : deleteEmpty(cmd, volume, pool.name, discards, hasData);
 }
 
-static constexpr AdmCommandRow rows[] = {{"DELETE VOLUME", deleteVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"DELETE VOLUME", deleteVolume}};

@@ -165,5 +165,4 @@ static AdmRc generateVolumeList(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"GENERATE VOLUMELIST", generateVolumeList}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"GENERATE VOLUMELIST", generateVolumeList}};

@@ -231,8 +231,7 @@ static AdmRc queryVolume(AdmCmdDesc& cmd)
     return admShowAll(cmd, columns, format, found);
 }
 
-static constexpr AdmCommandRow rows[] = {{"QUERY VOLUME", queryVolume}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"QUERY VOLUME", queryVolume}};
 
 // ---- VOLUMES -------------------------------------------------------------------------------------------------------
 

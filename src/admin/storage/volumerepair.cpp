@@ -181,5 +181,4 @@ static AdmRc repairSegments(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"REPAIR STGVOLS", repairVolumes}, {"REPAIR VOLSEG", repairSegments}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"REPAIR STGVOLS", repairVolumes}, {"REPAIR VOLSEG", repairSegments}};

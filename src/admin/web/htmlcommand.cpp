@@ -33,5 +33,4 @@ static AdmRc htmlCommand(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static constexpr AdmCommandRow rows[] = {{"HTML", htmlCommand}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"HTML", htmlCommand}};

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <set>
 
-#include "admin/web/webcommands.h"
+#include "command/command.h"
 #include "db/tm.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
@@ -322,7 +322,7 @@ bool Audit::run()
     return isSound;
 }
 
-AdmRc idAudit(AdmCmdDesc& cmd)
+static AdmRc audit(AdmCmdDesc& cmd)
 {
     outMsgf(IDL_AUDIT_START);
     TmTxn txn(HERE);
@@ -330,3 +330,5 @@ AdmRc idAudit(AdmCmdDesc& cmd)
     outTextLogf(cmd.out, isSound ? IDL_AUDIT_END : IDL_AUDIT_FAILED);
     return isSound ? RC_OK : RC_ERROR;
 }
+
+static const AdmCommands commands{{"DAUDIT", audit}};

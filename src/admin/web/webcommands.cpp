@@ -1,7 +1,6 @@
 // The commands that define the contents of the web interface.
 #include <atomic>
 
-#include "admin/web/webcommands.h"
 #include "command/admchange.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -454,17 +453,10 @@ static AdmRc idDeleteAllObjects(AdmCmdDesc& cmd)
     });
 }
 
-static constexpr AdmCommandRow rows[] = {
-    {"IDSETQUIETMODE", idSetQuietMode},
-    {"DAUDIT", idAudit},
-    {"DDELETE ALLOBJECTS", idDeleteAllObjects},
-    {"DDEFINE GROUP", idDefineGroup},
-    {"DDEFINE GROUPMEMBER", idDefineGroupMember},
-    {"DDEFINE CLASS", idDefineClass},
-    {"DDEFINE OPERATION", idDefineOperation},
-    {"DDEFINE PARAMETER", idDefineParameter},
-    {"DDEFINE PARM", idDefineParameter},
-    {"DDEFINE TASKMEMBER", idDefineTaskMember},
-    {"DDEFINE TASK", idDefineTask},
+static const AdmCommands commands{
+    {"IDSETQUIETMODE", idSetQuietMode},         {"DDELETE ALLOBJECTS", idDeleteAllObjects},
+    {"DDEFINE GROUP", idDefineGroup},           {"DDEFINE GROUPMEMBER", idDefineGroupMember},
+    {"DDEFINE CLASS", idDefineClass},           {"DDEFINE OPERATION", idDefineOperation},
+    {"DDEFINE PARAMETER", idDefineParameter},   {"DDEFINE PARM", idDefineParameter},
+    {"DDEFINE TASKMEMBER", idDefineTaskMember}, {"DDEFINE TASK", idDefineTask},
 };
-static const bool areRegistered = (admRegisterCommands(rows), true);

@@ -210,5 +210,4 @@ static AdmRc nfsCommand(AdmCmdDesc& cmd)
     return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, word);
 }
 
-static constexpr AdmCommandRow rows[] = {{"NFS", nfsCommand}};
-static const bool areRegistered = (admRegisterCommands(rows), true);
+static const AdmCommands commands{{"NFS", nfsCommand}};
