@@ -69,7 +69,7 @@ static SecondsARow measure()
         }
     });
     seconds.scan = medianSeconds(runs, [&] {
-        int rc;
+        TbRc rc;
         std::uint32_t count = 0;
         for (const StoredFile& file : files.scan(txn, rc, node)) count += !file.name.empty();
         demand(rc == tbOk && count == total);

@@ -26,7 +26,7 @@ static void store(std::uint32_t node, std::uint32_t files)
 template <typename Row> static std::size_t read(const Table<Row>& table)
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     std::size_t rows = 0;
     for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
     return rows;

@@ -55,7 +55,7 @@ static void store(std::uint32_t node, std::uint32_t files, std::uint64_t bytes)
 static std::size_t countExpiring()
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     std::size_t count = 0;
     for ([[maybe_unused]] const ExpiringObject& row : expiringObjects.scan(txn, rc)) count++;
     return count;

@@ -58,7 +58,7 @@ static void fill(std::uint32_t node, std::uint32_t fs)
             row.id = 1'000'000'000u + number;
             row.inserted = localDate();
             row.managementClass = pmDefaultClass;
-            int rc = backupObjects.insert(txn, row);
+            TbRc rc = backupObjects.insert(txn, row);
             if (!rc) rc = storedObjects.insert(txn, {row.id, ImCopy::backup, node, fs, row.type, row.high, row.low, 1});
             must(!rc, ("file " + std::to_string(number) + " has no room: " + std::to_string(rc)).c_str());
         }
@@ -109,7 +109,7 @@ public:
         std::size_t rows = 0;
         {
             TmTxn txn(HERE);
-            int rc;
+            TbRc rc;
             for ([[maybe_unused]] const RestoreSession& row : restoreSessions.scan(txn, rc)) rows++;
             for ([[maybe_unused]] const RestoreObject& row : restoreObjects.scan(txn, rc)) rows++;
             for ([[maybe_unused]] const LongText& row : longTexts.scan(txn, rc)) rows++;

@@ -3,7 +3,7 @@
 
 #include "admin/sqlcatalog.h"
 
-template <typename Row, int (*read)(TmTxnDesc*, std::vector<Row>&)> class SqlAtOnceReader final : public SqlReader<Row>
+template <typename Row, TbRc (*read)(TmTxnDesc*, std::vector<Row>&)> class SqlAtOnceReader final : public SqlReader<Row>
 {
 public:
     explicit SqlAtOnceReader(TmTxnDesc* txn) : txn(txn) {}
@@ -11,7 +11,7 @@ public:
     {
         rows.clear();
         place = 0;
-        const int rc = read(txn, rows);
+        const TbRc rc = read(txn, rows);
         return rc ? sqlTableFault(rc, "DRM") : int{sqlOk};
     }
     int next(const Row*& row) override
@@ -27,7 +27,7 @@ private:
     std::size_t place = 0;
 };
 
-template <typename Row, int (*read)(TmTxnDesc*, std::vector<Row>&)>
+template <typename Row, TbRc (*read)(TmTxnDesc*, std::vector<Row>&)>
 std::unique_ptr<SqlReader<Row>> sqlReadAtOnce(TmTxnDesc* txn)
 {
     return std::make_unique<SqlAtOnceReader<Row, read>>(txn);

@@ -102,7 +102,7 @@ SqlTableKey::SqlTableKey(const SqlFrom& from, std::span<const TbColType> types)
     isExclusive = !from.isInclusive && low.size() == from.key.size();
 }
 
-int sqlTableFault(int rc, const char* table)
+int sqlTableFault(TbRc rc, const char* table)
 {
     outMsgf(DIAG_TB_FETCH, HERE, rc, table);
     return sqlTableFailed;

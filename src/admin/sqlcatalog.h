@@ -106,7 +106,7 @@ private:
     std::vector<TbColValue> low;
     bool isExclusive;
 };
-int sqlTableFault(int rc, const char* table); // reports the error; the result is sqlTableFailed
+int sqlTableFault(TbRc rc, const char* table); // reports the error; the result is sqlTableFailed
 
 template <typename Row> class SqlTableReader final : public SqlReader<Row>
 {
@@ -136,7 +136,7 @@ public:
 private:
     TmTxnDesc* const txn;
     const Table<Row>& table;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     std::optional<TableScan<Row>> scan;
     std::optional<typename TableScan<Row>::Iterator> at;
 };

@@ -14,6 +14,6 @@ bool admIsTriggerClass(TmTxnDesc* txn, const std::string& deviceClass)
 {
     BackupTrigger trigger;
     if (admLock(txn, LockType::triggers)) return true;
-    const int rc = backupTriggers.fetch(txn, trigger);
+    const TbRc rc = backupTriggers.fetch(txn, trigger);
     return rc != tbNotFound && (rc || trigger.fullClass == deviceClass || trigger.incrementalClass == deviceClass);
 }

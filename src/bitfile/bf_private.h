@@ -141,7 +141,7 @@ void bfCollocate(TmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] BfRc bfTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] BfRc bfTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 template <typename Row> [[nodiscard]] BfRc bfInsert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
@@ -203,7 +203,7 @@ BfRc BfPlaces::find(TmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
                     std::optional<BfCopy> (*copyOf)(const Row& row), std::vector<BfCopy>& copies) const
 {
     static constexpr int mostLooks = 5;
-    int rc;
+    TbRc rc;
     for (Row row : rows.scan(txn, rc, id)) {
         BfRc missing = bfOk;
         for (int looks = 1; !missing; looks++) {
@@ -222,7 +222,7 @@ BfRc BfPlaces::find(TmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
 // Deletes the bitfile's rows by reading the whole table.
 template <typename Row> BfRc bfEraseByForce(TmTxnDesc* txn, const Table<Row>& table, std::uint64_t id, bool& found)
 {
-    int rc;
+    TbRc rc;
     std::vector<Row> rows;
     for (const Row& row : table.scan(txn, rc))
         if (row.id == id) rows.push_back(row);

@@ -3,7 +3,7 @@
 
 static BfRc readPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
-    int rc;
+    TbRc rc;
     places.clear();
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, id)) places.push_back(place);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
@@ -55,14 +55,14 @@ BfRc bfGetSubBitfileInfo(TmTxnDesc* txn, std::uint64_t id, LockMode mode, std::v
 BfRc bfCheckAlone(TmTxnDesc* txn, std::uint64_t id)
 {
     AggregateMember other;
-    const int rc = aggregateMembers.first(txn, other, id);
+    const TbRc rc = aggregateMembers.first(txn, other, id);
     if (rc == tbOk) return bfNotFound;
     return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
 }
 
 BfRc bfReadAggregate(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files)
 {
-    int rc;
+    TbRc rc;
     files.clear();
     for (const AggregateMember& row : aggregateMembers.scan(txn, rc, id)) {
         AggregatedFile& file = files.emplace_back();
@@ -110,7 +110,7 @@ static BfRc shrink(BfTxn& part, std::uint64_t id, const BfUsage& deleted)
     const double deadBefore = bfDeadPart(row);
     row.logicalSize -= deleted.logicalBytes;
     row.files -= static_cast<std::uint32_t>(deleted.files);
-    const int rc = aggregates.update(part.txn, row, &Aggregate::logicalSize, &Aggregate::files);
+    const TbRc rc = aggregates.update(part.txn, row, &Aggregate::logicalSize, &Aggregate::files);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_UPDATE, aggregates);
 
     std::vector<BfCopy> copies;

@@ -104,7 +104,7 @@ static void renew(SequentialBitfile& row) { row.created = localDate(); }
 
 // Every row has a server number, which must be 0. A row with another number is corrected, or deleted if the correct row
 // exists already.
-static int correctServer(TmTxnDesc* txn, const TableBase& table, TbRow& row, std::size_t column)
+static TbRc correctServer(TmTxnDesc* txn, const TableBase& table, TbRow& row, std::size_t column)
 {
     TbHandle* handle;
     if (const TbRc rc = tbShare(txn, table.name, handle)) return rc;

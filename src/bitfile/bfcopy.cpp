@@ -129,7 +129,7 @@ static bool hasGoodCopy(const std::vector<BfCopy>& copies, const BfIsAsked& isAs
 // Whether an undamaged copy that `isAsked` accepts has the file.
 static BfRc hasFile(TmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked, bool& has)
 {
-    int rc;
+    TbRc rc;
     std::vector<BfCopy> copies;
     has = false;
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, file)) {
@@ -148,7 +148,7 @@ static BfRc hasCopy(TmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
     if (const BfRc rc = bfFindCopies(txn, id, copies)) return rc;
     has = hasGoodCopy(copies, isAsked);
     if (has) return bfOk;
-    int rc;
+    TbRc rc;
     bool isAlone = true;
     const auto isWanted = [=](std::uint64_t object) {
         AggregatedFile place{object, id};
@@ -301,7 +301,7 @@ bool BfMover::canGoOn() const { return !state->isBroken; }
 
 static BfRc liesElsewhere(TmTxnDesc* txn, const AggregatedFile& file, bool& does)
 {
-    int rc;
+    TbRc rc;
     does = false;
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, file.file))
         does = does || (place.length && place.aggregate != file.aggregate);

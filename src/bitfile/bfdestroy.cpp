@@ -24,7 +24,7 @@ static BfRc leaveAggregate(BfTxn& part, const AggregatedFile& place)
     if (const BfRc rc = bfRemove(part.txn, aggregatedFiles, place)) return rc;
     if (const BfRc rc = bfRemove(part.txn, aggregateMembers, {place.aggregate, place.file})) return rc;
     AggregateMember other;
-    const int rc = aggregateMembers.first(part.txn, other, place.aggregate);
+    const TbRc rc = aggregateMembers.first(part.txn, other, place.aggregate);
     if (rc == tbNotFound) return eraseAggregate(part, place.aggregate);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
     BfUsage& deleted = part.deletedFrom[place.aggregate];

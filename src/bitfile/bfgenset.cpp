@@ -365,7 +365,7 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot)
 
 BfRc bfFindShreddingPools(TmTxnDesc* txn, std::vector<std::int32_t>& pools)
 {
-    int rc;
+    TbRc rc;
     for (const StoragePool& pool : storagePools.scan(txn, rc))
         if (pool.shredCount) pools.push_back(pool.id);
     return rc ? bfInternal : bfOk;

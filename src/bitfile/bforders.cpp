@@ -4,7 +4,7 @@
 
 BfRc BfOrders::read(TmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours)
 {
-    int rc;
+    TbRc rc;
     const auto low = aggregatedFiles.keyOf(first), high = aggregatedFiles.keyOf(first + idsTogether - 1);
     for (const AggregatedFile& row : aggregatedFiles.scanBetween(txn, rc, {low, high})) {
         Place& place = neighbours.places[row.file % idsTogether];

@@ -94,7 +94,7 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
                   imFormatId(copy.id).c_str());
         return bfOk;
     }
-    int rc;
+    TbRc rc;
     std::vector<BitfileSegment> segments;
     for (const BitfileSegment& row : sequentialFileSegments.scan(txn, rc, copy.pool, copy.id)) segments.push_back(row);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialFileSegments);
@@ -129,10 +129,10 @@ BfRc OrphanStep::remove(const BfCopy& copy)
 static BfRc findAliases(TmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& bitfiles)
 {
     AggregateMember member;
-    const int missing = aggregateMembers.first(txn, member, id);
+    const TbRc missing = aggregateMembers.first(txn, member, id);
     bitfiles = {id};
     if (missing) return missing == tbNotFound ? bfOk : bfTableRc(HERE, missing, DIAG_TB_FETCH, aggregateMembers);
-    int rc;
+    TbRc rc;
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, member.file))
         if (place.aggregate != id) bitfiles.push_back(place.aggregate);
     return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
@@ -244,7 +244,7 @@ BfRc OrphanStep::check(const Listed& bitfile)
 static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
 {
     static constexpr std::size_t most = 200;
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const SequentialBitfile& row :
          sequentialBitfiles.scanBetween(txn, rc, {sequentialBitfiles.keyOf(after), {}, true})) {

@@ -56,7 +56,7 @@ BfRc BfPlaces::erase(TmTxnDesc* txn, const BfCopy& copy) const
 BfRc BfPlaces::setDamaged(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged) const
 {
     const DamagedCopy row{copy.id, copy.cluster.pool};
-    const int rc = isDamaged ? damaged.insert(txn, row) : damaged.remove(txn, row);
+    const TbRc rc = isDamaged ? damaged.insert(txn, row) : damaged.remove(txn, row);
     if (rc == (isDamaged ? tbExists : tbNotFound)) return bfOk;
     return bfTableRc(HERE, rc, isDamaged ? DIAG_TB_INSERT : DIAG_TB_DELETE, damaged);
 }

@@ -10,7 +10,7 @@
 BfRc bfQueryOccupancy(TmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools, BfOccupancies& found)
 {
     for (const std::int32_t pool : pools) {
-        int rc;
+        TbRc rc;
         for (const DiskCluster& row : diskClusters.scan(txn, rc, pool, node))
             found[row.group].push_back({pool, row.files, row.bytes, row.logicalBytes.value_or(row.bytes)});
         if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskClusters);
@@ -24,7 +24,7 @@ BfRc bfQueryOccupancy(TmTxnDesc* txn, std::uint32_t node, const std::vector<std:
 template <typename Cluster>
 static void addUp(TmTxnDesc* txn, const Table<Cluster>& clusters, std::int32_t pool, BfOccupancy& all)
 {
-    int rc;
+    TbRc rc;
     for (const Cluster& row : clusters.scan(txn, rc, pool)) {
         all.bytes += row.bytes;
         all.logicalBytes += std::min(row.bytes, row.logicalBytes.value_or(row.bytes));
@@ -44,9 +44,9 @@ double bfQueryLogicalPct(TmTxnDesc* txn, std::int32_t pool)
 
 BfRc afGetSpanningVolumes(TmTxnDesc* txn, std::uint32_t volume, BfVolumes& found)
 {
-    int rc;
+    TbRc rc;
     for (const VolumeContent& part : partialContents.scan(txn, rc, volume)) {
-        int failed;
+        TbRc failed;
         for (const BitfileSegment& segment : sequentialFileSegments.scan(txn, failed, part.pool, part.id))
             found.insert(segment.volume);
         if (failed) return bfTableRc(HERE, failed, DIAG_TB_FETCH, sequentialFileSegments);
@@ -63,7 +63,7 @@ static void addVolumes(const BfCopy& copy, BfVolumes& found)
 static BfRc addSequentialVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group,
                                  BfVolumes& found)
 {
-    int rc;
+    TbRc rc;
     for (const PoolContent& volume : poolContents.scan(txn, rc, pool)) {
         VolumeCluster row{volume.volume, node, group};
         const BfRc failed = bfFetch(txn, volumeClusters, row);
@@ -75,7 +75,7 @@ static BfRc addSequentialVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_
 
 BfRc bfQueryGroupVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group, BfVolumes& found)
 {
-    int rc;
+    TbRc rc;
     std::vector<BfCopy> copies;
     for (const MigrationBitfile& row : migrationBitfiles.scan(txn, rc, pool, node, group)) {
         if (const BfRc failed = bfFindCopies(txn, row.id, copies)) return failed;
@@ -88,7 +88,7 @@ BfRc bfQueryGroupVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, 
 
 BfRc bfQueryObjectVolumes(TmTxnDesc* txn, std::uint64_t id, BfVolumes& found)
 {
-    int rc;
+    TbRc rc;
     std::vector<std::uint64_t> bitfiles;
     std::vector<BfCopy> copies;
     for (const AggregatedFile& row : aggregatedFiles.scan(txn, rc, id)) bitfiles.push_back(row.aggregate);
@@ -115,7 +115,7 @@ BfContents::BfContents(TmTxnDesc* txn, std::uint32_t volume, bool backwards)
 {
 }
 
-static TableScan<VolumeContent> scanFrom(const Table<VolumeContent>& contents, TmTxnDesc* txn, int& rc,
+static TableScan<VolumeContent> scanFrom(const Table<VolumeContent>& contents, TmTxnDesc* txn, TbRc& rc,
                                          std::uint32_t volume, const BfVolumePlace& from)
 {
     const std::array<TbColValue, 3> low{tbfield::get(volume), tbfield::get(from.start), tbfield::get(from.offset)};
@@ -169,7 +169,7 @@ BfRc BfContents::next(BfContent& content)
 
 BfRc bfResolveSuperBitfile(TmTxnDesc* txn, std::uint64_t id, std::vector<std::uint64_t>& objects)
 {
-    int rc;
+    TbRc rc;
     objects.clear();
     for (const AggregateMember& row : aggregateMembers.scan(txn, rc, id)) objects.push_back(row.file);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);

@@ -57,7 +57,7 @@ private:
     TmTxnDesc* const txn;
     const std::uint32_t volume;
     const Table<VolumeContent>& contents;
-    int rc = 0;
+    TbRc rc = tbOk;
     TableScan<VolumeContent> scan;
     std::optional<TableScan<VolumeContent>::Iterator> at{};
 };

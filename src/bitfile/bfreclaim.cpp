@@ -45,7 +45,7 @@ template <typename Change> static BfRc changeState(Change change)
     if (missing && missing != bfNotFound) return missing;
     const ReclaimAuditState before = state;
     change(state);
-    const int rc = missing ? reclaimAuditStates.insert(txn, state) : reclaimAuditStates.replace(txn, state);
+    const TbRc rc = missing ? reclaimAuditStates.insert(txn, state) : reclaimAuditStates.replace(txn, state);
     if (rc) return bfTableRc(HERE, rc, DIAG_TB_UPDATE, reclaimAuditStates);
     if (const TmRc failed = txn.end()) return failed == tmAborted ? bfAborted : bfInternal;
     tellFlag("Reconstruct safe", before.isSafe.value_or(1), state.isSafe.value_or(1), "SAFE", "UNSAFE");
@@ -296,7 +296,7 @@ BfRc ReclaimAudit::audit(std::uint64_t id)
 template <typename Row> static BfRc findNextIn(TmTxnDesc* txn, const Table<Row>& table, std::uint64_t& id)
 {
     const auto low = table.keyOf(id);
-    int rc;
+    TbRc rc;
     id = UINT64_MAX;
     for (const Row& row : table.scanBetween(txn, rc, {low, {}, true})) {
         id = row.id;

@@ -119,7 +119,7 @@ BfRc bfFindRestorable(TmTxnDesc* txn, std::int32_t pool, const BfLost& lost, std
 BfRc bfFindDamaged(TmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>& bitfiles)
 {
     for (const Table<DamagedCopy>* const table : {&damagedDiskCopies, &damagedSequentialCopies}) {
-        int rc;
+        TbRc rc;
         for (const DamagedCopy& row : table->scan(txn, rc))
             if (row.pool == pool) bitfiles.push_back(row.id);
         if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, *table);

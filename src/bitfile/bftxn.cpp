@@ -91,7 +91,7 @@ BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& in)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-BfRc bfTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+BfRc bfTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
     if (tbRc == tbNotFound) return bfNotFound;
     return tbAnswer<BfRc>({bfNoMemory, bfNoDbSpace, bfNoLogSpace, bfInternal}, place, tbRc, message, table);

@@ -14,7 +14,7 @@ void admInsertActivitySummary(ActivitySummary summary)
     if (summary.schedule.empty()) summary.schedule = Scheduled::by().schedule;
     TmTxn txn(HERE);
     if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
-    const int rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);
+    const TbRc rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);
     if (rc == tbNoDbSpace) return outMsgf(ADM_NO_DB_SPACE, activitySummaries.name);
     if (rc == tbNoLogSpace) return outMsgf(ADM_NO_LOG_SPACE, activitySummaries.name);
     if (rc) return outMsgf(DIAG_TB_INSERT, HERE, rc, activitySummaries.name);
@@ -22,15 +22,15 @@ void admInsertActivitySummary(ActivitySummary summary)
     if (txn.end() != tmOk) outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
 }
 
-int admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary)
+TbRc admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary)
 {
     TmTxn txn(HERE);
     if (!txn) return tbNoMemory;
-    int rc;
+    TbRc rc;
     for (const ActivitySummary& row : activitySummaries.scan(txn, rc, start)) {
         if (row.number != number) continue;
         summary = row;
         return tbOk;
     }
-    return rc ? rc : int{tbNotFound};
+    return rc ? rc : tbNotFound;
 }

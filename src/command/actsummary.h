@@ -8,4 +8,4 @@
 void admInsertActivitySummary(ActivitySummary summary);
 
 // Reads the row of the process or session with this number and start. TbRc; tbNotFound: there is none.
-[[nodiscard]] int admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary);
+[[nodiscard]] TbRc admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary);

@@ -78,6 +78,6 @@ inline Date admLockEnd() { return addSeconds(localDate(), admLockMinutes * 60); 
 // Checks a new password and encrypts it in capitals. An empty password is stored as none.
 [[nodiscard]] AdmAnswer admNewPassword(std::string_view password, std::uint32_t seed, StoredPassword& stored);
 
-[[nodiscard]] int admInstallAdmins(TmTxnDesc* txn, const Date& today); // creates the built-in administrators; TbRc
+[[nodiscard]] TbRc admInstallAdmins(TmTxnDesc* txn, const Date& today); // creates the built-in administrators
 
 std::string admShownWord(const AdmCmdDesc& cmd, const AdmToken& token); // as messages show it, without passwords

@@ -10,7 +10,7 @@ const Table<NodeAcceptor> nodeAcceptors{"Extended.Attrs",
 AdmAnswer admRegisterCad(TmTxnDesc* txn, const NodeAcceptor& acceptor)
 {
     if (const AdmAnswer answer = admLock(txn, LockType::node, acceptor.node)) return answer;
-    const int rc = nodeAcceptors.remove(txn, acceptor);
+    const TbRc rc = nodeAcceptors.remove(txn, acceptor);
     return admAnswerOfTable(rc && rc != tbNotFound ? rc : nodeAcceptors.insert(txn, acceptor));
 }
 

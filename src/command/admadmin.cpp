@@ -17,7 +17,7 @@ AdmAnswer admLockAdmin(TmTxnDesc* txn, std::string_view name, Administrator& adm
 {
     if (const AdmAnswer answer = admLock(txn, LockType::admin, name)) return answer;
     admin.name = name;
-    const int rc = administrators.fetch(txn, admin);
+    const TbRc rc = administrators.fetch(txn, admin);
     return rc == tbNotFound ? admNoAdmin : admAnswerOfTable(rc);
 }
 
@@ -172,7 +172,7 @@ AdmAnswer admAddAdmin(TmTxnDesc* txn, Administrator& admin, std::string_view pas
 AdmAnswer admMoveAdmin(TmTxnDesc* txn, Administrator& admin, const std::string& newName)
 {
     if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
-    int rc = administrators.remove(txn, admin);
+    TbRc rc = administrators.remove(txn, admin);
     admin.name = newName;
     if (!rc) rc = administrators.insert(txn, admin);
     return admAnswerOfTable(rc);
@@ -182,7 +182,7 @@ AdmAnswer admSetAdminDays(TmTxnDesc* txn, const std::string& name, std::optional
 {
     AdminPasswordDays row;
     row.admin = name;
-    int rc = adminPasswordDays.remove(txn, row);
+    TbRc rc = adminPasswordDays.remove(txn, row);
     if (rc == tbNotFound) rc = tbOk;
     row.days = days.value_or(0);
     if (!rc && days) rc = adminPasswordDays.insert(txn, row);
@@ -194,7 +194,7 @@ static AdmAnswer makeOwner(TmTxnDesc* txn, const Administrator& admin, std::stri
 {
     Node node;
     node.name = strUpper(nodeName);
-    const int rc = nodes.fetch(txn, node);
+    const TbRc rc = nodes.fetch(txn, node);
     if (rc) return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
     constexpr std::uint32_t owner = 1;
     return admAnswerOfTable(clientAdmins.insert(txn, {admin.id, node.id, owner, admin.registered, admin.registeredBy}));
@@ -212,11 +212,11 @@ AdmAnswer admRegisterAdmin(TmTxnDesc* txn, const AdminRegistration& registration
 }
 
 // The built-in administrators get no password.
-int admInstallAdmins(TmTxnDesc* txn, const Date& today)
+TbRc admInstallAdmins(TmTxnDesc* txn, const Date& today)
 {
     Administrator console{serverConsole, 1}, webCenter{"ADMIN_CENTER", 2, "Web administration"};
     console.lastAccess = console.registered = webCenter.registered = today;
-    int rc = administrators.insert(txn, console);
+    TbRc rc = administrators.insert(txn, console);
     if (!rc) rc = administrators.insert(txn, webCenter);
     return rc ? rc : systemAdmins.insert(txn, {console.id, today, serverConsole});
 }

@@ -38,14 +38,14 @@ static AdmAnswer noteServer(TmTxnDesc* txn, std::string_view name)
     if (const AdmAnswer answer = admLock(txn, LockType::server, name, LockMode::exclusive, false)) return answer;
     ServerConnect server;
     server.name = name;
-    if (const int rc = serverConnects.fetch(txn, server)) return admAnswerOfTable(rc);
+    if (const TbRc rc = serverConnects.fetch(txn, server)) return admAnswerOfTable(rc);
     FunctionMap functions = functionsOf(server);
     functions.set(canServerAes);
     server.functions.assign(reinterpret_cast<const char*>(functions.bytes().data()), FunctionMap::size);
     return admAnswerOfTable(serverConnects.update(txn, server, &ServerConnect::functions));
 }
 
-static int find(TmTxnDesc* txn, AesUser row) { return aesUsers.fetch(txn, row); }
+static TbRc find(TmTxnDesc* txn, AesUser row) { return aesUsers.fetch(txn, row); }
 
 static bool isNodesPassword(std::string_view name, std::string_view password)
 {
@@ -69,7 +69,7 @@ void admNoteAes(AdmParty party, std::string_view name)
     const AdmAnswer answer = admInTxn(HERE, [&](TmTxnDesc* txn) {
         if (party == AdmParty::server) return noteServer(txn, name);
         const AesUser row = rowOf(party, name);
-        int rc = find(txn, row);
+        TbRc rc = find(txn, row);
         if (rc == tbNotFound) rc = aesUsers.insert(txn, row);
         return rc == tbExists ? admOk : admAnswerOfTable(rc);
     });
@@ -79,7 +79,7 @@ void admNoteAes(AdmParty party, std::string_view name)
 AdmAnswer admFollowSignOns(TmTxnDesc* txn, AdmParty party, const std::string& name, const std::string& newName)
 {
     AesUser row = rowOf(party, name);
-    int rc = aesUsers.fetch(txn, row);
+    TbRc rc = aesUsers.fetch(txn, row);
     if (!rc) rc = aesUsers.remove(txn, row);
     if (rc || newName.empty()) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
     row.name = newName;

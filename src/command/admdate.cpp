@@ -81,17 +81,17 @@ static AdmAnswer note(int column, Date date)
                     [=](TmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-int admLoadServerDate(TmTxnDesc* txn) // limits of the clock: confirmed date - 1 day, noted date + 30 days
+TbRc admLoadServerDate(TmTxnDesc* txn) // limits of the clock: confirmed date - 1 day, noted date + 30 days
 {
     Date local, gmt;
     TbRow row;
-    if (const int rc = admReadAttribute(txn, notedKey, row)) return rc;
+    if (const TbRc rc = admReadAttribute(txn, notedKey, row)) return rc;
     tbfield::set(local, row[localColumn]);
     tbfield::set(gmt, row[gmtColumn]);
     const Date latest = addSeconds(local, secondsFromTo(localDate(), gmtDate()));
     const Locked lock(right.mutex);
     setRight(latest, gmt.isNone() ? withoutLimit : secondsFromTo(gmt, latest) + day, longestHalt);
-    return 0;
+    return tbOk;
 }
 
 AdmAnswer admAcceptServerDate()

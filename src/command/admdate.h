@@ -3,6 +3,7 @@
 #pragma once
 
 #include "command/admanswer.h"
+#include "db/tb.h"
 #include "kernel/date.h"
 
 class OutStreamDesc;
@@ -21,7 +22,7 @@ class TmTxnDesc;
 Date admGetCountedDate(); // the last date that was right, plus the time that has passed since
 void admWriteBadDate(OutStreamDesc* to);
 
-[[nodiscard]] AdmAnswer admAcceptServerDate();       // declares the clock's date to be right
-[[nodiscard]] int admLoadServerDate(TmTxnDesc* txn); // at the start: reads the date that was noted last; TbRc
-void admWatchServerDate();                           // notes the date each hour while it is right
-void admNoteHalt();                                  // notes when the server halted, for the check at the next start
+[[nodiscard]] AdmAnswer admAcceptServerDate();        // declares the clock's date to be right
+[[nodiscard]] TbRc admLoadServerDate(TmTxnDesc* txn); // at the start: reads the date that was noted last
+void admWatchServerDate();                            // notes the date each hour while it is right
+void admNoteHalt();                                   // notes when the server halted, for the check at the next start

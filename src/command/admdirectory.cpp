@@ -30,11 +30,11 @@ public:
     {
         unseen.insert(&changes.try_emplace({refresh, std::string(name)}).first->first);
     }
-    int publishOwn(TmTxnDesc* txn)
+    TbRc publishOwn(TmTxnDesc* txn)
     {
         for (const Change* const change : std::exchange(unseen, {})) {
             AdmPublish publish;
-            if (const int rc = change->first(txn, change->second, publish)) return rc;
+            if (const TbRc rc = change->first(txn, change->second, publish)) return rc;
             publish(&own);
         }
         return tbOk;
@@ -43,7 +43,7 @@ public:
     {
         for (auto& [change, publish] : changes) {
             const auto& [refresh, name] = change;
-            if (const int rc = refresh(txn, name, publish)) {
+            if (const TbRc rc = refresh(txn, name, publish)) {
                 outDiagf(HERE, "What has changed of \"%s\" cannot be read, result %d.", name.c_str(), rc);
                 return TmVote::abort;
             }
@@ -119,31 +119,31 @@ AdmAnswer admReserveAdmin(TmTxnDesc* txn, std::string_view name, bool& isFree)
 
 // ---- Reading entries -----------------------------------------------------------------------------------------------
 
-static int orGone(int rc) { return rc == tbNotFound ? tbOk : rc; }
+static TbRc orGone(TbRc rc) { return rc == tbNotFound ? tbOk : rc; }
 
-int admFetchNode(TmTxnDesc* txn, Node& node)
+TbRc admFetchNode(TmTxnDesc* txn, Node& node)
 {
-    if (const int rc = nodes.fetch(txn, node)) return rc;
+    if (const TbRc rc = nodes.fetch(txn, node)) return rc;
     DomainMember member{node.id};
-    const int rc = domainMembers.fetch(txn, member);
+    const TbRc rc = domainMembers.fetch(txn, member);
     if (rc == tbOk) node.domain = member.domain;
     return orGone(rc);
 }
 
-static int readNode(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const Node>& entry)
+static TbRc readNode(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const Node>& entry)
 {
     auto node = std::make_shared<Node>();
     node->name = name;
-    const int rc = admFetchNode(txn, *node);
+    const TbRc rc = admFetchNode(txn, *node);
     if (rc == tbOk) entry = node;
     return orGone(rc);
 }
 
 // Reads the rights of one administrator, or without an id the rights of all, into the entries that rightsOf(id) gives.
 template <typename RightsOf, typename... Id>
-static int readRights(TmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
+static TbRc readRights(TmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     const auto read = [&](const auto& table, const auto& add) {
         if (rc) return;
         for (const auto& holder : table.scan(txn, rc, id...)) add(rightsOf(holder.admin), holder);
@@ -164,29 +164,29 @@ static int readRights(TmTxnDesc* txn, const RightsOf& rightsOf, const Id&... id)
     return rc;
 }
 
-static int readAdmin(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const AdminEntry>& entry)
+static TbRc readAdmin(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const AdminEntry>& entry)
 {
     Administrator row{name};
-    if (const int rc = administrators.fetch(txn, row)) return orGone(rc);
+    if (const TbRc rc = administrators.fetch(txn, row)) return orGone(rc);
     const auto admin = std::make_shared<AdminEntry>(AdminEntry{row});
-    if (const int rc = readRights(
+    if (const TbRc rc = readRights(
             txn, [&](std::uint32_t) -> AdminEntry& { return *admin; }, row.id))
         return rc;
     AdminPasswordDays own;
     own.admin = name;
-    const int rc = adminPasswordDays.fetch(txn, own);
+    const TbRc rc = adminPasswordDays.fetch(txn, own);
     if (rc == tbOk) admin->passwordDays = own.days;
     entry = admin;
     return orGone(rc);
 }
 
-static int readServer(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const ServerEntry>& entry)
+static TbRc readServer(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const ServerEntry>& entry)
 {
     ServerConnect row{name};
-    if (const int rc = serverConnects.fetch(txn, row)) return orGone(rc);
+    if (const TbRc rc = serverConnects.fetch(txn, row)) return orGone(rc);
     const auto server = std::make_shared<ServerEntry>(ServerEntry{row});
     server->info.name = name;
-    const int rc = serverInfos.fetch(txn, server->info);
+    const TbRc rc = serverInfos.fetch(txn, server->info);
     server->id = server->info.id;
     entry = server;
     return rc;
@@ -198,7 +198,7 @@ namespace
 {
 template <typename Entry> struct Kind {
     Directory<Entry>& directory;
-    int (*read)(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const Entry>& entry);
+    TbRc (*read)(TmTxnDesc* txn, const std::string& name, std::shared_ptr<const Entry>& entry);
 };
 } // namespace
 static constexpr Kind<Node> nodeKind{nodeDirectory, readNode};
@@ -209,10 +209,10 @@ static std::atomic<void (*)(const std::string& name, bool exists)> onNodeChange{
 
 void admOnNodeChange(void (*routine)(const std::string& name, bool exists)) { onNodeChange = routine; }
 
-template <const auto& kind> static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
+template <const auto& kind> static TbRc refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     decltype(kind.directory.find(name)) entry;
-    const int rc = kind.read(txn, name, entry);
+    const TbRc rc = kind.read(txn, name, entry);
     publish = [name, entry](AdmOwnView* own) {
         kind.directory.publish(name, entry, own);
         if constexpr (&kind.directory == static_cast<const void*>(&nodeDirectory))
@@ -256,7 +256,7 @@ static void followTables()
 
 template <typename Row> static AdmAnswer replace(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    const int rc = table.remove(txn, row);
+    const TbRc rc = table.remove(txn, row);
     return admAnswerOfTable(rc ? rc : table.insert(txn, row));
 }
 
@@ -264,9 +264,9 @@ AdmAnswer admReplaceNode(TmTxnDesc* txn, const Node& node) { return replace(txn,
 
 AdmAnswer admReplaceAdmin(TmTxnDesc* txn, const Administrator& admin) { return replace(txn, administrators, admin); }
 
-static int loadNodes(TmTxnDesc* txn)
+static TbRc loadNodes(TmTxnDesc* txn)
 {
-    int rc;
+    TbRc rc;
     std::unordered_map<std::uint32_t, std::string> domains;
     for (const DomainMember& member : domainMembers.scan(txn, rc)) domains[member.node] = member.domain;
     if (rc) return rc;
@@ -278,11 +278,11 @@ static int loadNodes(TmTxnDesc* txn)
     return rc;
 }
 
-static int loadAdmins(TmTxnDesc* txn)
+static TbRc loadAdmins(TmTxnDesc* txn)
 {
     std::unordered_map<std::uint32_t, AdminEntry> rights;
     std::unordered_map<std::string, std::uint32_t> days;
-    int rc = readRights(txn, [&](std::uint32_t id) -> AdminEntry& { return rights[id]; });
+    TbRc rc = readRights(txn, [&](std::uint32_t id) -> AdminEntry& { return rights[id]; });
     if (rc) return rc;
     for (const AdminPasswordDays& own : adminPasswordDays.scan(txn, rc, ExtendedKind::adminPasswordDays))
         days[own.admin] = own.days;
@@ -296,22 +296,22 @@ static int loadAdmins(TmTxnDesc* txn)
     return rc;
 }
 
-static int loadServers(TmTxnDesc* txn)
+static TbRc loadServers(TmTxnDesc* txn)
 {
-    int rc;
+    TbRc rc;
     for (const ServerConnect& row : serverConnects.scan(txn, rc)) {
         Directory<ServerEntry>::Pointer server;
-        if (const int failed = readServer(txn, row.name, server)) return failed;
+        if (const TbRc failed = readServer(txn, row.name, server)) return failed;
         serverDirectory.publish(row.name, server);
     }
     return rc;
 }
 
-int admLoadDirectories(TmTxnDesc* txn)
+TbRc admLoadDirectories(TmTxnDesc* txn)
 {
     followTables();
     admClearDirectories();
-    int rc = loadNodes(txn);
+    TbRc rc = loadNodes(txn);
     if (!rc) rc = loadAdmins(txn);
     if (!rc) rc = loadServers(txn);
     return rc;

@@ -47,7 +47,7 @@ struct AdmDomains {
 };
 void admSetDomains(const AdmDomains* domains); // null: policy has ended
 
-[[nodiscard]] int admFetchNode(TmTxnDesc* txn, Node& node); // the row with its domain; TbRc
+[[nodiscard]] TbRc admFetchNode(TmTxnDesc* txn, Node& node); // the row with its domain
 
 // Sets the administrator's own password period; null: the server's applies.
 [[nodiscard]] AdmAnswer admSetAdminDays(TmTxnDesc* txn, const std::string& name, std::optional<std::uint32_t> days);
@@ -71,11 +71,11 @@ using AdmOwnView = std::map<const void*, AdmOwnEntries>;
 const AdmOwnEntries& admOwnEntries(const void* place); // of the transaction of this thread's command
 
 // Routines that follow a table (see tbFollow) call admRefreshAtCommit for each changed name. Just before the commit,
-// `refresh` reads the name's rows, returns a TbRc, and sets `publish`, which puts the entry into memory.
+// `refresh` reads the name's rows, and sets `publish`, which puts the entry into memory.
 // publish(nullptr) is called after the commit, for all. publish(&own) is called by admRefreshOwnView(), and only the
 // transaction's own commands see the entry.
 using AdmPublish = std::function<void(AdmOwnView* own)>;
-using AdmRefresh = int (*)(TmTxnDesc* txn, const std::string& name, AdmPublish& publish);
+using AdmRefresh = TbRc (*)(TmTxnDesc* txn, const std::string& name, AdmPublish& publish);
 void admRefreshAtCommit(TmTxnDesc* txn, AdmRefresh refresh, std::string_view name);
 // Publishes the transaction's changes to its own commands now.
 [[nodiscard]] AdmAnswer admRefreshOwnView(TmTxnDesc* txn);
@@ -255,5 +255,5 @@ extern Directory<Node> nodeDirectory;
 extern Directory<AdminEntry> adminDirectory;
 extern Directory<ServerEntry> serverDirectory;
 
-[[nodiscard]] int admLoadDirectories(TmTxnDesc* txn); // TbRc
+[[nodiscard]] TbRc admLoadDirectories(TmTxnDesc* txn);
 void admClearDirectories();

@@ -31,9 +31,9 @@ AdmRc admParseEmails(const AdmCmdDesc& cmd, std::string_view text, std::vector<s
 AdmAnswer admSetEmailAddrs(TmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
                            const std::vector<std::string>& addresses)
 {
-    int rc;
+    TbRc rc;
     for (const EmailAddress& old : table.scan(txn, rc, id))
-        if (const int failed = table.remove(txn, old)) return admAnswerOfTable(failed);
+        if (const TbRc failed = table.remove(txn, old)) return admAnswerOfTable(failed);
     for (const std::string& address : addresses)
         if (!rc) rc = table.insert(txn, {id, address});
     return admAnswerOfTable(rc);
@@ -42,7 +42,7 @@ AdmAnswer admSetEmailAddrs(TmTxnDesc* txn, const Table<EmailAddress>& table, std
 AdmAnswer admGetEmailAddrs(TmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
                            std::vector<std::string>& addresses)
 {
-    int rc;
+    TbRc rc;
     for (const EmailAddress& row : table.scan(txn, rc, id)) addresses.push_back(row.address);
     return admAnswerOfTable(rc);
 }

@@ -26,7 +26,7 @@ AdmAnswer admDefineKeyring(TmTxnDesc* txn, const std::string& file, std::string_
 
 AdmAnswer admDeleteKeyring(TmTxnDesc* txn)
 {
-    const int rc = keyrings.remove(txn, {});
+    const TbRc rc = keyrings.remove(txn, {});
     return rc == tbNotFound ? admNoRow : admAnswerOfTable(rc);
 }
 
@@ -35,7 +35,7 @@ AdmAnswer admGetKeyring(std::string& file, std::string& password)
     TmTxn txn(HERE);
     if (!txn) return admNoMemory;
     Keyring row;
-    if (const int rc = keyrings.fetch(txn, row)) return rc == tbNotFound ? admNoRow : admAnswerOfTable(rc);
+    if (const TbRc rc = keyrings.fetch(txn, row)) return rc == tbNotFound ? admNoRow : admAnswerOfTable(rc);
     file = row.file;
     return admDecryptPassword({row.password, row.cipher}, seed, password);
 }

@@ -69,19 +69,19 @@ AdmAnswer admGetNextAdminId(std::uint32_t& id) { return nextId(adminIds, id); }
 AdmAnswer admGetNextOptSetId(std::uint32_t& id) { return nextId(optionSetIds, id); }
 AdmAnswer admGetNextServerId(std::uint32_t& id) { return nextId(serverIds, id); }
 
-int admInstallIds(TmTxnDesc* txn)
+TbRc admInstallIds(TmTxnDesc* txn)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const IdBlock* const ids : idBlocks)
         if (!rc) rc = admInsertAttribute(txn, ids->key, ids->column, ids->first);
     return rc;
 }
 
-int admLoadIds(TmTxnDesc* txn)
+TbRc admLoadIds(TmTxnDesc* txn)
 {
     TbRow row;
     for (IdBlock* const ids : idBlocks) {
-        if (const int rc = admReadAttribute(txn, ids->key, row)) return rc;
+        if (const TbRc rc = admReadAttribute(txn, ids->key, row)) return rc;
         const Locked lock(idMutex);
         ids->last = ids->mark = static_cast<std::uint32_t>(row[static_cast<std::size_t>(ids->column)].number());
     }

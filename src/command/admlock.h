@@ -5,7 +5,7 @@
 #include <string_view>
 
 #include "command/admanswer.h"
-#include "db/tm.h"
+#include "db/tb.h"
 
 // Locks a name until the transaction ends. Objects that exist only once have no name.
 [[nodiscard]] AdmAnswer admLock(TmTxnDesc* txn, LockType lock, std::string_view name = {},
@@ -17,5 +17,5 @@
 [[nodiscard]] AdmAnswer admGetNextOptSetId(std::uint32_t& id);
 [[nodiscard]] AdmAnswer admGetNextServerId(std::uint32_t& id);
 
-[[nodiscard]] int admInstallIds(TmTxnDesc* txn); // TbRc
-[[nodiscard]] int admLoadIds(TmTxnDesc* txn);
+[[nodiscard]] TbRc admInstallIds(TmTxnDesc* txn);
+[[nodiscard]] TbRc admLoadIds(TmTxnDesc* txn);

@@ -48,7 +48,7 @@ static AdmAnswer addMembers(TmTxnDesc* txn, const std::vector<std::string>& item
 {
     for (const std::string& item : items) {
         NodeGroup group{item};
-        int rc = nodeGroups.fetch(txn, group);
+        TbRc rc = nodeGroups.fetch(txn, group);
         if (rc == tbNotFound) continue;
         if (rc) return admAnswerOfTable(rc);
         names.names.erase(item);

@@ -13,7 +13,7 @@ AdmAnswer admLockNode(TmTxnDesc* txn, std::string_view name, Node& node)
 {
     if (const AdmAnswer answer = admLock(txn, LockType::node, name)) return answer;
     node.name = name;
-    const int rc = admFetchNode(txn, node);
+    const TbRc rc = admFetchNode(txn, node);
     return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
 }
 
@@ -104,7 +104,7 @@ static AdmAnswer noteAddress(TmTxnDesc* txn, std::string_view name, const SignOn
     if (note.hostName.empty() && note.hostAddress.empty() && note.guid.empty()) return admOk;
     NodeAddress known;
     known.node = name;
-    const int rc = nodeAddresses.fetch(txn, known);
+    const TbRc rc = nodeAddresses.fetch(txn, known);
     NodeAddress now = known;
     now.hostName = admCut(note.hostName, 64);
     now.hostAddress = admCut(note.hostAddress, 64);
@@ -327,7 +327,7 @@ static AdmAnswer isNameFree(TmTxnDesc* txn, const std::string& name)
     const AdmAnswer answer = admLockNode(txn, name, taken);
     if (answer != admNoNode) return answer ? answer : admNodeExists;
     NodeGroup group{name};
-    const int rc = nodeGroups.fetch(txn, group);
+    const TbRc rc = nodeGroups.fetch(txn, group);
     if (rc == tbNotFound) return admOk;
     return rc ? admAnswerOfTable(rc) : admNodeExists;
 }
@@ -349,7 +349,7 @@ AdmAnswer admMoveNode(TmTxnDesc* txn, Node& node, const std::string& newName)
 {
     if (!admIsName(newName) || newName == "NONE") return admBadName;
     if (const AdmAnswer answer = isNameFree(txn, newName)) return answer;
-    int rc = nodes.remove(txn, node);
+    TbRc rc = nodes.remove(txn, node);
     node.name = newName;
     if (!rc) rc = nodes.insert(txn, node);
     return admAnswerOfTable(rc);

@@ -6,7 +6,7 @@
 
 AdmAnswer admProxyPartners(TmTxnDesc* txn, ProxySide side, std::uint32_t node, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     for (const ProxyNode& pair : proxyNodes.scan(txn, rc, side, node))
         if (const auto other = nodeDirectory.find(pair.other)) names.push_back(other->name);
     std::sort(names.begin(), names.end());
@@ -16,7 +16,7 @@ AdmAnswer admProxyPartners(TmTxnDesc* txn, ProxySide side, std::uint32_t node, s
 AdmAnswer admCheckProxyNode(TmTxnDesc* txn, std::uint32_t target, std::uint32_t agent, bool& mayAct)
 {
     ProxyNode pair{ProxySide::target, target, agent};
-    const int rc = proxyNodes.fetch(txn, pair);
+    const TbRc rc = proxyNodes.fetch(txn, pair);
     mayAct = rc == tbOk;
     return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
 }

@@ -78,7 +78,7 @@ static AdmAnswer lockServer(TmTxnDesc* txn, std::string_view name, ServerConnect
 {
     if (const AdmAnswer answer = admLock(txn, LockType::server, name)) return answer;
     connect.name = info.name = name;
-    int rc = serverConnects.fetch(txn, connect);
+    TbRc rc = serverConnects.fetch(txn, connect);
     if (!rc) rc = serverInfos.fetch(txn, info);
     return rc == tbNotFound ? admNoServer : admAnswerOfTable(rc);
 }
@@ -135,7 +135,7 @@ AdmAnswer admDefineServer(TmTxnDesc* txn, const ServerDefinition& definition)
     if (const AdmAnswer answer = setPasswords(definition, connect, info)) return answer;
     fill(definition, connect, info);
 
-    int rc = tbOk;
+    TbRc rc = tbOk;
     if (found == admOk) {
         rc = serverConnects.remove(txn, connect);
         if (!rc) rc = serverInfos.remove(txn, info);
@@ -184,9 +184,9 @@ AdmAnswer admRecordServerSignOn(std::string_view name, const ClientLevel& level,
         connect.sublevel = level.sublevel;
         connect.functions.assign(reinterpret_cast<const char*>(map.bytes().data()), FunctionMap::size);
         info.lastAccess = localDate();
-        int rc = serverConnects.update(txn, connect, &ServerConnect::badPasswords, &ServerConnect::version,
-                                       &ServerConnect::release, &ServerConnect::level, &ServerConnect::sublevel,
-                                       &ServerConnect::functions);
+        TbRc rc = serverConnects.update(txn, connect, &ServerConnect::badPasswords, &ServerConnect::version,
+                                        &ServerConnect::release, &ServerConnect::level, &ServerConnect::sublevel,
+                                        &ServerConnect::functions);
         if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::lastAccess);
         return admAnswerOfTable(rc);
     }));
@@ -234,7 +234,7 @@ AdmAnswer admSetServerKey(TmTxnDesc* txn, std::string_view name, std::string_vie
     if (isStorageAgent()) return rememberServerKey(name, key, ofNode);
     return changeServer(txn, name, [&](TmTxnDesc*, ServerConnect& connect, ServerInfo& info) {
         setKey(connect, info, key, ofNode);
-        int rc = serverConnects.update(txn, connect, &ServerConnect::key);
+        TbRc rc = serverConnects.update(txn, connect, &ServerConnect::key);
         if (!rc) rc = serverInfos.update(txn, info, &ServerInfo::nodeKey, &ServerInfo::resets);
         return admAnswerOfTable(rc);
     });

@@ -77,47 +77,47 @@ std::string admGetDefaultServerKey()
 
 static constexpr std::size_t attributeColumns = 30;
 
-int admReadAttribute(TmTxnDesc* txn, std::string_view key, TbRow& row)
+TbRc admReadAttribute(TmTxnDesc* txn, std::string_view key, TbRow& row)
 {
     TbHandle* table;
-    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    if (const TbRc rc = tbShare(txn, serverAttributes.name, table)) return rc;
     const TbColValue keyColumn(key);
     return tbFetch(*table, {&keyColumn, 1}, row);
 }
 
-int admInsertAttribute(TmTxnDesc* txn, std::span<const TbColValue> row)
+TbRc admInsertAttribute(TmTxnDesc* txn, std::span<const TbColValue> row)
 {
     TbHandle* table;
-    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    if (const TbRc rc = tbShare(txn, serverAttributes.name, table)) return rc;
     return tbInsert(*table, row);
 }
 
-int admInsertAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value)
+TbRc admInsertAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value)
 {
     std::array<TbColValue, attributeColumns> row{key};
     row[static_cast<std::size_t>(column)] = value;
     return admInsertAttribute(txn, row);
 }
 
-int admUpdateAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value)
+TbRc admUpdateAttribute(TmTxnDesc* txn, std::string_view key, int column, const TbColValue& value)
 {
     TbHandle* table;
-    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    if (const TbRc rc = tbShare(txn, serverAttributes.name, table)) return rc;
     const TbColValue keyColumn(key);
     return tbUpdate(*table, {&keyColumn, 1}, column, value);
 }
 
-static int removeAttribute(TmTxnDesc* txn, std::string_view key)
+static TbRc removeAttribute(TmTxnDesc* txn, std::string_view key)
 {
     TbHandle* table;
-    if (const int rc = tbShare(txn, serverAttributes.name, table)) return rc;
+    if (const TbRc rc = tbShare(txn, serverAttributes.name, table)) return rc;
     const TbColValue keyColumn(key);
     return tbDelete(*table, {&keyColumn, 1});
 }
 
-int admReplaceAttribute(TmTxnDesc* txn, std::span<const TbColValue> row)
+TbRc admReplaceAttribute(TmTxnDesc* txn, std::span<const TbColValue> row)
 {
-    const int rc = removeAttribute(txn, row[0].text());
+    const TbRc rc = removeAttribute(txn, row[0].text());
     return rc && rc != tbNotFound ? rc : admInsertAttribute(txn, row);
 }
 
@@ -162,23 +162,23 @@ static AdmAnswer encipherPassword(const ServerIdentity& identity, StoredPassword
     return admEncryptPassword(identity.serverPassword, admNameSum(identity.serverName), password);
 }
 
-static int insertSettings(TmTxnDesc* txn, const ServerSettings& settings)
+static TbRc insertSettings(TmTxnDesc* txn, const ServerSettings& settings)
 {
     StoredPassword password;
     if (encipherPassword(settings, password)) return tbNotAvailable;
     std::array<TbColValue, attributeColumns> row = columnsOf(settings);
     row[passwordColumn] = password.bytes;
     row[cipherColumn] = password.cipher;
-    const int rc = admInsertAttribute(txn, row);
+    const TbRc rc = admInsertAttribute(txn, row);
     return rc ? rc : admInsertAttribute(txn, summaryKey, 1, settings.summaryRetentionDays);
 }
 
-static int readSettings(TmTxnDesc* txn, ServerSettings& settings)
+static TbRc readSettings(TmTxnDesc* txn, ServerSettings& settings)
 {
     TbRow row;
-    if (const int rc = admReadAttribute(txn, summaryKey, row)) return rc;
+    if (const TbRc rc = admReadAttribute(txn, summaryKey, row)) return rc;
     settings.summaryRetentionDays = static_cast<std::uint16_t>(row[1].number());
-    if (const int rc = admReadAttribute(txn, settingsKey, row)) return rc;
+    if (const TbRc rc = admReadAttribute(txn, settingsKey, row)) return rc;
     forEachColumn(settings, [&](std::size_t column, auto& field) { tbfield::set(field, row[column]); });
     const StoredPassword password{std::string(row[passwordColumn].text()),
                                   static_cast<std::uint8_t>(row[cipherColumn].number())};
@@ -189,10 +189,10 @@ static int readSettings(TmTxnDesc* txn, ServerSettings& settings)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static int refreshSettings(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
+static TbRc refreshSettings(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
 {
     const auto settings = std::make_shared<ServerSettings>();
-    const int rc = readSettings(txn, *settings);
+    const TbRc rc = readSettings(txn, *settings);
     if (isStorageAgent()) static_cast<ServerIdentity&>(*settings) = admGetIdentity();
     publish = [settings](AdmOwnView* own) {
         if (own) {
@@ -222,7 +222,7 @@ AdmAnswer admReadSettingsAgain()
 {
     return admInTxn(HERE, [](TmTxnDesc* txn) {
         AdmPublish publish;
-        const int rc = refreshSettings(txn, {}, publish);
+        const TbRc rc = refreshSettings(txn, {}, publish);
         if (!rc) publish(nullptr);
         return admAnswerOfTable(rc);
     });
@@ -243,7 +243,7 @@ AdmAnswer admChangeSettings(TmTxnDesc* txn, const ServerSettings& settings)
 {
     ServerSettings before;
     if (const AdmAnswer answer = admGetSettingsForChange(txn, before)) return answer;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     const auto write = [&](const char* key, std::size_t column, const TbColValue& value) {
         if (!rc) rc = admUpdateAttribute(txn, key, static_cast<int>(column), value);
     };
@@ -279,7 +279,7 @@ AdmAnswer admInstall(TmTxnDesc* txn)
     settings.installDate = localDate();
     const std::string key = newServerKey();
     if (key.empty()) return admInternal;
-    int rc = insertSettings(txn, settings);
+    TbRc rc = insertSettings(txn, settings);
     if (!rc) rc = admInsertAttribute(txn, "DATE_CHECK", 3, settings.installDate);
     if (!rc) rc = admInsertAttribute(txn, serverKeyKey, 1, key);
     if (!rc) rc = admInstallIds(txn);
@@ -289,16 +289,16 @@ AdmAnswer admInstall(TmTxnDesc* txn)
 
 static AdmAnswer installWhatIsMissing(TmTxnDesc* txn)
 {
-    if (const int rc = tbCreateDeclared(txn)) return admAnswerOfTable(rc);
+    if (const TbRc rc = tbCreateDeclared(txn)) return admAnswerOfTable(rc);
     TbRow row;
-    const int rc = admReadAttribute(txn, settingsKey, row);
+    const TbRc rc = admReadAttribute(txn, settingsKey, row);
     return rc == tbNotFound ? admInstall(txn) : admAnswerOfTable(rc);
 }
 
 static AdmAnswer readEverything(TmTxnDesc* txn)
 {
     TbRow row;
-    int rc = admReadAttribute(txn, serverKeyKey, row);
+    TbRc rc = admReadAttribute(txn, serverKeyKey, row);
     if (!rc) rc = admLoadServerDate(txn);
     if (!rc) rc = admLoadIds(txn);
     if (!rc) rc = admLoadDirectories(txn);

@@ -27,7 +27,7 @@ AdmAnswer admGetClientOptions(TmTxnDesc* txn, std::string_view node, std::vector
 {
     const auto attributes = nodeDirectory.find(node);
     if (!attributes || attributes->optionSet.empty()) return admOk;
-    int rc;
+    TbRc rc;
     for (const ClientOption& option : clientOptions.scan(txn, rc, attributes->optionSet))
         if (const std::uint16_t number = numberOf(option.name))
             options.push_back({number, option.isForced, option.value});

@@ -41,18 +41,18 @@ constexpr SettingRow settingRows[] = {{"DRM.PLNPFX", readText<&DrmSettings::plan
                                       {"DRM.CMDFILE", readText<&DrmSettings::commandFile>}};
 } // namespace
 
-int drmReadSettings(TmTxnDesc* txn, DrmSettings& settings)
+TbRc drmReadSettings(TmTxnDesc* txn, DrmSettings& settings)
 {
-    int rc;
+    TbRc rc;
     for (const DrmAttribute& row : drmAttributes.scan(txn, rc))
         for (const SettingRow& setting : settingRows)
             if (row.name == setting.name) setting.read(settings, row.value);
     return rc;
 }
 
-int drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values)
+TbRc drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values)
 {
-    int rc = drmRemoveIf(txn, drmAttributes, [&](const DrmAttribute& row) { return row.name == name; });
+    TbRc rc = drmRemoveIf(txn, drmAttributes, [&](const DrmAttribute& row) { return row.name == name; });
     DrmAttribute row{name};
     for (const TableValue& value : values) {
         row.value = value;
@@ -62,9 +62,9 @@ int drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<T
     return rc;
 }
 
-int drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to)
+TbRc drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to)
 {
-    int rc;
+    TbRc rc;
     std::vector<DrmAttribute> found;
     for (const DrmAttribute& row : drmAttributes.scan(txn, rc))
         if ((row.name == primaryPoolRows || row.name == copyPoolRows) && row.value.text() == from) found.push_back(row);

@@ -23,18 +23,19 @@ struct DrmSettings {
     bool checksLabels = true, movesFileVolumes = false;
     std::string commandFile{};
 };
-[[nodiscard]] int drmReadSettings(TmTxnDesc* txn, DrmSettings& settings); // returns a TbRc
+[[nodiscard]] TbRc drmReadSettings(TmTxnDesc* txn, DrmSettings& settings);
 
-// Replaces the rows of a setting by one row for each value. Returns a TbRc.
-[[nodiscard]] int drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
-// Renames a storage pool in the lists of pools for the recovery plan. Returns a TbRc.
-[[nodiscard]] int drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to);
+// Replaces the rows of a setting by one row for each value.
+[[nodiscard]] TbRc drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
+// Renames a storage pool in the lists of pools for the recovery plan.
+[[nodiscard]] TbRc drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to);
 bool drmIsSetting(const std::string& name); // whether a setting has this name
 
-// Removes all rows for which fits(row) is true. Returns a TbRc.
-template <typename Row, typename Fits> [[nodiscard]] int drmRemoveIf(TmTxnDesc* txn, const Table<Row>& table, Fits fits)
+// Removes all rows for which fits(row) is true.
+template <typename Row, typename Fits>
+[[nodiscard]] TbRc drmRemoveIf(TmTxnDesc* txn, const Table<Row>& table, Fits fits)
 {
-    int rc;
+    TbRc rc;
     std::vector<Row> found;
     for (const Row& row : table.scan(txn, rc))
         if (fits(row)) found.push_back(row);

@@ -231,9 +231,9 @@ static std::vector<std::byte> clientVector(std::string_view node)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-template <EventSource source> static int refresh(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
+template <EventSource source> static TbRc refresh(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
 {
-    int rc;
+    TbRc rc;
     const auto rules = std::make_shared<Rules>();
     for (const EventRule& rule : tableOf(source).scan(txn, rc)) rules->push_back(known(rule));
     publish = [rules](AdmOwnView* own) {
@@ -269,11 +269,11 @@ AdmAnswer admElAddRule(TmTxnDesc* txn, EventSource source, EventRule rule)
         return answer;
     const KnownRule added = known(rule);
     rule.date = localDate();
-    int rc;
+    TbRc rc;
     for (const EventRule& older : table.scan(txn, rc)) {
         rule.date = std::max(rule.date, older.date); // the new rule must be the newest, even if the clock was ahead
         if (!replaces(added, known(older))) continue;
-        if (const int failed = table.remove(txn, older)) return admAnswerOfTable(failed);
+        if (const TbRc failed = table.remove(txn, older)) return admAnswerOfTable(failed);
     }
     if (!rc) rc = admInsertDated(txn, table, rule, &EventRule::date);
     return admAnswerOfTable(rc);
@@ -284,7 +284,7 @@ static AdmAnswer readRules()
     const TmTxn txn(HERE);
     if (!txn) return admServerAway;
     AdmPublish publishServers, publishClients;
-    int rc = refresh<EventSource::server>(txn, {}, publishServers);
+    TbRc rc = refresh<EventSource::server>(txn, {}, publishServers);
     if (!rc) rc = refresh<EventSource::node>(txn, {}, publishClients);
     if (rc) return admAnswerOfTable(rc);
     publishServers(nullptr);

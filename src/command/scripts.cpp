@@ -13,7 +13,7 @@
 
 AdmAnswer admReadScript(TmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows)
 {
-    int rc;
+    TbRc rc;
     rows.clear();
     for (const StoredCommand& row : storedCommands.scan(txn, rc, std::string(script))) rows.push_back(row);
     return admAnswerOfTable(rc);
@@ -22,7 +22,7 @@ AdmAnswer admReadScript(TmTxnDesc* txn, std::string_view script, std::vector<Sto
 AdmAnswer admPutScriptLine(TmTxnDesc* txn, StoredCommand row)
 {
     row.changed = latestDate();
-    int rc = storedCommands.insert(txn, row);
+    TbRc rc = storedCommands.insert(txn, row);
     if (rc == tbExists)
         rc = storedCommands.update(txn, row, &StoredCommand::text, &StoredCommand::changed, &StoredCommand::changedBy);
     return admAnswerOfTable(rc);
@@ -31,14 +31,14 @@ AdmAnswer admPutScriptLine(TmTxnDesc* txn, StoredCommand row)
 AdmAnswer admDeleteScriptRows(TmTxnDesc* txn, const std::vector<StoredCommand>& rows)
 {
     for (const StoredCommand& row : rows)
-        if (const int rc = storedCommands.remove(txn, row)) return admAnswerOfTable(rc);
+        if (const TbRc rc = storedCommands.remove(txn, row)) return admAnswerOfTable(rc);
     return admOk;
 }
 
 AdmAnswer admRenameAuthor(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     std::set<std::string> scripts;
-    int rc;
+    TbRc rc;
     for (const StoredCommand& row : storedCommands.scan(txn, rc))
         if (row.changedBy == name) scripts.insert(row.script);
     for (const std::string& script : scripts) {

@@ -1,5 +1,5 @@
 // The configuration manager: profiles, their objects, and their subscribers. Call ccLockUniverse before any change of
-// the tables in cctables.h. Routines that return int return a TbRc.
+// the tables in cctables.h.
 #pragma once
 
 #include <functional>
@@ -13,32 +13,32 @@ struct CcRole {
     std::uint32_t refreshMinutes = 60;
     Date lastRefresh{};
 };
-[[nodiscard]] int ccReadRole(TmTxnDesc* txn, CcRole& role);
-[[nodiscard]] int ccWriteSettings(TmTxnDesc* txn, const std::function<void(CcSettings&)>& change);
+[[nodiscard]] TbRc ccReadRole(TmTxnDesc* txn, CcRole& role);
+[[nodiscard]] TbRc ccWriteSettings(TmTxnDesc* txn, const std::function<void(CcSettings&)>& change);
 [[nodiscard]] LockRc ccLockUniverse(TmTxnDesc* txn, LockMode mode);
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] int ccBumpProfileVersion(TmTxnDesc* txn, const std::string& profile, std::uint64_t& version);
-[[nodiscard]] int ccDeleteProfile(TmTxnDesc* txn, const std::string& manager, const std::string& profile);
-[[nodiscard]] int ccListProfiles(TmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found);
+[[nodiscard]] TbRc ccBumpProfileVersion(TmTxnDesc* txn, const std::string& profile, std::uint64_t& version);
+[[nodiscard]] TbRc ccDeleteProfile(TmTxnDesc* txn, const std::string& manager, const std::string& profile);
+[[nodiscard]] TbRc ccListProfiles(TmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found);
 
-[[nodiscard]] int ccListObjects(TmTxnDesc* txn, const std::string& manager, const std::string& profile,
-                                std::vector<ProfileObject>& found);
-[[nodiscard]] int ccAddObject(TmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
-[[nodiscard]] int ccRemoveObject(TmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
+[[nodiscard]] TbRc ccListObjects(TmTxnDesc* txn, const std::string& manager, const std::string& profile,
+                                 std::vector<ProfileObject>& found);
+[[nodiscard]] TbRc ccAddObject(TmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
+[[nodiscard]] TbRc ccRemoveObject(TmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
 // Records an object that was removed from its profile but could not be deleted on this server.
-[[nodiscard]] int ccNoteUndeletedObject(TmTxnDesc* txn, ProfileObject object);
+[[nodiscard]] TbRc ccNoteUndeletedObject(TmTxnDesc* txn, ProfileObject object);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 // Call this after a change of an object. It raises the version of each profile on this server that contains the object.
 enum class CcChange { defined, updated, deleted };
-[[nodiscard]] int ccChangeObject(TmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
+[[nodiscard]] TbRc ccChangeObject(TmTxnDesc* txn, CcType type, const std::string& name, CcChange change);
 // The profiles that manage the object on this server.
-[[nodiscard]] int ccManagingProfiles(TmTxnDesc* txn, CcType type, const std::string& name,
-                                     std::vector<std::string>& found);
+[[nodiscard]] TbRc ccManagingProfiles(TmTxnDesc* txn, CcType type, const std::string& name,
+                                      std::vector<std::string>& found);
 // The profiles of this server that list the object by name. Profiles that contain all objects of its type are left out.
-[[nodiscard]] int ccNamingProfiles(TmTxnDesc* txn, CcType type, const std::string& name,
-                                   std::vector<std::string>& found);
-[[nodiscard]] int ccListExisting(TmTxnDesc* txn, CcType type, std::vector<std::string>& names);
+[[nodiscard]] TbRc ccNamingProfiles(TmTxnDesc* txn, CcType type, const std::string& name,
+                                    std::vector<std::string>& found);
+[[nodiscard]] TbRc ccListExisting(TmTxnDesc* txn, CcType type, std::vector<std::string>& names);

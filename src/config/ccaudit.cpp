@@ -38,7 +38,7 @@ const std::vector<std::string>& ProfileAudit::existing(CcType type)
 {
     const auto [list, isNew] = lists.try_emplace(type);
     if (isNew)
-        if (const int rc = ccListExisting(tables.txn(), type, list->second)) tables.fail(rc);
+        if (const TbRc rc = ccListExisting(tables.txn(), type, list->second)) tables.fail(rc);
     return list->second;
 }
 

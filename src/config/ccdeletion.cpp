@@ -80,7 +80,7 @@ bool ccDropObject(OutStreamDesc* out, const ProfileObject& object, CcDeletion re
     std::vector<std::string> managing;
     AdmCmdTxn txn;
     txn.changesDevices = object.type == server;
-    int rc = ccLockUniverse(txn, LockMode::shared) == lockGranted ? int{tbOk} : int{tbInUse};
+    TbRc rc = ccLockUniverse(txn, LockMode::shared) == lockGranted ? tbOk : tbInUse;
     if (!rc) rc = ccManagingProfiles(txn, object.type, object.name, managing);
     if (!rc) rc = ccIsFromManager(txn, object.type, object.name, isFrom);
     std::erase(managing, object.profile);

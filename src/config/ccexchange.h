@@ -4,8 +4,6 @@
 //     its subscriptions, with their versions  -->  notes them
 //                                             <--  each profile, and the definitions of objects in changed ones
 //     whether it has applied the profile      -->  notes the profile's version, if so
-//
-// Routines return a ServRc.
 #pragma once
 
 #include "config/cc.h"
@@ -15,18 +13,18 @@ struct SignOn;
 
 void smConfigSession(SESSDESC& sess, SignOn&);
 
-[[nodiscard]] int ccOpenSession(const std::string& server, ServerSession& session);
+[[nodiscard]] ServRc ccOpenSession(const std::string& server, ServerSession& session);
 
-[[nodiscard]] int smRefreshConfig(SmServSess& manager, const std::string& name);
+[[nodiscard]] ServRc smRefreshConfig(SmServSess& manager, const std::string& name);
 
 struct CcRemoteProfile {
     std::string name{}, description{};
     bool isLocked = false;
     std::vector<std::pair<CcType, std::string>> objects{};
 };
-inline constexpr int ccNoManager = 100; // result of ccQueryRemote: `manager` is not a configuration manager
-[[nodiscard]] int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
-                                std::vector<CcRemoteProfile>& found);
+inline constexpr ServRc ccNoManager{100}; // result of ccQueryRemote: `manager` is not a configuration manager
+[[nodiscard]] ServRc ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
+                                   std::vector<CcRemoteProfile>& found);
 
 // Asks a managed server to refresh now.
 [[nodiscard]] int ccNotifyServer(const std::string& server);

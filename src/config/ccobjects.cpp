@@ -2,10 +2,10 @@
 
 const CcObjectKind& ccObjectKind(CcType type) { return ccObjectKinds[static_cast<std::size_t>(type) - 1]; }
 
-int ccIsFromManager(TmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom)
+TbRc ccIsFromManager(TmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom)
 {
     std::string changer;
-    const int rc = ccObjectKind(type).findChanger(txn, name, changer);
+    const TbRc rc = ccObjectKind(type).findChanger(txn, name, changer);
     isFrom = changer == admConfigManager;
     return rc;
 }

@@ -20,9 +20,9 @@ struct CcReceived { // an object that arrives from the configuration manager in 
 
 struct CcObjectKind {
     CcType type;
-    int (*list)(TmTxnDesc* txn, std::vector<std::string>& names); // returns a TbRc
-    int (*findChanger)(TmTxnDesc* txn, const std::string& name,
-                       std::string& changer); // who has changed the object last; returns a TbRc
+    TbRc (*list)(TmTxnDesc* txn, std::vector<std::string>& names);
+    TbRc (*findChanger)(TmTxnDesc* txn, const std::string& name,
+                        std::string& changer); // who has changed the object last
     // Sends the object's definition; 0, or -1.
     int (*send)(TmTxnDesc* txn, SESSDESC& sess, const std::string& name);
     // Deletes this server's object with that name, or prepares it to be replaced.
@@ -33,8 +33,8 @@ struct CcObjectKind {
 extern const std::span<const CcObjectKind> ccObjectKinds; // in the order of CcType
 const CcObjectKind& ccObjectKind(CcType type);
 
-// Whether the object has come from a configuration manager and was not changed here since. Returns a TbRc.
-[[nodiscard]] int ccIsFromManager(TmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom);
+// Whether the object has come from a configuration manager and was not changed here since.
+[[nodiscard]] TbRc ccIsFromManager(TmTxnDesc* txn, CcType type, const std::string& name, bool& isFrom);
 
 // These report what has become of an object, or why it could not be changed. If `out` is null, they write to the log.
 void ccTellFate(OutStreamDesc* out, CcType type, CcDeletion reason, CcFate fate, const std::string& name);

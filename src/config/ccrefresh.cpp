@@ -37,12 +37,12 @@ static CcRole roleNow()
     return role;
 }
 
-static int refresh(const std::string& manager)
+static ServRc refresh(const std::string& manager)
 {
     ServerSession server;
-    if (const int rc = ccOpenSession(manager, server)) return rc;
+    if (const ServRc rc = ccOpenSession(manager, server)) return rc;
     outMsgf(CC_REFRESH_STARTED, manager);
-    const int rc = smRefreshConfig(*server, manager);
+    const ServRc rc = smRefreshConfig(*server, manager);
     if (!rc) outMsgf(CC_REFRESH_ENDED, manager);
     return rc;
 }
@@ -56,7 +56,7 @@ static void refreshNow() REQUIRES(mutex)
 {
     isDue = isOvertaken = false;
     CcRole role;
-    int rc = servOk;
+    ServRc rc = servOk;
     {
         const Unlocked unlocked(mutex);
         role = roleNow();

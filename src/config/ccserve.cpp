@@ -10,30 +10,30 @@
 
 enum CcAbort : std::uint16_t { ccWell = 0, ccFailed = 2, ccBusy = 3, ccSkipped = 6 }; // fixed: sent
 
-static int loseSession(const SESSDESC& sess)
+static ServRc loseSession(const SESSDESC& sess)
 {
     outMsgf(CC_COMM_ERROR, sess.id);
     return servUnreachable;
 }
 
-static int end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, std::uint16_t status)
+static ServRc end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, std::uint16_t status)
 {
     VerbBuilder verb(code);
-    return smSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : int{servOk};
+    return smSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : servOk;
 }
 
 // ---- Subscriptions of the other server -----------------------------------------------------------------------------
 
-static int noteSubscription(TmTxnDesc* txn, const std::string& subscriber, const std::string& profile,
-                            std::uint64_t version)
+static TbRc noteSubscription(TmTxnDesc* txn, const std::string& subscriber, const std::string& profile,
+                             std::uint64_t version)
 {
     const Subscription row{ccLocalServer, subscriber, profile, version, localDate()};
-    const int rc = subscriptions.replace(txn, row);
+    const TbRc rc = subscriptions.replace(txn, row);
     return rc == tbNotFound ? subscriptions.insert(txn, row) : rc;
 }
 
 // Stores the subscriptions that the managed server sends, and deletes its other subscriptions.
-static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
+static ServRc takeSubscriptions(SESSDESC& sess, bool& hasAny)
 {
     std::map<std::string, std::uint64_t> wanted;
     Verb verb = smRecvVerb(sess);
@@ -44,7 +44,7 @@ static int takeSubscriptions(SESSDESC& sess, bool& hasAny)
     hasAny = !wanted.empty();
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
-    int rc;
+    TbRc rc;
     std::vector<Subscription> gone;
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), sess.id))
         if (!wanted.contains(row.profile)) gone.push_back(row);
@@ -66,16 +66,16 @@ struct Offer { // a profile for one subscriber
 };
 } // namespace
 
-static int makeOffers(const std::string& subscriber, const std::string& only, std::vector<Offer>& offers)
+static ServRc makeOffers(const std::string& subscriber, const std::string& only, std::vector<Offer>& offers)
 {
     std::vector<Profile> all;
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
-    int rc = ccListProfiles(txn, ccLocalServer, all);
+    TbRc rc = ccListProfiles(txn, ccLocalServer, all);
     for (Profile& profile : all) {
         Subscription subscription{ccLocalServer, subscriber, profile.name};
         Offer offer{std::move(profile)};
-        const int missing = rc ? rc : subscriptions.fetch(txn, subscription);
+        const TbRc missing = rc ? rc : subscriptions.fetch(txn, subscription);
         if (missing && missing != tbNotFound) return servFailed;
         if (!only.empty() && offer.profile.name != only) continue;
         offer.isWanted = !missing;
@@ -90,7 +90,7 @@ static int makeOffers(const std::string& subscriber, const std::string& only, st
     return rc ? servFailed : servOk;
 }
 
-static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefinition)
+static ServRc sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefinition)
 {
     const auto type = static_cast<std::uint16_t>(static_cast<int>(object.type) - 1);
     const auto frame = [&](VerbCode code) { // the messages before and after an object have the same fields
@@ -102,12 +102,12 @@ static int sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefi
     if (withDefinition && object.name != ccAllObjects) {
         TmTxn txn(HERE);
         if (ccObjectKind(object.type).send(txn, sess, object.name))
-            return smHasEnded(sess) ? loseSession(sess) : int{servFailed};
+            return smHasEnded(sess) ? loseSession(sess) : servFailed;
     }
-    return frame(VB_EndAssocObject) ? loseSession(sess) : int{servOk};
+    return frame(VB_EndAssocObject) ? loseSession(sess) : servOk;
 }
 
-static int sendOffer(SESSDESC& sess, const Offer& offer, bool withObjects, bool withDefinitions)
+static ServRc sendOffer(SESSDESC& sess, const Offer& offer, bool withObjects, bool withDefinitions)
 {
     using namespace vb::ProfileObject;
     const bool isLocked = offer.profile.isLocked(), isWhole = !isLocked && !offer.isTooOld;
@@ -117,12 +117,11 @@ static int sendOffer(SESSDESC& sess, const Offer& offer, bool withObjects, bool 
     if (smSendVerb(sess, verb)) return loseSession(sess);
     for (const ProfileObject& object : offer.objects)
         if (withObjects && isWhole)
-            if (const int rc = sendObject(sess, object, withDefinitions && offer.isNewer)) return rc;
-    return smSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? loseSession(sess)
-                                                                                         : int{servOk};
+            if (const ServRc rc = sendObject(sess, object, withDefinitions && offer.isNewer)) return rc;
+    return smSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? loseSession(sess) : servOk;
 }
 
-static int takeConfirmation(SESSDESC& sess, bool& isApplied)
+static ServRc takeConfirmation(SESSDESC& sess, bool& isApplied)
 {
     using namespace vb::RefConfigConfirm;
     const Verb verb = smRecvVerb(sess);
@@ -139,35 +138,35 @@ static int takeConfirmation(SESSDESC& sess, bool& isApplied)
     return isNoted && txn.end() == tmOk ? servOk : servFailed;
 }
 
-static int sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
+static ServRc sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
 {
     std::vector<Offer> offers;
     VerbBuilder begin(VB_RefConfigResp);
     if (smSendVerb(sess, begin)) return loseSession(sess);
     if (hasSubscriptions)
-        if (const int rc = makeOffers(sess.id, "", offers)) return rc;
+        if (const ServRc rc = makeOffers(sess.id, "", offers)) return rc;
     for (const Offer& offer : offers) {
         bool isApplied = false;
         if (offer.isTooOld) outMsgf(CC_CONFIG_UPLEVEL, sess.id, offer.profile.name);
         if (offer.isWanted && offer.profile.isLocked())
             outMsgf(CC_CONFIG_PROFILE_IS_LOCKED, offer.profile.name, sess.id);
-        if (const int rc = sendOffer(sess, offer, true, true)) return rc;
-        if (const int rc = takeConfirmation(sess, isApplied)) return rc;
+        if (const ServRc rc = sendOffer(sess, offer, true, true)) return rc;
+        if (const ServRc rc = takeConfirmation(sess, isApplied)) return rc;
         isWhole = isWhole && (isApplied || !offer.isWanted);
     }
     return servOk;
 }
 
-static int handleRefConfig(SESSDESC& sess)
+static ServRc handleRefConfig(SESSDESC& sess)
 {
     bool hasSubscriptions = false, isWhole = true;
-    int rc = takeSubscriptions(sess, hasSubscriptions);
+    ServRc rc = takeSubscriptions(sess, hasSubscriptions);
     if (!rc) rc = sendProfiles(sess, hasSubscriptions, isWhole);
     if (rc == servUnreachable) return rc;
-    const int failed = end(sess, VB_EndRefConfigResp, vb::EndRefConfigResp::abortCode,
-                           rc        ? ccFailed
-                           : isWhole ? ccWell
-                                     : ccSkipped);
+    const ServRc failed = end(sess, VB_EndRefConfigResp, vb::EndRefConfigResp::abortCode,
+                              rc        ? ccFailed
+                              : isWhole ? ccWell
+                                        : ccSkipped);
     return rc ? rc : failed ? failed : isWhole ? servOk : servFailed;
 }
 

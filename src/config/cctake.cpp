@@ -10,7 +10,7 @@
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"
 
-int ccOpenSession(const std::string& server, ServerSession& session)
+ServRc ccOpenSession(const std::string& server, ServerSession& session)
 {
     return smServOpenSession({.server = server, .mode = OpenMode::configManager, .connectAs = admGetServerName()},
                              session);
@@ -26,20 +26,20 @@ class Refresh
 {
 public:
     Refresh(SmServSess& server, std::string manager) : server(server), manager(std::move(manager)) {}
-    int run();
+    ServRc run();
 
 private:
-    int askFor();
-    int takeProfile(const Verb& offer);
-    int takeObject(const Profile& profile, const Verb& head, bool& isTaken);
-    int receivePieces(Pieces& pieces);
-    int store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken);
+    ServRc askFor();
+    ServRc takeProfile(const Verb& offer);
+    ServRc takeObject(const Profile& profile, const Verb& head, bool& isTaken);
+    ServRc receivePieces(Pieces& pieces);
+    ServRc store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken);
     bool needs(TmTxnDesc* txn, const Profile& profile) const;
-    int apply(Profile profile, bool isWanted, bool isWhole);
-    int deleteRemovedObjects(const Profile& profile);
-    int noteLocked(Profile profile);
-    int confirm(const Profile& profile, bool isWanted, bool isApplied);
-    int finish(const Verb& end);
+    ServRc apply(Profile profile, bool isWanted, bool isWhole);
+    ServRc deleteRemovedObjects(const Profile& profile);
+    ServRc noteLocked(Profile profile);
+    ServRc confirm(const Profile& profile, bool isWanted, bool isApplied);
+    ServRc finish(const Verb& end);
     Verb next();
 
     SmServSess& server;
@@ -59,19 +59,19 @@ Verb Refresh::next()
     return verb;
 }
 
-static int breakOff(const Verb& verb)
+static ServRc breakOff(const Verb& verb)
 {
     if (!verb) return servUnreachable;
     outDiagf(HERE, "Protocol Error, server-to-server, verbType=%d.", static_cast<int>(verb.code()));
     return servFailed;
 }
 
-int Refresh::askFor()
+ServRc Refresh::askFor()
 {
     std::vector<Subscription> wanted;
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const Subscription& row : subscriptions.scan(txn, rc, manager, std::string(ccLocalServer)))
             wanted.push_back(row);
         if (rc) return servFailed;
@@ -90,7 +90,7 @@ int Refresh::askFor()
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
 // Receives all pieces of an object, so that no lock is held while the server waits for them.
-int Refresh::receivePieces(Pieces& pieces)
+ServRc Refresh::receivePieces(Pieces& pieces)
 {
     for (Verb piece = next(); piece.code() != VB_EndAssocObject; piece = next()) {
         if (!piece || piece.code() == VB_EndRefConfigResp) return breakOff(piece);
@@ -104,12 +104,12 @@ static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answe
 // Records the object at once: DELETE SUBSCRIPTION must find it even if the refresh fails later.
 static AdmAnswer note(TmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
 {
-    int rc = profiles.insert(txn, profile);
+    TbRc rc = profiles.insert(txn, profile);
     if (!rc || rc == tbExists) rc = ccAddObject(txn, object);
     return rc == tbExists ? admOk : admAnswerOfTable(rc);
 }
 
-int Refresh::store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken)
+ServRc Refresh::store(const Profile& profile, CcType type, const std::string& name, Pieces& pieces, bool& isTaken)
 {
     AdmCmdTxn txn;
     if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
@@ -147,22 +147,22 @@ bool Refresh::needs(TmTxnDesc* txn, const Profile& profile) const
     return !ccWasRefreshPaused() && subscriptions.fetch(txn, mine) == tbOk && mine.version <= profile.version;
 }
 
-int Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
+ServRc Refresh::takeObject(const Profile& profile, const Verb& head, bool& isTaken)
 {
     const std::uint16_t sent = head[vb::AssocObject::objectType];
     const std::string name = server.fromTarget(head[vb::AssocObject::object]);
     Pieces pieces;
-    if (const int rc = receivePieces(pieces)) return rc;
+    if (const ServRc rc = receivePieces(pieces)) return rc;
     isTaken = sent < std::size(ccAllTypes);
     hasFailed |= !isTaken;
     if (!isTaken) outMsgf(CC_OBJECT_NOT_SUPPORTED);
     if (!isTaken) return servOk;
     objects.emplace(ccAllTypes[sent], name);
-    return pieces.empty() ? int{servOk} : store(profile, ccAllTypes[sent], name, pieces, isTaken);
+    return pieces.empty() ? servOk : store(profile, ccAllTypes[sent], name, pieces, isTaken);
 }
 
 // Deletes objects that were removed from the profile, unless another profile contains them.
-int Refresh::deleteRemovedObjects(const Profile& profile)
+ServRc Refresh::deleteRemovedObjects(const Profile& profile)
 {
     std::vector<ProfileObject> known;
     {
@@ -179,7 +179,7 @@ int Refresh::deleteRemovedObjects(const Profile& profile)
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
+ServRc Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     TmTxn txn(HERE);
     CcRole role;
@@ -187,7 +187,7 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     if (role.manager != manager) return servOk; // the last subscription has been deleted meanwhile
     if (ccWasRefreshPaused()) return servOk;    // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};
-    int rc = isWanted ? subscriptions.fetch(txn, mine) : int{tbNotFound};
+    TbRc rc = isWanted ? subscriptions.fetch(txn, mine) : tbNotFound;
     if (rc && rc != tbNotFound) return servFailed;
     isWanted = !rc && mine.version <= profile.version;
     if (isWanted && !isWhole) profile.version = mine.version;
@@ -202,18 +202,18 @@ int Refresh::apply(Profile profile, bool isWanted, bool isWhole)
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
-int Refresh::noteLocked(Profile profile)
+ServRc Refresh::noteLocked(Profile profile)
 {
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
-    int rc = profiles.fetch(txn, profile);
+    TbRc rc = profiles.fetch(txn, profile);
     if (rc == tbNotFound) return servOk;
     profile.lockedUntil = foreverDate;
     if (!rc) rc = profiles.update(txn, profile, &Profile::lockedUntil);
     return rc || txn.end() != tmOk ? servFailed : servOk;
 }
 
-int Refresh::confirm(const Profile& profile, bool isWanted, bool isApplied)
+ServRc Refresh::confirm(const Profile& profile, bool isWanted, bool isApplied)
 {
     using namespace vb::RefConfigConfirm;
     VerbBuilder verb(VB_RefConfigConfirm);
@@ -221,7 +221,7 @@ int Refresh::confirm(const Profile& profile, bool isWanted, bool isApplied)
     return server.send(verb.set(profileVersion, profile.version).set(status, !isApplied)) ? servOk : servUnreachable;
 }
 
-int Refresh::takeProfile(const Verb& offer)
+ServRc Refresh::takeProfile(const Verb& offer)
 {
     Profile profile{manager, server.fromTarget(offer[vb::ProfileObject::profile]),
                     server.fromTarget(offer[vb::ProfileObject::description]), offer[vb::ProfileObject::profileVersion]};
@@ -233,12 +233,12 @@ int Refresh::takeProfile(const Verb& offer)
     if (!isSent) {
         isLocked |= isWanted;
         if (isWanted) outMsgf(CC_REF_PROFILE_IS_LOCKED, profile.name, manager);
-        if (const int rc = noteLocked(profile)) return rc;
+        if (const ServRc rc = noteLocked(profile)) return rc;
     }
     if (isWanted) {
         TmTxn txn(HERE);
         Subscription mine{manager, ccLocalServer, profile.name};
-        const int rc = subscriptions.fetch(txn, mine);
+        const TbRc rc = subscriptions.fetch(txn, mine);
         if (rc && rc != tbNotFound) return servFailed;
         isWanted = !rc;
         if (isWanted && mine.version > profile.version) {
@@ -250,17 +250,17 @@ int Refresh::takeProfile(const Verb& offer)
     Verb verb = next();
     for (; verb && verb.code() == VB_AssocObject; verb = next()) {
         bool isTaken = false;
-        if (const int rc = takeObject(profile, verb, isTaken)) return rc;
+        if (const ServRc rc = takeObject(profile, verb, isTaken)) return rc;
         isWhole = isWhole && isTaken;
     }
     if (!verb || verb.code() != VB_EndProfileObject) return breakOff(verb);
-    int rc = isSent && isWanted ? deleteRemovedObjects(profile) : int{servOk};
+    ServRc rc = isSent && isWanted ? deleteRemovedObjects(profile) : servOk;
     if (isSent && !rc) rc = apply(profile, isWanted, isWhole);
     if (rc) return rc;
     return confirm(profile, isWanted, isSent && !hasFailed && !ccWasRefreshPaused());
 }
 
-int Refresh::finish(const Verb& end)
+ServRc Refresh::finish(const Verb& end)
 {
     static constexpr std::uint16_t skipped = 6;
     static constexpr std::pair<std::uint16_t, Message<Text>> reasons[] = {{1, CC_NO_MEMORY},
@@ -275,11 +275,11 @@ int Refresh::finish(const Verb& end)
     std::vector<Profile> all;
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
-    int rc = ccListProfiles(txn, manager, all);
+    TbRc rc = ccListProfiles(txn, manager, all);
     for (const Profile& profile : all) {
         if (rc || offered.contains(profile.name)) continue;
         Subscription mine{manager, ccLocalServer, profile.name};
-        const int missing = subscriptions.fetch(txn, mine);
+        const TbRc missing = subscriptions.fetch(txn, mine);
         if (!missing)
             outMsgf(CC_SUB_EXISTS, profile.name);
         else
@@ -289,34 +289,34 @@ int Refresh::finish(const Verb& end)
     return rc || txn.end() != tmOk || reason ? servFailed : servOk;
 }
 
-int Refresh::run()
+ServRc Refresh::run()
 {
-    if (const int rc = askFor()) return rc;
+    if (const ServRc rc = askFor()) return rc;
     Verb verb = next();
     if (!verb || verb.code() != VB_RefConfigResp) return breakOff(verb);
     for (verb = next(); verb && verb.code() == VB_ProfileObject; verb = next())
-        if (const int rc = takeProfile(verb)) return rc;
+        if (const ServRc rc = takeProfile(verb)) return rc;
     return verb && verb.code() == VB_EndRefConfigResp ? finish(verb) : breakOff(verb);
 }
 
-int smRefreshConfig(SmServSess& server, const std::string& manager) { return Refresh(server, manager).run(); }
+ServRc smRefreshConfig(SmServSess& server, const std::string& manager) { return Refresh(server, manager).run(); }
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
-int ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
-                  std::vector<CcRemoteProfile>& found)
+ServRc ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
+                     std::vector<CcRemoteProfile>& found)
 {
     constexpr std::uint16_t managesNobody = 7;
     ServerSession server;
     VerbBuilder question(VB_QryProfile);
-    if (const int rc = ccOpenSession(manager, server)) return rc == servFailed ? int{servUnreachable} : rc;
+    if (const ServRc rc = ccOpenSession(manager, server)) return rc == servFailed ? servUnreachable : rc;
     question.set(vb::QryProfile::profile, server->toTarget(profile)).set(vb::QryProfile::detail, withObjects);
     if (!server->send(question)) return servUnreachable;
     for (;;) {
         const Verb verb = server->receiveAny();
         if (!verb) return servUnreachable;
         if (verb.code() == VB_EndQryProfileResp)
-            return verb[vb::EndQryProfileResp::status] == managesNobody ? ccNoManager : int{servOk};
+            return verb[vb::EndQryProfileResp::status] == managesNobody ? ccNoManager : servOk;
         if (verb.code() == VB_ProfileObject)
             found.push_back({server->fromTarget(verb[vb::ProfileObject::profile]),
                              server->fromTarget(verb[vb::ProfileObject::description]),
@@ -339,7 +339,7 @@ int ccNotifyServer(const std::string& name)
     if (answer[vb::PingSubscriberAck::status] != isNoSubscriber) return servOk;
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
-    int rc;
+    TbRc rc;
     std::vector<Subscription> rows;
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), name)) rows.push_back(row);
     for (const Subscription& row : rows)

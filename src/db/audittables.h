@@ -29,8 +29,8 @@ public:
     template <typename Row, typename Work, typename... Key>
     void each(const Table<Row>& table, Work work, const Key&... key)
     {
-        int failed = rc;
         if (rc) return;
+        TbRc failed;
         for (const Row& row : table.scan(reads, failed, key...)) {
             work(row);
             if (process && process->isCancelled()) fail(tbNotAvailable);
@@ -57,13 +57,13 @@ public:
     template <typename Row> void replace(const Table<Row>& table, const Row& old, const Row& row)
     {
         write([&](TmTxnDesc* txn) {
-            const int failed = gone(table.remove(txn, old));
+            const TbRc failed = gone(table.remove(txn, old));
             return failed ? failed : table.insert(txn, row);
         });
     }
     template <typename Row> void replace(const Table<Row>& table, const Row& row) { replace(table, row, row); }
 
-    // For any other correction: calls `change`, which returns a TbRc.
+    // For any other correction.
     template <typename Change> void write(Change change)
     {
         if (rc) return;
@@ -87,8 +87,8 @@ public:
     TmTxnDesc* txn() const { return reads; }
 
 private:
-    static int gone(int removed) { return removed == tbNotFound ? tbOk : removed; }
-    bool look(int found)
+    static TbRc gone(TbRc removed) { return removed == tbNotFound ? tbOk : removed; }
+    bool look(TbRc found)
     {
         if (found && found != tbNotFound && !rc) rc = found;
         return found == tbOk && !rc;

@@ -5,11 +5,11 @@
 
 inline constexpr std::uint16_t admLastOfSecond = 32767; // higher numbers would be sorted as negative ones
 
-// Inserts the row behind all others of its second, or in a later second when its own is full. Returns a TbRc.
+// Inserts the row behind all others of its second, or in a later second when its own is full.
 template <typename Row>
-[[nodiscard]] int admInsertDated(TmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
+[[nodiscard]] TbRc admInsertDated(TmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
 {
-    int rc;
+    TbRc rc;
     do {
         row.sequence = 0;
         for (const Row& last : table.scanBackwards(txn, rc, row.*date)) {

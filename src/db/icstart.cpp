@@ -32,10 +32,10 @@ Date icGetLastBackupDate()
     return seconds ? timeToDate(seconds) : noDate;
 }
 
-static int findLastBackup(TmTxnDesc* txn)
+static TbRc findLastBackup(TmTxnDesc* txn)
 {
     std::vector<VolHistRow> backups;
-    const int rc = icReadBackups(txn, backups);
+    const TbRc rc = icReadBackups(txn, backups);
     for (const VolHistRow& entry : backups)
         if (entry.type != VolHistType::dbSnapshot) lastBackup = entry.time;
     return rc;
@@ -45,7 +45,7 @@ static void openHistory()
 {
     lastBackup = 0;
     TmTxn txn(HERE);
-    const int rc = findLastBackup(txn);
+    const TbRc rc = findLastBackup(txn);
     if (rc == tbNoTable) {
         if (icCreateVolHistTable(txn) != 0) return;
     } else if (rc != tbOk) {
@@ -55,10 +55,10 @@ static void openHistory()
 }
 
 // Finds the numbers of existing backups for a new header page.
-static int findBackups(TmTxnDesc* txn, IcHeader& last)
+static TbRc findBackups(TmTxnDesc* txn, IcHeader& last)
 {
     std::vector<VolHistRow> backups;
-    const int rc = icReadBackups(txn, backups);
+    const TbRc rc = icReadBackups(txn, backups);
     for (const VolHistRow& entry : backups) {
         if (entry.type == VolHistType::dbSnapshot) {
             last.snapshotSeries = entry.series;
@@ -110,7 +110,7 @@ static bool convert(const TbRow& old, VolHistRow& entry)
     return true;
 }
 
-static bool tell(int rc, Message<Here, Int, Text> otherwise, const char* table)
+static bool tell(TbRc rc, Message<Here, Int, Text> otherwise, const char* table)
 {
     if (rc == tbNoDbSpace)
         outMsgf(IC_VOLHIST_NO_DB_SPACE);

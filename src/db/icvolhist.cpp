@@ -44,19 +44,19 @@ int icCreateVolHistTable(TmTxnDesc* txn)
     return -1;
 }
 
-int icInsertVolHist(TmTxnDesc* txn, VolHistRow entry)
+TbRc icInsertVolHist(TmTxnDesc* txn, VolHistRow entry)
 {
-    int rc;
+    TbRc rc;
     while ((rc = volumeHistory.insert(txn, entry)) == tbExists) entry.unique++;
     icNoteHistoryChange(txn);
     return rc;
 }
 
-int icLockVolHist(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, LockType::volumeHistory, 0, {}, mode); }
+LockRc icLockVolHist(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, LockType::volumeHistory, 0, {}, mode); }
 void icUnlockVolHist(TmTxnDesc* txn) { tmUnlock(txn, LockType::volumeHistory, 0, {}); }
 
-int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
-                const std::vector<std::string>& volumes, const std::string& location)
+TbRc icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
+                 const std::vector<std::string>& volumes, const std::string& location)
 {
     VolHistRow entry;
     if (!location.empty()) entry.location = location;
@@ -69,7 +69,7 @@ int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceC
     for (const std::string& volume : volumes) {
         entry.sequence++;
         entry.volume = volume;
-        if (const int rc = icInsertVolHist(txn, entry)) return rc;
+        if (const TbRc rc = icInsertVolHist(txn, entry)) return rc;
     }
     return tbOk;
 }
@@ -77,7 +77,7 @@ int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceC
 bool icIsNewerVolume(std::uint32_t id, std::uint32_t known)
 {
     const TmTxn txn(HERE);
-    int rc = tbNoMemory;
+    TbRc rc = tbNoMemory;
     bool isNewer = false;
     if (txn)
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
@@ -93,7 +93,7 @@ static bool isUsedByFile(const std::string& volume)
     return icUsedVolumes(entries).contains(volume);
 }
 
-int icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
+TbRc icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
     if (!txn) {
         isUsed = isUsedByFile(volume);
@@ -102,7 +102,7 @@ int icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
     isUsed = true; // until the table says no
     if (icLockVolHist(txn, LockMode::shared)) return tbNotAvailable;
     isUsed = false;
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc))
         if (entry.volume == volume && icHoldsData(entry.type)) {
             isUsed = true;
@@ -131,9 +131,9 @@ void icSortBackups(std::vector<VolHistRow>& entries)
                      [&place](const VolHistRow& a, const VolHistRow& b) { return place(a) < place(b); });
 }
 
-int icReadBackups(TmTxnDesc* txn, std::vector<VolHistRow>& backups)
+TbRc icReadBackups(TmTxnDesc* txn, std::vector<VolHistRow>& backups)
 {
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
         if (icIsDatabaseBackup(entry.type)) backups.push_back(entry);
     icSortBackups(backups);

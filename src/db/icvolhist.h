@@ -43,30 +43,30 @@ const char* icVolHistTypeName(VolHistType type); // such as "BACKUPFULL"
 bool icHoldsData(VolHistType type);              // the entry's volume has data that must not be overwritten
 VolHistType icVolHistTypeOf(IcBackupType type);
 
-[[nodiscard]] int icCreateVolHistTable(TmTxnDesc* txn);              // 0, or -1 after a message
-[[nodiscard]] int icInsertVolHist(TmTxnDesc* txn, VolHistRow entry); // TbRc; raises `unique` until the key is new
+[[nodiscard]] int icCreateVolHistTable(TmTxnDesc* txn);               // 0, or -1 after a message
+[[nodiscard]] TbRc icInsertVolHist(TmTxnDesc* txn, VolHistRow entry); // raises `unique` until the key is new
 
 // Locks the volume history until the transaction's end. Take the lock exclusively to change or remove entries or to add
-// a database backup's entries, and shared to rely on existing entries. Returns a LockRc.
-[[nodiscard]] int icLockVolHist(TmTxnDesc* txn, LockMode mode = LockMode::exclusive);
+// a database backup's entries, and shared to rely on existing entries.
+[[nodiscard]] LockRc icLockVolHist(TmTxnDesc* txn, LockMode mode = LockMode::exclusive);
 void icUnlockVolHist(TmTxnDesc* txn); // after shared use
-[[nodiscard]] int icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
-                              const std::vector<std::string>& volumes, const std::string& location = {}); // TbRc
+[[nodiscard]] TbRc icAddBackup(TmTxnDesc* txn, const IcBackupId& id, const std::string& deviceClass,
+                               const std::vector<std::string>& volumes, const std::string& location = {});
 void icNoteLastBackup(std::uint32_t time);
 // Whether a volume was written after the backup from which the database was restored. An entry with this name then
 // tells which ids such volumes have: `series` to `number` - 1. `known`: the bits of the volume's id that are known.
 inline constexpr const char* icNewerVolumes = "*"; // fixed: stored
 bool icIsNewerVolume(std::uint32_t id = 0, std::uint32_t known = 0);
-// Whether a volume has data that must not be overwritten. Returns a TbRc; after a failure the volume counts as used. If
-// `txn` is null, a volume history file is read instead of the table; without a readable file the volume counts as free.
-[[nodiscard]] int icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed);
+// Whether a volume has data that must not be overwritten. After a failure the volume counts as used. If `txn` is null,
+// a volume history file is read instead of the table; without a readable file the volume counts as free.
+[[nodiscard]] TbRc icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed);
 
 bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
 bool icIsRecoveryPlan(VolHistType type);
 
 // Sorts backups by series and number. Snapshots come last.
 void icSortBackups(std::vector<VolHistRow>& entries);
-[[nodiscard]] int icReadBackups(TmTxnDesc* txn, std::vector<VolHistRow>& backups); // returns a TbRc
+[[nodiscard]] TbRc icReadBackups(TmTxnDesc* txn, std::vector<VolHistRow>& backups);
 
 // The newest backups and recovery plans, which must not be deleted.
 class IcNewestBackups
@@ -86,7 +86,7 @@ private:
 // The option VOLUMEHISTORY names text files with the whole volume history.
 
 void icNoteHistoryChange(TmTxnDesc* txn); // call it after changing entries; the files are written after the transaction
-[[nodiscard]] int icMakeHistory(TmTxnDesc* txn, std::string& text);             // TbRc
+[[nodiscard]] TbRc icMakeHistory(TmTxnDesc* txn, std::string& text);
 [[nodiscard]] bool icWriteHistoryFile(TmTxnDesc* txn, const std::string& file); // false: an error, reported only once
 [[nodiscard]] bool icWriteHistoryFiles(TmTxnDesc* txn);
 std::string icHistoryLine(const VolHistRow& entry);

@@ -72,10 +72,10 @@ std::string icHistoryLine(const VolHistRow& entry)
            (isQuoted ? psQuoteString(entry.volume) : entry.volume) + "\n";
 }
 
-int icMakeHistory(TmTxnDesc* txn, std::string& text)
+TbRc icMakeHistory(TmTxnDesc* txn, std::string& text)
 {
     text = makeHead();
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc))
         if (entry.volume != icNewerVolumes) text += icHistoryLine(entry); // they are newer than this database alone
     return rc;
@@ -97,7 +97,7 @@ bool icWriteHistoryFile(TmTxnDesc* txn, const std::string& file)
     static std::set<std::string> failing; // files with an error that was reported
     const Locked lock(writing);
     std::string text;
-    const int rc = icMakeHistory(txn, text);
+    const TbRc rc = icMakeHistory(txn, text);
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
     const int error = rc ? EIO : psWriteList(psInInstance(file), text, isHistory);
     if (!error)

@@ -10,13 +10,13 @@
 //     const Table<Filespace> filespaces{"Filespaces", 2,             // one .cpp: 2 key columns; all columns, new last
 //         {&Filespace::node, &Filespace::id, &Filespace::name, &Filespace::type, nullptr, &Filespace::backupStart}};
 //
-//     int rc;
+//     TbRc rc;
 //     for (const Filespace& fs : filespaces.scan(txn, rc, node)) ...
 //     if (rc) return rc;                                             // distinguishes the end from a failure
 //     rc = filespaces.update(txn, changed, &Filespace::backupStart);
 //
 // nullptr stands for a column that is always null, a number for one that always has this value. Callers leave these
-// columns out of the keys that they give. Results of type int are TbRc.
+// columns out of the keys that they give.
 #pragma once
 
 #include <array>
@@ -159,7 +159,7 @@ public:
 template <typename Row> class TableScan
 {
 public:
-    TableScan(const std::vector<TableColumn<Row>>& columns, int& rc, TbHandle* handle, bool backwards, TbScan own = {})
+    TableScan(const std::vector<TableColumn<Row>>& columns, TbRc& rc, TbHandle* handle, bool backwards, TbScan own = {})
         : columns(columns), rc(rc), own(std::move(own)), handle(rc == tbOk ? handle : nullptr), backwards(backwards)
     {
     }
@@ -202,7 +202,7 @@ private:
     }
 
     const std::vector<TableColumn<Row>>& columns;
-    int& rc;
+    TbRc& rc;
     TbScan own; // empty: the caller has opened the table
     TbHandle* const handle;
     const bool backwards;
@@ -224,17 +224,17 @@ public:
 
     // All rows that begin with these key columns, in key order. The scan must not outlive rc, which tells at the end
     // whether the scan was complete.
-    template <typename... Key> TableScan<Row> scan(TmTxnDesc* txn, int& rc, const Key&... key) const
+    template <typename... Key> TableScan<Row> scan(TmTxnDesc* txn, TbRc& rc, const Key&... key) const
     {
         const std::vector<TbColValue> first = keyOf(key...);
         return open(txn, rc, {first, first}, false);
     }
-    template <typename... Key> TableScan<Row> scanBackwards(TmTxnDesc* txn, int& rc, const Key&... key) const
+    template <typename... Key> TableScan<Row> scanBackwards(TmTxnDesc* txn, TbRc& rc, const Key&... key) const
     {
         const std::vector<TbColValue> first = keyOf(key...);
         return open(txn, rc, {first, first}, true);
     }
-    TableScan<Row> scanBetween(TmTxnDesc* txn, int& rc, const TbBounds& bounds) const
+    TableScan<Row> scanBetween(TmTxnDesc* txn, TbRc& rc, const TbBounds& bounds) const
     {
         return open(txn, rc, bounds, false);
     }
@@ -274,14 +274,14 @@ public:
     }
 
     // Reads the row with the key in `row`. tbNotFound: no such row exists.
-    [[nodiscard]] int fetch(TmTxnDesc* txn, Row& row) const
+    [[nodiscard]] TbRc fetch(TmTxnDesc* txn, Row& row) const
     {
         TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
         return fetch(*handle, row);
     }
 
-    [[nodiscard]] int insert(TmTxnDesc* txn, const Row& row) const
+    [[nodiscard]] TbRc insert(TmTxnDesc* txn, const Row& row) const
     {
         TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
@@ -289,7 +289,7 @@ public:
     }
 
     // Writes these fields to the row with the key in `row`.
-    template <typename... Field> [[nodiscard]] int update(TmTxnDesc* txn, const Row& row, Field Row::*... fields) const
+    template <typename... Field> [[nodiscard]] TbRc update(TmTxnDesc* txn, const Row& row, Field Row::*... fields) const
     {
         TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
@@ -297,7 +297,7 @@ public:
     }
 
     // Writes all fields after the key.
-    [[nodiscard]] int replace(TmTxnDesc* txn, const Row& row) const
+    [[nodiscard]] TbRc replace(TmTxnDesc* txn, const Row& row) const
     {
         TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
@@ -308,7 +308,7 @@ public:
         return handle->update(values(row, counts.keyColumns), changes);
     }
 
-    [[nodiscard]] int remove(TmTxnDesc* txn, const Row& row) const
+    [[nodiscard]] TbRc remove(TmTxnDesc* txn, const Row& row) const
     {
         TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
@@ -316,7 +316,7 @@ public:
     }
 
     // Reads the first row that begins with these key columns. tbNotFound: no such row exists.
-    template <typename... Key> [[nodiscard]] int first(TmTxnDesc* txn, Row& row, const Key&... key) const
+    template <typename... Key> [[nodiscard]] TbRc first(TmTxnDesc* txn, Row& row, const Key&... key) const
     {
         TbHandle* handle;
         if (const TbRc rc = tbShare(txn, name, handle)) return rc;
@@ -328,27 +328,28 @@ public:
     {
         return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, table);
     }
-    [[nodiscard]] int fetch(TbHandle& table, Row& row) const
+    [[nodiscard]] TbRc fetch(TbHandle& table, Row& row) const
     {
         TbRow fetched;
         if (const TbRc rc = tbFetch(table, values(row, counts.keyColumns), fetched)) return rc;
         set(row, fetched);
         return tbOk;
     }
-    [[nodiscard]] int insert(TbHandle& table, const Row& row) const
+    [[nodiscard]] TbRc insert(TbHandle& table, const Row& row) const
     {
         return tbInsert(table, values(row, counts.columns));
     }
-    [[nodiscard]] int remove(TbHandle& table, const Row& row) const
+    [[nodiscard]] TbRc remove(TbHandle& table, const Row& row) const
     {
         return tbDelete(table, values(row, counts.keyColumns));
     }
-    template <typename... Field> [[nodiscard]] int update(TbHandle& table, const Row& row, Field Row::*... fields) const
+    template <typename... Field>
+    [[nodiscard]] TbRc update(TbHandle& table, const Row& row, Field Row::*... fields) const
     {
         const std::array<TbChange, sizeof...(Field)> changes{TbChange{columnOf(fields), tbfield::get(row.*fields)}...};
         return table.update(values(row, counts.keyColumns), changes);
     }
-    template <typename... Key> [[nodiscard]] int first(TbHandle& table, Row& row, const Key&... key) const
+    template <typename... Key> [[nodiscard]] TbRc first(TbHandle& table, Row& row, const Key&... key) const
     {
         TbRow fetched;
         if (const TbRc rc = tbAbbrev(table, keyOf(key...), fetched)) return rc;
@@ -356,14 +357,14 @@ public:
         return tbOk;
     }
     // Ends the handle's previous scan.
-    TableScan<Row> scanBetween(TbHandle& table, int& rc, const TbBounds& bounds, bool backwards = false) const
+    TableScan<Row> scanBetween(TbHandle& table, TbRc& rc, const TbBounds& bounds, bool backwards = false) const
     {
         rc = tbSearchBounds(table, bounds);
         return {columns, rc, &table, backwards};
     }
 
 private:
-    TableScan<Row> open(TmTxnDesc* txn, int& rc, const TbBounds& bounds, bool backwards) const
+    TableScan<Row> open(TmTxnDesc* txn, TbRc& rc, const TbBounds& bounds, bool backwards) const
     {
         TbScan scan;
         rc = scan.open(txn, name);

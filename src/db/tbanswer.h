@@ -9,7 +9,7 @@ template <typename Rc> struct TbAnswers {
     Rc noMemory, noDbSpace, noLogSpace, internal;
 };
 template <typename Rc>
-Rc tbAnswer(const TbAnswers<Rc>& answers, SourceLine place, int tbRc, Message<Here, Int, Text> message,
+Rc tbAnswer(const TbAnswers<Rc>& answers, SourceLine place, TbRc tbRc, Message<Here, Int, Text> message,
             const TableBase& table)
 {
     switch (tbRc) {

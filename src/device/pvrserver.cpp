@@ -7,6 +7,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "session/signon/outbound.h"
 #include "session/volumes/virtualvolume.h"
 
 static constexpr const char* typeName = "SERVER";
@@ -31,7 +32,7 @@ public:
         : request(request), written(request.written), volume(std::move(name))
     {
     }
-    int open();
+    ServRc open();
     std::string position() const override;
     PvrRc seek(std::string_view position) override;
     PvrRc skip(std::uint64_t blocks) override;
@@ -41,7 +42,7 @@ public:
     PvrRc flush() override;
 
 private:
-    PvrRc answerOf(int rc) const;
+    PvrRc answerOf(ServRc rc) const;
     PvrRc check(std::span<const std::byte> block, PvrBlock& header) const;
 
     PvrRequest request;
@@ -50,28 +51,26 @@ private:
 };
 } // namespace
 
-int ServerVolume::open()
+ServRc ServerVolume::open()
 {
     using Mode = VirtualVolume::Mode;
     static constexpr Mode modes[] = {Mode::read, Mode::append, Mode::create};
     return volume.open(modes[static_cast<int>(request.mode)]);
 }
 
-PvrRc ServerVolume::answerOf(int rc) const
+PvrRc ServerVolume::answerOf(ServRc rc) const
 {
-    enum { refused = 1, notFound = 4 };
     if (!rc) return pvrOk;
-    if (volume.isUnreachable() || rc == refused || request.mode != PvrMode::read) return pvrUnreachable;
-    return rc == notFound ? pvrEndOfVolume : pvrIoError;
+    if (volume.isUnreachable() || rc == servRefused || request.mode != PvrMode::read) return pvrUnreachable;
+    return rc == servNotFound ? pvrEndOfVolume : pvrIoError;
 }
 
 static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std::unique_ptr<PvrVolume>& volume)
 {
-    constexpr int notFound = 4;
     VirtualVolumeName name = nameOn(devClass, request.name);
     name.use = request.use;
     auto opened = std::make_unique<ServerVolume>(request, std::move(name));
-    if (const int rc = opened->open()) return rc == notFound ? pvrNoVolume : pvrUnreachable;
+    if (const ServRc rc = opened->open()) return rc == servNotFound ? pvrNoVolume : pvrUnreachable;
     volume = std::move(opened);
     return pvrOk;
 }

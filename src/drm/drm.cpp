@@ -28,29 +28,29 @@ const Table<MachineMedia> machineMedia{
 
 LockRc drmLockUniverse(TmTxnDesc* txn, LockMode mode) { return tmLock(HERE, txn, LockType::machines, 0, {}, mode); }
 
-int drmFindMachine(TmTxnDesc* txn, const std::string& name, Machine& machine)
+TbRc drmFindMachine(TmTxnDesc* txn, const std::string& name, Machine& machine)
 {
-    int rc;
+    TbRc rc;
     for (const Machine& row : machines.scan(txn, rc)) {
         if (row.name != name) continue;
         machine = row;
         return tbOk;
     }
-    return rc ? rc : int{tbNotFound};
+    return rc ? rc : tbNotFound;
 }
 
-static int nextId(TmTxnDesc* txn, const char* name, std::uint32_t& id)
+static TbRc nextId(TmTxnDesc* txn, const char* name, std::uint32_t& id)
 {
     DrmAttribute next{name};
-    const int rc = drmAttributes.fetch(txn, next);
+    const TbRc rc = drmAttributes.fetch(txn, next);
     if (rc && rc != tbNotFound) return rc;
     id = rc ? 1 : static_cast<std::uint32_t>(next.value.number());
     next.value = std::uint64_t{id} + 1;
     return rc ? drmAttributes.insert(txn, next) : drmAttributes.replace(txn, next);
 }
 
-int drmNextMachineId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMachine, id); }
-int drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMedia, id); }
+TbRc drmNextMachineId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMachine, id); }
+TbRc drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmNextMedia, id); }
 
 AdmAnswer drmDeleteNodeMachAssoc(TmTxnDesc* txn, std::uint32_t node)
 {
@@ -59,18 +59,18 @@ AdmAnswer drmDeleteNodeMachAssoc(TmTxnDesc* txn, std::uint32_t node)
         drmRemoveIf(txn, machineNodes, [node](const MachineNode& row) { return row.node == node; }));
 }
 
-int drmNodesOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+TbRc drmNodesOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     for (const MachineNode& row : machineNodes.scan(txn, rc, machine))
         if (const auto node = nodeDirectory.find(row.node)) names.push_back(node->name);
     std::sort(names.begin(), names.end());
     return rc;
 }
 
-int drmMediaOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
+TbRc drmMediaOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     std::vector<std::uint32_t> ids;
     for (const MachineMedia& row : machineMedia.scan(txn, rc, machine)) ids.push_back(row.media);
     if (rc) return rc;
@@ -79,9 +79,9 @@ int drmMediaOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& 
     return rc;
 }
 
-int drmMachinesOf(TmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names)
+TbRc drmMachinesOf(TmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     std::vector<std::uint32_t> ids;
     for (const MachineMedia& row : machineMedia.scan(txn, rc))
         if (row.media == media) ids.push_back(row.machine);

@@ -50,14 +50,14 @@ extern const Table<MachineMedia> machineMedia;
 // Locks all these tables.
 [[nodiscard]] LockRc drmLockUniverse(TmTxnDesc* txn, LockMode mode);
 
-// The routines return a TbRc. The caller must hold the lock.
-[[nodiscard]] int drmFindMachine(TmTxnDesc* txn, const std::string& name, Machine& machine);
-[[nodiscard]] int drmNextMachineId(TmTxnDesc* txn, std::uint32_t& id);
-[[nodiscard]] int drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id);
+// The caller must hold the lock.
+[[nodiscard]] TbRc drmFindMachine(TmTxnDesc* txn, const std::string& name, Machine& machine);
+[[nodiscard]] TbRc drmNextMachineId(TmTxnDesc* txn, std::uint32_t& id);
+[[nodiscard]] TbRc drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id);
 
 [[nodiscard]] AdmAnswer drmDeleteNodeMachAssoc(TmTxnDesc* txn, std::uint32_t node);
 
-// Give the names of a machine's nodes or media, or of a medium's machines, sorted. The results are TbRc.
-[[nodiscard]] int drmNodesOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
-[[nodiscard]] int drmMediaOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
-[[nodiscard]] int drmMachinesOf(TmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);
+// Give the names of a machine's nodes or media, or of a medium's machines, sorted.
+[[nodiscard]] TbRc drmNodesOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] TbRc drmMediaOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names);
+[[nodiscard]] TbRc drmMachinesOf(TmTxnDesc* txn, std::uint32_t media, std::vector<std::string>& names);

@@ -97,7 +97,7 @@ static DrmPrRc drmPrQueryDbBackupVolumes(DrmPlan& plan, TmTxnDesc* txn, Places& 
     const VolHistType first = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupFull;
     const VolHistType next = plan.parms.isSnapshot ? VolHistType::dbSnapshot : VolHistType::backupIncr;
     std::vector<VolHistRow> backups, series;
-    const int rc = icReadBackups(txn, backups);
+    const TbRc rc = icReadBackups(txn, backups);
     for (const VolHistRow& entry : backups) {
         if (entry.type != first && entry.type != next) continue;
         if (entry.number == 0 && entry.sequence == 1) series.clear();
@@ -172,7 +172,7 @@ DrmPrRc drmPrRequiredDevices(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 
 // ---- The machine ---------------------------------------------------------------------------------------------------
 
-static DrmPrRc answerOf(const DrmPlan& plan, int tbRc)
+static DrmPrRc answerOf(const DrmPlan& plan, TbRc tbRc)
 {
     if (tbRc) plan.parms.tell(DRM_QUERY_MACHINE_FAILED);
     return tbRc ? drmPrTold : drmPrOk;
@@ -185,7 +185,7 @@ DrmPrRc drmPrMachine(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
     if (!plan.machine) return drmPrNothing;
     const Machine& machine = *plan.machine;
     std::vector<std::string> nodes, media;
-    int rc = drmNodesOf(txn, machine.id, nodes);
+    TbRc rc = drmNodesOf(txn, machine.id, nodes);
     if (!rc) rc = drmMediaOf(txn, machine.id, media);
     body = outGetMsgText(DRM_MACHINE_GEN_INFO_000, machine.name) +
            drmPrLabelled({{HD_MACH_NAME, {machine.name}},
@@ -204,7 +204,7 @@ static DrmPrRc writeMachineText(const DrmPlan& plan, TmTxnDesc* txn, const Table
 {
     if (!plan.machine) return drmPrNothing;
     std::string text;
-    int rc;
+    TbRc rc;
     for (const MachineLine& line : table.scan(txn, rc, plan.machine->id)) text += line.text + "\n";
     if (rc) return answerOf(plan, rc);
     if (text.empty()) {
@@ -230,7 +230,7 @@ DrmPrRc drmPrMachineMedia(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     if (!plan.machine) return drmPrNothing;
     std::vector<std::string> names;
-    int rc = drmMediaOf(txn, plan.machine->id, names);
+    TbRc rc = drmMediaOf(txn, plan.machine->id, names);
     if (!rc && names.empty()) {
         plan.parms.tell(DRM_RECMEDIA_NOT_DEFINED, plan.machine->name);
         return drmPrNothing;

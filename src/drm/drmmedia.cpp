@@ -146,12 +146,12 @@ public:
           pools(admNames(wanted.copyPool.value_or("*")))
     {
     }
-    int run();
+    TbRc run();
 
 private:
-    int addPool(const StoragePool& pool);
-    int addVolume(const StoragePool& pool, const DevClass& devClass, const PoolVolume& volume);
-    int addBackups();
+    TbRc addPool(const StoragePool& pool);
+    TbRc addVolume(const StoragePool& pool, const DevClass& devClass, const PoolVolume& volume);
+    TbRc addBackups();
     void add(DrmMedia media);
     bool isForMedia(const DevClass* devClass) const;
     bool isNamed(const std::string& name) const { return name == asTyped || volumes.fits(strUpper(name)); }
@@ -181,7 +181,7 @@ void Search::add(DrmMedia media)
     found.push_back(std::move(media));
 }
 
-int Search::addVolume(const StoragePool& pool, const DevClass& devClass, const PoolVolume& volume)
+TbRc Search::addVolume(const StoragePool& pool, const DevClass& devClass, const PoolVolume& volume)
 {
     VolumeStatus status;
     DrmMedia media{.name = volume.name, .pool = pool.name, .deviceClass = devClass.name};
@@ -202,12 +202,12 @@ int Search::addVolume(const StoragePool& pool, const DevClass& devClass, const P
     return tbOk;
 }
 
-int Search::addPool(const StoragePool& pool)
+TbRc Search::addPool(const StoragePool& pool)
 {
     const DevClassPointer devClass = pvrFindDevClass(pool.classId);
     if (poolTypeOf(pool.id) != PoolType::copy || !pools.fits(pool.name) || !isForMedia(devClass.get())) return tbOk;
     std::vector<PoolVolume> all;
-    int rc;
+    TbRc rc;
     for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) all.push_back({.id = row.volume});
     for (PoolVolume& volume : all) {
         VolumeName name{volume.id};
@@ -220,11 +220,11 @@ int Search::addPool(const StoragePool& pool)
     return rc;
 }
 
-int Search::addBackups()
+TbRc Search::addBackups()
 {
     Series full(settings.dbBackupDays), snapshots(settings.dbBackupDays);
     std::vector<VolHistRow> backups;
-    const int rc = icReadBackups(txn, backups);
+    const TbRc rc = icReadBackups(txn, backups);
     std::reverse(backups.begin(), backups.end());
     for (const VolHistRow& entry : backups) {
         const bool isSnapshot = entry.type == VolHistType::dbSnapshot;
@@ -246,11 +246,11 @@ int Search::addBackups()
     return rc;
 }
 
-int Search::run()
+TbRc Search::run()
 {
-    int rc;
-    if (const int failed = drmReadSettings(txn, settings)) return failed;
-    if (const int failed = addBackups()) return failed;
+    TbRc rc;
+    if (const TbRc failed = drmReadSettings(txn, settings)) return failed;
+    if (const TbRc failed = addBackups()) return failed;
     std::vector<StoragePool> all;
     for (const StoragePool& pool : storagePools.scan(txn, rc)) all.push_back(pool);
     for (const StoragePool& pool : all)
@@ -258,7 +258,7 @@ int Search::run()
     return rc;
 }
 
-int drmListMedia(TmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
+TbRc drmListMedia(TmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found)
 {
     return Search(txn, wanted, found).run();
 }
@@ -304,14 +304,14 @@ static SsRc moveBackup(TmTxnDesc* txn, const DrmMedia& media, State to, const st
     if (icLockVolHist(txn)) return ssLockConflict;
     icNoteHistoryChange(txn);
     if (to == State::onsiteRetrieve) {
-        if (const int rc = volumeHistory.remove(txn, entry)) return rc == tbNotFound ? ssNoVol : ssInternal;
+        if (const TbRc rc = volumeHistory.remove(txn, entry)) return rc == tbNotFound ? ssNoVol : ssInternal;
         const SsRc rc = asGiveUpSdVolume(txn, entry.deviceClass, entry.volume);
         return rc ? rc : ssVolDeleted;
     }
     entry.mediaState = static_cast<std::uint16_t>(to);
     entry.mediaDate = localDate();
     entry.location = place.empty() ? std::nullopt : std::optional(place);
-    const int rc =
+    const TbRc rc =
         volumeHistory.update(txn, entry, &VolHistRow::mediaState, &VolHistRow::mediaDate, &VolHistRow::location);
     return rc == tbNotFound ? ssNoVol : rc ? ssInternal : ssOk;
 }

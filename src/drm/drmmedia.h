@@ -49,8 +49,8 @@ struct DrmMediaWanted {
     bool withRemote = true;
     std::shared_ptr<MmsBatches> batches = std::make_shared<MmsBatches>();
 };
-// Lists the volumes of database backups first: without the newest one, the copies are worth nothing. Returns a TbRc.
-[[nodiscard]] int drmListMedia(TmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
+// Lists the volumes of database backups first: without the newest one, the copies are worth nothing.
+[[nodiscard]] TbRc drmListMedia(TmTxnDesc* txn, const DrmMediaWanted& wanted, std::vector<DrmMedia>& found);
 
 // The state that a command gives to a volume: `to`, or the usual one after `now`. none: the change is not possible.
 DrmMediaState drmNextMediaState(DrmMediaState now, std::optional<DrmMediaState> to);

@@ -19,7 +19,7 @@ static constexpr std::size_t longestName = 1023;
 
 static bool addPools(TmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pools)
 {
-    int rc;
+    TbRc rc;
     for (const StoragePool& row : storagePools.scan(txn, rc)) {
         if (poolTypeOf(row.id) != type) continue;
         DrmPrPool pool{row.name, ssClassName(txn, row.classId), row.id, row.classId, row.maxScratch};
@@ -71,7 +71,7 @@ static bool addVolumes(const DrmPlan& plan, TmTxnDesc* txn, PoolType type, std::
 {
     std::map<std::int32_t, DrmPrPool*> byId;
     for (DrmPrPool& pool : pools) byId[pool.id] = &pool;
-    int rc;
+    TbRc rc;
     for (const PoolVolume& row : poolVolumes.scan(txn, rc)) {
         const auto found = byId.find(row.pool);
         VolumeStatus status;

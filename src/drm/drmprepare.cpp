@@ -162,7 +162,7 @@ static DrmPrRc findMachine(DrmPlan& plan)
 {
     TmTxn txn(HERE);
     if (drmLockUniverse(txn, LockMode::shared) != lockGranted) return drmPrLockConflict;
-    int rc;
+    TbRc rc;
     bool hasMachines = false;
     for (const Machine& machine : machines.scan(txn, rc)) {
         hasMachines = true;

@@ -106,7 +106,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
     entry.deviceClass = devClass.name;
     entry.location = devClass.server;
     TmTxn txn(HERE);
-    int rc = icLockVolHist(txn) ? tbNotAvailable : tbOk;
+    TbRc rc = icLockVolHist(txn) ? tbNotAvailable : tbOk;
     for (const std::string& volume : volumes) {
         entry.sequence++;
         entry.volume = volume;
@@ -174,7 +174,7 @@ int drmListPlansThere(const DevClass& devClass, std::vector<DrmStoredPlan>& plan
 static ImRc readObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std::vector<VolumeObject>& objects,
                         std::map<std::uint64_t, std::uint32_t>& classes)
 {
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, node, fs)) {
         VolumeObject object{row.id, fs, 0, row.high, row.low};
         if (!row.low.starts_with("RPF") || !parseObjInfo(row.info, object.info)) continue;

@@ -19,7 +19,7 @@
 
 static constexpr std::uint32_t mostInTxn = 4000;
 
-static XiRc tellTable(SourceLine place, int rc, Message<Here, Int, Text> message)
+static XiRc tellTable(SourceLine place, TbRc rc, Message<Here, Int, Text> message)
 {
     if (rc == tbOk) return xiOk;
     if (rc == tbNoDbSpace)
@@ -59,7 +59,7 @@ XiRc XiChosenFiles::add(const ExportObject& file)
         inTxn = 0;
         txn = std::make_unique<TmTxn>(HERE);
     }
-    const int rc = lasts ? exportObjects.insert(*txn, row) : exportObjects.insert(*temporary, row);
+    const TbRc rc = lasts ? exportObjects.insert(*txn, row) : exportObjects.insert(*temporary, row);
     if (rc == tbExists) return xiOk;
     inTxn++;
     count++;
@@ -99,7 +99,7 @@ XiRc XiChosenFiles::readPiece()
     const std::array high{tbfield::get(identifier)};
     const TbBounds bounds{low, high, true};
     std::vector<ExportObject> found;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     const auto take = [&](TableScan<ExportObject>&& rows) {
         for (const ExportObject& row : rows) {
             found.push_back(row);
@@ -137,7 +137,7 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
     for (ExportObject file : files) {
         if (file.isGrouped) continue;
         file.isExported = true;
-        const int rc = exportObjects.update(marks, file, &ExportObject::isExported);
+        const TbRc rc = exportObjects.update(marks, file, &ExportObject::isExported);
         if (rc && rc != tbNotFound) return tellTable(HERE, rc, DIAG_TB_UPDATE);
     }
     return marks.end() != tmOk ? xiTxnFailed : xiOk;
@@ -145,7 +145,7 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
 
 XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from)
 {
-    int rc;
+    TbRc rc;
     std::set<std::pair<std::uint32_t, std::uint32_t>> found;
     const TmTxn reads(HERE);
     TmSteps steps(HERE, mostInTxn);
@@ -155,7 +155,7 @@ XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>
             continue;
         file.isExported = false;
         found.emplace(node, fs);
-        const int failed = exportObjects.update(steps.txn(), file, &ExportObject::isExported);
+        const TbRc failed = exportObjects.update(steps.txn(), file, &ExportObject::isExported);
         if (failed) return tellTable(HERE, failed, DIAG_TB_UPDATE);
         if (steps.changed() && steps.end() != tmOk) return xiTxnFailed;
     }
@@ -195,7 +195,7 @@ private:
     XiChosenFiles& files;
     const XiReplaced* const replaced;
     std::uint32_t node = 0, fs = 0;
-    int tableRc = tbOk;
+    TbRc tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that takeGroups() has dealt with
     // Numbers that files on disk get as positions, so that files of one filespace, kind and class are read together.
@@ -293,7 +293,7 @@ XiRc Choice::takeGroups(TmTxnDesc* txn, std::deque<std::uint64_t> pending)
         if (missing) return answerOf(missing);
         if (const XiRc rc = add(txn, one, ImCopy::backup, true)) return rc;
 
-        int rc;
+        TbRc rc;
         for (const GroupMember& member : groupMembers.scan(txn, rc, node, fs, one.id))
             if (member.type != ImGroup::delta) pending.push_back(member.member);
         if (!rc)

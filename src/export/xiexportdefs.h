@@ -33,7 +33,7 @@ template <typename Row, typename Work, typename... Key>
 {
     std::vector<Row> rows;
     {
-        int rc;
+        TbRc rc;
         TmTxn txn(HERE);
         for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
         if (rc) {

@@ -360,7 +360,7 @@ template <typename Row, typename Record> bool FileExport::describe(const Row& ro
 // Counts the members that are exported with the group.
 static ImRc countMembers(TmTxnDesc* txn, const BackupObject& leader, std::uint32_t& count)
 {
-    int rc;
+    TbRc rc;
     count = 1;
     for (const GroupMember& row : groupMembers.scan(txn, rc, leader.node, leader.fs, leader.id, ImGroup::peer)) {
         BackupObject member;
@@ -433,7 +433,7 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
 // its successor comes. After a deletion it has ended, though a later export (FROMDATE) leaves it current, too.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     BackupObject next;
     const bool isLater = !parms.from.isNone();
     if (row.state == ImState::active) return imOk;
@@ -566,7 +566,7 @@ void FileExport::noteProgress(bool isAtEnd)
     const std::uint64_t now = clockMonotonicNs();
     if (!parms.isRestartable || (!isAtEnd && now - notedNs < interval)) return;
     notedNs = now;
-    const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
+    const TbRc rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
         const auto& counts = parms.counts;
         row.archives = before.archives + counts[xiArchives];
         row.backups = before.backups + counts[xiBackups];
@@ -582,7 +582,7 @@ void FileExport::noteProgress(bool isAtEnd)
 XiRc FileExport::choose()
 {
     if (parms.isRestartable) {
-        const int rc = xiUpdateExportSession(parms.identifier, [&](const ExportSession& row) { before = row; });
+        const TbRc rc = xiUpdateExportSession(parms.identifier, [&](const ExportSession& row) { before = row; });
         if (rc) return xiInternal;
         if (before.failedArchives + before.failedBackups + before.failedSpaceManaged) parms.isIncomplete = true;
     }
@@ -593,7 +593,7 @@ XiRc FileExport::choose()
     if (isChosen) return xiOk;
     if (const XiRc rc = xiChooseFiles(run, *files)) return rc;
     if (!parms.isRestartable) return xiOk;
-    const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
+    const TbRc rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {
         row.phase = XiPhase::files;
         row.files = files->size();
     });

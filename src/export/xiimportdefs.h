@@ -88,7 +88,7 @@ inline bool xiIsDone(XiOutcome outcome) { return outcome == XiOutcome::defined |
 template <typename Row> [[nodiscard]] XiRc xiLookFor(const Table<Row>& table, Row key, bool& exists)
 {
     TmTxn txn(HERE);
-    const int rc = table.fetch(txn, key);
+    const TbRc rc = table.fetch(txn, key);
     exists = rc == tbOk;
     return rc == tbOk || rc == tbNotFound ? xiOk : xiTxnFailed;
 }

@@ -271,7 +271,7 @@ static XiRc readClientOption(XiImport& import)
 
 static XiRc dropOptions(const std::string& set, std::vector<std::string>& commands)
 {
-    int rc;
+    TbRc rc;
     std::set<std::string> names;
     TmTxn txn(HERE);
     for (const ClientOption& row : clientOptions.scan(txn, rc, set)) names.insert(row.name);

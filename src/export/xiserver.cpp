@@ -112,7 +112,7 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
     TmTxn txn(HERE);
     const ExportFilespace noted{parms.identifier, node, row.name, xiNoteName(row.name, answer.nameOnTarget),
                                 xiPlaceOf(row.node, row.id)};
-    int rc = exportFilespaces.insert(txn, noted);
+    TbRc rc = exportFilespaces.insert(txn, noted);
     if (rc == tbExists) rc = exportFilespaces.replace(txn, noted);
     if (rc) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
     if (rc || txn.end() != tmOk) return xiTxnFailed;
@@ -168,18 +168,18 @@ XiRc TargetServer::close(XiRc result)
 
 // ---- Signing on at the other server --------------------------------------------------------------------------------
 
-static int openSession(const XiParms& parms, ServerSession& server)
+static ServRc openSession(const XiParms& parms, ServerSession& server)
 {
     AdminOpen admin;
     if (admOpenAdmin(parms.administrator, admin) != admOk) {
         outDiagf(HERE, "Could not open administrator %s.~", parms.administrator.c_str());
         return servFailed;
     }
-    const int rc = smServOpenSession({.server = parms.server,
-                                      .mode = OpenMode::serverExport,
-                                      .connectAs = parms.administrator,
-                                      .password = admin.password},
-                                     server);
+    const ServRc rc = smServOpenSession({.server = parms.server,
+                                         .mode = OpenMode::serverExport,
+                                         .connectAs = parms.administrator,
+                                         .password = admin.password},
+                                        server);
     wipeMemory(std::as_writable_bytes(std::span(admin.password)));
     admCloseAdmin(parms.administrator);
     return rc;
@@ -241,7 +241,7 @@ bool TargetServer::begin()
 std::unique_ptr<XiOutput> xiConnectTarget(XiParms& parms)
 {
     ServerSession session;
-    const int rc = openSession(parms, session);
+    const ServRc rc = openSession(parms, session);
     if (!rc && isOlder(session->targetLevel)) {
         outMsgf(XI_TARGET_DOWNLEVEL, parms.server, versionOf(protocolGeneration), versionOf(session->targetLevel));
         return nullptr;

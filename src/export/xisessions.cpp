@@ -68,24 +68,24 @@ bool xiLockExport(TmTxnDesc* txn, const std::string& identifier)
     return tmLock(HERE, txn, LockType::exportName, 0, identifier, LockMode::exclusive, true) == lockGranted;
 }
 
-int xiUpdateExportSession(const std::string& identifier, const std::function<void(ExportSession&)>& change)
+TbRc xiUpdateExportSession(const std::string& identifier, const std::function<void(ExportSession&)>& change)
 {
     TmTxn txn(HERE);
     ExportSession session;
     session.identifier = identifier;
     if (!xiLockExport(txn, identifier)) return tbInUse;
-    if (const int rc = exportSessions.fetch(txn, session)) return rc;
+    if (const TbRc rc = exportSessions.fetch(txn, session)) return rc;
     change(session);
-    if (const int rc = exportSessions.replace(txn, session)) return rc;
+    if (const TbRc rc = exportSessions.replace(txn, session)) return rc;
     return txn.end() != tmOk ? tbNotAvailable : tbOk;
 }
 
-int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
+TbRc imDelExportObjects(const std::string& identifier, std::uint64_t& count)
 {
     constexpr std::size_t piece = 8192;
     count = 0;
     for (std::size_t found = piece; found == piece;) {
-        int rc;
+        TbRc rc;
         std::vector<ExportObject> rows;
         TmTxn txn(HERE);
         for (const ExportObject& row : exportObjects.scan(txn, rc, identifier)) {
@@ -95,7 +95,7 @@ int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
         found = rows.size();
         for (const ExportObject& row : rows) {
             if (!rc) rc = exportObjects.remove(txn, row);
-            const int other = rc ? tbOk : exportObjectIds.remove(txn, {row.identifier, row.id});
+            const TbRc other = rc ? tbOk : exportObjectIds.remove(txn, {row.identifier, row.id});
             if (other != tbNotFound && !rc) rc = other;
         }
         if (rc) return rc;
@@ -105,11 +105,11 @@ int imDelExportObjects(const std::string& identifier, std::uint64_t& count)
     return tbOk;
 }
 
-int xiDeleteExport(const std::string& identifier)
+TbRc xiDeleteExport(const std::string& identifier)
 {
     std::uint64_t count = 0;
-    if (const int rc = imDelExportObjects(identifier, count)) return rc;
-    int rc;
+    if (const TbRc rc = imDelExportObjects(identifier, count)) return rc;
+    TbRc rc;
     std::vector<ExportFilespace> rows;
     TmTxn txn(HERE);
     if (!xiLockExport(txn, identifier)) return tbInUse;
@@ -123,7 +123,7 @@ int xiDeleteExport(const std::string& identifier)
 
 // ---- The life of an export -----------------------------------------------------------------------------------------
 
-static int insertSession(const XiParms& parms, const std::string& identifier, ProcessNumber process)
+static TbRc insertSession(const XiParms& parms, const std::string& identifier, ProcessNumber process)
 {
     ExportSession session;
     session.identifier = identifier;
@@ -133,7 +133,7 @@ static int insertSession(const XiParms& parms, const std::string& identifier, Pr
     session.command = parms.commandText;
     TmTxn txn(HERE);
     if (!xiLockExport(txn, identifier)) return tbInUse;
-    if (const int rc = exportSessions.insert(txn, session)) return rc;
+    if (const TbRc rc = exportSessions.insert(txn, session)) return rc;
     return txn.end() != tmOk ? tbNotAvailable : tbOk;
 }
 
@@ -145,7 +145,7 @@ AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
         isGiven ? parms.identifier
                 : (parms.kind == XiKind::server ? "EXPORT_SERVER_" : "EXPORT_NODE_") + std::to_string(process);
     parms.identifier = base;
-    int rc = insertSession(parms, base, process);
+    TbRc rc = insertSession(parms, base, process);
     for (std::size_t i = 0; rc == tbExists && !isGiven && i < endings.size(); i++) {
         parms.identifier = base + '_' + endings[i];
         rc = insertSession(parms, parms.identifier, process);
@@ -153,7 +153,7 @@ AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
     return rc == tbOk ? RC_OK : rc == tbExists ? RC_EXISTS : RC_ERROR;
 }
 
-static void tellFailure(const char* place, const XiParms& parms, int rc)
+static void tellFailure(const char* place, const XiParms& parms, TbRc rc)
 {
     if (rc) outDiagf(HERE, "%s for export %s failed: %d.~", place, parms.identifier.c_str(), rc);
 }
@@ -175,7 +175,7 @@ static void addTo(ExportSession& session, const XiParms& parms)
 
 XiRc xiNotePhase(const XiParms& parms, XiPhase phase)
 {
-    const int rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
+    const TbRc rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
         session.phase = std::max(session.phase, phase); // an earlier run may have chosen the files already
         addTo(session, parms);
     });
@@ -188,7 +188,7 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;
     ExportSession totals;
-    const int failed = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
+    const TbRc failed = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
         goesOn = rc && rc != xiCancelled && (rc != xiNotAuthorized || session.restarts);
         session.state = goesOn ? XiState::suspended : XiState::deleted;
         session.process = 0;
@@ -207,7 +207,7 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 static bool deleteRests(const std::vector<std::string>& identifiers)
 {
     for (const std::string& identifier : identifiers)
-        if (const int rc = xiDeleteExport(identifier)) {
+        if (const TbRc rc = xiDeleteExport(identifier)) {
             outMsgf(XI_CLEANUP_FAILED, rc, 0);
             return false;
         }
@@ -216,7 +216,7 @@ static bool deleteRests(const std::vector<std::string>& identifiers)
 
 int xiInit()
 {
-    int rc;
+    TbRc rc;
     std::vector<std::string> interrupted, rests;
     {
         TmTxn txn(HERE);

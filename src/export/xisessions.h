@@ -75,13 +75,13 @@ extern const Table<ExportObjectId> exportObjectIds;
 // Locks an export until the transaction ends.
 [[nodiscard]] bool xiLockExport(TmTxnDesc* txn, const std::string& identifier);
 
-// xiUpdateExportSession and xiDeleteExport have transactions of their own, and answer a TbRc.
-[[nodiscard]] int xiUpdateExportSession(const std::string& identifier,
-                                        const std::function<void(ExportSession&)>& change);
-[[nodiscard]] int xiDeleteExport(const std::string& identifier); // with all its rows
+// xiUpdateExportSession and xiDeleteExport have transactions of their own.
+[[nodiscard]] TbRc xiUpdateExportSession(const std::string& identifier,
+                                         const std::function<void(ExportSession&)>& change);
+[[nodiscard]] TbRc xiDeleteExport(const std::string& identifier); // with all its rows
 
-// Deletes an export's list of files in several transactions. Answers a TbRc.
-[[nodiscard]] int imDelExportObjects(const std::string& identifier, std::uint64_t& count);
+// Deletes an export's list of files in several transactions.
+[[nodiscard]] TbRc imDelExportObjects(const std::string& identifier, std::uint64_t& count);
 
 // Registers a new export, and gives it an identifier if it has none. RC_EXISTS: the identifier is in use.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);

@@ -16,7 +16,7 @@ std::unique_ptr<ImVars> IMV;
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+ImRc imTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
     return tbAnswer<ImRc>({imNoMemory, imNoDbSpace, imNoLogSpace, imInternal}, place, tbRc, message, table);
 }
@@ -50,23 +50,23 @@ static void registerNames()
     tbRegisterTableName("Import.Groups", 5);
 }
 
-static int install(TmTxnDesc* txn)
+static TbRc install(TmTxnDesc* txn)
 {
-    int rc = imAttributes.insert(txn, {});
+    TbRc rc = imAttributes.insert(txn, {});
     if (!rc) rc = retentionVerified.insert(txn, {});
     return rc ? rc : longNamesInPieces.insert(txn, {});
 }
 
-static int readAttributes(TmTxnDesc* txn)
+static TbRc readAttributes(TmTxnDesc* txn)
 {
     ImAttributes attributes;
     ObjectRange range;
     RetentionVerified verified;
-    int rc = imAttributes.fetch(txn, attributes);
+    TbRc rc = imAttributes.fetch(txn, attributes);
     if (rc == tbNotFound) rc = install(txn);
     if (rc) return rc;
-    const int noRange = objectRanges.fetch(txn, range), notVerified = retentionVerified.fetch(txn, verified);
-    for (const int missing : {noRange, notVerified})
+    const TbRc noRange = objectRanges.fetch(txn, range), notVerified = retentionVerified.fetch(txn, verified);
+    for (const TbRc missing : {noRange, notVerified})
         if (missing && missing != tbNotFound) return missing;
     const Locked lock(IMV->mutex);
     if (!noRange) IMV->range = range;

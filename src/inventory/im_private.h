@@ -28,7 +28,7 @@ struct FsKey {
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
 // Turns the result of a table operation into an ImRc. All failures but a lack of memory are reported.
-[[nodiscard]] ImRc imTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] ImRc imTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
 // Commit, and report a failure: imAborted or imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, TmTxn& txn);
 [[nodiscard]] ImRc imCommit(SourceLine place, TmSteps& steps);
@@ -40,9 +40,9 @@ template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Ta
 {
     const TmTxn reads(HERE);
     TmSteps steps(HERE);
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scan(reads, rc, key...)) {
-        const int failed = table.remove(steps.txn(), row);
+        const TbRc failed = table.remove(steps.txn(), row);
         if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, table);
         if (const ImRc aborted = imStep(HERE, steps)) return aborted;
     }

@@ -17,7 +17,7 @@ static constexpr std::uint32_t rulesAsFs = 0; // a node's rules are locked as if
 // Reads access rules with their complete patterns.
 template <typename... Key> static ImRc read(TmTxnDesc* txn, std::vector<AccessRule>& rules, const Key&... key)
 {
-    int rc;
+    TbRc rc;
     for (const AccessRule& rule : accessRules.scan(txn, rc, key...)) {
         rules.push_back(rule);
         if (const ImRc failed = imFetchLongObject(txn, ownerOf(rule), rules.back().high)) return failed;
@@ -108,7 +108,7 @@ ImRc imAddAuthRule(TmTxnDesc* txn, AccessRule& rule)
 ImRc imRemoveAuthRule(TmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
-    const int rc = accessRules.remove(txn, row);
+    const TbRc rc = accessRules.remove(txn, row);
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules);
     return imIsLongObject(row.high) ? deleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
@@ -121,7 +121,7 @@ ImRc imDeleteAuthRule(TmTxnDesc* txn, std::uint32_t node, const std::string& own
         imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive) != imOk)
         return imLockConflict;
     AccessRule rule{node, owner, number};
-    const int missing = accessRules.fetch(txn, rule);
+    const TbRc missing = accessRules.fetch(txn, rule);
     if (missing == tbNotFound) return imNotAuthorized;
     if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, accessRules);
     AccessRule whole = rule;
@@ -132,7 +132,7 @@ ImRc imDeleteAuthRule(TmTxnDesc* txn, std::uint32_t node, const std::string& own
 
 ImRc imFollowReader(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
-    int rc;
+    TbRc rc;
     std::vector<AccessRule> found;
     for (const AccessRule& rule : accessRules.scan(txn, rc))
         if (rule.accessNode == name) found.push_back(rule);
@@ -167,7 +167,7 @@ static ImRc readAgain(TmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);
     if (!locked) return imLockConflict;
-    const int rc = accessRules.fetch(txn, rule);
+    const TbRc rc = accessRules.fetch(txn, rule);
     if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
     return imFetchLongObject(txn, ownerOf(rule), rule.high);
 }

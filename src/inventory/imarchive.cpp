@@ -36,7 +36,7 @@ static ExpiringObject expiringEntry(const ArchiveObject& archive, const Date& si
 static ImRc insertRows(TmTxnDesc* txn, const ArchiveObject& archive, const StoredObject& object)
 {
     if (archive.type == ImObject::file) IMV->archiveChangesIn(archive.node, archive.fs)++;
-    int rc = archiveObjects.insert(txn, archive);
+    TbRc rc = archiveObjects.insert(txn, archive);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
     rc = storedObjects.insert(txn, object);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
@@ -120,7 +120,7 @@ static bool hasFixedNames(ImObject type) { return type != ImObject::file && type
 static ImRc rename(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
 {
     IMV->archiveChangesIn(after.node, after.fs)++;
-    int rc = archiveObjects.remove(txn, before);
+    TbRc rc = archiveObjects.remove(txn, before);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, archiveObjects);
     rc = archiveObjects.insert(txn, after);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
@@ -160,7 +160,7 @@ ImRc imUpdateArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchi
     after.description = change.description.value_or(before.description);
     if (const ImRc rc = imStoreInfo(txn, after)) return rc;
     IMV->archiveChangesIn(after.node, after.fs)++;
-    const int rc =
+    const TbRc rc =
         archiveObjects.update(txn, after, &ArchiveObject::owner, &ArchiveObject::info, &ArchiveObject::description);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     const bool moves = after.owner != before.owner || after.description != before.description;
@@ -175,7 +175,7 @@ static ImRc beginRetention(TmTxnDesc* txn, ArchiveObject& archive, const Date& s
     ExpiringObject entry;
     const ImRc missing = imGetArchExpObjRow(txn, archive, entry);
     if (missing && missing != imNotFound) return missing;
-    int rc = missing ? int{tbOk} : expiringObjects.remove(txn, entry);
+    TbRc rc = missing ? tbOk : expiringObjects.remove(txn, entry);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
     rc = expiringObjects.insert(txn, expiringEntry(archive, since));
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);

@@ -60,7 +60,7 @@ static bool isSameName(const ArchiveObject& a, const ArchiveObject& b)
 ImRc Cleanup::lock(ArchiveObject& row)
 {
     if (const ImRc rc = imLockNodeOrFs(steps.txn(), work.node, 0, true, LockMode::exclusive)) return rc;
-    const int rc = archiveObjects.fetch(steps.txn(), row);
+    const TbRc rc = archiveObjects.fetch(steps.txn(), row);
     if (rc == tbNotFound || (!rc && imIsArchiveDateNone(row))) return imNotFound;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
@@ -89,7 +89,7 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {
-    const int rc = archiveObjects.update(steps.txn(), after, field);
+    const TbRc rc = archiveObjects.update(steps.txn(), after, field);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     bool isSorted;
     const ImRc failed = imAreArchivesSorted(steps.txn(), after.node, isSorted);
@@ -155,7 +155,7 @@ ImRc Cleanup::visit(TmTxnDesc* reads, const ArchiveObject& row)
 ImRc Cleanup::run()
 {
     const TmTxn reads(HERE);
-    int failed;
+    TbRc failed;
     for (const ArchiveObject& row : archiveObjects.scanBackwards(reads, failed, work.node)) {
         if (status.isCancelled()) break;
         if (const ImRc rc = visit(reads, row)) return rc;

@@ -223,7 +223,7 @@ private:
 
 static ImRc findDescriptions(TmTxnDesc* txn, const ImArchiveWanted& wanted, std::vector<std::uint32_t>& ids)
 {
-    int rc;
+    TbRc rc;
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, wanted.node, wanted.description))
         if (each.id && matchPattern(each.owner, wanted.owner)) ids.push_back(*each.id);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);

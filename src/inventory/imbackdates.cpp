@@ -85,7 +85,7 @@ static ImRc checkFile(TmTxnDesc* txn, Versions& old, bool fixes, ImDateCounts& c
 ImRc imCheckBackupDates(std::uint32_t node, bool fixes, ProcStatus& status, ImDateCounts& counts)
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     Versions old; // of one file
     for (const BackupObject& row : backupObjects.scan(txn, rc, node)) {
         if (status.isCancelled()) return imCancelled;

@@ -27,7 +27,7 @@ ImRc imDeactivate(TmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
 {
     if (!hasActive)
         if (const ImRc rc = imClearHasActive(txn, row, true)) return rc;
-    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
     row.state = ImState::inactive;
     row.deactivated = date;
     if (const ImRc rc = insertBackup(txn, row)) return rc;
@@ -41,10 +41,10 @@ ImRc imDeactivate(TmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
 static ImRc moveEntry(TmTxnDesc* txn, const BackupObject& row, ExpiringObject entry)
 {
     if (!imHasExpiringEntry(row)) return imOk;
-    const int rc = expiringObjects.fetch(txn, entry);
+    const TbRc rc = expiringObjects.fetch(txn, entry);
     if (rc == tbNotFound && imGetGroupMap(row) == imWasGrouped) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
-    if (const int failed = expiringObjects.remove(txn, entry))
+    if (const TbRc failed = expiringObjects.remove(txn, entry))
         return imTableRc(HERE, failed, DIAG_TB_DELETE, expiringObjects);
     const std::optional<std::uint8_t> hasActive = entry.hasActive;
     entry = imExpiringEntry(row);
@@ -56,7 +56,7 @@ ImRc resetDeactivationDate(TmTxnDesc* txn, BackupObject& row, Date date)
 {
     const ExpiringObject before = imExpiringEntry(row);
     row.deactivated = date;
-    const int rc = backupObjects.update(txn, row, &BackupObject::deactivated);
+    const TbRc rc = backupObjects.update(txn, row, &BackupObject::deactivated);
     return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects) : moveEntry(txn, row, before);
 }
 
@@ -64,7 +64,7 @@ ImRc rebindVersion(TmTxnDesc* txn, BackupObject& row, std::uint32_t managementCl
 {
     const ExpiringObject before = imExpiringEntry(row);
     row.managementClass = managementClass;
-    const int rc = backupObjects.update(txn, row, &BackupObject::managementClass);
+    const TbRc rc = backupObjects.update(txn, row, &BackupObject::managementClass);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
     return row.state == ImState::active ? imOk : moveEntry(txn, row, before);
 }
@@ -77,7 +77,7 @@ ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, ImState state, std
                          tbfield::get(name.type),   TbColValue(name.high), TbColValue(name.low),
                          TbColValue(name.copyGroup)};
     const TbColumns first = TbColumns(key).first(name.copyGroup ? key.size() : key.size() - 1);
-    int rc;
+    TbRc rc;
     for (const BackupObject& row : backupObjects.scanBetween(txn, rc, {first, first})) versions.push_back(row);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
 }
@@ -136,7 +136,7 @@ ImObject imPartnerOf(ImObject type)
 // Whether a restore to a point in time, running or interrupted, may need old versions.
 static bool mayBeRestored(TmTxnDesc* txn, const BackupObject& name)
 {
-    int rc;
+    TbRc rc;
     for (const RestoreSession& restore : restoreSessions.scan(txn, rc, name.node, name.fs))
         if (!restore.pointInTime.isNone()) return true;
     return rc != tbOk;
@@ -173,7 +173,7 @@ static bool isImage(ImObject type)
 static ImRc recordImage(TmTxnDesc* txn, const ImObjectDesc& object)
 {
     Filespace fs{object.node, object.fs};
-    int rc = tbOk;
+    TbRc rc = tbOk;
     switch (object.type) {
     case ImObject::imageBase:
         fs.backupEnd = fs.imageDate = localDate();

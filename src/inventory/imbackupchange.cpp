@@ -48,10 +48,10 @@ static ImRc reactivate(TmTxnDesc* txn, BackupObject& row)
 {
     TRACE(BACK, "Version %s is active again.", imFormatId(row.id).c_str());
     const ExpiringObject entry = imExpiringEntry(row);
-    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
     row.state = ImState::active;
     row.deactivated.reset();
-    if (const int rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
     if (const ImRc rc = imChangeActiveData(txn, row, row.state)) return rc;
     if (!imHasExpiringEntry(row)) return imOk;
     return imTableRc(HERE, expiringObjects.remove(txn, entry), DIAG_TB_DELETE, expiringObjects);
@@ -148,16 +148,16 @@ ImRc renameBackupVersion(TmTxnDesc* txn, BackupObject row, StoredNames names)
         outDiagf(HERE, "Error %d deleting long name", rc);
         return imInternal;
     }
-    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
     if (const ImRc rc = imTakeInfo(txn, row)) return rc;
     row.high = names.high;
     row.low = names.low;
     if (const ImRc rc = imStoreInfo(txn, row)) return rc;
-    if (const int rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
     StoredObject object{row.id};
     object.high = std::move(names.high);
     object.low = std::move(names.low);
-    const int rc = storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low);
+    const TbRc rc = storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
 }
 
@@ -296,7 +296,7 @@ ImRc imUpdateBackupAttributes(TmTxnDesc* txn, const ImBackupUpdate& change)
     }
     if (change.externalId || change.externalToken) row.attributeSize = row.attributeSize.value_or(0);
     if (const ImRc rc = imStoreInfo(txn, row)) return rc;
-    const int rc =
+    const TbRc rc =
         backupObjects.update(txn, row, &BackupObject::owner, &BackupObject::info, &BackupObject::attributeSize,
                              &BackupObject::externalId, &BackupObject::externalToken);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);

@@ -368,7 +368,7 @@ ImRc imRtrv(TmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
     BackupObject backup, delta;
     const ImRc failed = testVersion(txn, reader, id, backup);
     if (failed != imNotFound || !(imGetGroupMap(backup) & imDeltaLeader)) return failed;
-    int rc;
+    TbRc rc;
     for (const GroupMember& row : groupMembers.scan(txn, rc, backup.node, backup.fs, id, ImGroup::delta)) {
         const ImRc missing = testVersion(txn, reader, row.member, delta);
         if (missing != imNotFound && missing != imNotAuthorized) return missing;

@@ -32,7 +32,7 @@ private:
     const bool backwards;
     const std::uint64_t fields;
     TmTxnDesc* txn = nullptr;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     TbScan table;
     std::optional<TableScan<BackupObject>> rows;
     std::optional<TableScan<BackupObject>::Iterator> at;

@@ -83,7 +83,7 @@ static ImRc isNeeded(TmTxnDesc* txn, const BackupObject& row, const BackupObject
     for (const std::uint64_t leader : leaders)
         if (const ImRc rc = addActive(txn, leader, changed, isActive)) return rc;
     if (isActive || !(map & imDeltaLeader)) return imOk;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const GroupMember& delta : groupMembers.scan(txn, rc, row.node, row.fs, row.id, ImGroup::delta))
         if (const ImRc failed = addActive(txn, delta.member, changed, isActive)) return failed;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
@@ -95,7 +95,7 @@ static ImRc findPeers(TmTxnDesc* txn, const BackupObject& leader, std::vector<st
     std::unordered_set<std::uint64_t> seen{leader.id};
     std::vector<std::uint64_t> groups{leader.id};
     for (std::size_t i = 0; i < groups.size(); i++) {
-        int rc;
+        TbRc rc;
         for (const GroupMember& row : groupMembers.scan(txn, rc, leader.node, leader.fs, groups[i], ImGroup::peer))
             if (seen.insert(row.member).second) groups.push_back(row.member);
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
@@ -191,7 +191,7 @@ static ImRc deleteByKind(TmTxnDesc* txn, const StoredObject& object, const ImDel
 
 static ImRc removeId(TmTxnDesc* txn, std::uint64_t id)
 {
-    const int rc = storedObjects.remove(txn, {id});
+    const TbRc rc = storedObjects.remove(txn, {id});
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, storedObjects);
 }
 
@@ -276,7 +276,7 @@ ImRc imIsGroupedWithOthers(TmTxnDesc* txn, const BackupObject& backup, std::unor
     };
     for (std::size_t i = 0; i < found.size() && !isGrouped; i++) {
         BackupObject row;
-        int rc;
+        TbRc rc;
         const ImRc failed = imGetBackupRow(txn, found[i], row);
         if (failed && failed != imNotFound) return failed;
         isGrouped = !failed && row.owner != backup.owner;

@@ -13,7 +13,7 @@ static constexpr std::uint16_t notLookedUp = 0xF0F0;
 ImRc imHaveEntriesNames(TmTxnDesc* txn, std::uint32_t node, bool& is)
 {
     DescribedObject mark{0 - node};
-    const int rc = describedObjects.fetch(txn, mark);
+    const TbRc rc = describedObjects.fetch(txn, mark);
     is = rc == tbOk;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, describedObjects);
 }
@@ -63,9 +63,9 @@ static ImRc writeCounts(TmTxnDesc* txn, const ArchiveDescription& description)
 {
     if (description.objects == 0u)
         return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
-    const int rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
-                                              &ArchiveDescription::objectsWithoutAttribute, &ArchiveDescription::sets,
-                                              &ArchiveDescription::fsCode);
+    const TbRc rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
+                                               &ArchiveDescription::objectsWithoutAttribute, &ArchiveDescription::sets,
+                                               &ArchiveDescription::fsCode);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
 }
 
@@ -79,7 +79,7 @@ static ImRc imAssignArchDescrId(TmTxnDesc* txn, std::uint32_t node, std::uint32_
         return imInternal;
     }
     counters.nextDescription = id + 1;
-    const int rc = nodeCounters.update(txn, counters, &NodeCounters::nextDescription);
+    const TbRc rc = nodeCounters.update(txn, counters, &NodeCounters::nextDescription);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
 }
 
@@ -96,7 +96,7 @@ static ImRc findNameCode(TmTxnDesc* txn, const ArchiveObject& archive, std::uint
 ImRc imUpdateArchDescription(TmTxnDesc* txn, const ArchiveObject& archive, const Date& date)
 {
     ArchiveDescription description{archive.node, archive.description, archive.owner};
-    const int missing = archiveDescriptions.fetch(txn, description);
+    const TbRc missing = archiveDescriptions.fetch(txn, description);
     if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
     std::uint16_t code;
     if (const ImRc rc = findNameCode(txn, archive, code)) return rc;
@@ -120,7 +120,7 @@ ImRc imUpdateArchDescription(TmTxnDesc* txn, const ArchiveObject& archive, const
 static ImRc leave(TmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescription& description)
 {
     description = {archive.node, archive.description, archive.owner};
-    const int missing = archiveDescriptions.fetch(txn, description);
+    const TbRc missing = archiveDescriptions.fetch(txn, description);
     if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
     countArchive(description, archive, false);
     if (const ImRc rc = writeCounts(txn, description)) return rc;
@@ -131,7 +131,7 @@ static ImRc forgetSorting(TmTxnDesc* txn, std::uint32_t node)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    int rc;
+    TbRc rc;
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node))
         if (each.objects.value_or(0) > each.sets.value_or(0)) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
@@ -157,7 +157,7 @@ ImRc imRenameDescribed(TmTxnDesc* txn, const ArchiveObject& before, const Archiv
     const ImRc failed = imHaveEntriesNames(txn, before.node, withNames);
     if (failed || !withNames) return failed;
     ArchiveDescription description{before.node, before.description, before.owner};
-    const int missing = archiveDescriptions.fetch(txn, description);
+    const TbRc missing = archiveDescriptions.fetch(txn, description);
     if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
     const std::uint32_t id = description.id.value_or(0);
     const ImRc rc = changeEntry(txn, before, id, false);
@@ -175,10 +175,10 @@ ImRc imMoveDescribed(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveO
 
 static ImRc findSets(TmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<ArchiveObject, std::uint32_t>>& sets)
 {
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node, imObjectSetFs)) {
         ArchiveDescription description{node, set.description, set.owner};
-        const int missing = archiveDescriptions.fetch(txn, description);
+        const TbRc missing = archiveDescriptions.fetch(txn, description);
         if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
         sets.emplace_back(set, description.id.value_or(0));
     }
@@ -195,7 +195,7 @@ ImRc imSortSets(TmTxnDesc* txn, std::uint32_t node, bool withNames)
     for (const auto& [set, description] : sets)
         if (const ImRc rc = changeEntry(txn, set, description, false)) return rc;
     const DescribedObject mark{0 - node};
-    const int rc = withNames ? describedObjects.insert(txn, mark) : describedObjects.remove(txn, mark);
+    const TbRc rc = withNames ? describedObjects.insert(txn, mark) : describedObjects.remove(txn, mark);
     if (rc) return imTableRc(HERE, rc, withNames ? DIAG_TB_INSERT : DIAG_TB_DELETE, describedObjects);
     for (const auto& [set, description] : sets)
         if (const ImRc failed = changeEntry(txn, set, description, true)) return failed;

@@ -76,7 +76,7 @@ template <typename Entry> ImRc ImDescriptionQuery::State::find(const Table<Entry
 {
     const std::uint32_t id = current.id.value_or(0);
     const TbColValue from[] = {wanted.node, id, *lastFs}, to[] = {wanted.node, id};
-    int rc;
+    TbRc rc;
     for (const Entry& entry : table.scanBetween(txn, rc, {from, to, true})) {
         const ImRc failed = look(entry.id, archive);
         if (failed == imNotFound) continue;

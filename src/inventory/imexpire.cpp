@@ -114,7 +114,7 @@ Place decodePosition(const std::string& position)
 ImRc keepPosition(TmTxnDesc* txn, const std::optional<std::string>& position)
 {
     const ExpirationRestart row{ExpirationRestart().key, position};
-    int rc = expirationRestarts.update(txn, row, &ExpirationRestart::position);
+    TbRc rc = expirationRestarts.update(txn, row, &ExpirationRestart::position);
     if (rc == tbNotFound && position) rc = expirationRestarts.insert(txn, row);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
 }
@@ -123,7 +123,7 @@ ImRc keepPosition(TmTxnDesc* txn, const std::optional<std::string>& position)
 // before the next call: at least `entry`. If it returns `nothing`, the loop stops, and the entry is not skipped.
 template <typename Work> [[nodiscard]] ImRc forEach(TmTxnDesc* txn, Place& place, TbColumns within, Work work)
 {
-    int rc;
+    TbRc rc;
     Key key = keyOf(place.last);
     const auto rest = [&] {
         const bool isInside = place.columns > 0;
@@ -322,7 +322,7 @@ ImRc ExpirationThread::findGroups(TmTxnDesc* txn, const ExpiringObject& in)
 {
     GroupMember byLeader;
     GroupLeader byMember;
-    int rc = groupMembers.first(txn, byLeader, in.node, in.fs);
+    TbRc rc = groupMembers.first(txn, byLeader, in.node, in.fs);
     if (rc == tbNotFound) rc = groupLeaders.first(txn, byMember, in.node, in.fs);
     hasGroups = rc != tbNotFound;
     return hasGroups ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imOk;
@@ -497,7 +497,7 @@ ImRc ExpirationRun::readPosition()
     }
     TmTxn txn(HERE);
     ExpirationRestart row;
-    const int rc = expirationRestarts.fetch(txn, row);
+    const TbRc rc = expirationRestarts.fetch(txn, row);
     if (!rc) place = decodePosition(row.position.value_or(""));
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, expirationRestarts);
 }

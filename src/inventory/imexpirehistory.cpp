@@ -22,11 +22,11 @@ static std::pair<VolHistType, std::uint64_t> seriesOf(const VolHistRow& entry)
 }
 
 // Finds the volumes of old series. Only key columns are filled in.
-static int findOld(TmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
-                   std::uint32_t& examined)
+static TbRc findOld(TmTxnDesc* txn, const DrmSettings& settings, Date now, std::vector<VolHistRow>& found,
+                    std::uint32_t& examined)
 {
     IcNewestBackups newest;
-    int rc;
+    TbRc rc;
     TableScan<VolHistRow> entries = volumeHistory.scan(txn, rc);
     entries.readOnly((1u << volumeHistory.counts.keyColumns) - 1);
     for (const VolHistRow& entry : entries) {
@@ -58,17 +58,17 @@ ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out,
     outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
     TmTxn txn(HERE);
     DrmSettings settings;
-    if (const int rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
+    if (const TbRc rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
     if (icLockVolHist(txn)) return imLockConflict; // no backup can add its volumes meanwhile
     std::vector<VolHistRow> old;
-    if (const int rc = findOld(txn, settings, now, old, counts.examined))
+    if (const TbRc rc = findOld(txn, settings, now, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
     std::uint32_t backups = 0, plans = 0;
     for (VolHistRow& entry : old) {
         if (status.isCancelled()) return imOk;
-        if (const int rc = volumeHistory.fetch(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+        if (const TbRc rc = volumeHistory.fetch(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
         if (!isOnServer(entry, out, counts.errors)) continue;
-        if (const int rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
+        if (const TbRc rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
         if (asGiveUpSdVolume(txn, entry.deviceClass, entry.volume) != ssOk) return imNoMemory;
         icIsRecoveryPlan(entry.type) ? plans++ : backups++;
     }

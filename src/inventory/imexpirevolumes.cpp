@@ -32,7 +32,7 @@ static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t grac
     if (const ImRc rc = lockForExpiration(txn, {seen.node, seen.fs, ImCopy::archive})) return rc;
     ArchiveObject row = seen;
     bool is = false;
-    const int missing = archiveObjects.fetch(txn, row);
+    const TbRc missing = archiveObjects.fetch(txn, row);
     if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, archiveObjects);
     if (const ImRc rc = isOver(row.info, now, graceDays, is)) return rc;
     if (!is) return imOk;
@@ -44,7 +44,7 @@ ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const ProcStatus& 
 {
     static constexpr std::uint32_t mostTold = 64;
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, in.node, in.fs)) {
         if (status.isCancelled()) return imOk;
         counts.examined++;

@@ -90,12 +90,12 @@ ImRc findFault(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& o
 
 ImRc removeEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
-    const int rc = expiringObjects.remove(txn, entry);
+    const TbRc rc = expiringObjects.remove(txn, entry);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
 }
 ImRc insertEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
-    const int rc = expiringObjects.insert(txn, entry);
+    const TbRc rc = expiringObjects.insert(txn, entry);
     return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
@@ -128,7 +128,7 @@ private:
 template <typename Row>
 ImRc findWithoutId(TmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std::set<std::uint64_t>& found)
 {
-    int rc;
+    TbRc rc;
     StoredObject object;
     for (const Row& row : table.scan(txn, rc, in.node, in.fs)) {
         const ImRc failed = imGetObject(txn, row.id, object);
@@ -155,7 +155,7 @@ ImRc TableCleanup::isInUse(TmTxnDesc* txn, const ExpiringObject& entry, bool& is
 ImRc TableCleanup::removeRest(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object)
 {
     if (object.stored) {
-        const int rc = storedObjects.remove(txn, *object.stored);
+        const TbRc rc = storedObjects.remove(txn, *object.stored);
         if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, storedObjects);
         ids++;
     }
@@ -189,7 +189,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
     TmTxn txn(HERE);
     if (const ImRc rc = lockForExpiration(txn, entry)) return rc;
     ExpiringObject now = entry;
-    const int missing = expiringObjects.fetch(txn, now);
+    const TbRc missing = expiringObjects.fetch(txn, now);
     if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, expiringObjects);
     KnownObject object;
     Fault fault;
@@ -214,7 +214,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
 ImRc TableCleanup::run(std::uint32_t firstNode, std::uint32_t lastNode)
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     KnownObject object;
     Fault fault = Fault::none;
     const auto low = bound(firstNode), high = bound(lastNode);
@@ -375,7 +375,7 @@ std::optional<ExpiringObject> ExpirationRepair::neededBy(const ArchiveObject& ro
 template <typename Row> ImRc ExpirationRepair::isRight(TmTxnDesc* txn, const Row& row, bool& is)
 {
     auto entry = neededBy(row);
-    const int rc = entry ? expiringObjects.fetch(txn, *entry) : int{tbOk};
+    const TbRc rc = entry ? expiringObjects.fetch(txn, *entry) : tbOk;
     is = rc == tbOk;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
 }
@@ -409,7 +409,7 @@ template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table
     rc = lockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
     if (rc) return rc == imNoFs ? imOk : rc;
     Row row = seen;
-    const int missing = table.fetch(change, row);
+    const TbRc missing = table.fetch(change, row);
     if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, table);
     rc = isRight(change, row, isGood);
     if (rc || isGood) return rc;
@@ -421,7 +421,7 @@ template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table
 template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table, TbColumns node)
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scanBetween(txn, rc, {node, node})) {
         if (status.isCancelled()) return imCancelled;
         if (const ImRc failed = check(txn, table, row)) return failed;
@@ -447,7 +447,7 @@ ImRc ExpirationRepair::noteVerified() const
 {
     {
         TmTxn txn(HERE);
-        const int rc = retentionVerified.insert(txn, {});
+        const TbRc rc = retentionVerified.insert(txn, {});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, retentionVerified);
         if (const ImRc failed = imCommit(HERE, txn)) return failed;
     }

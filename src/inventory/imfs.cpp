@@ -20,17 +20,17 @@ ImRc imInsertFs(TmTxnDesc* txn, const Filespace& fs)
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
     part->addsFs = true;
-    int rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
+    TbRc rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
     if (rc == tbExists) return imExists;
     if (!rc) rc = filespaces.insert(txn, fs);
     return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
 }
 
 // Deletes the filespace's name row, unless it belongs to another filespace: older releases allowed equal names.
-static int removeName(TmTxnDesc* txn, const Filespace& fs)
+static TbRc removeName(TmTxnDesc* txn, const Filespace& fs)
 {
     FilespaceName name{fs.node, fs.name};
-    const int rc = filespaceNames.fetch(txn, name);
+    const TbRc rc = filespaceNames.fetch(txn, name);
     if (rc) return rc == tbNotFound ? tbOk : rc;
     return name.id == fs.id ? filespaceNames.remove(txn, name) : tbOk;
 }
@@ -47,7 +47,7 @@ ImRc imRemoveFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     Filespace fs{node, id};
     std::uint64_t key = packed(node, id);
     placeOf(key).compare_exchange_strong(key, 0);
-    int rc = filespaces.fetch(txn, fs);
+    TbRc rc = filespaces.fetch(txn, fs);
     if (rc == tbNotFound) return imNoFs;
     if (!rc) rc = removeName(txn, fs);
     if (!rc) rc = filespaces.remove(txn, fs);
@@ -57,7 +57,7 @@ ImRc imRemoveFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 static ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     NodeCounters counters{node};
-    int rc = nodeCounters.fetch(txn, counters);
+    TbRc rc = nodeCounters.fetch(txn, counters);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, nodeCounters);
     if (counters.nextFs > highestId) {
         outMsgf(IMFS_INVALID_FSID, counters.nextFs);
@@ -86,7 +86,7 @@ static ImRc checkName(std::uint32_t node, const std::string& name)
 ImRc imFindFsName(TmTxnDesc* txn, std::uint32_t node, const std::string& name, std::uint32_t& id)
 {
     FilespaceName row{node, name};
-    const int rc = filespaceNames.fetch(txn, row);
+    const TbRc rc = filespaceNames.fetch(txn, row);
     id = row.id;
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaceNames);
 }
@@ -151,7 +151,7 @@ ImRc imFetchFsRow(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespac
     if (imIsFsHidden(node, id)) return imNoFs;
     fs.node = node;
     fs.id = id;
-    const int rc = filespaces.fetch(txn, fs);
+    const TbRc rc = filespaces.fetch(txn, fs);
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
 }
 
@@ -243,7 +243,7 @@ ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
     policy = {};
     if (id == imObjectSetFs) return imOk;
     Filespace fs{node, id};
-    const int rc = filespaces.fetch(txn, fs); // also if the filespace is being deleted
+    const TbRc rc = filespaces.fetch(txn, fs); // also if the filespace is being deleted
     if (rc == tbNotFound) return imNoFs;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
     const bool isOfServer = fs.localPolicy && fs.type == imServerFsType && isServer(node);
@@ -257,7 +257,7 @@ ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
 
 template <typename... Field> static ImRc write(TmTxnDesc* txn, const Filespace& fs, Field Filespace::*... fields)
 {
-    const int rc = filespaces.update(txn, fs, fields...);
+    const TbRc rc = filespaces.update(txn, fs, fields...);
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
 }
 
@@ -374,7 +374,7 @@ ImRc imSetFsEncrypted(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 
 static ImRc moveName(TmTxnDesc* txn, const Filespace& fs, const std::string& newName)
 {
-    int rc = filespaceNames.insert(txn, {fs.node, newName, fs.id});
+    TbRc rc = filespaceNames.insert(txn, {fs.node, newName, fs.id});
     if (rc == tbExists) return imNameTaken;
     if (!rc) rc = removeName(txn, fs);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaceNames);

@@ -40,7 +40,7 @@ static ImRc isReferenced(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, b
     is = false;
     const auto look = [&](const auto& table, auto row) {
         if (result || is) return;
-        const int rc = table.first(txn, row, node, id);
+        const TbRc rc = table.first(txn, row, node, id);
         is = rc == tbOk;
         if (rc && rc != tbNotFound) result = imTableRc(HERE, rc, DIAG_TB_FETCH, table);
     };
@@ -72,7 +72,7 @@ static bool takesRule(const ImFsDeletion& deletion, const AccessRule& rule)
 
 static ImRc removeRules(TmTxnDesc* txn, const ImFsDeletion& deletion, std::uint32_t id, bool& isUsed)
 {
-    int rc;
+    TbRc rc;
     for (const AccessRule& rule : accessRules.scan(txn, rc, deletion.node)) {
         if (rule.fs != id) continue;
         const bool goes = takesRule(deletion, rule);
@@ -147,7 +147,7 @@ static void remember(const ImFsDeletion& deletion)
 {
     if (deletion.percent < 100) return; // a random choice of objects cannot be continued
     TmTxn txn(HERE);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const std::uint32_t id : deletion.ids) {
         if (rc == tbOk) rc = fsToDelete.insert(txn, rowOf(deletion, id));
         if (rc == tbExists) rc = tbOk;
@@ -160,7 +160,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
 {
     if (deletion.percent < 100) return;
     TmTxn txn(HERE);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const std::uint32_t id : ids) {
         if (rc == tbOk) rc = fsToDelete.remove(txn, rowOf(deletion, id));
         if (rc == tbNotFound) rc = tbOk;
@@ -268,7 +268,7 @@ static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
 {
     TmTxn txn(HERE);
     FsToDelete last;
-    int rc;
+    TbRc rc;
     for (const FsToDelete& row : fsToDelete.scan(txn, rc)) {
         if (deletions.empty() || row.group() != last.group()) deletions.push_back(deletionOf(row));
         deletions.back().ids.push_back(row.fs);
@@ -292,12 +292,12 @@ int imResumeFsDeletions()
     return 0;
 }
 
-int imForgetFsDeletions(TmTxnDesc* txn)
+TbRc imForgetFsDeletions(TmTxnDesc* txn)
 {
     FsToDelete row;
-    int rc = fsToDelete.first(txn, row);
+    TbRc rc = fsToDelete.first(txn, row);
     if (!rc) outMsgf(IMFS_DEL_FORGOTTEN);
     for (; !rc; rc = fsToDelete.first(txn, row))
-        if (const int failed = fsToDelete.remove(txn, row)) return failed;
+        if (const TbRc failed = fsToDelete.remove(txn, row)) return failed;
     return rc == tbNotFound ? tbOk : rc;
 }

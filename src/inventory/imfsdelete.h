@@ -21,4 +21,4 @@ struct ImFsDeletion {
 // Continues interrupted deletions. Called at the start, before sessions can begin.
 [[nodiscard]] int imResumeFsDeletions();
 // Gives interrupted deletions up, after a message: a database that was restored may be wanted for what they delete.
-[[nodiscard]] int imForgetFsDeletions(TmTxnDesc* txn); // TbRc
+[[nodiscard]] TbRc imForgetFsDeletions(TmTxnDesc* txn);

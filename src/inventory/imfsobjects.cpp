@@ -70,7 +70,7 @@ ImRc FsObjects::forgetLastBackup()
 {
     Filespace row{deletion.node, fs};
     row.deletionDate = latestDate();
-    const int rc =
+    const TbRc rc =
         filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd, &Filespace::deletionDate);
     hasLastBackup = false;
     return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
@@ -144,7 +144,7 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
 
 template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
 {
-    const int rc = table.fetch(steps.txn(), row);
+    const TbRc rc = table.fetch(steps.txn(), row);
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
     return remove(row);
 }
@@ -152,7 +152,7 @@ template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, R
 template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, TbColumns low, TbColumns high)
 {
     const TmTxn reads(HERE);
-    int failed;
+    TbRc failed;
     for (const Row& row : table.scanBetween(reads, failed, {low, high})) {
         if (status.isCancelled()) return imCancelled;
         ImRc rc = imOk;

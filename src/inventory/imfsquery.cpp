@@ -24,16 +24,16 @@ public:
         piece.clear();
         const ImNodeLocked locked(txn, node);
         if (!locked) return imLockConflict;
-        const int rc = prefix == PATTERN_ANY ? readById(piece) : readByName(piece);
+        const TbRc rc = prefix == PATTERN_ANY ? readById(piece) : readByName(piece);
         return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
     }
 
 private:
     static constexpr std::size_t pieceSize = 100;
 
-    int readById(std::vector<Filespace>& piece)
+    TbRc readById(std::vector<Filespace>& piece)
     {
-        int rc;
+        TbRc rc;
         const std::array<TbColValue, 2> after{node, lastId};
         const std::array<TbColValue, 1> end{node};
         for (const Filespace& fs : filespaces.scanBetween(txn, rc, {after, end, true})) {
@@ -44,14 +44,14 @@ private:
         return rc;
     }
 
-    int readByName(std::vector<Filespace>& piece)
+    TbRc readByName(std::vector<Filespace>& piece)
     {
-        int rc;
+        TbRc rc;
         const std::string from = std::exchange(low, high);
         const std::array<TbColValue, 2> begin{node, from}, end{node, high};
         for (const FilespaceName& name : filespaceNames.scanBetween(txn, rc, {begin, end, hasBegun})) {
             Filespace fs{node, name.id};
-            const int failed = filespaces.fetch(txn, fs);
+            const TbRc failed = filespaces.fetch(txn, fs);
             if (failed == tbNotFound) continue; // being deleted
             if (failed) return failed;
             take(fs, piece);
@@ -120,7 +120,7 @@ template <typename Row>
 static ImRc hasRow(TmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint32_t node, std::uint32_t id)
 {
     Row row;
-    const int rc = table.first(txn, row, node, id);
+    const TbRc rc = table.first(txn, row, node, id);
     has = rc == tbOk;
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
     return imIsFsHidden(node, id) ? imNoFs : imOk;

@@ -28,7 +28,7 @@ ImRc imSetGroupMap(TmTxnDesc* txn, BackupObject& row, std::uint32_t map)
     row.groupMap = map ? std::optional(map) : std::nullopt;
     const bool hasEntry = imHasExpiringEntry(row);
     if (!(map & (imDeltaMember | imPeerMember | imAttributeMember))) row.groupId.reset();
-    int rc = backupObjects.update(txn, row, &BackupObject::groupMap, &BackupObject::groupId);
+    TbRc rc = backupObjects.update(txn, row, &BackupObject::groupMap, &BackupObject::groupId);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
     if (row.state == ImState::active || hadEntry == hasEntry) return imOk;
     rc = hasEntry ? expiringObjects.insert(txn, imExpiringEntry(row))
@@ -58,7 +58,7 @@ bool imIsGroupLeader(TmTxnDesc* txn, const ImGroupMember& leader, ImGroup type)
 ImRc imGetAllGroupMemberships(TmTxnDesc* txn, const ImGroupMember& object, std::vector<ImGroupRole>& groups)
 {
     groups.clear();
-    int rc;
+    TbRc rc;
     for (const GroupLeader& row : groupLeaders.scanBackwards(txn, rc, object.node, object.fs, object.id))
         groups.push_back({row.type, row.leader});
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
@@ -80,7 +80,7 @@ ImRc imGetPeerLeaders(TmTxnDesc* txn, const ImGroupMember& member, std::vector<s
     std::vector<std::uint64_t> found{member.id};
     std::unordered_set<std::uint64_t> seen{member.id};
     for (std::size_t i = 0; i < found.size(); i++) {
-        int rc;
+        TbRc rc;
         bool isTop = true;
         for (const GroupLeader& row : groupLeaders.scan(txn, rc, member.node, member.fs, found[i], ImGroup::peer)) {
             isTop = false;
@@ -105,7 +105,7 @@ ImRc imSetGroupMembers(TmTxnDesc* txn, const ImGroupMember& member, ImObject mem
     }
     BackupObject group;
     if (type == ImGroup::peer && imGetBackupRow(txn, leader, group) == imOk && imHasExpired(group)) return imNotFound;
-    int rc = groupMembers.insert(txn, {member.node, member.fs, leader, type, member.id, memberType});
+    TbRc rc = groupMembers.insert(txn, {member.node, member.fs, leader, type, member.id, memberType});
     if (rc) return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
     rc = groupLeaders.insert(txn, {member.node, member.fs, member.id, type, leader});
     return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
@@ -113,7 +113,7 @@ ImRc imSetGroupMembers(TmTxnDesc* txn, const ImGroupMember& member, ImObject mem
 
 ImRc imRemoveRelationship(TmTxnDesc* txn, const GroupLeader& row)
 {
-    int rc = groupLeaders.remove(txn, row);
+    TbRc rc = groupLeaders.remove(txn, row);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupLeaders);
     rc = groupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
@@ -124,7 +124,7 @@ static ImRc leaveLeader(TmTxnDesc* txn, const GroupLeader& left)
 {
     GroupMember other;
     if (left.type == ImGroup::peer) return imOk;
-    const int rc = groupMembers.first(txn, other, left.node, left.fs, left.leader, left.type);
+    const TbRc rc = groupMembers.first(txn, other, left.node, left.fs, left.leader, left.type);
     if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
     return clearRole(txn, left.leader, imMemberRole(left.type) << 16);
 }
@@ -134,14 +134,14 @@ ImRc imLeaveGroup(TmTxnDesc* txn, const GroupLeader& row)
     if (const ImRc rc = imRemoveRelationship(txn, row)) return rc;
     if (const ImRc rc = leaveLeader(txn, row)) return rc;
     GroupLeader other;
-    const int rc = groupLeaders.first(txn, other, row.node, row.fs, row.member, row.type);
+    const TbRc rc = groupLeaders.first(txn, other, row.node, row.fs, row.member, row.type);
     if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     return clearRole(txn, row.member, imMemberRole(row.type));
 }
 
 ImRc imDeleteGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
 {
-    int rc;
+    TbRc rc;
     std::vector<GroupLeader> groups;
     for (const GroupLeader& row : groupLeaders.scan(txn, rc, member.node, member.fs, member.id)) groups.push_back(row);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);

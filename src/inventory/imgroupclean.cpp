@@ -74,7 +74,7 @@ ImRc GroupRepair<Row>::read(TmTxnDesc* txn, std::size_t count, bool inFs, std::v
     std::vector<TbColValue> low{place.node, place.fs, place.first}, high;
     if (last) low = {last->node, last->fs, firstOf(*last), static_cast<std::uint8_t>(last->type), secondOf(*last)};
     if (inFs) high = {low[0], low[1]};
-    int rc;
+    TbRc rc;
     rows.clear();
     for (const Row& row : table.scanBetween(txn, rc, {low, high, last.has_value()})) {
         rows.push_back(row);
@@ -98,7 +98,7 @@ template <typename Row> ImRc GroupRepair<Row>::complete(TmTxnDesc* txn, const Gr
     GroupLeader byMember = relationship;
     GroupMember byLeader{relationship.node, relationship.fs, relationship.leader, relationship.type,
                          relationship.member};
-    const int noLeaderRow = groupLeaders.fetch(txn, byMember), noMemberRow = groupMembers.fetch(txn, byLeader);
+    const TbRc noLeaderRow = groupLeaders.fetch(txn, byMember), noMemberRow = groupMembers.fetch(txn, byLeader);
     if (noLeaderRow && noLeaderRow != tbNotFound) return imTableRc(HERE, noLeaderRow, DIAG_TB_FETCH, groupLeaders);
     if (noMemberRow && noMemberRow != tbNotFound) return imTableRc(HERE, noMemberRow, DIAG_TB_FETCH, groupMembers);
     isGone = true;
@@ -166,7 +166,7 @@ template <typename Row> ImRc GroupRepair<Row>::repair(TmTxnDesc* txn, const Row&
 template <typename Row> ImRc GroupRepair<Row>::keepPlace(TmTxnDesc* txn) const
 {
     const GroupCleanup row{GroupCleanup().key, pass, last->node, last->fs, firstOf(*last)};
-    int rc =
+    TbRc rc =
         groupCleanups.update(txn, row, &GroupCleanup::pass, &GroupCleanup::node, &GroupCleanup::fs, &GroupCleanup::id);
     if (rc == tbNotFound) rc = groupCleanups.insert(txn, row);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, groupCleanups);
@@ -243,14 +243,14 @@ template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
 static ImRc readPlace(GroupCleanup& from)
 {
     TmTxn txn(HERE);
-    const int rc = groupCleanups.fetch(txn, from);
+    const TbRc rc = groupCleanups.fetch(txn, from);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupCleanups);
 }
 
 static ImRc forgetPlace()
 {
     TmTxn txn(HERE);
-    const int rc = groupCleanups.remove(txn, {});
+    const TbRc rc = groupCleanups.remove(txn, {});
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupCleanups);
     return imCommit(HERE, txn);
 }

@@ -78,7 +78,7 @@ private:
 // Finds the next member to be deleted. A base's differences are only deleted if the base is the root.
 ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
 {
-    int rc = tbNotFound;
+    TbRc rc = tbNotFound;
     if (leader == root.id) rc = groupMembers.first(txn, row, root.node, root.fs, leader, ImGroup::delta);
     for (const ImGroup type : {ImGroup::peer, ImGroup::attribute})
         if (rc == tbNotFound) rc = groupMembers.first(txn, row, root.node, root.fs, leader, type);
@@ -117,7 +117,7 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
 // group again without them, and does not delete them itself.
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
-    int rc;
+    TbRc rc;
     std::uint64_t other = 0;
     for (const GroupLeader& group : groupLeaders.scan(txn, rc, root.node, root.fs, row.member, ImGroup::peer)) {
         if (group.leader == row.leader) continue;
@@ -153,7 +153,7 @@ ImRc Dependents::expire(std::uint64_t leader)
 ImRc Dependents::removeObject(std::uint64_t member)
 {
     GroupMember delta;
-    const int rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
+    const TbRc rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
     deleted++;
     return rc && !onlyMarks ? deleteMember(txn, member, ImCopy::backup, isForced, *givesBack)
@@ -211,7 +211,7 @@ ImRc imDeleteDependents(TmTxnDesc* txn, const ImGroupMember& leader, bool isForc
 
 static ImRc removeRelationship(TmTxnDesc* txn, const MixedGroupLeader& row)
 {
-    int rc = mixedGroupLeaders.remove(txn, row);
+    TbRc rc = mixedGroupLeaders.remove(txn, row);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupLeaders);
     rc = mixedGroupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupMembers);
@@ -220,7 +220,7 @@ static ImRc removeRelationship(TmTxnDesc* txn, const MixedGroupLeader& row)
 ImRc imDeleteObjectGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
 {
     MixedGroupLeader row;
-    int rc;
+    TbRc rc;
     ImRc result = imNotFound;
     while (!(rc = mixedGroupLeaders.first(txn, row, member.node, member.fs, member.id)))
         if ((result = removeRelationship(txn, row))) return result;
@@ -232,7 +232,7 @@ static ImRc isDeletable(TmTxnDesc* txn, const MixedGroupMember& row, bool& is)
     MixedGroupMember based;
     is = row.member != row.leader && row.type != ImGroup::setAndFilespace;
     if (!is) return imOk;
-    const int rc = mixedGroupMembers.first(txn, based, row.node, row.fs, row.member, ImGroup::delta);
+    const TbRc rc = mixedGroupMembers.first(txn, based, row.node, row.fs, row.member, ImGroup::delta);
     is = rc == tbNotFound;
     return is ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
 }
@@ -247,7 +247,7 @@ ImRc imDeleteObjectGroupDependents(TmTxnDesc* txn, const ImGroupMember& leader, 
     };
     for (;;) {
         MixedGroupMember row;
-        const int rc = find(row);
+        const TbRc rc = find(row);
         if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
         if (rc && withAttributes.empty()) return imOk;
         if (rc) {

@@ -14,7 +14,7 @@ template <typename Visit> static ImRc visitVersions(TmTxnDesc* txn, ImObjectDesc
 {
     if (const ImRc rc = imResolveLongName(txn, of.node, of.fs, of.high, of.low)) return rc;
     for (const ImState state : {ImState::active, ImState::inactive}) {
-        int rc;
+        TbRc rc;
         for (const BackupObject& row :
              backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
             if (canBeBase(row) && visit(row)) return imOk;
@@ -93,7 +93,7 @@ ImRc imLinkObjAttrPair(TmTxnDesc* txn, const ImGroupMember& object)
 
 ImRc imGetObjAttr(TmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute)
 {
-    int rc;
+    TbRc rc;
     attribute = 0;
     for (const GroupMember& row : groupMembers.scan(txn, rc, object.node, object.fs, object.id, ImGroup::attribute))
         if (row.memberType == type) {
@@ -107,10 +107,10 @@ ImRc imGetObjAttrPair(TmTxnDesc* txn, const ImGroupMember& either, ImObject type
 {
     pair = {either.id, 0};
     if (const ImRc rc = imGetObjAttr(txn, either, type, pair.attribute); rc != imNotFound) return rc;
-    int rc;
+    TbRc rc;
     for (const GroupLeader& row : groupLeaders.scan(txn, rc, either.node, either.fs, either.id, ImGroup::attribute)) {
         GroupMember found{row.node, row.fs, row.leader, row.type, row.member};
-        const int failed = groupMembers.fetch(txn, found);
+        const TbRc failed = groupMembers.fetch(txn, found);
         if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, groupMembers);
         if (failed || found.memberType != type) continue;
         pair = {row.leader, either.id};

@@ -25,11 +25,11 @@ static ImRc readGroups(TmTxnDesc* txn, const BackupObject& backup, std::vector<I
 {
     for (const ImGroup type : {ImGroup::delta, ImGroup::peer, ImGroup::attribute}) {
         GroupMember member;
-        const int rc = groupMembers.first(txn, member, backup.node, backup.fs, backup.id, type);
+        const TbRc rc = groupMembers.first(txn, member, backup.node, backup.fs, backup.id, type);
         if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
         if (!rc) groups.push_back({type, backup.id});
     }
-    int rc;
+    TbRc rc;
     for (const GroupLeader& leader : groupLeaders.scan(txn, rc, backup.node, backup.fs, backup.id))
         groups.push_back({leader.type, leader.leader});
     std::reverse(groups.begin(), groups.end()); // in the order expected by clients
@@ -40,7 +40,7 @@ static ImRc hasContents(TmTxnDesc* txn, const BackupObject& backup, bool& has)
 {
     has = false;
     if (!(imGetGroupMap(backup) & imAttributeLeader)) return imOk;
-    int rc;
+    TbRc rc;
     for (const GroupMember& member :
          groupMembers.scan(txn, rc, backup.node, backup.fs, backup.id, ImGroup::attribute)) {
         has = member.memberType == ImObject::tableOfContents;
@@ -115,7 +115,7 @@ ImRc ImGroupMemberQuery::findNext()
         low.push_back(tbfield::get(at->type));
         low.push_back(tbfield::get(at->member));
     }
-    int rc;
+    TbRc rc;
     for (const GroupMember& member : groupMembers.scanBetween(txn, rc, {low, high, at.has_value(), false})) {
         at = member;
         return imOk;
@@ -126,7 +126,7 @@ ImRc ImGroupMemberQuery::findNext()
 ImRc ImGroupMemberQuery::isBeingDeleted(bool& is) const
 {
     GroupMember mark{0, 0, std::uint64_t{at->node} << 32 | at->fs, ImGroup{}, at->leader};
-    const int rc = groupMembers.fetch(txn, mark);
+    const TbRc rc = groupMembers.fetch(txn, mark);
     is = rc == tbOk;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
 }

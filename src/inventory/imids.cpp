@@ -15,7 +15,7 @@ static ImRc raiseMark(std::uint64_t& before)
     if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
     before = attributes.highId;
     attributes.highId += idsAtOnce;
-    const int rc = imAttributes.update(txn, attributes, &ImAttributes::highId);
+    const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::highId);
     if (const ImRc failed = imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes)) return failed;
     return imCommit(HERE, txn);
 }

@@ -65,7 +65,7 @@ template <typename Row, typename... Key>
 static ImRc findWithLowId(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t lowId, std::uint64_t& id,
                           const Key&... key)
 {
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scan(txn, rc, key...))
         if (static_cast<std::uint32_t>(row.id) == lowId) {
             id = row.id;
@@ -116,7 +116,7 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject like, const ImIsOwn& is
     const auto whole = [](const ArchiveObject& row) {
         return std::tie(row.inserted, row.owner, row.description, row.managementClass);
     };
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& row :
          archiveObjects.scan(txn, rc, like.node, like.fs, like.type, like.high, like.low, like.copyGroup)) {
         exists = !imIsArchiveDateNone(row) && whole(row) == whole(like) && !isOwn(row.id);

@@ -147,7 +147,7 @@ static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 template <typename Row> static ImRc forget(const Table<Row>& table, const Row& row)
 {
     TmTxn txn(HERE);
-    const int rc = table.remove(txn, row);
+    const TbRc rc = table.remove(txn, row);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
     return txn.end() == tmOk ? imOk : imAborted;
 }
@@ -156,7 +156,7 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
 template <typename Row> static bool findLeft(const Table<Row>& table, std::vector<Row>& rows)
 {
     const TmTxn txn(HERE);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     if (!rc)
         for (const Row& row : table.scan(txn, rc))
             if (!isRunning(row.import.substr(0, row.import.find('.')))) rows.push_back(row);

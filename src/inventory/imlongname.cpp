@@ -20,7 +20,7 @@ ImRc imOpenNameTree(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImName
 ImRc imHasLongNames(const ImNameTree& tree, bool& has)
 {
     NamePart part;
-    const int rc = nameParts.first(*tree.parts, part, tree.node, tree.fs);
+    const TbRc rc = nameParts.first(*tree.parts, part, tree.node, tree.fs);
     has = rc == tbOk;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
 }
@@ -50,13 +50,13 @@ std::vector<std::string> imPartsOfName(std::string_view high)
 
 static ImRc insertPart(const ImNameTree& tree, const NamePart& part)
 {
-    const int rc = nameParts.insert(*tree.parts, part);
+    const TbRc rc = nameParts.insert(*tree.parts, part);
     return imTableRc(HERE, rc, DIAG_TB_INSERT, nameParts);
 }
 
 static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
 {
-    for (int rc = tbExists; rc;) { // an id from an older release may be in use
+    for (TbRc rc = tbExists; rc;) { // an id from an older release may be in use
         if (const ImRc failed = imAssignNameId(part.id)) return failed;
         rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, part.id, part.parent, part.text});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById);
@@ -72,7 +72,7 @@ static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bo
     for (std::string& text : parts) {
         last.parent = last.id;
         last.text = std::move(text);
-        const int rc = nameParts.fetch(*tree.parts, last);
+        const TbRc rc = nameParts.fetch(*tree.parts, last);
         if (rc == tbNotFound && !inserts) return imNotFound;
         const ImRc failed =
             rc == tbNotFound ? insertNewPart(tree, last) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
@@ -136,7 +136,7 @@ ImRc imResolveLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std
 static ImRc fetchById(const ImNameTree& tree, std::uint64_t id, NamePartById& part)
 {
     part = {tree.node, tree.fs, id};
-    const int rc = namePartsById.fetch(*tree.partsById, part);
+    const TbRc rc = namePartsById.fetch(*tree.partsById, part);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, namePartsById);
 }
 
@@ -190,7 +190,7 @@ static ImRc fetchPart(const ImNameTree& tree, std::uint64_t id, NamePart& part)
 static ImRc isUsed(const ImNameTree& tree, const NamePart& part, bool& is)
 {
     NamePart child;
-    const int rc = part.uses ? tbOk : nameParts.first(*tree.parts, child, tree.node, tree.fs, part.id);
+    const TbRc rc = part.uses ? tbOk : nameParts.first(*tree.parts, child, tree.node, tree.fs, part.id);
     is = rc == tbOk;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
 }
@@ -198,7 +198,7 @@ static ImRc isUsed(const ImNameTree& tree, const NamePart& part, bool& is)
 static ImRc removePart(const ImNameTree& tree, const NamePart& part)
 {
     if (const ImRc rc = imTableRc(HERE, nameParts.remove(*tree.parts, part), DIAG_TB_DELETE, nameParts)) return rc;
-    const int rc = namePartsById.remove(*tree.partsById, {tree.node, tree.fs, part.id});
+    const TbRc rc = namePartsById.remove(*tree.partsById, {tree.node, tree.fs, part.id});
     return imTableRc(HERE, rc, DIAG_TB_DELETE, namePartsById);
 }
 
@@ -251,14 +251,14 @@ static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& p
     NamePartById byId;
     if (const ImRc rc = fetchById(tree, id, byId)) return rc;
     part = {tree.node, tree.fs, byId.parent, std::move(byId.text), id, 1};
-    const int rc = nameParts.fetch(*tree.parts, part);
+    const TbRc rc = nameParts.fetch(*tree.parts, part);
     return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
 }
 
 // Moves a name from an older release to its new place. An empty part keeps it apart from an equal name there.
 static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNames& names)
 {
-    int missing = tbOk;
+    TbRc missing = tbOk;
     NamePart last;
     for (std::vector<std::string> parts = imPartsOfName(names.high); missing != tbNotFound; parts.emplace_back()) {
         NamePart directory;
@@ -271,7 +271,7 @@ static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNa
     if (const ImRc rc = removePart(tree, old)) return rc; // removed only now, so that its id is not reused
     last.id = old.id;
     last.uses = old.uses;
-    const int rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, last.id, last.parent, last.text});
+    const TbRc rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, last.id, last.parent, last.text});
     return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById) : insertPart(tree, last);
 }
 
@@ -284,7 +284,7 @@ ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter)
         if (texts.front().size() == partSize) return imOk;
         NamePart part, child;
         if (const ImRc rc = fetchOrRestore(tree, id, part)) return rc;
-        const int hasChild = nameParts.first(*tree.parts, child, tree.node, tree.fs, id);
+        const TbRc hasChild = nameParts.first(*tree.parts, child, tree.node, tree.fs, id);
         if (hasChild != tbNotFound) return imTableRc(HERE, hasChild, DIAG_TB_FETCH, nameParts);
         const ImRc rc = part.uses ? moveName(tree, part, joinDirectories(texts, delimiter)) : removePart(tree, part);
         if (rc) return rc;

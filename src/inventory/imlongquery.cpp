@@ -26,7 +26,7 @@ ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
     const std::array<TbColValue, 3> all{node, fs, parent};
     std::vector<TbColValue> first(all.begin(), all.end());
     if (text) first.emplace_back(*text);
-    int rc;
+    TbRc rc;
     const TbBounds bounds = backwards ? TbBounds{all, first, false, exclusive} : TbBounds{first, all, exclusive, false};
     for (const NamePart& part : nameParts.scanBetween(parts, rc, bounds, backwards)) {
         path.push_back(part);
@@ -137,7 +137,7 @@ ImRc ImBkNameQuery::open(TmTxnDesc* txn, const TbBounds& bounds, bool goesBackwa
 
 // The filespace's first row from these columns on. `exclusive`: rows that begin with them are skipped.
 template <typename... Column>
-std::optional<BackupObject> ImBkNameQuery::firstBeyond(int& rc, bool exclusive, Column... column)
+std::optional<BackupObject> ImBkNameQuery::firstBeyond(TbRc& rc, bool exclusive, Column... column)
 {
     const std::array<TbColValue, 2> all{group.node, group.fs};
     const std::array<TbColValue, 2 + sizeof...(Column)> first{group.node, group.fs, column...};
@@ -151,7 +151,7 @@ ImRc ImBkNameQuery::nextGroup()
 {
     const std::string references = std::string(imLongNameMark) + (backwards ? "\xFF" : "");
     for (;;) {
-        int rc;
+        TbRc rc;
         const TbColValue state = tbfield::get(group.state), type = tbfield::get(group.type);
         const auto next = hasGroup ? firstBeyond(rc, true, state, type) : firstBeyond(rc, false);
         if (!next) return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects) : imEnd;
@@ -175,7 +175,7 @@ ImRc ImBkNameQuery::readVersions()
     imMakeReference(names->id(), key.high, key.low);
     const BackupKey columns = keyOf(key);
     const TbColumns name = TbColumns(columns).first(6);
-    int rc;
+    TbRc rc;
     for (const BackupObject& row : backupObjects.scanBetween(*backups.get(), rc, {name, name}, backwards)) {
         versions.push_back(row);
         versions.back().high = group.high;

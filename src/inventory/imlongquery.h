@@ -60,7 +60,7 @@ private:
     ImRc nextGroup();
     ImRc nextName();
     ImRc readVersions();
-    template <typename... Column> std::optional<BackupObject> firstBeyond(int& rc, bool exclusive, Column... column);
+    template <typename... Column> std::optional<BackupObject> firstBeyond(TbRc& rc, bool exclusive, Column... column);
 
     bool backwards = false;
     Bound nearBound, farBound; // in the query's direction

@@ -30,7 +30,7 @@ bool imLooksLikeLongObject(std::string_view text) { return text.starts_with(mark
 
 static ImRc newNumber(TmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t& number)
 {
-    int rc;
+    TbRc rc;
     number = 1;
     for (const LongText& last : longTexts.scanBackwards(txn, rc, owner.node, owner.fs, owner.kind)) {
         number = last.number + 1;
@@ -61,7 +61,7 @@ ImRc imFindLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& tex
     const std::uint64_t number = numberOf(text);
     if (!number) return imOk;
     text.clear();
-    int rc;
+    TbRc rc;
     bool isThere = false;
     for (const LongText& piece : longTexts.scan(txn, rc, owner.node, owner.fs, owner.kind, number)) {
         text += piece.data;
@@ -83,7 +83,7 @@ ImRc imFetchLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& te
 ImRc imFindMatchingLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference)
 {
     LongText candidate;
-    int rc;
+    TbRc rc;
     for (const LongText& piece : longTexts.scan(txn, rc, owner.node, owner.fs, owner.kind)) {
         if (piece.piece == 0) {
             if (candidate.number && candidate.data == text) break;
@@ -103,7 +103,7 @@ ImRc deleteLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view
     const std::uint64_t number = numberOf(reference);
     if (!number) return imInternal;
     LongText piece;
-    int rc;
+    TbRc rc;
     while (!(rc = longTexts.first(txn, piece, owner.node, owner.fs, owner.kind, number)))
         if (const ImRc failed = imTableRc(HERE, longTexts.remove(txn, piece), DIAG_TB_DELETE, longTexts)) return failed;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts);

@@ -11,7 +11,7 @@ static ImRc lockAlone(TmTxnDesc* txn, std::uint32_t node)
 ImRc imAddNodeIdAssignment(TmTxnDesc* txn, std::uint32_t node)
 {
     if (lockAlone(txn, node) != imOk) return imLockConflict;
-    const int rc = nodeCounters.insert(txn, {node});
+    const TbRc rc = nodeCounters.insert(txn, {node});
     return rc == tbExists ? imNodeExists : imTableRc(HERE, rc, DIAG_TB_INSERT, nodeCounters);
 }
 
@@ -20,7 +20,7 @@ template <typename Row, typename... Key>
 static ImRc refuseIfFound(TmTxnDesc* txn, const Table<Row>& table, ImRc answer, const Key&... key)
 {
     Row row;
-    const int rc = table.first(txn, row, key...);
+    const TbRc rc = table.first(txn, row, key...);
     if (rc == tbNotFound) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
     TRACE(IMDEL, "A row of %s keeps the node.", table.name);
@@ -53,7 +53,7 @@ ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node)
     if (const ImRc rc = refuseIfUsed(txn, node)) return rc;
     if (const ImRc rc = forgetDescriptions(node)) return rc;
     AccessRule rule;
-    int rc;
+    TbRc rc;
     while (!(rc = accessRules.first(txn, rule, node)))
         if (const ImRc failed = imRemoveAuthRule(txn, rule)) return failed;
     if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);

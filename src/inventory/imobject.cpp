@@ -13,7 +13,7 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs)
 ImRc imGetObject(TmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 {
     object.id = id;
-    const int rc = storedObjects.fetch(txn, object);
+    const TbRc rc = storedObjects.fetch(txn, object);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
 }
 
@@ -21,7 +21,7 @@ ImRc imGetObject(TmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 
 template <typename Row> static ImRc fetchOwn(TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
-    const int rc = table.fetch(txn, row);
+    const TbRc rc = table.fetch(txn, row);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 
@@ -69,7 +69,7 @@ ImRc imGetSpaceMgRow(TmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, 
 ImRc imGetActiveBackupRow(TmTxnDesc* txn, BackupObject& row)
 {
     const ImObject type = row.type == ImObject::fileDelta ? ImObject::file : row.type; // stored under the file's type
-    const int rc =
+    const TbRc rc =
         backupObjects.first(txn, row, row.node, row.fs, ImState::active, type, row.high, row.low, row.copyGroup);
     return rc == tbNotFound ? imNoActive : imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
 }
@@ -80,7 +80,7 @@ ImRc imSetHeaderSize(TmTxnDesc* txn, std::uint64_t id, std::uint16_t size)
 {
     StoredObject object{id};
     object.headerSize = size;
-    const int rc = storedObjects.update(txn, object, &StoredObject::headerSize);
+    const TbRc rc = storedObjects.update(txn, object, &StoredObject::headerSize);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
 }
 
@@ -165,7 +165,7 @@ bool imIsArchiveDateNone(const ArchiveObject& archive)
 // Searches the entry by id, since its date may differ from the archive's.
 static ImRc findWithoutDate(TmTxnDesc* txn, ExpiringObject& row)
 {
-    int rc;
+    TbRc rc;
     for (const ExpiringObject& each :
          expiringObjects.scan(txn, rc, row.node, row.fs, row.copy, row.copyGroup, row.managementClass))
         if (each.id == row.id) {

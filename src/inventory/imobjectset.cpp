@@ -19,9 +19,9 @@ static constexpr std::size_t longestTexts = 1800; // of the names and other text
 
 ImRc imSetObjectGroupMembers(TmTxnDesc* txn, const MixedGroupMember& row)
 {
-    if (const int rc = mixedGroupMembers.insert(txn, row))
+    if (const TbRc rc = mixedGroupMembers.insert(txn, row))
         return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupMembers);
-    const int rc = mixedGroupLeaders.insert(
+    const TbRc rc = mixedGroupLeaders.insert(
         txn, {row.node, row.fs, row.member, row.type, row.leader, row.leaderCopy, row.memberCopy});
     return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupLeaders);
 }
@@ -30,7 +30,7 @@ static ImRc linkFilespaces(TmTxnDesc* txn, const ImSetOfNode& part)
 {
     constexpr std::uint64_t isFilespace = std::uint64_t{UINT32_MAX} << 32;
     for (const auto& [name, fs] : part.filespaces) {
-        if (const int rc = objectSetFilespaces.insert(txn, {part.id, name, fs}))
+        if (const TbRc rc = objectSetFilespaces.insert(txn, {part.id, name, fs}))
             return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
         std::string today;
         const ImRc missing = imGetFsName(txn, part.node, fs, today);
@@ -104,7 +104,7 @@ static ImRc storeObjectSet(TmTxnDesc* txn, const ImObjectSet& set, const ImSetOf
     if (imLockNodeOrFs(txn, part.node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     ArchiveObject row = rowOf(set, part);
     if (const ImRc rc = fit(row)) return rc;
-    int rc = archiveObjects.insert(txn, row);
+    TbRc rc = archiveObjects.insert(txn, row);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
     if (const ImRc failed = imUpdateArchDescription(txn, row, timeToDate(set.volumeTime))) return failed;
     StoredObject object{row.id, ImCopy::objectSet, row.node, row.fs, row.type, row.high, row.low, row.copyGroup};
@@ -129,7 +129,7 @@ ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
     if (const ImRc rc = imGetArchiveRow(txn, id, set)) return rc;
     if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     set.setDays = days;
-    const int rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
+    const TbRc rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
 }
 
@@ -140,7 +140,7 @@ ImRc imGetObjectSetAttrs(TmTxnDesc* txn, std::uint32_t node, ImObject type, cons
 {
     const ImNodeLocked locked(txn, node, LockMode::shared);
     if (!locked) return imLockConflict;
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, node, imObjectSetFs, type, name))
         if (!data || row.setData.value_or(1) == *data) {
             set = row;
@@ -151,14 +151,14 @@ ImRc imGetObjectSetAttrs(TmTxnDesc* txn, std::uint32_t node, ImObject type, cons
 
 ImRc imGetObjectSetFilespaceNames(TmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     for (const ObjectSetFilespace& row : objectSetFilespaces.scan(txn, rc, id)) names.push_back(row.name);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
 }
 
 ImRc imGetObjectSetFilespaces(TmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids)
 {
-    int rc;
+    TbRc rc;
     for (const MixedGroupMember& row :
          mixedGroupMembers.scan(txn, rc, set.node, imObjectSetFs, set.id, ImGroup::setAndFilespace))
         ids.push_back(static_cast<std::uint32_t>(row.member));
@@ -195,7 +195,7 @@ static void avoidDuplicateNames(ImSetNames& names)
 
 ImRc imGetObjectSetNames(TmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
 {
-    int rc;
+    TbRc rc;
     std::vector<ObjectSetFilespace> held;
     for (const ObjectSetFilespace& one : objectSetFilespaces.scan(txn, rc, set.id)) held.push_back(one);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
@@ -221,7 +221,7 @@ ImSetKey imVolumesKey(const ArchiveObject& set)
 ImRc imGetObjectSetVolumes(TmTxnDesc* txn, const ArchiveObject& set, ImSetVolumes& volumes)
 {
     const auto [time, object] = imVolumesKey(set);
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry :
          volumeHistory.scan(txn, rc, time, VolHistType::backupSet, static_cast<std::uint32_t>(object >> 32),
                             static_cast<std::uint32_t>(object))) {

@@ -88,7 +88,7 @@ ImRc ImGroupRetention::determineBackupRetention(TmTxnDesc* txn, std::uint64_t id
 // Whether the object is the base of differences.
 static ImRc checkDependents(TmTxnDesc* txn, const ExpiringObject& entry, bool& has)
 {
-    int rc;
+    TbRc rc;
     if (entry.copy == ImCopy::backup) {
         GroupMember delta;
         rc = groupMembers.first(txn, delta, entry.node, entry.fs, entry.id, ImGroup::delta);
@@ -128,7 +128,7 @@ ImRc ImArchivedTrees::read(TmTxnDesc* txn, const std::string& high, bool isWhole
 {
     const std::array key{TbColValue(tree.node), TbColValue(tree.fs), tbfield::get(ImObject::file), TbColValue(high)};
     const TbColumns low(key);
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& file : archiveObjects.scanBetween(txn, rc, {low, isWhole ? low : low.first(3)})) {
         if (!file.high.starts_with(high)) break;
         if (imIsArchiveDateNone(file)) continue;

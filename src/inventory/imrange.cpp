@@ -8,7 +8,7 @@
 template <typename Row>
 static ImRc widen(TmTxnDesc* txn, const Table<Row>& table, const Date& begin, const Date& end, ImObjectSpan& span)
 {
-    int rc;
+    TbRc rc;
     TableScan<Row> rows = table.scan(txn, rc);
     rows.readOnly(table.bitsOf(&Row::id, &Row::inserted));
     for (const Row& row : rows) {
@@ -31,7 +31,7 @@ static ImRc writeRange(const ObjectRange& range)
 {
     TmTxn txn(HERE);
     if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
-    const int failed = objectRanges.remove(txn, range);
+    const TbRc failed = objectRanges.remove(txn, range);
     if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, objectRanges);
     if (const ImRc rc = imTableRc(HERE, objectRanges.insert(txn, range), DIAG_TB_INSERT, objectRanges)) return rc;
     return imCommit(HERE, txn);

@@ -58,7 +58,7 @@ ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked)
     DamagedReclamation suspect = suspectOf(txn, object);
     suspect.isPossible = isPossible;
     suspect.isMarked = isMarked;
-    const int rc = damagedReclamations.insert(txn, suspect);
+    const TbRc rc = damagedReclamations.insert(txn, suspect);
     if (rc == tbExists) return imOk;
     return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, damagedReclamations) : imCommit(HERE, txn);
 }
@@ -67,10 +67,10 @@ ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
 {
     const TmTxn txn(HERE);
     TmSteps steps(HERE);
-    int rc;
+    TbRc rc;
     for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
         if (isCancelled()) return imCancelled;
-        if (const int failed = damagedReclamations.remove(steps.txn(), suspect))
+        if (const TbRc failed = damagedReclamations.remove(steps.txn(), suspect))
             return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
         if (const ImRc failed = imStep(HERE, steps)) return failed;
     }
@@ -79,7 +79,7 @@ ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
 
 ImRc imHasReclaimAnalysis(TmTxnDesc* txn, bool& has)
 {
-    int rc;
+    TbRc rc;
     has = false;
     for ([[maybe_unused]] const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
         has = true;
@@ -153,7 +153,7 @@ static ImRc removeSuspect(const DamagedReclamation& suspect, const ProcStatus& s
     if (const ImRc rc = isStillLost(steps.txn(), suspect, isLost)) return rc;
     const ImRc rc = isLost ? imDeleteWithDependents(steps, {.id = suspect.id, .process = &status}, deleted) : imOk;
     if (rc && rc != imNotFound) return rc;
-    if (const int failed = damagedReclamations.remove(steps.txn(), suspect); failed && failed != tbNotFound)
+    if (const TbRc failed = damagedReclamations.remove(steps.txn(), suspect); failed && failed != tbNotFound)
         return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
     return imCommit(HERE, steps);
 }
@@ -161,7 +161,7 @@ static ImRc removeSuspect(const DamagedReclamation& suspect, const ProcStatus& s
 static bool deleteSuspects(const ImReclaimDeletion& wanted, ProcStatus& status)
 {
     const TmTxn txn(HERE);
-    int failed;
+    TbRc failed;
     ImRc rc = imOk;
     for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, failed)) {
         bool is = false;

@@ -122,7 +122,7 @@ ImPolicyNames imResolveMsgNames(TmTxnDesc* txn, std::uint32_t node, std::uint32_
 static ImRc readVersions(TmTxnDesc* txn, const BackupObject& of, std::vector<BackupObject>& versions)
 {
     for (const ImState state : {ImState::active, ImState::inactive}) {
-        int rc;
+        TbRc rc;
         for (const BackupObject& row :
              backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
             versions.push_back(row);
@@ -133,7 +133,7 @@ static ImRc readVersions(TmTxnDesc* txn, const BackupObject& of, std::vector<Bac
 
 static ImRc readVersions(TmTxnDesc* txn, const ArchiveObject& of, std::vector<ArchiveObject>& versions)
 {
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& row :
          archiveObjects.scanBackwards(txn, rc, of.node, of.fs, of.type, of.high, of.low, of.copyGroup))
         versions.push_back(row);

@@ -340,7 +340,7 @@ ImRc ImRestore::openList()
     if (isOfOlder && row.restartId)
         if (const ImRc rc = ImRestoreList(row.stamp).clear()) return rc;
     const TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     ImRestoreList stored(row.stamp);
     std::uint64_t count = 0;
     for (const RestoreObject& object : restoreObjects.scan(txn, rc, row.stamp)) {
@@ -358,7 +358,7 @@ ImRc ImRestore::openList()
 
 static ImRc removeListed(TmTxnDesc* txn, const RestoreObject& object)
 {
-    const int rc = restoreObjects.remove(txn, object);
+    const TbRc rc = restoreObjects.remove(txn, object);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, restoreObjects);
 }
 
@@ -369,7 +369,7 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
     for (const RestoreObject& object : old)
         if (const ImRc rc = removeListed(txn, object)) return rc;
     for (const RestoreObject& object : rows)
-        if (const int rc = restoreObjects.insert(txn, object))
+        if (const TbRc rc = restoreObjects.insert(txn, object))
             return imTableRc(HERE, rc, DIAG_TB_INSERT, restoreObjects);
     const ImRc rc = writePoint(txn, next);
     return rc ? rc : imCommit(HERE, txn);
@@ -508,7 +508,7 @@ ImRc ImRestore::writePoint(TmTxnDesc* txn, const RestorePoint& next)
     now.restartState2 = static_cast<std::uint8_t>(next.state);
     now.restartPhase = static_cast<std::uint8_t>(next.phase);
     now.restartId = next.id;
-    const int rc =
+    const TbRc rc =
         restoreSessions.update(txn, now, &RestoreSession::restartState1, &RestoreSession::restartState2,
                                &RestoreSession::restartPhase, &RestoreSession::restartId, &RestoreSession::lanVolumes);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
@@ -734,7 +734,7 @@ ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_
     std::optional<RestoreSession> found;
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) {
             const bool isOwner = wanted.sessionOwner.empty() || row.sessionOwner == wanted.sessionOwner;
             if (row.stamp != wanted.stamp || row.sessionNode != wanted.sessionNode || !isOwner) continue;

@@ -120,7 +120,7 @@ ImRc ImRestoreReader::openRuns(TmTxnDesc* txn)
     for (; !runs.empty(); runs.pop_back()) {
         Open next{runs.back()};
         const TbColValue first[] = {stamp, next.run.next}, last[] = {stamp, next.run.last};
-        int rc = tbOk;
+        TbRc rc = tbOk;
         for (const RestoreObject& row : restoreObjects.scanBetween(txn, rc, {first, last})) {
             next.rows.push_back(row);
             if (next.rows.size() == rowsAtOnce) break;

@@ -54,7 +54,7 @@ ImRc imFetchRestoreTexts(TmTxnDesc* txn, RestoreSession& row)
     if (!rc) rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreLow), row.low);
     if (!rc) rc = imFindLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options);
     if (rc != imNotFound) return rc;
-    const int missing = restoreSessions.fetch(txn, stored);
+    const TbRc missing = restoreSessions.fetch(txn, stored);
     if (missing == tbNotFound || (!missing && stored.stamp != row.stamp)) return imNotFound;
     outDiagf(HERE, "The texts of restore %s are missing.", dateTimeStr(row.stamp).c_str());
     return imInternal;
@@ -64,7 +64,7 @@ static ImRc removeName(TmTxnDesc* txn, const RestoreSession& removed, ImLongText
                        std::string RestoreSession::*name)
 {
     if (!imIsLongObject(removed.*name)) return imOk;
-    int rc;
+    TbRc rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, removed.node, removed.fs))
         if (row.*name == removed.*name) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
@@ -76,7 +76,7 @@ static ImRc removeName(TmTxnDesc* txn, const RestoreSession& removed, ImLongText
 ImRc delRestoreObjects(TmTxnDesc* txn, const RestoreSession& row)
 {
     RestoreSession stored = row;
-    const int rc = restoreSessions.fetch(txn, stored);
+    const TbRc rc = restoreSessions.fetch(txn, stored);
     if (rc == tbNotFound || (!rc && stored.stamp != row.stamp)) return imOk;
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     ImRc failed = imTableRc(HERE, restoreSessions.remove(txn, stored), DIAG_TB_DELETE, restoreSessions);
@@ -88,7 +88,7 @@ ImRc delRestoreObjects(TmTxnDesc* txn, const RestoreSession& row)
 
 static ImRc freeNumber(TmTxnDesc* txn, std::int32_t& number)
 {
-    int rc;
+    TbRc rc;
     number = 0;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) number = std::min(number, row.number);
     number--;
@@ -99,8 +99,8 @@ ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row)
 {
     if (const ImRc rc = freeNumber(txn, row.number)) return rc;
     row.fromActive = row.sinkCount = 0;
-    const int rc = restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
-                                          &RestoreSession::sinkCount);
+    const TbRc rc = restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
+                                           &RestoreSession::sinkCount);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
 }
 
@@ -108,7 +108,7 @@ ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row)
 // it. It is never in the future, since the restore also searches the versions that were deactivated after its stamp.
 ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp, std::set<Date> taken)
 {
-    int rc;
+    TbRc rc;
     taken.insert(stamp); // the client's, whose restore is gone: callers tell new restores by their new stamps
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
@@ -134,7 +134,7 @@ ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
     const RestoreSession wanted = row;
     if (const ImRc rc = storeNames(txn, row)) return rc;
     RestoreSession stored = row;
-    const int rc = restoreSessions.fetch(txn, stored);
+    const TbRc rc = restoreSessions.fetch(txn, stored);
     if (rc == tbNotFound) return insertRestore(txn, row, taken);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     if (stored.number > 0) {
@@ -162,7 +162,7 @@ ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
 
 ImRc imResetRestoreSessions(TmTxnDesc* txn)
 {
-    int rc;
+    TbRc rc;
     std::vector<RestoreSession> running;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc))
         if (imIsRestoreRunning(row)) running.push_back(row);
@@ -182,7 +182,7 @@ static ImRc forgetExpired()
 {
     TmTxn txn(HERE);
     if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc;
-    int rc;
+    TbRc rc;
     std::vector<RestoreSession> expired;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc))
         if (isExpired(row)) expired.push_back(row);
@@ -196,7 +196,7 @@ static ImRc forgetExpired()
 static ImRc findLeft(std::set<Date>& stamps)
 {
     const TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     if (const ImRc failed = lockRestoreSession(txn, LockMode::shared)) return failed;
     for (std::size_t known = SIZE_MAX; known != stamps.size();) {
         known = stamps.size();
@@ -229,7 +229,7 @@ static ImRc checkRestore(TmTxnDesc* txn, const RestoreSession& row)
     if (imRunsRestore(row.stamp) || row.restartPhase != static_cast<std::uint8_t>(Phase::finished))
         return imLockConflict;
     RestoreObject left;
-    const int rc = restoreObjects.first(txn, left, row.stamp);
+    const TbRc rc = restoreObjects.first(txn, left, row.stamp);
     if (rc == tbNotFound) return imOk;
     return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
 }
@@ -238,7 +238,7 @@ static ImRc checkRestore(TmTxnDesc* txn, const RestoreSession& row)
 ImRc imCheckRestores(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const StoredNames* names)
 {
     RestoreSession any;
-    int rc = restoreSessions.first(txn, any, node, fs);
+    TbRc rc = restoreSessions.first(txn, any, node, fs);
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
         if (names && row.sessionNode != node) continue;

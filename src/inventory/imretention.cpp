@@ -37,7 +37,7 @@ static ImRc checkDays(TmTxnDesc* txn, const ArchiveObject& archive)
 ImRc checkArchiveRetention(TmTxnDesc* txn, const StoredObject& object)
 {
     ArchiveObject archive{object.node, object.fs, object.type, object.high, object.low, object.copyGroup, object.id};
-    const int missing = archiveObjects.fetch(txn, archive);
+    const TbRc missing = archiveObjects.fetch(txn, archive);
     if (missing == tbNotFound) return imNotFound;
     if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveObjects);
     ImRc rc = archive.hold.value_or(0) ? imRetained : imOk;
@@ -63,7 +63,7 @@ ImRc imHasArchives(TmTxnDesc* txn, std::uint32_t node, bool& has)
     if (imLockOnlyInventory(txn, LockMode::intentShared) != imOk || imLockOnlyNode(txn, node, LockMode::shared) != imOk)
         return imLockConflict;
     ArchiveObject first; // an object set only if the node has no archives
-    const int rc = archiveObjects.first(txn, first, node);
+    const TbRc rc = archiveObjects.first(txn, first, node);
     has = rc == tbOk && first.fs != imObjectSetFs;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }

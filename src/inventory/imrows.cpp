@@ -16,7 +16,7 @@
 template <typename Row>
 static ImRc removeRow(TmTxnDesc* txn, const Table<Row>& table, const Row& row, std::uint64_t id, bool isForced)
 {
-    const int rc = table.remove(txn, row);
+    const TbRc rc = table.remove(txn, row);
     if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
     if (isForced) return imOk;
     outDiagf(HERE, "Object %s not found in %s.", imFormatId(id).c_str(), table.name);
@@ -52,11 +52,11 @@ ExpiringObject imExpiringEntry(const BackupObject& row)
 
 ImRc imClearHasActive(TmTxnDesc* txn, const BackupObject& active, bool isForced)
 {
-    int rc;
+    TbRc rc;
     for (const BackupObject& row : backupObjects.scan(txn, rc, active.node, active.fs, ImState::inactive, active.type,
                                                       active.high, active.low, active.copyGroup)) {
         if (!imHasExpiringEntry(row)) continue;
-        const int failed = expiringObjects.update(txn, imExpiringEntry(row), &ExpiringObject::hasActive);
+        const TbRc failed = expiringObjects.update(txn, imExpiringEntry(row), &ExpiringObject::hasActive);
         if (failed == tbNotFound && isForced) continue;
         if (failed) return imTableRc(HERE, failed, DIAG_TB_UPDATE, expiringObjects);
     }
@@ -83,15 +83,15 @@ ImRc markObjectExpired(TmTxnDesc* txn, std::uint64_t id, bool givesBack)
     }
     if (const ImRc rc = leaveExpiration(txn, row, {.isForced = true})) return rc;
 
-    if (const int rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
     if (const ImRc rc = givesBack ? imReactivatePrevious(txn, row) : imOk) return rc;
     const std::uint32_t map = imGetGroupMap(row) & ~(imPeerMember | imAttributeMember);
     row.state = ImState::inactive;
     row.deactivated = noDate;
     row.groupMap = map ? std::optional(map) : std::nullopt;
     if (!(map & imDeltaMember)) row.groupId.reset();
-    if (const int rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
-    const int rc = expiringObjects.insert(txn, imExpiringEntry(row));
+    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    const TbRc rc = expiringObjects.insert(txn, imExpiringEntry(row));
     return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
 }
 
@@ -136,7 +136,7 @@ ImRc imDeleteBackupObject(TmTxnDesc* txn, std::uint64_t id, const ImRowDeletion&
 // Counts the object sets in a container; stops at 2.
 static ImRc countSets(TmTxnDesc* txn, std::uint64_t container, int& count)
 {
-    int rc;
+    TbRc rc;
     count = 0;
     for ([[maybe_unused]] const MixedGroupMember& set :
          mixedGroupMembers.scan(txn, rc, std::uint32_t{0}, imObjectSetFs, container, ImGroup::setAndContainer))
@@ -173,9 +173,9 @@ static ImRc releaseVolumes(TmTxnDesc* txn, const ArchiveObject& set)
 static ImRc removeSetFilespaces(TmTxnDesc* txn, std::uint64_t id)
 {
     ObjectSetFilespace row;
-    int rc;
+    TbRc rc;
     while (!(rc = objectSetFilespaces.first(txn, row, id)))
-        if (const int failed = objectSetFilespaces.remove(txn, row))
+        if (const TbRc failed = objectSetFilespaces.remove(txn, row))
             return imTableRc(HERE, failed, DIAG_TB_DELETE, objectSetFilespaces);
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
 }

@@ -34,7 +34,7 @@ public:
 private:
     TmTxnDesc* const txn;
     const Table<Row>& table;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     std::optional<TableScan<Row>> rows;
     std::optional<typename TableScan<Row>::Iterator> at;
 };

@@ -43,7 +43,7 @@ template <typename Change> ImRc Sorter::make(Change change)
 ImRc Sorter::forgetMark()
 {
     const ImRc rc = make([this](TmTxnDesc* txn) {
-        const int failed = archiveDescriptions.remove(txn, {0 - node});
+        const TbRc failed = archiveDescriptions.remove(txn, {0 - node});
         return failed == tbNotFound ? imOk : imTableRc(HERE, failed, DIAG_TB_DELETE, archiveDescriptions);
     });
     return rc ? rc : imCommit(HERE, steps);
@@ -51,7 +51,7 @@ ImRc Sorter::forgetMark()
 
 template <typename Entry> ImRc Sorter::forget(const Table<Entry>& table, const ArchiveDescription& description)
 {
-    int rc;
+    TbRc rc;
     for (const Entry& entry : table.scan(reading, rc, node, description.id.value_or(0))) {
         if (imIsOfSet(entry)) continue;
         const ImRc failed =
@@ -67,14 +67,14 @@ static ImRc keepSets(TmTxnDesc* txn, ArchiveDescription description)
     if (!description.sets)
         return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
     description.objects = description.objectsWithoutAttribute = description.sets;
-    const int rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
-                                              &ArchiveDescription::objectsWithoutAttribute);
+    const TbRc rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
+                                               &ArchiveDescription::objectsWithoutAttribute);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
 }
 
 ImRc Sorter::forgetArchives()
 {
-    int rc;
+    TbRc rc;
     for (const ArchiveDescription& description : archiveDescriptions.scan(reading, rc, node)) {
         if (description.objects == description.sets) continue;
         if (const ImRc failed = forget(describedArchives, description)) return failed;
@@ -88,7 +88,7 @@ ImRc Sorter::forgetArchives()
 
 ImRc Sorter::enterArchives()
 {
-    int rc;
+    TbRc rc;
     for (const ArchiveObject& archive : archiveObjects.scan(reading, rc, node)) {
         if (imIsObjectSet(archive.type)) continue;
         const ImRc failed = make([&](TmTxnDesc* txn) { return imUpdateArchDescription(txn, archive, date); });
@@ -112,7 +112,7 @@ ImRc Sorter::run(ImSorting sorting)
         }))
         return rc;
     if (const ImRc rc = imCommit(HERE, steps)) return rc;
-    int rc;
+    TbRc rc;
     for ([[maybe_unused]] const ArchiveDescription& each : archiveDescriptions.scan(reading, rc, node)) descriptions++;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
 }

@@ -21,7 +21,7 @@ static bool takesFiles(std::uint32_t node, std::uint32_t managementClass)
     return found && found->technique != SpaceTechnique::none;
 }
 
-static ImRc insertRow(const TableBase& table, int rc)
+static ImRc insertRow(const TableBase& table, TbRc rc)
 {
     return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
 }
@@ -62,7 +62,7 @@ static ImRc lockFile(TmTxnDesc* txn, const ImRequester& requester, const ImSpace
 {
     if (const ImRc rc = lockFs(txn, requester, key)) return rc;
     file = {key.node, key.fs, ImState::active, key.externalId};
-    const int rc = spaceManagedObjects.fetch(txn, file);
+    const TbRc rc = spaceManagedObjects.fetch(txn, file);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, spaceManagedObjects);
 }
 
@@ -76,7 +76,7 @@ ImRc imUpdateSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpace
     file.info = change.info.value_or(file.info);
     file.name = change.name.value_or(file.name);
     if (const ImRc rc = imStoreInfo(txn, file)) return rc;
-    const int rc = spaceManagedObjects.replace(txn, file);
+    const TbRc rc = spaceManagedObjects.replace(txn, file);
     if (rc || !change.name) return imTableRc(HERE, rc, DIAG_TB_UPDATE, spaceManagedObjects);
 
     StoredObject object{file.id};

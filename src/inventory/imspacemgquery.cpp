@@ -48,7 +48,7 @@ ImRc ImSpaceMgQuery::next(SpaceManagedObject& file)
 ImRc imRtrvSpaceMg(TmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& file)
 {
     ExternalId owner{externalId};
-    int rc = externalIds.fetch(txn, owner);
+    TbRc rc = externalIds.fetch(txn, owner);
     if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, externalIds);
     if (owner.node != node) return imWrongOwner;
     if (imIsFsHidden(owner.node, owner.fs)) return imNotFound;

@@ -67,14 +67,14 @@ ImRc imCreateTocTempTables(ImTocTables& tables)
 ImRc imInsertTempFs(TbHandle& table, const Filespace& fs)
 {
     Filespace known{fs.node, fs.id};
-    const int rc = filespaces.fetch(table, known);
+    const TbRc rc = filespaces.fetch(table, known);
     if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
     return imTableRc(HERE, filespaces.insert(table, fs), DIAG_TB_INSERT, filespaces);
 }
 
 ImRc imInsertTempObjectPosition(TbHandle& table, const ObjectPosition& position)
 {
-    const int rc = positions.remove(table, position);
+    const TbRc rc = positions.remove(table, position);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, positions);
     return imTableRc(HERE, positions.insert(table, position), DIAG_TB_INSERT, positions);
 }
@@ -82,7 +82,7 @@ ImRc imInsertTempObjectPosition(TbHandle& table, const ObjectPosition& position)
 ImRc imGetObjectPosition(TbHandle& table, std::uint64_t id, ObjectPosition& position)
 {
     position.id = id;
-    const int rc = positions.fetch(table, position);
+    const TbRc rc = positions.fetch(table, position);
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, positions);
 }
 
@@ -97,7 +97,7 @@ static ImRc shortenName(ImTocTables& tables, std::uint32_t node, std::uint32_t f
 template <typename Row> static ImRc chooseState(TbHandle& handle, const Table<Row>& table, Row& row, Date& activeSince)
 {
     Row active;
-    int rc = table.first(handle, active, row.node, row.fs, ImState::active, row.type, row.high, row.low);
+    TbRc rc = table.first(handle, active, row.node, row.fs, ImState::active, row.type, row.high, row.low);
     row.state = ImState::active;
     activeSince = noDate;
     if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
@@ -134,8 +134,8 @@ static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const 
 {
     for (const ImGroupRole& group : groups) {
         if (group.leader == backup.id) continue;
-        int rc = groupMembers.insert(*tables.groupMembers,
-                                     {backup.node, backup.fs, group.leader, group.type, backup.id, backup.type});
+        TbRc rc = groupMembers.insert(*tables.groupMembers,
+                                      {backup.node, backup.fs, group.leader, group.type, backup.id, backup.type});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
         rc = groupLeaders.insert(*tables.groupLeaders, {backup.node, backup.fs, backup.id, group.type, group.leader});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
@@ -148,7 +148,7 @@ ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
 {
     StoredObject object{backup.id};
     if (!backup.id) return imInternal;
-    const int missing = storedObjects.fetch(*tables.storedObjects, object);
+    const TbRc missing = storedObjects.fetch(*tables.storedObjects, object);
     if (!missing) return insertGroups(tables, backup, groups); // those that it joined between two sets
     if (missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, storedObjects);
     if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;
@@ -161,7 +161,7 @@ ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
     if (const ImRc rc = chooseState(*tables.backupObjects, backupObjects, backup, activeSince)) return rc;
     if (activeSince == backup.inserted) return imOk;
 
-    int rc = backupObjects.insert(*tables.backupObjects, backup);
+    TbRc rc = backupObjects.insert(*tables.backupObjects, backup);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
     object = {backup.id,   ImCopy::backup, backup.node, backup.fs,
               backup.type, backup.high,    backup.low,  backup.copyGroup};
@@ -213,7 +213,7 @@ ImRc insertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredName
     showDate(file.deactivated);
     if (const ImRc rc = shortenName(tables, file.node, file.fs, file.high, file.low)) return rc;
     if (const ImRc rc = chooseState(*tables.backupObjects, tocObjects, file, activeSince)) return rc;
-    const int rc = tocObjects.insert(*tables.backupObjects, file);
+    const TbRc rc = tocObjects.insert(*tables.backupObjects, file);
     if (rc || !file.hasTokens) return imTableRc(HERE, rc, DIAG_TB_INSERT, tocObjects);
     StoredObject object{file.id};
     object.high = tokens.high;
@@ -226,7 +226,7 @@ ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& 
     tokens = {};
     const StoredNames names{file.high, file.low};
     if (const ImRc rc = shortenName(tables, file.node, file.fs, file.high, file.low)) return rc;
-    int rc = tocObjects.fetch(*tables.backupObjects, file);
+    TbRc rc = tocObjects.fetch(*tables.backupObjects, file);
     file.high = names.high;
     file.low = names.low;
     if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, tocObjects);

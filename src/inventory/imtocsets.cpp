@@ -6,7 +6,7 @@
 
 ImRc imGetSetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std::uint64_t& contents)
 {
-    int rc;
+    TbRc rc;
     for (const MixedGroupMember& row : mixedGroupMembers.scan(txn, rc, node, imObjectSetFs, set, ImGroup::attribute)) {
         if (row.memberType != ImObject::tableOfContents) continue;
         contents = row.member;
@@ -18,7 +18,7 @@ ImRc imGetSetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std
 ImRc imGetDescribedSet(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, std::uint64_t& set)
 {
     MixedGroupLeader row;
-    const int rc = mixedGroupLeaders.first(txn, row, node, imObjectSetFs, contents, ImGroup::attribute);
+    const TbRc rc = mixedGroupLeaders.first(txn, row, node, imObjectSetFs, contents, ImGroup::attribute);
     set = row.leader;
     return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
 }
@@ -30,7 +30,7 @@ ImRc imSetHasContents(TmTxnDesc* txn, std::uint64_t set, bool has)
     const ArchiveObject before = row;
     row.attribute = has ? std::optional<std::uint8_t>(1) : std::nullopt;
     if (row.attribute == before.attribute) return imOk;
-    const int rc = archiveObjects.update(txn, row, &ArchiveObject::attribute);
+    const TbRc rc = archiveObjects.update(txn, row, &ArchiveObject::attribute);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
     return imMoveDescribed(txn, before, row, row.inserted); // corrects the counts of the set's description
 }
@@ -47,7 +47,7 @@ ImRc imForgetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents
 ImRc imCreateShownTables(ImShownTables& tables)
 {
     if (const ImRc rc = imCreateTocTempTables(tables)) return rc;
-    const int rc = longTexts.createTemporary(tables.longTexts);
+    const TbRc rc = longTexts.createTemporary(tables.longTexts);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_CREATE, longTexts);
     return imTableRc(HERE, filespaceNames.createTemporary(tables.filespaceNames), DIAG_TB_CREATE, filespaceNames);
 }
@@ -55,7 +55,7 @@ ImRc imCreateShownTables(ImShownTables& tables)
 ImRc imAddShownFs(ImShownTables& tables, const Filespace& fs)
 {
     if (const ImRc rc = imInsertTempFs(*tables.filespaces, fs)) return rc;
-    const int rc = filespaceNames.insert(*tables.filespaceNames, {fs.node, fs.name, fs.id});
+    const TbRc rc = filespaceNames.insert(*tables.filespaceNames, {fs.node, fs.name, fs.id});
     return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
 }
 

@@ -59,7 +59,7 @@ ImRc imReadArchivesSorted(ImTxn& part, std::uint32_t node)
     const ImNodeLocked locked(part.txn, node);
     if (!locked) return imLockConflict;
     ArchiveDescription marker{0 - node};
-    const int rc = archiveDescriptions.fetch(part.txn, marker);
+    const TbRc rc = archiveDescriptions.fetch(part.txn, marker);
     if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
     part.archiveNode = node;
     part.areSorted = rc == tbOk;

@@ -47,7 +47,7 @@ template <typename Row>
 static ImRc readRows(TmTxnDesc* txn, const Table<Row>& table, TbColumns last, std::vector<Row>& rows)
 {
     rows.clear();
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scanBetween(txn, rc, {.low = last, .lowExclusive = true})) {
         rows.push_back(row);
         if (rows.size() == rowsAtOnce) break;
@@ -82,7 +82,7 @@ static ImRc decide(TmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupG
     group.fate = Fate::joins;
     if (first.node || first.fs) return imOk;
     BackupGroupRow other;
-    const int rc = backupGroups.first(txn, other, group.leader.node, group.leader.fs, first.leader);
+    const TbRc rc = backupGroups.first(txn, other, group.leader.node, group.leader.fs, first.leader);
     if (rc == tbNotFound) group.fate = Fate::stays;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, backupGroups);
 }
@@ -103,7 +103,7 @@ template <typename Row> static ImRc openGroup(TmTxnDesc* txn, const Row& first, 
 
 static ImRc imInsertGroupEntry(TmTxnDesc* txn, const GroupMember& entry)
 {
-    int rc = groupMembers.insert(txn, entry);
+    TbRc rc = groupMembers.insert(txn, entry);
     if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
     rc = groupLeaders.insert(txn, {entry.node, entry.fs, entry.member, entry.type, entry.leader});
     return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
@@ -147,7 +147,7 @@ template <typename Row>
 static ImRc isInNewGroup(TmTxnDesc* txn, const Table<Row>& table, const StoredObject& object, bool& isInGroup)
 {
     Row row;
-    const int rc = table.first(txn, row, object.node, object.fs, object.id);
+    const TbRc rc = table.first(txn, row, object.node, object.fs, object.id);
     isInGroup |= rc == tbOk;
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
@@ -202,7 +202,7 @@ ImRc imRemoveOldGroups()
 
 static ImRc enterName(TmTxnDesc* txn, const Filespace& fs)
 {
-    const int rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
+    const TbRc rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
     if (rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
     FilespaceName other{fs.node, fs.name};
     if (const ImRc failed = imTableRc(HERE, filespaceNames.fetch(txn, other), DIAG_TB_FETCH, filespaceNames))
@@ -217,7 +217,7 @@ static ImRc enterName(TmTxnDesc* txn, const Filespace& fs)
 static ImRc areNamesEntered(bool& areEntered)
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     areEntered = true;
     for (const Filespace& last : filespaces.scanBackwards(txn, rc)) {
         std::uint32_t id;
@@ -274,13 +274,13 @@ static ImRc convertLongNames()
     for (NamePartById last;; last = parts.back()) {
         TmTxn txn(HERE);
         LongNamesInPieces all;
-        const int failed = longNamesInPieces.fetch(txn, all);
+        const TbRc failed = longNamesInPieces.fetch(txn, all);
         if (failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, longNamesInPieces);
         const std::array<TbColValue, 3> key{last.node, last.fs, last.id};
         if (const ImRc rc = readRows(txn, namePartsById, key, parts)) return rc;
         if (const ImRc rc = convertNames(txn, parts)) return rc;
         if (parts.empty())
-            if (const int rc = longNamesInPieces.insert(txn, all))
+            if (const TbRc rc = longNamesInPieces.insert(txn, all))
                 return imTableRc(HERE, rc, DIAG_TB_INSERT, longNamesInPieces);
         if (const ImRc rc = imCommit(HERE, txn)) return rc;
         if (parts.empty()) return imOk;
@@ -298,7 +298,7 @@ static ImRc convertBkSetRetention()
     if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
     if (attributes.setsConverted == 1) return imOk;
 
-    int rc;
+    TbRc rc;
     std::vector<ArchiveObject> sets;
     for (const auto& node : nodeDirectory.all()) {
         for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node->id, imObjectSetFs))

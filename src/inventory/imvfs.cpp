@@ -17,7 +17,7 @@ static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, const std::string&
 
 static ImRc fetch(TmTxnDesc* txn, VirtualFilespace& vfs)
 {
-    const int rc = virtualFilespaces.fetch(txn, vfs);
+    const TbRc rc = virtualFilespaces.fetch(txn, vfs);
     return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
 }
 
@@ -25,19 +25,19 @@ static ImRc insert(TmTxnDesc* txn, const VirtualFilespace& vfs)
 {
     constexpr std::size_t mostBytes = 1900;
     if (vfs.name.size() + vfs.fsName.size() + vfs.path.size() > mostBytes) return imNameTooLong;
-    const int rc = virtualFilespaces.insert(txn, vfs);
+    const TbRc rc = virtualFilespaces.insert(txn, vfs);
     return rc == tbExists ? imNameTaken : imTableRc(HERE, rc, DIAG_TB_INSERT, virtualFilespaces);
 }
 
 static ImRc remove(TmTxnDesc* txn, const VirtualFilespace& vfs)
 {
-    const int rc = virtualFilespaces.remove(txn, vfs);
+    const TbRc rc = virtualFilespaces.remove(txn, vfs);
     return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_DELETE, virtualFilespaces);
 }
 
 static ImRc findPath(TmTxnDesc* txn, const VirtualFilespace& wanted)
 {
-    int rc;
+    TbRc rc;
     for (const VirtualFilespace& each : virtualFilespaces.scan(txn, rc, wanted.node))
         if (each.fsName == wanted.fsName && each.path == wanted.path) return imMappingExists;
     return imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
@@ -166,7 +166,7 @@ ImRc imGetVfsList(TmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern, 
 {
     const ImNodeLocked locked(txn, node);
     if (!locked) return imLockConflict;
-    int rc;
+    TbRc rc;
     for (const VirtualFilespace& vfs : virtualFilespaces.scan(txn, rc, node))
         if (!pattern || matchPattern(vfs.name, *pattern)) list.push_back(vfs);
     return imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);

@@ -8,9 +8,9 @@
 static constexpr const char* platform = "ZPXOS";
 static constexpr std::string_view fsType = "YTB"; // some filespaces have only the beginning of this type
 
-static int findFilespace(TmTxnDesc* txn, std::uint32_t node, bool& has)
+static TbRc findFilespace(TmTxnDesc* txn, std::uint32_t node, bool& has)
 {
-    int rc;
+    TbRc rc;
     for (const Filespace& fs : filespaces.scan(txn, rc, node)) {
         has = fsType.starts_with(fs.type);
         if (has) break;
@@ -18,9 +18,9 @@ static int findFilespace(TmTxnDesc* txn, std::uint32_t node, bool& has)
     return rc;
 }
 
-static int findNode(TmTxnDesc* txn, bool& has)
+static TbRc findNode(TmTxnDesc* txn, bool& has)
 {
-    int rc, fsRc = tbOk;
+    TbRc rc, fsRc = tbOk;
     for (const Node& node : nodes.scan(txn, rc)) {
         if (node.platform == platform) fsRc = findFilespace(txn, node.id, has);
         if (fsRc || has) break;
@@ -32,7 +32,7 @@ bool imZpxConversionNeeded(TmTxnDesc* txn)
 {
     enum : std::uint32_t { underWay = 1, done = 2 };
     ImAttributes attributes;
-    int rc = imAttributes.fetch(txn, attributes);
+    TbRc rc = imAttributes.fetch(txn, attributes);
     if (rc == tbOk && attributes.fsConversion == done) return false;
     bool needed = rc == tbOk && attributes.fsConversion == underWay;
     if (!needed) rc = findNode(txn, needed);

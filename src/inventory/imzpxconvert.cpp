@@ -56,7 +56,7 @@ static ImRc convertBatch(const std::vector<StoredObject>& batch, FsConversion& p
     for (const StoredObject& object : batch)
         if (const ImRc rc = convertObject(txn, object)) return rc;
     place.restartId = batch.back().id;
-    if (const int rc = fsConversions.update(txn, place, &FsConversion::restartId))
+    if (const TbRc rc = fsConversions.update(txn, place, &FsConversion::restartId))
         return imTableRc(HERE, rc, DIAG_TB_UPDATE, fsConversions);
     if (const ImRc rc = imCommit(HERE, txn)) return rc;
     status.items += batch.size();
@@ -68,7 +68,7 @@ static ImRc convertObjects(const ImZpxFilespaces& filespaces, FsConversion& plac
     const TmTxn txn(HERE);
     const TbColValue low(place.restartId), high(*place.highId);
     std::vector<StoredObject> batch;
-    int rc = tbNoMemory;
+    TbRc rc = tbNoMemory;
     for (const StoredObject& object : storedObjects.scanBetween(txn, rc, {{&low, 1}, {&high, 1}, true})) {
         const bool hasNames = object.copy == ImCopy::backup || object.copy == ImCopy::archive;
         if (status.isCancelled()) return imCancelled;
@@ -96,7 +96,7 @@ static ImRc convertRule(TmTxnDesc* txn, AccessRule& rule)
         const std::string text = std::move(rule.high);
         if (const ImRc rc = imInsertLongObject(txn, owner, text, rule.high)) return rc;
     }
-    const int rc = accessRules.update(txn, rule, &AccessRule::high, &AccessRule::low);
+    const TbRc rc = accessRules.update(txn, rule, &AccessRule::high, &AccessRule::low);
     return imTableRc(HERE, rc, DIAG_TB_UPDATE, accessRules);
 }
 
@@ -104,7 +104,7 @@ static ImRc convertRules(const ImZpxFilespaces& filespaces)
 {
     TmTxn txn(HERE);
     std::vector<AccessRule> found;
-    int rc = tbNoMemory;
+    TbRc rc = tbNoMemory;
     for (const AccessRule& rule : accessRules.scan(txn, rc))
         if (filespaces.contains({rule.node, rule.fs})) found.push_back(rule);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
@@ -122,15 +122,15 @@ static ImRc begin(bool continues, FsConversion& place)
 {
     TmTxn txn(HERE);
     ImAttributes attributes;
-    if (const int rc = imAttributes.fetch(txn, attributes)) return imTableRc(HERE, rc, DIAG_TB_FETCH, imAttributes);
+    if (const TbRc rc = imAttributes.fetch(txn, attributes)) return imTableRc(HERE, rc, DIAG_TB_FETCH, imAttributes);
     attributes.fsConversion = underWay;
-    if (const int rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
+    if (const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
         return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
-    const int missing = fsConversions.fetch(txn, place);
+    const TbRc missing = fsConversions.fetch(txn, place);
     if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, fsConversions);
     if (!continues) place.restartId = 0;
     place.highId = place.highId.value_or(attributes.highId);
-    const int rc = missing ? fsConversions.insert(txn, place) : fsConversions.replace(txn, place);
+    const TbRc rc = missing ? fsConversions.insert(txn, place) : fsConversions.replace(txn, place);
     return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, fsConversions) : imCommit(HERE, txn);
 }
 
@@ -139,9 +139,9 @@ static ImRc end(const FsConversion& place)
     TmTxn txn(HERE);
     ImAttributes attributes;
     attributes.fsConversion = isDone;
-    if (const int rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
+    if (const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
         return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
-    const int rc = fsConversions.remove(txn, place);
+    const TbRc rc = fsConversions.remove(txn, place);
     return rc ? imTableRc(HERE, rc, DIAG_TB_DELETE, fsConversions) : imCommit(HERE, txn);
 }
 

@@ -127,7 +127,7 @@ static void lookAtAll(bool reclaims)
     std::vector<std::string> due, sequential;
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (isDue(txn, pool)) due.push_back(pool.name);
             if (pool.strategy == Strategy::sequential) sequential.push_back(pool.name);

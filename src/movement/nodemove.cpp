@@ -161,7 +161,7 @@ static BfRc hasDataOf(TmTxnDesc* txn, std::uint32_t volume, const NodeMoveReques
 {
     has = false;
     for (const auto& [node, groups] : request.nodes) {
-        int rc;
+        TbRc rc;
         for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume, node))
             has = has || groups.empty() || groups.count(row.group);
         if (rc) return bfInternal;

@@ -218,7 +218,7 @@ void BackupProcess::noteCopied(const BfVolumePlace& upTo) const
 {
     BfVolumePlace end = place->left ? std::min(*place->left, upTo) : upTo;
     for (const std::uint64_t id : unmovableBitfiles()) {
-        int rc;
+        TbRc rc;
         for (const BitfileSegment& segment : sequentialFileSegments.scan(place->txn, rc, shared.pool, id))
             if (segment.volume == job.volume.id) end = std::min(end, BfVolumePlace{segment.start, segment.offset});
         if (rc) return;
@@ -331,7 +331,7 @@ BfRc BackupProcess::work()
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
 // The nodes that have bitfiles from `first` on in a disk pool. If the pool has any data, at least one node is returned.
-static std::set<std::uint32_t> nodesIn(TmTxnDesc* txn, std::int32_t pool, std::uint64_t first, int& rc)
+static std::set<std::uint32_t> nodesIn(TmTxnDesc* txn, std::int32_t pool, std::uint64_t first, TbRc& rc)
 {
     std::set<std::uint32_t> nodes;
     for (const DiskCluster& row : diskClusters.scan(txn, rc, pool)) {
@@ -348,7 +348,7 @@ static std::set<std::uint32_t> nodesIn(TmTxnDesc* txn, std::int32_t pool, std::u
 static BfRc findNodes(TmTxnDesc* txn, std::int32_t pool, std::int32_t copyPool, std::uint64_t first,
                       std::vector<VolumeJob>& jobs)
 {
-    int rc;
+    TbRc rc;
     const BfClusters clusters(txn, copyPool);
     std::map<std::uint64_t, std::vector<std::uint32_t>> nodes;
     for (const std::uint32_t node : nodesIn(txn, pool, first, rc)) nodes[clusters.ofNode(txn, node)].push_back(node);

@@ -244,7 +244,7 @@ BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
         if (!request.copyPool.empty() && ssFindPool(txn, copyPool) != ssOk) return bfNoPool;
         if (volumes.empty())
             if (const BfRc rc = findDestroyed(txn, pool, volumes)) return rc;
-        int rc;
+        TbRc rc;
         for (const StoragePool& other : storagePools.scan(txn, rc))
             if (!ssHaveSameFormat(other, target)) lost.otherFormats.insert(other.id);
         if (rc) return bfInternal;

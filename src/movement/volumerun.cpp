@@ -377,7 +377,7 @@ using Candidate = VolumeCandidate;
 
 bool bfFindVolumes(TmTxnDesc* txn, const StoragePool& pool, std::vector<Candidate>& found)
 {
-    int rc;
+    TbRc rc;
     for (const PoolContent& row : poolContents.scan(txn, rc, pool.id)) {
         VolumeName name{row.volume};
         Candidate one;

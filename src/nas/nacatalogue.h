@@ -19,9 +19,9 @@ extern Directory<DataMover> moverDirectory;
 
 int naInit(); // start step, after the start steps of nodes and servers; not 0: it failed, which has been reported
 void naHalt();
-void naServeLibraries();                       // from now on libraries reach their devices by the paths in memory
-[[nodiscard]] int naLoadPaths(TmTxnDesc* txn); // TbRc
-[[nodiscard]] int naLoadMovers(TmTxnDesc* txn);
+void naServeLibraries(); // from now on libraries reach their devices by the paths in memory
+[[nodiscard]] TbRc naLoadPaths(TmTxnDesc* txn);
+[[nodiscard]] TbRc naLoadMovers(TmTxnDesc* txn);
 
 // Lock the catalogue, and read the row of a path or data mover.
 [[nodiscard]] NaRc naLockPath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& path);
@@ -41,7 +41,7 @@ void naServeLibraries();                       // from now on libraries reach th
 [[nodiscard]] NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& newName);
 [[nodiscard]] NaRc naPutPassword(DataMover& mover, const std::string& password);
 
-NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
+NaRc naTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 // Checks that this server's path still leads to the drive for which it was defined. If not, the drive is looked for
 // under other device names and the path is changed. naNoPath: it was not found.

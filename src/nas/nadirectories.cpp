@@ -18,11 +18,11 @@ static std::uint32_t serverIdOf(const NaPath& path)
     return server ? server->id : 0;
 }
 
-static int readRows(TmTxnDesc* txn, const NaPath& path, const DevClass& one, std::vector<ClassDirectory>& rows)
+static TbRc readRows(TmTxnDesc* txn, const NaPath& path, const DevClass& one, std::vector<ClassDirectory>& rows)
 {
     const PathTo to = path.to();
     const std::uint32_t server = serverIdOf(path);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     if (server)
         for (const ClassDirectory& row : classDirectories.scan(txn, rc, one.id, server, to.library, to.drive))
             rows.push_back(row);
@@ -33,9 +33,10 @@ NaRc naRemoveDirectories(TmTxnDesc* txn, const NaPath& path)
 {
     std::vector<ClassDirectory> rows;
     for (const DevClassPointer& one : naClassesOf(path.to().library))
-        if (const int rc = readRows(txn, path, *one, rows)) return naTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
+        if (const TbRc rc = readRows(txn, path, *one, rows))
+            return naTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
     for (const ClassDirectory& row : rows)
-        if (const int rc = classDirectories.remove(txn, row))
+        if (const TbRc rc = classDirectories.remove(txn, row))
             return naTableRc(HERE, rc, DIAG_TB_DELETE, classDirectories);
     return naOk;
 }
@@ -50,20 +51,20 @@ NaRc naPutDirectories(TmTxnDesc* txn, const NaPath& path, const std::vector<std:
         for (const std::string& directory : directories) {
             row.directory = one->directories[row.number++];
             row.sourceDirectory = directory;
-            if (const int rc = classDirectories.insert(txn, row))
+            if (const TbRc rc = classDirectories.insert(txn, row))
                 return naTableRc(HERE, rc, DIAG_TB_INSERT, classDirectories);
         }
     }
     return naOk;
 }
 
-int naReadDirectories(TmTxnDesc* txn, NaPath& path)
+TbRc naReadDirectories(TmTxnDesc* txn, NaPath& path)
 {
     path.directories.clear();
     path.places.clear();
     for (const DevClassPointer& one : naClassesOf(path.to().library)) {
         std::vector<ClassDirectory> rows;
-        if (const int rc = readRows(txn, path, *one, rows)) return rc;
+        if (const TbRc rc = readRows(txn, path, *one, rows)) return rc;
         const bool isFirst = path.directories.empty();
         for (const ClassDirectory& row : rows) {
             if (isFirst) path.directories.push_back(row.sourceDirectory);

@@ -64,7 +64,7 @@ static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
     Drive drive{to.library, to.drive};
     if (mmsLockUniverse(txn, LockMode::exclusive) != mmsOk || mmsFetchDrive(txn, drive) != mmsOk) return naLockConflict;
     drive.serial = serial;
-    const int rc = drives.update(txn, drive, &Drive::serial);
+    const TbRc rc = drives.update(txn, drive, &Drive::serial);
     TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(), rc);
     return rc || txn.end() != tmOk ? naInternal : naOk;
 }

@@ -25,7 +25,7 @@ NaRc naLockCatalogue(TmTxnDesc* txn)
                                                                                                      : naOk;
 }
 
-NaRc naTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+NaRc naTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
     return tbAnswer<NaRc>({naNoMemory, naNoDbSpace, naNoLogSpace, naInternal}, place, tbRc, message, table);
 }
@@ -55,23 +55,23 @@ NaRc naReadDmPassword(const DataMover& mover, std::string& password)
 
 static std::atomic<std::uint32_t> lastId;
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
+static TbRc refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     const auto row = std::make_shared<DataMover>();
     row->name = name;
-    const int rc = dataMovers.fetch(txn, *row);
+    const TbRc rc = dataMovers.fetch(txn, *row);
     const MoverPointer mover = rc ? nullptr : row;
     publish = [name, mover](AdmOwnView* own) { moverDirectory.publish(name, mover, own); };
     return rc == tbNotFound ? tbOk : rc;
 }
 
-int naLoadMovers(TmTxnDesc* txn)
+TbRc naLoadMovers(TmTxnDesc* txn)
 {
     tbFollow(dataMovers.name,
              [](TmTxnDesc* in, TbColumns key, int) { admRefreshAtCommit(in, refresh, key[0].text()); });
     moverDirectory.clear();
     std::vector<DataMover> old; // data movers whose passwords are not enciphered yet
-    int rc;
+    TbRc rc;
     for (const DataMover& row : dataMovers.scan(txn, rc)) {
         if (!row.clearPassword.empty()) old.push_back(row);
         moverDirectory.publish(row.name, std::make_shared<DataMover>(row));
@@ -93,7 +93,7 @@ NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover)
     const auto row = std::make_shared<DataMover>();
     row->name = name;
     TmTxn txn(HERE);
-    const int rc = dataMovers.fetch(txn, *row);
+    const TbRc rc = dataMovers.fetch(txn, *row);
     mover = row;
     return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
 }
@@ -104,7 +104,7 @@ NaRc naLockMover(TmTxnDesc* txn, const std::string& name, DataMover& mover)
 {
     if (const NaRc rc = naLockCatalogue(txn)) return rc;
     mover.name = name;
-    const int rc = dataMovers.fetch(txn, mover);
+    const TbRc rc = dataMovers.fetch(txn, mover);
     return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
 }
 
@@ -138,7 +138,7 @@ NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, DataMover mover
 NaRc naDeleteDataMover(TmTxnDesc* txn, const DataMover& mover)
 {
     NaPath path;
-    const int rc = naPaths.first(txn, path, mover.name, PathSource::dataMover);
+    const TbRc rc = naPaths.first(txn, path, mover.name, PathSource::dataMover);
     if (rc != tbNotFound) return rc ? naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths) : naPathExists;
     return naTableRc(HERE, dataMovers.remove(txn, mover), DIAG_TB_DELETE, dataMovers);
 }
@@ -161,7 +161,7 @@ NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& ne
     if (dataMovers.fetch(txn, mover) == tbNotFound) return naOk;
     if (const NaRc rc = naLockMover(txn, name, mover)) return rc;
     std::vector<NaPath> paths;
-    int rc;
+    TbRc rc;
     for (const NaPath& path : naPaths.scan(txn, rc, name, PathSource::dataMover)) paths.push_back(path);
     for (NaPath& path : paths) {
         if (!rc) rc = naPaths.remove(txn, path);
@@ -169,6 +169,6 @@ NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& ne
         if (!rc && !newName.empty()) rc = naPaths.insert(txn, path);
     }
     if (rc) return naTableRc(HERE, rc, DIAG_TB_UPDATE, naPaths);
-    if (const int failed = dataMovers.remove(txn, mover)) return naTableRc(HERE, failed, DIAG_TB_DELETE, dataMovers);
+    if (const TbRc failed = dataMovers.remove(txn, mover)) return naTableRc(HERE, failed, DIAG_TB_DELETE, dataMovers);
     return newName.empty() ? naOk : rename(txn, mover, newName);
 }

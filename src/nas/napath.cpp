@@ -82,21 +82,21 @@ PathTo NaPath::to() const
 // ---- Memory --------------------------------------------------------------------------------------------------------
 
 // Fills in the fields that the path's row does not have.
-static int complete(TmTxnDesc* txn, NaPath& path) // TbRc
+static TbRc complete(TmTxnDesc* txn, NaPath& path)
 {
     setName(path);
-    return path.device == fileDevice ? naReadDirectories(txn, path) : int{tbOk};
+    return path.device == fileDevice ? naReadDirectories(txn, path) : tbOk;
 }
 
-static int read(TmTxnDesc* txn, NaPath& path) // TbRc
+static TbRc read(TmTxnDesc* txn, NaPath& path)
 {
-    const int rc = naPaths.first(txn, path, path.source, path.sourceType, path.destination, path.destinationType);
+    const TbRc rc = naPaths.first(txn, path, path.source, path.sourceType, path.destination, path.destinationType);
     return rc ? rc : complete(txn, path);
 }
 
-static int readAll(TmTxnDesc* txn, std::vector<PathPointer>& paths) // TbRc
+static TbRc readAll(TmTxnDesc* txn, std::vector<PathPointer>& paths)
 {
-    int rc;
+    TbRc rc;
     std::vector<NaPath> rows;
     for (const NaPath& row : naPaths.scan(txn, rc)) rows.push_back(row);
     for (NaPath& row : rows) {
@@ -106,10 +106,10 @@ static int readAll(TmTxnDesc* txn, std::vector<PathPointer>& paths) // TbRc
     return rc;
 }
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
+static TbRc refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     const auto row = std::make_shared<NaPath>(keyOf(name));
-    const int rc = read(txn, *row);
+    const TbRc rc = read(txn, *row);
     const PathPointer path = rc ? nullptr : row;
     publish = [name, path](AdmOwnView* own) { pathDirectory.publish(name, path, own); };
     return rc == tbNotFound ? tbOk : rc;
@@ -128,12 +128,12 @@ static void follow(TmTxnDesc* txn, TbColumns key, int)
 
 static std::atomic<std::uint32_t> lastId;
 
-int naLoadPaths(TmTxnDesc* txn)
+TbRc naLoadPaths(TmTxnDesc* txn)
 {
     std::vector<PathPointer> paths;
     tbFollow(naPaths.name, follow);
     pathDirectory.clear();
-    const int rc = readAll(txn, paths);
+    const TbRc rc = readAll(txn, paths);
     for (const PathPointer& path : paths) {
         pathDirectory.publish(path->name, path);
         lastId = std::max(lastId.load(), path->id);
@@ -160,7 +160,7 @@ NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path)
         return path ? naOk : naNoPath;
     }
     TmTxn txn(HERE);
-    const int rc = read(txn, wanted);
+    const TbRc rc = read(txn, wanted);
     if (rc == tbNotFound) return naNoPath;
     path = std::make_shared<NaPath>(wanted);
     return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
@@ -226,7 +226,7 @@ NaRc naLockPath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& 
 {
     if (const NaRc rc = naLockCatalogue(txn)) return rc;
     path = describe(to, from);
-    const int rc = read(txn, path);
+    const TbRc rc = read(txn, path);
     return rc == tbNotFound ? naNoPath : naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
 }
 
@@ -303,7 +303,7 @@ NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to)
     return inTxn(txn, [&](TmTxnDesc* in) {
         if (const NaRc rc = naLockCatalogue(in)) return rc;
         std::vector<NaPath> found;
-        int rc;
+        TbRc rc;
         for (const NaPath& path : naPaths.scan(in, rc))
             if (path.destination == wanted.destination && path.destinationType == wanted.destinationType)
                 found.push_back(path);

@@ -34,7 +34,7 @@ static int checkVersions(const NodeSession& node, const ImObjectDesc& object, Im
 {
     std::string newest = node.sess.owner;
     for (const ImState state : {ImState::inactive, ImState::active}) {
-        int rc;
+        TbRc rc;
         for (const BackupObject& row :
              backupObjects.scan(*node.txn, rc, object.node, object.fs, state, type, names.high, names.low))
             newest = row.owner;

@@ -21,7 +21,7 @@
 
 static bool encode(const SESSDESC& sess, const Policy& policy, std::vector<std::string>& pieces)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     TmTxn txn(HERE);
     if (!txn) return false;
     pieces = pmEncodePolicy(policy, [&](const std::string& name) {
@@ -213,7 +213,7 @@ static int doRestoreQry(NodeSession& node, const Verb& verb)
     const SESSDESC& sess = node.sess;
     const std::string_view pattern = verb[vb::RestoreQry::owner];
     std::vector<RestoreSession> found;
-    int rc;
+    TbRc rc;
     for (const RestoreSession& restore : restoreSessions.scan(*node.txn, rc)) {
         const bool isOwn = sess.owner.empty() || restore.sessionOwner == sess.owner;
         const bool fits = pattern.empty() || matchPattern(restore.sessionOwner, pattern);

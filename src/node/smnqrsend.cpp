@@ -153,7 +153,7 @@ ImRc RestoreTransfer::findMigrated()
     migrated.reset();
     if (!limits.describesMigrated || backup.externalId.value_or("").empty()) return imOk;
     SpaceManagedObject file{backup.node, backup.fs, ImState::active, *backup.externalId};
-    const int rc = spaceManagedObjects.fetch(*node.txn, file);
+    const TbRc rc = spaceManagedObjects.fetch(*node.txn, file);
     if (rc == tbOk) migrated = file;
     return rc && rc != tbNotFound ? imInternal : imOk;
 }

@@ -205,7 +205,8 @@ static int doCSQrySchedules(NodeSession& node, const Verb& verb)
 {
     if (strUpper(verb[vb::CSQrySchedules::node]) != node.sess.id) return nodeInternal;
     const auto send = node.sess.funcMap.has(canDaySets) ? sendScheduleWithSets : sendSchedule;
-    int rc, count = 0;
+    TbRc rc;
+    unsigned count = 0;
     for (const PendingEntry& entry : pendingEntries.scan(*node.txn, rc, node.sess.nodeId)) {
         Schedule schedule{entry.domain, entry.schedule};
         if (schedules.fetch(*node.txn, schedule) != tbOk) continue;

@@ -10,9 +10,9 @@
 // Takes the lock exclusively until the transaction ends. admOk or admLockConflict.
 [[nodiscard]] AdmAnswer pmLock(TmTxnDesc* txn, LockType lock, std::string_view name = {});
 
-extern Directory<Policy> policyDirectory;       // all domains, also those without an active set
-[[nodiscard]] int pmLoadPolicy(TmTxnDesc* txn); // TbRc
+extern Directory<Policy> policyDirectory; // all domains, also those without an active set
+[[nodiscard]] TbRc pmLoadPolicy(TmTxnDesc* txn);
 
-[[nodiscard]] int pmInstall(TmTxnDesc* txn); // the default policy of a new server; TbRc
+[[nodiscard]] TbRc pmInstall(TmTxnDesc* txn); // the default policy of a new server
 
 extern const PmBelongings* pmBelongings;

@@ -18,7 +18,7 @@ class PolicyAudit
 {
 public:
     PolicyAudit(AuditControl& control, TmTxnDesc* txn) : control(control), txn(txn) {}
-    int run();
+    TbRc run();
 
 private:
     void read();
@@ -58,7 +58,7 @@ private:
     template <typename Row> void replace(const Row& row)
     {
         write(row, [](auto& table, auto* in, auto& changed) {
-            const int failed = table.remove(in, changed);
+            const TbRc failed = table.remove(in, changed);
             return failed ? failed : table.insert(in, changed);
         });
     }
@@ -74,7 +74,7 @@ private:
     AuditControl& control;
     TmTxnDesc* const txn;
     const Date today = localDate();
-    int rc = tbOk;
+    TbRc rc = tbOk;
 
     std::map<std::string, PolicyDomain> domains;
     std::map<SetKey, PolicySet> sets;
@@ -102,7 +102,7 @@ void PolicyAudit::read()
     all(classIds, [this](const ClassId& row) { ids[row.name] = row.id; });
 }
 
-int PolicyAudit::run()
+TbRc PolicyAudit::run()
 {
     control.tell(PM_AUDIT_BEGIN);
     read();
@@ -121,7 +121,7 @@ void PolicyAudit::checkIds()
     std::uint32_t next = attributes.nextClassId;
     for (const auto& [name, id] : ids) next = std::max(next, id + 1);
     for (const auto& [key, one] : classes) next = std::max(next, one.id + 1);
-    const int missing = policyAttributes.fetch(txn, attributes);
+    const TbRc missing = policyAttributes.fetch(txn, attributes);
     if (missing && missing != tbNotFound) {
         rc = missing;
         return;
@@ -279,7 +279,7 @@ bool PolicyAudit::correctName(CopyGroup& group)
     const bool isArchive = !group.extraDays || group.frequencyDays == pmOnCommand;
     group.type = isArchive ? CopyType::archive : CopyType::backup;
     group.name = CopyGroup().name;
-    const int inserted = rc ? rc : copyGroups.insert(txn, group);
+    const TbRc inserted = rc ? rc : copyGroups.insert(txn, group);
     if (inserted != tbExists) rc = inserted;
     const Message<Text, Text, Text, Text, Text> messages[2][2] = {
         {PM_AUDIT_INV_CGINSBACKUP, PM_AUDIT_INV_CGEXSBACKUP}, {PM_AUDIT_INV_CGINSARCHIVE, PM_AUDIT_INV_CGEXSARCHIVE}};
@@ -437,6 +437,6 @@ void PolicyAudit::checkDomains()
 int pmAudit(AuditControl& control)
 {
     TmTxn txn(HERE);
-    const int rc = PolicyAudit(control, txn).run();
-    return rc ? rc : txn.end();
+    const TbRc rc = PolicyAudit(control, txn).run();
+    return rc ? int{rc} : int{txn.end()};
 }

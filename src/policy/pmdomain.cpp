@@ -21,13 +21,13 @@ AdmAnswer pmAssignNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_v
     if (const AdmAnswer answer = pmLockDomain(txn, name, domain)) return answer;
     if (domain.activatedSet.empty()) return admNoPolicySet;
     domain.nodeCount++;
-    const int rc = domainMembers.insert(txn, {nodeId, domain.name});
+    const TbRc rc = domainMembers.insert(txn, {nodeId, domain.name});
     return admAnswerOfTable(rc ? rc : policyDomains.update(txn, domain, &PolicyDomain::nodeCount));
 }
 
 static AdmAnswer findMember(TmTxnDesc* txn, DomainMember& member)
 {
-    const int rc = domainMembers.fetch(txn, member);
+    const TbRc rc = domainMembers.fetch(txn, member);
     return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
 }
 
@@ -42,7 +42,7 @@ static AdmAnswer removeMember(TmTxnDesc* txn, const DomainMember& member)
     if (pmBelongings)
         if (const AdmAnswer answer = pmBelongings->removeOfMember(txn, member.node, domain.name)) return answer;
     domain.nodeCount--;
-    const int rc = domainMembers.remove(txn, member);
+    const TbRc rc = domainMembers.remove(txn, member);
     return admAnswerOfTable(rc ? rc : policyDomains.update(txn, domain, &PolicyDomain::nodeCount));
 }
 
@@ -84,10 +84,10 @@ static std::vector<std::string> allDomains()
     return names;
 }
 
-static int start(TmTxnDesc* txn)
+static TbRc start(TmTxnDesc* txn)
 {
     PolicyAttributes attributes;
-    int rc = policyAttributes.fetch(txn, attributes);
+    TbRc rc = policyAttributes.fetch(txn, attributes);
     if (rc == tbNotFound) rc = pmInstall(txn);
     return rc ? rc : pmLoadPolicy(txn);
 }

@@ -15,7 +15,7 @@ static PolicyDomain makeDomain(const Date& today)
     return domain;
 }
 
-static int insertGroup(TmTxnDesc* txn, const ManagementClass& owner, CopyType type)
+static TbRc insertGroup(TmTxnDesc* txn, const ManagementClass& owner, CopyType type)
 {
     CopyGroup group{owner.domain, owner.set, owner.name, type};
     group.classId = owner.id;
@@ -35,21 +35,21 @@ static int insertGroup(TmTxnDesc* txn, const ManagementClass& owner, CopyType ty
     return copyGroups.insert(txn, group);
 }
 
-static int insertSet(TmTxnDesc* txn, const char* name, const Date& today)
+static TbRc insertSet(TmTxnDesc* txn, const char* name, const Date& today)
 {
     const PolicySet set{standard, name, "Installed default policy set.", standard, today, serverConsole};
     const ManagementClass inside{standard, name,         standard, standardId, "Installed default management class.",
                                  today,    serverConsole};
-    int rc = policySets.insert(txn, set);
+    TbRc rc = policySets.insert(txn, set);
     if (!rc) rc = managementClasses.insert(txn, inside);
     if (!rc) rc = insertGroup(txn, inside, CopyType::backup);
     return rc ? rc : insertGroup(txn, inside, CopyType::archive);
 }
 
-int pmInstall(TmTxnDesc* txn)
+TbRc pmInstall(TmTxnDesc* txn)
 {
     const Date today = localDate();
-    int rc = policyAttributes.insert(txn, {});
+    TbRc rc = policyAttributes.insert(txn, {});
     if (!rc) rc = classIds.insert(txn, {standard, standardId});
     if (!rc) rc = policyDomains.insert(txn, makeDomain(today));
     for (const char* const set : {pmActiveSet, standard})

@@ -9,16 +9,16 @@
 
 // ---- On the configuration manager ----------------------------------------------------------------------------------
 
-static int readRows(TmTxnDesc* txn, const std::string& name, PolicyRows& rows)
+static TbRc readRows(TmTxnDesc* txn, const std::string& name, PolicyRows& rows)
 {
     const auto readDrafts = [&](const auto& table, auto& drafts, auto setOf) {
-        int rc;
+        TbRc rc;
         for (const auto& row : table.scan(txn, rc, name))
             if (setOf(row) != pmActiveSet) drafts.push_back(row);
         return rc;
     };
     rows.domain.name = name;
-    int rc = policyDomains.fetch(txn, rows.domain);
+    TbRc rc = policyDomains.fetch(txn, rows.domain);
     if (!rc) rc = readDrafts(policySets, rows.sets, [](const PolicySet& set) { return set.name; });
     if (!rc) rc = readDrafts(managementClasses, rows.classes, [](const ManagementClass& one) { return one.set; });
     if (!rc) rc = readDrafts(copyGroups, rows.groups, [](const CopyGroup& group) { return group.set; });
@@ -35,7 +35,7 @@ AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain)
         TmTxn txn(HERE); // ended before anything is sent: the peer may be slow
         PolicyDomain locked;
         if (const AdmAnswer answer = pmLockDomain(txn, domain, locked)) return answer;
-        if (const int rc = readRows(txn, domain, rows)) return admAnswerOfTable(rc);
+        if (const TbRc rc = readRows(txn, domain, rows)) return admAnswerOfTable(rc);
     }
     return pmSendRows(sess, rows) == 0 ? admOk : admInternal;
 }
@@ -49,7 +49,7 @@ static AdmAnswer findPools(TmTxnDesc* txn, const ReceivedDomain& received, std::
     PoolIds ids;
     for (const std::string& name : received.activePools) {
         std::optional<PolicyPool> pool;
-        if (const int rc = pmFindPool(txn, name, pool)) return admAnswerOfTable(rc);
+        if (const TbRc rc = pmFindPool(txn, name, pool)) return admAnswerOfTable(rc);
         if (!pool) outMsgf(PM_ADP_NOT_DEFINED, received.domain.name, name);
         if (pool && pool->isActiveData() && ids.size() < pmMostActivePools) ids.push_back(pool->id);
     }
@@ -59,7 +59,7 @@ static AdmAnswer findPools(TmTxnDesc* txn, const ReceivedDomain& received, std::
 
 static AdmAnswer removeDrafts(TmTxnDesc* txn, const PolicyDomain& domain)
 {
-    int rc;
+    TbRc rc;
     std::vector<PolicySet> drafts;
     for (const PolicySet& set : policySets.scan(txn, rc, domain.name))
         if (set.name != pmActiveSet) drafts.push_back(set);
@@ -114,7 +114,7 @@ AdmAnswer pmAddManagedPolicySet(TmTxnDesc* txn, PolicySet set)
 {
     PolicyDomain domain{set.domain};
     if (!isName(set.name) || set.name == pmActiveSet) return admBadName;
-    if (const int rc = policyDomains.fetch(txn, domain)) return admAnswerOfTable(rc);
+    if (const TbRc rc = policyDomains.fetch(txn, domain)) return admAnswerOfTable(rc);
     return insert(txn, policySets, set);
 }
 
@@ -122,7 +122,7 @@ AdmAnswer pmAddManagedMgmtClass(TmTxnDesc* txn, ManagementClass one)
 {
     PolicySet set{one.domain, one.set};
     if (!isName(one.name) || one.set == pmActiveSet) return admBadName;
-    if (const int rc = policySets.fetch(txn, set)) return admAnswerOfTable(rc);
+    if (const TbRc rc = policySets.fetch(txn, set)) return admAnswerOfTable(rc);
     if (const AdmAnswer answer = pmGetClassId(txn, one.name, one.id)) return answer;
     return insert(txn, managementClasses, one);
 }
@@ -132,7 +132,7 @@ AdmAnswer pmAddManagedCopyGroup(TmTxnDesc* txn, CopyGroup group)
     ManagementClass owner{group.domain, group.set, group.className};
     if (group.set == pmActiveSet || (group.type != CopyType::backup && group.type != CopyType::archive))
         return admBadName;
-    if (const int rc = managementClasses.fetch(txn, owner)) return admAnswerOfTable(rc);
+    if (const TbRc rc = managementClasses.fetch(txn, owner)) return admAnswerOfTable(rc);
     group.classId = owner.id;
     return insert(txn, copyGroups, group);
 }

@@ -83,11 +83,11 @@ AdmAnswer pmDeleteActiveDataPool(TmTxnDesc* txn, std::int32_t pool)
 
 // Replaces the text in these fields, in all rows of the domain.
 template <typename Row, typename... Field>
-static int replaceText(TmTxnDesc* txn, const Table<Row>& table, const std::string& domain, const std::string& from,
-                       const std::string& to, Field... fields)
+static TbRc replaceText(TmTxnDesc* txn, const Table<Row>& table, const std::string& domain, const std::string& from,
+                        const std::string& to, Field... fields)
 {
     std::vector<Row> found;
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scan(txn, rc, domain))
         if (((row.*fields == from) || ...)) found.push_back(row);
     for (Row& row : found) {
@@ -100,7 +100,7 @@ static int replaceText(TmTxnDesc* txn, const Table<Row>& table, const std::strin
 AdmAnswer pmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to)
 {
     return withAllDomains(txn, [&](const PolicyDomain& domain) {
-        int rc = replaceText(txn, managementClasses, domain.name, from, to, &ManagementClass::migrationPool);
+        TbRc rc = replaceText(txn, managementClasses, domain.name, from, to, &ManagementClass::migrationPool);
         if (!rc) rc = replaceText(txn, copyGroups, domain.name, from, to, &CopyGroup::pool, &CopyGroup::tocPool);
         return admAnswerOfTable(rc);
     });

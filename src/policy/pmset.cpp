@@ -8,7 +8,7 @@ AdmAnswer pmLockDomain(TmTxnDesc* txn, std::string_view name, PolicyDomain& doma
 {
     if (const AdmAnswer answer = pmLock(txn, LockType::policyDomain, name)) return answer;
     domain.name = name;
-    const int rc = policyDomains.fetch(txn, domain);
+    const TbRc rc = policyDomains.fetch(txn, domain);
     return rc == tbNotFound ? admNoDomain : admAnswerOfTable(rc);
 }
 
@@ -23,7 +23,7 @@ AdmAnswer pmGetClassId(TmTxnDesc* txn, const std::string& className, std::uint32
 {
     if (const AdmAnswer answer = pmLock(txn, LockType::managementClass, className)) return answer;
     ClassId known{className};
-    int rc = classIds.fetch(txn, known);
+    TbRc rc = classIds.fetch(txn, known);
     if (rc == tbNotFound) {
         if (const AdmAnswer answer = pmLock(txn, LockType::policySettings)) return answer;
         PolicyAttributes attributes;
@@ -40,7 +40,7 @@ std::string pmGetMcName(TmTxnDesc* txn, std::uint32_t classId)
 {
     if (classId == pmDefaultClass) return "DEFAULT";
     if (classId == pmGraceClass) return "GRACE_PERIOD";
-    int rc;
+    TbRc rc;
     for (const ClassId& known : classIds.scan(txn, rc))
         if (known.id == classId) return known.name;
     return {};
@@ -49,18 +49,18 @@ std::string pmGetMcName(TmTxnDesc* txn, std::uint32_t classId)
 // ---- Rows below a domain, a set or a class -------------------------------------------------------------------------
 
 template <typename Row, typename... Key>
-static int read(TmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows, const Key&... key)
+static TbRc read(TmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows, const Key&... key)
 {
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
     return rc;
 }
 
 template <typename Row, typename Change, typename... Key>
-static int copy(TmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
+static TbRc copy(TmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
 {
     std::vector<Row> rows;
-    int rc = read(txn, table, rows, key...);
+    TbRc rc = read(txn, table, rows, key...);
     for (Row& row : rows) {
         change(row);
         if (!rc) rc = table.insert(txn, row);
@@ -69,10 +69,10 @@ static int copy(TmTxnDesc* txn, const Table<Row>& table, Change change, const Ke
 }
 
 template <typename Row, typename... Key>
-static int removeAll(TmTxnDesc* txn, const Table<Row>& table, const Key&... key)
+static TbRc removeAll(TmTxnDesc* txn, const Table<Row>& table, const Key&... key)
 {
     std::vector<Row> rows;
-    int rc = read(txn, table, rows, key...);
+    TbRc rc = read(txn, table, rows, key...);
     for (const Row& row : rows)
         if (!rc) rc = table.remove(txn, row);
     return rc;
@@ -104,7 +104,7 @@ AdmAnswer pmCopyInside(TmTxnDesc* txn, const PolicyDomain& from, const PolicyDom
         row.domain = to.name;
         stampWith(stamp)(row);
     };
-    int rc = copy(txn, policySets, move, from.name);
+    TbRc rc = copy(txn, policySets, move, from.name);
     if (!rc) rc = copy(txn, managementClasses, move, from.name);
     if (!rc) rc = copy(txn, copyGroups, move, from.name);
     return admAnswerOfTable(rc);
@@ -140,7 +140,7 @@ static AdmAnswer revokeRights(TmTxnDesc* txn, const std::string& domain)
         Administrator locked;
         if (!admin->policy.names.contains(domain)) continue;
         if (const AdmAnswer answer = admLockAdmin(txn, admin->name, locked)) return answer;
-        const int rc = policyAdmins.remove(txn, {admin->id, domain});
+        const TbRc rc = policyAdmins.remove(txn, {admin->id, domain});
         if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
     }
     return admOk;
@@ -165,16 +165,16 @@ AdmAnswer pmDelete(TmTxnDesc* txn, const PolicySet& set)
 
 AdmAnswer pmDelete(TmTxnDesc* txn, const ManagementClass& one)
 {
-    const int rc = removeAll(txn, copyGroups, one.domain, one.set, one.name);
+    const TbRc rc = removeAll(txn, copyGroups, one.domain, one.set, one.name);
     return admAnswerOfTable(rc ? rc : managementClasses.remove(txn, one));
 }
 
 // ---- Activation ----------------------------------------------------------------------------------------------------
 
-template <typename Row> static int clearPending(TmTxnDesc* txn, const Table<Row>& table, const PolicySet& set)
+template <typename Row> static TbRc clearPending(TmTxnDesc* txn, const Table<Row>& table, const PolicySet& set)
 {
     std::vector<Row> rows;
-    int rc = read(txn, table, rows, set.domain, set.name);
+    TbRc rc = read(txn, table, rows, set.domain, set.name);
     for (Row& row : rows) {
         if (rc || !row.isPending) continue;
         row.isPending = false;

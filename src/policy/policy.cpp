@@ -62,9 +62,9 @@ std::optional<ArchiveDays> Policy::archiveDays(std::uint32_t classId) const
     return ArchiveDays{found->archiveDays, true, found->leastDays};
 }
 
-int pmReadSet(TmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes)
+TbRc pmReadSet(TmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes)
 {
-    int rc;
+    TbRc rc;
     for (const ManagementClass& row : managementClasses.scan(txn, rc, domain, set)) classes[row.id] = {row};
     if (rc) return rc;
     for (const CopyGroup& row : copyGroups.scan(txn, rc, domain, set)) {
@@ -75,11 +75,11 @@ int pmReadSet(TmTxnDesc* txn, const std::string& domain, const std::string& set,
     return rc;
 }
 
-static int readDomain(TmTxnDesc* txn, const std::string& name, PolicyPointer& found)
+static TbRc readDomain(TmTxnDesc* txn, const std::string& name, PolicyPointer& found)
 {
     static std::atomic<std::uint32_t> lastId;
     PolicyDomain row{name};
-    const int rc = policyDomains.fetch(txn, row);
+    const TbRc rc = policyDomains.fetch(txn, row);
     if (rc) return rc == tbNotFound ? tbOk : rc;
     const auto policy = std::make_shared<Policy>();
     policy->name = name;
@@ -94,10 +94,10 @@ static int readDomain(TmTxnDesc* txn, const std::string& name, PolicyPointer& fo
     return pmReadSet(txn, name, pmActiveSet, policy->classes);
 }
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
+static TbRc refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     PolicyPointer policy;
-    const int rc = readDomain(txn, name, policy);
+    const TbRc rc = readDomain(txn, name, policy);
     publish = [name, policy](AdmOwnView* own) { policyDirectory.publish(name, policy, own); };
     return rc;
 }
@@ -114,16 +114,16 @@ static void followSet(TmTxnDesc* txn, TbColumns key, int)
     if (key[1].text() == pmActiveSet) admRefreshAtCommit(txn, refresh, key[0].text());
 }
 
-int pmLoadPolicy(TmTxnDesc* txn)
+TbRc pmLoadPolicy(TmTxnDesc* txn)
 {
     tbFollow(policyDomains.name, followDomain);
     tbFollow(managementClasses.name, followSet);
     tbFollow(copyGroups.name, followSet);
-    int rc;
+    TbRc rc;
     AdmPublish publish;
     policyDirectory.clear();
     for (const PolicyDomain& row : policyDomains.scan(txn, rc)) {
-        if (const int failed = refresh(txn, row.name, publish)) return failed;
+        if (const TbRc failed = refresh(txn, row.name, publish)) return failed;
         publish(nullptr);
     }
     return rc;

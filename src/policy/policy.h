@@ -27,7 +27,7 @@ struct PolicyClass : ManagementClass {
 };
 
 using PolicyClasses = std::map<std::uint32_t, PolicyClass>; // by id
-[[nodiscard]] int pmReadSet(TmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes);
+[[nodiscard]] TbRc pmReadSet(TmTxnDesc* txn, const std::string& domain, const std::string& set, PolicyClasses& classes);
 
 struct BackupDays { // see pmNoLimit
     std::uint16_t extra = 0, only = 0;

@@ -3,18 +3,18 @@
 
 #include "db/tb.h"
 
-static int fetch(TmTxnDesc* txn, const char* name, const TbColValue& key, TbRow& row)
+static TbRc fetch(TmTxnDesc* txn, const char* name, const TbColValue& key, TbRow& row)
 {
     TbHandle* table;
-    const int rc = tbShare(txn, name, table);
+    const TbRc rc = tbShare(txn, name, table);
     if (rc == tbNoTable) return tbNotFound;
     return rc ? rc : tbFetch(*table, {&key, 1}, row);
 }
 
-int pmFindPool(TmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool)
+TbRc pmFindPool(TmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool)
 {
     TbRow row;
-    const int rc = fetch(txn, "SS.Pools", name, row);
+    const TbRc rc = fetch(txn, "SS.Pools", name, row);
     pool.reset();
     if (rc) return rc == tbNotFound ? tbOk : rc;
     pool = {static_cast<std::int32_t>(row[1].number()), static_cast<unsigned>(row[22].number())};
@@ -24,6 +24,6 @@ int pmFindPool(TmTxnDesc* txn, const std::string& name, std::optional<PolicyPool
 std::string pmPoolName(TmTxnDesc* txn, std::int32_t id)
 {
     TbRow row;
-    const int rc = fetch(txn, "SS.Pool.Ids", static_cast<std::uint32_t>(id), row);
+    const TbRc rc = fetch(txn, "SS.Pool.Ids", static_cast<std::uint32_t>(id), row);
     return rc ? "" : std::string(row[1].text());
 }

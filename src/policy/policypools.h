@@ -5,7 +5,7 @@
 #include <optional>
 #include <string>
 
-#include "db/tm.h"
+#include "db/tb.h"
 
 struct PolicyPool {
     std::int32_t id = 0;
@@ -14,5 +14,5 @@ struct PolicyPool {
     bool isActiveData() const { return id < -999999; }
     bool takesContents() const { return format == 0 || format == 2; } // tables of contents need NATIVE or NONBLOCK
 };
-[[nodiscard]] int pmFindPool(TmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool); // TbRc
+[[nodiscard]] TbRc pmFindPool(TmTxnDesc* txn, const std::string& name, std::optional<PolicyPool>& pool);
 std::string pmPoolName(TmTxnDesc* txn, std::int32_t id); // empty: no pool has this id

@@ -18,7 +18,7 @@ AdmAnswer csNextActionName(std::string& name)
     SchedulerSettings settings;
     if (const AdmAnswer answer = csGetSettingsForChange(txn, settings)) return answer;
     name = "@" + std::to_string(settings.nextActionNumber++);
-    const int rc = schedulerSettings.update(txn, settings, &SchedulerSettings::nextActionNumber);
+    const TbRc rc = schedulerSettings.update(txn, settings, &SchedulerSettings::nextActionNumber);
     return rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
 }
 
@@ -42,7 +42,7 @@ static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::ui
     TmTxn txn(HERE);
     ScheduleEvent event{node, awaited.domain, awaited.schedule, awaited.start};
     Association association{awaited.domain, awaited.schedule, node};
-    const int rc = scheduleEvents.fetch(txn, event);
+    const TbRc rc = scheduleEvents.fetch(txn, event);
     if (rc == tbOk && (event.hasEnded() || event.status == EventStatus::missed)) return event.result;
     if (rc || smIsSchedOpRunning(event))
         leftSince = {};
@@ -91,7 +91,7 @@ static AdmAnswer deleteAction(const Schedule& schedule)
 {
     TmTxn txn(HERE);
     if (const AdmAnswer answer = csLockSchedule(txn, schedule.domain, schedule.name)) return answer;
-    const int rc = csDeleteSchedule(txn, schedule);
+    const TbRc rc = csDeleteSchedule(txn, schedule);
     const AdmAnswer answer = rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
     if (!answer) outMsgf(CS_SCHED_DELETED, schedule.name, schedule.domain);
     return answer;
@@ -104,7 +104,7 @@ AdmAnswer csDelGenSchedules(std::uint32_t& count)
     if (!days) return admOk;
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const Schedule& schedule : schedules.scan(txn, rc))
             if (schedule.isGenerated() && admHavePassed(schedule.start, static_cast<std::uint32_t>(days)))
                 old.push_back(schedule);

@@ -82,21 +82,21 @@ Message<> csReason(const ScheduleEvent& event)
 
 // ---- Groups: the events of one node and one schedule ---------------------------------------------------------------
 
-static int nextGroup(TmTxnDesc* txn, ScheduleEvent& group) // tbNotFound: there are no more groups
+static TbRc nextGroup(TmTxnDesc* txn, ScheduleEvent& group) // tbNotFound: there are no more groups
 {
     const ScheduleEvent last = group;
     const TbColValue key[] = {last.node, last.domain, last.schedule};
-    int rc;
+    TbRc rc;
     for (const ScheduleEvent& row : scheduleEvents.scanBetween(txn, rc, {key, {}, true})) {
         group = row;
         return tbOk;
     }
-    return rc ? rc : int{tbNotFound};
+    return rc ? rc : tbNotFound;
 }
 
-static int readEvents(TmTxnDesc* txn, const ScheduleEvent& group, std::vector<ScheduleEvent>& events)
+static TbRc readEvents(TmTxnDesc* txn, const ScheduleEvent& group, std::vector<ScheduleEvent>& events)
 {
-    int rc;
+    TbRc rc;
     for (const ScheduleEvent& row : scheduleEvents.scan(txn, rc, group.node, group.domain, group.schedule))
         events.push_back(row);
     return rc;
@@ -109,14 +109,14 @@ CsEventWalk::CsEventWalk(TmTxnDesc* txn, EventQuestion question)
 {
 }
 
-int CsEventWalk::next(ShownEvent& event)
+TbRc CsEventWalk::next(ShownEvent& event)
 {
     while (ready.empty()) {
         if (phase == over) return tbNotFound;
-        const int rc = phase == others ? readGroup() : readWindow();
+        const TbRc rc = phase == others ? readGroup() : readWindow();
         if (rc == tbNotFound && phase == others) {
             phase = all;
-            if (const int failed = readSchedules()) return failed;
+            if (const TbRc failed = readSchedules()) return failed;
         } else if (rc == tbNotFound) {
             phase = over;
         } else if (rc) {
@@ -157,12 +157,12 @@ void CsEventWalk::take(ShownEvent event)
     ready.push_back(std::move(event));
 }
 
-int CsEventWalk::readGroup()
+TbRc CsEventWalk::readGroup()
 {
-    if (const int rc = nextGroup(txn, group)) return rc;
+    if (const TbRc rc = nextGroup(txn, group)) return rc;
     if (!fits(group.domain, group.schedule, group.node)) return tbOk;
     Association association{group.domain, group.schedule, group.node};
-    int rc = associations.fetch(txn, association);
+    TbRc rc = associations.fetch(txn, association);
     if (rc != tbNotFound) return rc;
     std::vector<ScheduleEvent> events;
     rc = readEvents(txn, group, events);
@@ -181,9 +181,9 @@ void CsEventWalk::plan(const Schedule& schedule, Date after)
 }
 
 // Plans only windows since the last change of each schedule: earlier windows cannot be computed any more.
-int CsEventWalk::readSchedules()
+TbRc CsEventWalk::readSchedules()
 {
-    int rc;
+    TbRc rc;
     for (const Schedule& schedule : schedules.scan(txn, rc)) {
         const bool isWanted = schedule.isServerCommand() ? question.ofServer : question.ofClients;
         if (isWanted && matchPattern(schedule.domain, question.domains) &&
@@ -193,14 +193,14 @@ int CsEventWalk::readSchedules()
     return rc;
 }
 
-int CsEventWalk::readWindow()
+TbRc CsEventWalk::readWindow()
 {
     if (plans.empty()) return tbNotFound;
     const Date start = std::get<0>(plans.begin()->first);
     const auto [schedule, deadline] = std::move(plans.begin()->second);
     plans.erase(plans.begin());
     std::vector<Association> nodes;
-    int rc;
+    TbRc rc;
     for (const Association& one : associations.scanBackwards(txn, rc, schedule.domain, schedule.name))
         if (one.since < deadline && fits(one.domain, one.schedule, one.node)) nodes.push_back(one);
     for (const Association& one : nodes) {
@@ -228,7 +228,7 @@ static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint3
     TmTxn txn(HERE);
     if (csLockWindow(txn, group.domain, group.schedule, group.node, false)) return admOk;
     std::vector<ScheduleEvent> events;
-    int rc = readEvents(txn, group, events);
+    TbRc rc = readEvents(txn, group, events);
     std::uint32_t deleted = 0;
     for (const ScheduleEvent& event : events) {
         if (rc || event.start >= before) break;
@@ -251,14 +251,14 @@ static AdmAnswer noteDeletion(Date before)
     const Date now = localDate();
     Date& last = settings.eventsDeletedBefore; // a date after now is from a clock that was ahead
     last = last > now ? now : std::max(last, before);
-    const int rc = schedulerSettings.update(txn, settings, &SchedulerSettings::eventsDeletedBefore);
+    const TbRc rc = schedulerSettings.update(txn, settings, &SchedulerSettings::eventsDeletedBefore);
     return rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
 }
 
 static AdmAnswer deleteEvents(Date before, unsigned kinds, std::uint32_t& count)
 {
     for (ScheduleEvent group;;) {
-        int rc;
+        TbRc rc;
         {
             TmTxn txn(HERE);
             rc = nextGroup(txn, group);

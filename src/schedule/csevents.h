@@ -39,12 +39,12 @@ class CsEventWalk
 {
 public:
     CsEventWalk(TmTxnDesc* txn, EventQuestion question);
-    [[nodiscard]] int next(ShownEvent& event); // TbRc; tbNotFound: there are no more events
+    [[nodiscard]] TbRc next(ShownEvent& event); // tbNotFound: there are no more events
 
 private:
-    int readGroup();
-    int readSchedules();
-    int readWindow();
+    TbRc readGroup();
+    TbRc readSchedules();
+    TbRc readWindow();
     void plan(const Schedule& schedule, Date after);
     bool fits(const std::string& domain, const std::string& schedule, std::uint32_t node) const;
     void take(ShownEvent event);

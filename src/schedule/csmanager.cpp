@@ -141,7 +141,7 @@ static void noteFull(Message<Int> message)
     outMsgf(message, static_cast<int>(retrySeconds));
 }
 
-static void noteResult(const PendingEntry& entry, int rc)
+static void noteResult(const PendingEntry& entry, TbRc rc)
 {
     if (rc == tbNoLogSpace) return noteFull(CS_NO_LOG_RETRY);
     if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
@@ -161,27 +161,27 @@ static bool awaitRetry() // false: the server halts
 
 // ---- Commands of the server ----------------------------------------------------------------------------------------
 
-static int readSchedule(TmTxnDesc* txn, const PendingEntry& entry, Schedule& schedule)
+static TbRc readSchedule(TmTxnDesc* txn, const PendingEntry& entry, Schedule& schedule)
 {
     schedule.domain = entry.domain;
     schedule.name = entry.schedule;
     return schedules.fetch(txn, schedule);
 }
 
-static int rollForward(TmTxnDesc* txn, const PendingEntry& entry)
+static TbRc rollForward(TmTxnDesc* txn, const PendingEntry& entry)
 {
     Schedule schedule;
-    if (const int rc = pendingEntries.remove(txn, entry)) return rc;
-    const int rc = readSchedule(txn, entry, schedule);
+    if (const TbRc rc = pendingEntries.remove(txn, entry)) return rc;
+    const TbRc rc = readSchedule(txn, entry, schedule);
     if (rc == tbNotFound) return tbOk; // an audit of the database has deleted the schedule
     return rc ? rc : csAddPendingEntry(txn, schedule, entry.node, entry.start);
 }
 
-static int noteBegin(TmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
+static TbRc noteBegin(TmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, localDate()};
     event.deadline = entry.deadline;
-    int rc = scheduleEvents.insert(txn, event);
+    TbRc rc = scheduleEvents.insert(txn, event);
     if (rc != tbExists || (rc = scheduleEvents.fetch(txn, event))) return rc;
     hasRun = event.status != EventStatus::started; // the command ended before a clock change, or was interrupted twice
     if (hasRun) return rollForward(txn, entry);
@@ -211,13 +211,13 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     bool hasRun = false;
     if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
     if (pendingEntries.fetch(txn, still) != tbOk || readSchedule(txn, entry, schedule)) return false;
-    const int rc = noteBegin(txn, entry, hasRun);
+    const TbRc rc = noteBegin(txn, entry, hasRun);
     noteResult(entry, rc);
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
 // Notes the command's end, and plans its next window. Without a result the event stays open.
-static int endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
+static TbRc endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
     TmTxn txn(HERE);
     if (csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
@@ -225,7 +225,7 @@ static int endCommand(const PendingEntry& entry, std::optional<int> result, bool
     event.completed = localDate();
     event.result = result.value_or(RC_OK);
     event.status = hasFailed ? EventStatus::failed : EventStatus::completed;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     if (result)
         rc = scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::result,
                                    &ScheduleEvent::status);
@@ -233,12 +233,12 @@ static int endCommand(const PendingEntry& entry, std::optional<int> result, bool
     Schedule schedule;
     if (!rc && csIsActive(txn, entry.schedule) && readSchedule(txn, entry, schedule) == tbOk)
         rc = csAddPendingEntry(txn, schedule, entry.node);
-    return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
+    return rc ? rc : txn.end() == tmOk ? tbOk : tbInUse;
 }
 
 static void keepEnd(const PendingEntry& entry, std::optional<int> result, bool hasFailed = false)
 {
-    int rc;
+    TbRc rc;
     do noteResult(entry, rc = endCommand(entry, result, hasFailed));
     while (rc && awaitRetry()); // an end that is not noted would count as an interruption
 }
@@ -303,15 +303,15 @@ static void tellMissed(const PendingEntry& entry)
         outMsgf(CS_SCHED_MISSED, entry.schedule, entry.domain, nodeName(entry.node));
 }
 
-static int noteMissed(TmTxnDesc* txn, const PendingEntry& entry, bool& isMissed)
+static TbRc noteMissed(TmTxnDesc* txn, const PendingEntry& entry, bool& isMissed)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
     event.deadline = entry.deadline;
     event.status = EventStatus::missed;
     event.result = csMissed;
-    const int rc = scheduleEvents.insert(txn, event);
+    const TbRc rc = scheduleEvents.insert(txn, event);
     isMissed = rc == tbOk;
-    return rc == tbExists ? int{tbOk} : rc;
+    return rc == tbExists ? tbOk : rc;
 }
 
 static void csReportNoResult(const PendingEntry& entry, const ScheduleEvent& event)
@@ -325,10 +325,10 @@ static void csReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
 }
 
 // Logs once that the work of the previous window has begun but not reported its end.
-static int csCheckEventIssue(TmTxnDesc* txn, PendingEntry& entry)
+static TbRc csCheckEventIssue(TmTxnDesc* txn, PendingEntry& entry)
 {
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, *entry.unreported};
-    int rc = scheduleEvents.fetch(txn, event);
+    TbRc rc = scheduleEvents.fetch(txn, event);
     if (rc == tbOk && event.isOpen()) {
         csReportNoResult(entry, event);
         event.isNoted = 1;
@@ -352,7 +352,7 @@ static bool treat(PendingEntry entry, Date now)
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     TmTxn txn(HERE);
     if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
-    int rc = pendingEntries.fetch(txn, entry);
+    TbRc rc = pendingEntries.fetch(txn, entry);
     if (rc == tbNotFound) return true;
     if (!rc && entry.unreported) rc = csCheckEventIssue(txn, entry);
     bool isMissed = false;
@@ -375,7 +375,7 @@ static Date handleDueEntries()
     std::vector<PendingEntry> due;
     {
         TmTxn txn(HERE);
-        int rc = tbOk;
+        TbRc rc = tbOk;
         for (const PendingEntry& entry : pendingEntries.scan(txn, rc))
             if (const Date step = nextStep(entry); step > now)
                 next = std::min(next, step);
@@ -449,13 +449,13 @@ static void csGeneratePendingTable()
     std::vector<Schedule> all;
     {
         TmTxn txn(HERE);
-        int rc = tbOk;
+        TbRc rc = tbOk;
         for (const Schedule& schedule : schedules.scan(txn, rc)) all.push_back(schedule);
     }
     for (Schedule& schedule : all) {
         TmTxn txn(HERE);
         if (csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule) != tbOk) continue;
-        const int rc = csPlanAnew(txn, schedule);
+        const TbRc rc = csPlanAnew(txn, schedule);
         if (rc || txn.end() != tmOk)
             outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);
     }

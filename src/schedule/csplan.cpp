@@ -37,12 +37,12 @@ static bool isUsed(const ScheduleEvent& event)
 }
 
 // Finds the previous window, if its work has not ended and this is not logged yet.
-static int findUnreported(TmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
+static TbRc findUnreported(TmTxnDesc* txn, const ScheduleEvent& before, std::optional<Date>& unreported)
 {
     ScheduleEvent event = before;
-    const int rc = scheduleEvents.fetch(txn, event);
+    const TbRc rc = scheduleEvents.fetch(txn, event);
     if (rc == tbOk && event.isOpen() && !event.isNoted) unreported = event.start;
-    return rc == tbNotFound ? int{tbOk} : rc;
+    return rc == tbNotFound ? tbOk : rc;
 }
 
 // Whether an event does not count: the clock was ahead, or an hour is repeated in autumn.
@@ -54,22 +54,22 @@ static bool isVoid(const Schedule& schedule, const ScheduleEvent& event, Date no
     return event.start > (csRunsSeveralTimesADay(schedule) ? now : addSeconds(now, unnoticedSeconds));
 }
 
-static int fetchUnlessVoid(TmTxnDesc* txn, const Schedule& schedule, ScheduleEvent& event, Date now)
+static TbRc fetchUnlessVoid(TmTxnDesc* txn, const Schedule& schedule, ScheduleEvent& event, Date now)
 {
-    const int rc = scheduleEvents.fetch(txn, event);
+    const TbRc rc = scheduleEvents.fetch(txn, event);
     if (rc || !isVoid(schedule, event, now)) return rc;
-    const int failed = scheduleEvents.remove(txn, event);
-    return failed ? failed : int{tbNotFound};
+    const TbRc failed = scheduleEvents.remove(txn, event);
+    return failed ? failed : tbNotFound;
 }
 
-int csAddPendingEntry(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)
+TbRc csAddPendingEntry(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t node, Date last)
 {
     const Date now = localDate();
     ScheduleEvent event{node, schedule.domain, schedule.name};
     ScheduleWindow window = now > schedule.expiration ? ScheduleWindow{} : csComputeNextExecution(schedule, now);
     for (; !window.isNone(); window = csComputeNextExecution(schedule, window.deadline)) {
         event.start = window.start;
-        const int rc = fetchUnlessVoid(txn, schedule, event, now);
+        const TbRc rc = fetchUnlessVoid(txn, schedule, event, now);
         if (rc == tbNotFound || (!rc && !isUsed(event))) break;
         if (rc) return rc;
         last = window.start;
@@ -77,14 +77,14 @@ int csAddPendingEntry(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t no
     if (window.isNone()) return tbOk;
     PendingEntry entry{node, window.start, schedule.domain, schedule.name, schedule.priority, window.deadline};
     event.start = last;
-    const int rc = last.isNone() ? int{tbOk} : findUnreported(txn, event, entry.unreported);
+    const TbRc rc = last.isNone() ? tbOk : findUnreported(txn, event, entry.unreported);
     return rc ? rc : pendingEntries.insert(txn, entry);
 }
 
-int csRemovePendingEntry(TmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node)
+TbRc csRemovePendingEntry(TmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node)
 {
     std::vector<PendingEntry> found;
-    int rc;
+    TbRc rc;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node))
         if (entry.domain == domain && entry.schedule == schedule) found.push_back(entry);
     for (const PendingEntry& entry : found)
@@ -92,23 +92,23 @@ int csRemovePendingEntry(TmTxnDesc* txn, const std::string& domain, const std::s
     return rc;
 }
 
-static int planAnew(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
+static TbRc planAnew(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
 {
-    int rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
+    TbRc rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
     return rc ? rc : csAddPendingEntry(txn, schedule, node);
 }
 
-static int readNodes(TmTxnDesc* txn, const Schedule& schedule, std::vector<std::uint32_t>& nodes)
+static TbRc readNodes(TmTxnDesc* txn, const Schedule& schedule, std::vector<std::uint32_t>& nodes)
 {
-    int rc;
+    TbRc rc;
     for (const Association& one : associations.scan(txn, rc, schedule.domain, schedule.name)) nodes.push_back(one.node);
     return rc;
 }
 
-int csPlanAnew(TmTxnDesc* txn, const Schedule& schedule)
+TbRc csPlanAnew(TmTxnDesc* txn, const Schedule& schedule)
 {
     std::vector<std::uint32_t> nodes;
-    int rc = readNodes(txn, schedule, nodes);
+    TbRc rc = readNodes(txn, schedule, nodes);
     for (const std::uint32_t node : nodes)
         if (!rc) rc = planAnew(txn, schedule, node);
     return rc;
@@ -116,12 +116,12 @@ int csPlanAnew(TmTxnDesc* txn, const Schedule& schedule)
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-int csAddAssociations(TmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
-                      const std::string& by, std::vector<std::uint32_t>& added)
+TbRc csAddAssociations(TmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
+                       const std::string& by, std::vector<std::uint32_t>& added)
 {
     const Date now = localDate();
     for (const std::uint32_t node : nodes) {
-        int rc = associations.insert(txn, {schedule.domain, schedule.name, node, now, by});
+        TbRc rc = associations.insert(txn, {schedule.domain, schedule.name, node, now, by});
         if (rc == tbOk) added.push_back(node);
         if (rc == tbOk || rc == tbExists) rc = planAnew(txn, schedule, node);
         if (rc) return rc;
@@ -129,11 +129,11 @@ int csAddAssociations(TmTxnDesc* txn, const Schedule& schedule, const std::vecto
     return tbOk;
 }
 
-int csRemoveAssociations(TmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
-                         std::vector<std::uint32_t>& removed)
+TbRc csRemoveAssociations(TmTxnDesc* txn, const Schedule& schedule, const std::vector<std::uint32_t>& nodes,
+                          std::vector<std::uint32_t>& removed)
 {
     for (const std::uint32_t node : nodes) {
-        int rc = associations.remove(txn, {schedule.domain, schedule.name, node});
+        TbRc rc = associations.remove(txn, {schedule.domain, schedule.name, node});
         if (rc == tbNotFound) continue;
         if (!rc) rc = csRemovePendingEntry(txn, schedule.domain, schedule.name, node);
         if (rc) return rc;
@@ -153,30 +153,30 @@ AdmAnswer csDeleteNodeAssocs(TmTxnDesc* txn, std::uint32_t node, const std::stri
     if (const AdmAnswer answer = csLock(txn, LockType::scheduledNode, std::to_string(node))) return answer;
     std::vector<Schedule> all;
     std::vector<std::uint32_t> removed;
-    int rc;
+    TbRc rc;
     for (const Schedule& schedule : schedules.scan(txn, rc, domain)) all.push_back(schedule);
     for (const Schedule& schedule : all)
         if (!rc) rc = csRemoveAssociations(txn, schedule, {node}, removed);
     return admAnswerOfTable(rc);
 }
 
-int csForgetNode(TmTxnDesc* txn, std::uint32_t node)
+TbRc csForgetNode(TmTxnDesc* txn, std::uint32_t node)
 {
     std::vector<ScheduleEvent> events;
-    int rc;
+    TbRc rc;
     for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc, node)) events.push_back(event);
     for (const ScheduleEvent& event : events)
         if (!rc) rc = scheduleEvents.remove(txn, event);
     if (!rc) rc = promptAddresses.remove(txn, {node});
-    return rc == tbNotFound ? int{tbOk} : rc;
+    return rc == tbNotFound ? tbOk : rc;
 }
 
 // ---- Schedules -----------------------------------------------------------------------------------------------------
 
-int csDeleteSchedule(TmTxnDesc* txn, const Schedule& schedule)
+TbRc csDeleteSchedule(TmTxnDesc* txn, const Schedule& schedule)
 {
     std::vector<std::uint32_t> nodes, removed;
-    int rc = readNodes(txn, schedule, nodes);
+    TbRc rc = readNodes(txn, schedule, nodes);
     if (!rc) rc = csRemoveAssociations(txn, schedule, nodes, removed);
     return rc ? rc : schedules.remove(txn, schedule);
 }
@@ -184,7 +184,7 @@ int csDeleteSchedule(TmTxnDesc* txn, const Schedule& schedule)
 AdmAnswer csDeleteDomainSchedules(TmTxnDesc* txn, const std::string& domain)
 {
     std::vector<Schedule> all;
-    int rc;
+    TbRc rc;
     for (const Schedule& schedule : schedules.scan(txn, rc, domain)) all.push_back(schedule);
     for (const Schedule& schedule : all) {
         if (const AdmAnswer answer = csLockSchedule(txn, domain, schedule.name)) return answer;
@@ -195,9 +195,9 @@ AdmAnswer csDeleteDomainSchedules(TmTxnDesc* txn, const std::string& domain)
 
 static void add(std::string& names, const std::string& name) { names += (names.empty() ? "" : ", ") + name; }
 
-int csFindOwned(TmTxnDesc* txn, const std::string& admin, std::string& found)
+TbRc csFindOwned(TmTxnDesc* txn, const std::string& admin, std::string& found)
 {
-    int rc;
+    TbRc rc;
     const bool isTrusted = admAuthSystem(admin) == admOk;
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain)) {
         const auto isOwn = [&](const StoredCommand& row) {
@@ -210,9 +210,9 @@ int csFindOwned(TmTxnDesc* txn, const std::string& admin, std::string& found)
     return rc;
 }
 
-int csFindOfNode(TmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found)
+TbRc csFindOfNode(TmTxnDesc* txn, std::uint32_t node, const std::string& domain, std::string& found)
 {
-    int rc;
+    TbRc rc;
     for (const Schedule& schedule : schedules.scan(txn, rc, domain)) {
         Association one{domain, schedule.name, node};
         if (associations.fetch(txn, one) == tbOk) add(found, schedule.name);
@@ -223,7 +223,7 @@ int csFindOfNode(TmTxnDesc* txn, std::uint32_t node, const std::string& domain, 
 AdmAnswer csRenameOwner(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
     std::vector<Schedule> owned;
-    int rc;
+    TbRc rc;
     for (const Schedule& schedule : schedules.scan(txn, rc, csServerDomain))
         if (schedule.changedBy == name) owned.push_back(schedule);
     for (Schedule& schedule : owned) {

@@ -25,11 +25,11 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
     TmTxn txn(HERE);
     if (const AdmAnswer answer = csLock(txn, LockType::scheduledNode, std::to_string(address.node))) return answer;
     PromptAddress known{address.node};
-    int rc = promptAddresses.fetch(txn, known);
+    TbRc rc = promptAddresses.fetch(txn, known);
     const bool isKnown = rc == tbOk, isWanted = address.method && !address.address.empty() && !address.port.empty();
     if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
     if (isKnown == isWanted && known.address == address.address && known.port == address.port) return admOk;
-    rc = isKnown ? promptAddresses.remove(txn, known) : int{tbOk};
+    rc = isKnown ? promptAddresses.remove(txn, known) : tbOk;
     if (!rc && isWanted) rc = promptAddresses.insert(txn, address);
     return rc ? admAnswerOfTable(rc) : admAnswerOfTxn(txn.end());
 }
@@ -106,10 +106,10 @@ static bool isBusy(std::uint32_t node)
 }
 
 // Adds the node to `due` if one of its windows is open and has no event yet.
-static int lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
+static TbRc lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
 {
     const Date now = localDate();
-    int rc;
+    TbRc rc;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, address.node)) {
         if (entry.start > now) {
             next = std::min(next, entry.start);
@@ -127,9 +127,9 @@ static int lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next, 
 using Addresses = std::map<std::uint32_t, PromptAddress>; // by the node
 
 // Nodes that may not begin sessions are called where an administrator says, all others where their clients want it.
-static int readAddresses(TmTxnDesc* txn, Addresses& addresses)
+static TbRc readAddresses(TmTxnDesc* txn, Addresses& addresses)
 {
-    int rc;
+    TbRc rc;
     for (const PromptAddress& address : promptAddresses.scan(txn, rc)) addresses[address.node] = address;
     for (const auto& node : nodeDirectory.all())
         if (node->sessionsByServerOnly)
@@ -154,7 +154,7 @@ static Date callDueNodes() // returns the time of the next look
     {
         TmTxn txn(HERE);
         Addresses addresses;
-        int rc = readAddresses(txn, addresses);
+        TbRc rc = readAddresses(txn, addresses);
         for (const auto& [node, address] : addresses)
             if (!rc) rc = lookAtNode(txn, address, next, due);
         if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc);

@@ -69,12 +69,12 @@ static std::uint32_t csRandomStartDelay(Date now, const PendingEntry& entry, std
     return static_cast<std::uint32_t>(delay && delay * 60 >= toEnd ? delay - 1 : delay);
 }
 
-int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
+TbRc csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 {
     const Date now = localDate();
     TmTxn txn(HERE);
     PendingEntry first;
-    int rc;
+    TbRc rc;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node)) {
         if (entry.deadline <= now) continue;
         first = entry;
@@ -95,9 +95,9 @@ int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next)
 
 // ---- Begin and end -------------------------------------------------------------------------------------------------
 
-static int begin(TmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
+static TbRc begin(TmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
 {
-    int rc = pendingEntries.fetch(txn, entry);
+    TbRc rc = pendingEntries.fetch(txn, entry);
     if (rc) return rc;
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start, localDate()};
     event.deadline = entry.deadline;
@@ -113,48 +113,48 @@ static int begin(TmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
     return rc ? rc : pendingEntries.update(txn, entry, &PendingEntry::affinity);
 }
 
-int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token)
+TbRc csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token)
 {
     const std::string domain = pmDomainNameForNode(sess.nodeId);
     PendingEntry entry{sess.nodeId, token, domain, schedule};
     TmTxn txn(HERE);
     if (csLockWindow(txn, domain, schedule, sess.nodeId)) return tbNoMemory;
-    const int rc = begin(txn, entry, sess.affinityId);
+    const TbRc rc = begin(txn, entry, sess.affinityId);
     if (rc == tbExists) outMsgf(CS_PROCESSING_ALREADY_DONE, schedule);
-    return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
+    return rc ? rc : txn.end() == tmOk ? tbOk : tbInUse;
 }
 
 // Plans the node's next window, if the event's window is still in the plan.
-static int planNext(TmTxnDesc* txn, const ScheduleEvent& event)
+static TbRc planNext(TmTxnDesc* txn, const ScheduleEvent& event)
 {
     PendingEntry entry{event.node, event.start, event.domain, event.schedule};
-    int rc = pendingEntries.remove(txn, entry);
-    if (rc) return rc == tbNotFound ? int{tbOk} : rc;
+    TbRc rc = pendingEntries.remove(txn, entry);
+    if (rc) return rc == tbNotFound ? tbOk : rc;
     Schedule schedule{event.domain, event.schedule};
     rc = schedules.fetch(txn, schedule);
     return rc ? rc : csAddPendingEntry(txn, schedule, event.node, event.start);
 }
 
-static int end(TmTxnDesc* txn, ScheduleEvent& event, const ScheduleResult& result)
+static TbRc end(TmTxnDesc* txn, ScheduleEvent& event, const ScheduleResult& result)
 {
-    if (const int rc = scheduleEvents.fetch(txn, event)) return rc;
+    if (const TbRc rc = scheduleEvents.fetch(txn, event)) return rc;
     if (event.hasEnded()) return tbExists;
     event.completed = localDate();
     event.status = result.isSuccess ? EventStatus::completed : EventStatus::failed;
     event.result = result.rc;
-    const int rc =
+    const TbRc rc =
         scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status, &ScheduleEvent::result);
     return rc ? rc : planNext(txn, event);
 }
 
-int csReportResults(const ScheduleResult& result)
+TbRc csReportResults(const ScheduleResult& result)
 {
     const auto node = nodeDirectory.find(result.node);
     if (!node) return tbNotFound;
     ScheduleEvent event{result.node, node->domain, result.schedule, result.token};
     TmTxn txn(HERE);
     if (csLockWindow(txn, event.domain, event.schedule, event.node)) return tbNoMemory;
-    const int rc = end(txn, event, result);
+    const TbRc rc = end(txn, event, result);
     if (rc == tbExists) {
         outMsgf(CS_PROCESSING_ALREADY_DONE, event.schedule);
         return tbOk;
@@ -180,7 +180,7 @@ static void csRecordEventResult(SESSDESC& sess)
     event.completed = localDate();
     event.status = EventStatus::severed;
     event.result = csMissed;
-    const int rc =
+    const TbRc rc =
         scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status, &ScheduleEvent::result);
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d occurred reporting an abnormal termination code.~", rc);
 }

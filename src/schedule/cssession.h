@@ -11,10 +11,10 @@ struct PendingSchedule {
 };
 inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 
-// Gives the next window of the node; tbNotFound: there is none. This and the next two return a TbRc.
-[[nodiscard]] int csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
+// Gives the next window of the node; tbNotFound: there is none.
+[[nodiscard]] TbRc csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
 // Notes that the client begins a run. tbExists: the client has already reported the end of this run.
-[[nodiscard]] int csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
+[[nodiscard]] TbRc csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
 struct ScheduleResult {
     std::uint32_t node = 0;
     std::string schedule{};
@@ -22,7 +22,7 @@ struct ScheduleResult {
     bool isSuccess = false;
     std::int32_t rc = 0;
 };
-[[nodiscard]] int csReportResults(const ScheduleResult& result);
+[[nodiscard]] TbRc csReportResults(const ScheduleResult& result);
 
 // Count the sessions that work for client schedules. 0: the new session is accepted.
 int csStartSession();

@@ -48,10 +48,10 @@ static void tellChange(AdmOwnView* own)
     for (void (*const routine)() : changeRoutines()) routine();
 }
 
-static int refreshSettings(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
+static TbRc refreshSettings(TmTxnDesc* txn, const std::string&, AdmPublish& publish)
 {
     SchedulerSettings changed;
-    const int rc = schedulerSettings.fetch(txn, changed);
+    const TbRc rc = schedulerSettings.fetch(txn, changed);
     publish = [changed](AdmOwnView* own) {
         if (!own) {
             const Locked locked(mutex);
@@ -62,7 +62,7 @@ static int refreshSettings(TmTxnDesc* txn, const std::string&, AdmPublish& publi
     return rc;
 }
 
-static int refreshPlan(TmTxnDesc*, const std::string&, AdmPublish& publish)
+static TbRc refreshPlan(TmTxnDesc*, const std::string&, AdmPublish& publish)
 {
     publish = tellChange;
     return tbOk;
@@ -70,10 +70,10 @@ static int refreshPlan(TmTxnDesc*, const std::string&, AdmPublish& publish)
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 
-static int load(TmTxnDesc* txn)
+static TbRc load(TmTxnDesc* txn)
 {
     SchedulerSettings stored;
-    int rc = schedulerSettings.fetch(txn, stored);
+    TbRc rc = schedulerSettings.fetch(txn, stored);
     if (rc == tbNotFound) {
         stored.eventsDeletedBefore = localDate();
         rc = schedulerSettings.insert(txn, stored);

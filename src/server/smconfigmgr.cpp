@@ -170,7 +170,7 @@ enum ConfigRc : std::uint16_t { configSent = 0, configFailed = 2, configNoTxn = 
 static ConfigRc doSendStgPoolInfo(SESSDESC& sess)
 {
     const TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const StoragePool& one : storagePools.scan(txn, rc)) {
         const DevClassPointer devClass = pvrFindDevClass(one.classId);
         if (one.strategy != Strategy::sequential || !devClass || !reaches(sess, *devClass)) continue;

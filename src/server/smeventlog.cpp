@@ -22,7 +22,7 @@ static bool isLogged(const Event& event)
 {
     const TmTxn txn(HERE);
     const Date oldest = addDays(event.date, -1);
-    int rc = 0;
+    TbRc rc = tbOk;
     for (const LogEntry& entry : activityLog.scanBackwards(txn, rc)) {
         if (entry.date < oldest) break;
         if (entry.node == event.node && entry.origin == LogOrigin::server)

@@ -107,7 +107,7 @@ bool EventServer::sendVerb(std::span<std::byte> verb)
 bool EventServer::openSession(const std::string& name)
 {
     TRACE(SESSION, "EventServerReceiver opening session with %s.", name.c_str());
-    const int rc = smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server);
+    const ServRc rc = smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server);
     isRefused = rc && rc != servUnreachable;
     if (rc) server.reset();
     if (rc) return false;

@@ -150,7 +150,7 @@ int srvCancelSession(const RemoteCancel& cancel)
     if (!fits(cancel.server) || !fits(cancel.name)) return badName;
 
     ServerSession server;
-    if (const int rc = smServOpenSession({.server = cancel.server, .mode = OpenMode::librarySharing}, server))
+    if (const ServRc rc = smServOpenSession({.server = cancel.server, .mode = OpenMode::librarySharing}, server))
         return rc;
     using namespace vb::SrvCancelSess;
     VerbBuilder verb(VB_SrvCancelSess);

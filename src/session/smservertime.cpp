@@ -11,7 +11,7 @@ struct ClockDistance { // in seconds
 };
 } // namespace
 
-static int askTime(SmServSess& server, ClockDistance& found)
+static ServRc askTime(SmServSess& server, ClockDistance& found)
 {
     const Date local = localDate(), gmt = gmtDate();
     VerbBuilder question(VB_TimeQry);
@@ -37,11 +37,11 @@ int smSendTime(SESSDESC& sess)
     return smSendVerb(sess, answer);
 }
 
-int smSyncServerTime(SmServSess& server)
+ServRc smSyncServerTime(SmServSess& server)
 {
     constexpr int rounds = 3;
     ClockDistance sum, found;
-    int rc = askTime(server, found); // the first question is slow, and its result does not count
+    ServRc rc = askTime(server, found); // the first question is slow, and its result does not count
     for (int i = 0; i < rounds && !rc; i++) {
         rc = askTime(server, found);
         sum.local += found.local;

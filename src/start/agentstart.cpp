@@ -63,11 +63,11 @@ static bool greetServer()
 
 static std::atomic<bool> isAgent{false}; // the server accepts this program as its storage agent
 
-static int askServer()
+static ServRc askServer()
 {
     const OutStream unread = outOpenStream({}, catchNothing, StreamType::command);
     ServerSession server;
-    const int rc = smServOpenSession(
+    const ServRc rc = smServOpenSession(
         {.server = options.agentServerName.get(), .mode = OpenMode::agentDatabase, .out = unread.get()}, server);
     outCloseStream(unread);
     if (rc == servOk) isAgent = true;

@@ -19,7 +19,7 @@
 
 static int withInventory(AuditControl& control, int (*audit)(AuditControl&))
 {
-    const int rc = imInit(true) ? static_cast<int>(tbNotAvailable) : audit(control);
+    const int rc = imInit(true) ? int{tbNotAvailable} : audit(control);
     imHalt();
     return rc;
 }

@@ -69,16 +69,16 @@ static bool isSameUse(const VolHistRow& known, const VolHistRow& kept)
     return apart <= widestZones && apart % quarter == 0;
 }
 
-static int enter(TmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
+static TbRc enter(TmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
 {
-    int rc;
+    TbRc rc;
     for (const VolHistRow& known : volumeHistory.scan(txn, rc)) {
         const auto kept = volumes.find(known.volume);
         if (kept == volumes.end()) continue;
         if (isSameUse(known, kept->second))
             volumes.erase(kept);
         else if (known.type == VolHistType::remote) // of a former owner
-            if (const int failed = volumeHistory.remove(txn, known)) return failed;
+            if (const TbRc failed = volumeHistory.remove(txn, known)) return failed;
     }
     const auto now = static_cast<std::uint64_t>(serverSeconds());
     for (auto& [volume, entry] : volumes) {
@@ -93,20 +93,20 @@ static int enter(TmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
     return rc;
 }
 
-int keepNewerVolumes(TmTxnDesc* txn)
+TbRc keepNewerVolumes(TmTxnDesc* txn)
 {
     static constexpr std::uint32_t least = 1 << 20; // the clock can be wrong
     const auto now = std::max(least, static_cast<std::uint32_t>(serverSeconds()));
     StorageGlobals ids;
     VolHistRow entry;
-    if (const int rc = storageGlobals.fetch(txn, ids)) return rc;
+    if (const TbRc rc = storageGlobals.fetch(txn, ids)) return rc;
     entry.time = now;
     entry.volume = icNewerVolumes;
     entry.series = ids.nextVolume;
     // With a right clock no other state of the database has ids from now on, however often it was restored.
     entry.number = ids.nextVolume = now > ids.nextVolume ? now : ids.nextVolume + least;
     entry.location = "tapes that are newer than the restored database";
-    const int rc = storageGlobals.update(txn, ids, &StorageGlobals::nextVolume);
+    const TbRc rc = storageGlobals.update(txn, ids, &StorageGlobals::nextVolume);
     return rc ? rc : icInsertVolHist(txn, entry);
 }
 

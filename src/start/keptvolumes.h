@@ -2,6 +2,8 @@
 // history, so that they are not overwritten.
 #pragma once
 
+#include "db/tb.h"
+
 #include <string>
 #include <vector>
 
@@ -16,7 +18,7 @@ std::vector<VolHistRow> readHistory(); // the volume history from its files, if 
 [[nodiscard]] bool keepVolumes(const std::string& deviceClass, const std::vector<std::string>& volumes);
 
 // After a restore: keeps those volumes that this server has written since the backup, whatever their names are. Their
-// ids are left out from now on, and an entry of the volume history has them. Returns a TbRc.
-[[nodiscard]] int keepNewerVolumes(TmTxnDesc* txn);
+// ids are left out from now on, and an entry of the volume history has them.
+[[nodiscard]] TbRc keepNewerVolumes(TmTxnDesc* txn);
 
 int startKeptVolumes(const StartRequest&);

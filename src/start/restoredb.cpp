@@ -406,9 +406,9 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // Library volumes count as never mounted after a restore, except those of other servers. So their labels are read
 // before they take new data: another server may have written on a volume that this one had given up after the backup.
-static int forgetMounts(TmTxnDesc* txn)
+static TbRc forgetMounts(TmTxnDesc* txn)
 {
-    int rc;
+    TbRc rc;
     std::vector<LibVolume> own;
     for (const LibVolume& volume : libVolumes.scan(txn, rc))
         if (!volume.owner) own.push_back(volume);
@@ -419,16 +419,16 @@ static int forgetMounts(TmTxnDesc* txn)
     return rc;
 }
 
-static int noteBackup(const Backup& backup)
+static TbRc noteBackup(const Backup& backup)
 {
     TmTxn txn(HERE);
     const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
     const std::string location = devClass ? devClass->server : "";
-    int rc = icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location);
+    TbRc rc = icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location);
     if (!rc) rc = forgetMounts(txn);
     if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
-    return rc ? rc : txn.end();
+    return rc || txn.end() == tmOk ? rc : tbNotAvailable;
 }
 
 static bool endHistory(const Plan& plan)

@@ -25,13 +25,13 @@
 
 // ---- Contents of the database --------------------------------------------------------------------------------------
 
-template <typename Row> static int findRows(TmTxnDesc* txn, const Table<Row>& table, NodeType type, bool& has)
+template <typename Row> static TbRc findRows(TmTxnDesc* txn, const Table<Row>& table, NodeType type, bool& has)
 {
-    int rc;
+    TbRc rc;
     for (const Node& node : nodes.scan(txn, rc)) {
         if (node.type != type) continue;
         Row row;
-        const int missing = table.first(txn, row, node.id);
+        const TbRc missing = table.first(txn, row, node.id);
         if (missing == tbNotFound) continue;
         has = missing == tbOk;
         return missing;

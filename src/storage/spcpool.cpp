@@ -382,7 +382,7 @@ static int spcStgTriggerAgent()
     for (bool all = false; waitForWork(due, all);) {
         std::vector<Candidate> found;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc)) {
             if (!all && !due.contains(pool.name)) continue;
             const bool isDisk = pool.strategy == Strategy::disk;

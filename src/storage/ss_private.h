@@ -60,7 +60,7 @@ bool ssIsLeased(std::uint32_t volume); // by a process other than an audit
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
 // Reports a failed table operation and gives the matching answer.
-[[nodiscard]] SsRc ssTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] SsRc ssTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
 
 template <typename Row> [[nodiscard]] SsRc ssInsert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
@@ -76,7 +76,7 @@ template <typename Row> [[nodiscard]] SsRc ssReplace(TmTxnDesc* txn, const Table
 }
 template <typename Row> [[nodiscard]] SsRc ssFetch(TmTxnDesc* txn, const Table<Row>& table, Row& row, SsRc missing)
 {
-    const int rc = table.fetch(txn, row);
+    const TbRc rc = table.fetch(txn, row);
     return rc == tbNotFound ? missing : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 

@@ -58,7 +58,7 @@ DevClass ssToDevClass(const ClassDefinition& one)
 SsRc ssReadClassDirectories(TmTxnDesc* txn, ClassDefinition& one)
 {
     one.directories.clear();
-    int rc;
+    TbRc rc;
     static constexpr std::uint32_t thisServer = 0;
     for (const ClassDirectory& row : classDirectories.scan(txn, rc, one.id, thisServer))
         if (row.library.empty()) one.directories.push_back(row.directory);
@@ -77,7 +77,7 @@ static SsRc removeDirectories(TmTxnDesc* txn, std::uint32_t classId, Whose whose
 {
     static constexpr std::uint32_t thisServer = 0;
     std::vector<ClassDirectory> rows;
-    int rc;
+    TbRc rc;
     for (const ClassDirectory& row : classDirectories.scan(txn, rc, classId))
         if (whose == Whose::ofAll || row.server == thisServer) rows.push_back(row);
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
@@ -153,7 +153,7 @@ static SsRc checkHistory(TmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;
     if (icLockVolHist(txn, LockMode::shared)) return ssLockConflict;
-    int rc;
+    TbRc rc;
     bool isThere = false;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))
         isThere |= row.deviceClass == name && icHoldsData(row.type) && row.type != VolHistType::remote;
@@ -184,7 +184,7 @@ SsRc ssLoadClasses()
 {
     TmTxn txn(HERE);
     pvrDropAllDevClasses();
-    int rc;
+    TbRc rc;
     for (const DeviceClass& row : deviceClasses.scan(txn, rc)) {
         ClassDefinition one{row};
         if (const SsRc failed = ssReadClassDirectories(txn, one)) return failed;

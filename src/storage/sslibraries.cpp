@@ -19,7 +19,7 @@ std::string ssLocationOf(TmTxnDesc* txn, const std::string& volume)
 MmsRc ssListLibraryVolumes(TmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes)
 {
     std::set<std::int32_t> pools;
-    int rc;
+    TbRc rc;
     for (const StoragePool& pool : storagePools.scan(txn, rc))
         if (const DevClassPointer devClass = pvrFindDevClass(pool.classId); devClass && devClass->library == library)
             pools.insert(pool.id);

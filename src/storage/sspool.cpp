@@ -204,7 +204,7 @@ static SsRc checkChain(TmTxnDesc* txn, const StoragePool& pool)
 
 static SsRc classById(TmTxnDesc* txn, std::uint32_t id, DeviceClass& found)
 {
-    int rc;
+    TbRc rc;
     for (const DeviceClass& one : deviceClasses.scan(txn, rc))
         if (one.id == id) {
             found = one;
@@ -357,7 +357,7 @@ SsRc ssRenamePool(TmTxnDesc* txn, const std::string& administrator, const std::s
 
 static SsRc checkNotNamed(TmTxnDesc* txn, const StoragePool& pool)
 {
-    int rc;
+    TbRc rc;
     for (const StoragePool& other : storagePools.scan(txn, rc)) {
         if (other.id == pool.id) continue;
         if (other.next == pool.id || other.reclaimPool == pool.id) return ssPoolIsNamed;
@@ -375,7 +375,7 @@ SsRc ssDeletePool(TmTxnDesc* txn, const std::string& name)
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = checkNotNamed(txn, pool)) return rc;
     PoolContent content;
-    const int missing = poolContents.first(txn, content, pool.id);
+    const TbRc missing = poolContents.first(txn, content, pool.id);
     if (missing != tbNotFound)
         return missing ? ssTableRc(HERE, missing, DIAG_TB_FETCH, poolContents) : ssPoolHasVolumes;
     if (const SsRc rc = ssRemove(txn, storagePools, pool)) return rc;

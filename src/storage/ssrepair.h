@@ -8,7 +8,7 @@ template <typename Row> SsRc ssRemoveAll(TmTxnDesc* txn, const Table<Row>& table
 {
     for (;;) {
         Row row;
-        const int rc = table.first(txn, row, volume);
+        const TbRc rc = table.first(txn, row, volume);
         if (rc) return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
         if (const SsRc failed = ssRemove(txn, table, row)) return failed;
     }
@@ -35,7 +35,7 @@ template <typename Row>
 SsRc ssRepairSegments(const Table<Row>& segments, const PoolVolume& volume, const SsIsOwned& isOwned,
                       std::uint32_t& removed)
 {
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const Row& segment : segments.scan(txn, rc, volume.id)) {
         if (isOwned(segment.volume, segment.start, segment.offset)) continue;

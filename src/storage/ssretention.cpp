@@ -7,7 +7,7 @@
 
 static SsRc findReclaimTypes(TmTxnDesc* txn, std::uint32_t classId, bool& byThreshold, bool& byDate)
 {
-    int rc;
+    TbRc rc;
     for (const StoragePool& pool : storagePools.scan(txn, rc))
         if (pool.classId == classId) (pool.reclamationType ? byDate : byThreshold) = true;
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);

@@ -3,7 +3,7 @@
 #include "output/outmsg.h"
 #include "web/htpages.h"
 
-static void answerFor(HtPage& page, int rc) { return rc == tbNotFound ? ht404Page(page) : htErrorPage(page); }
+static void answerFor(HtPage& page, TbRc rc) { return rc == tbNotFound ? ht404Page(page) : htErrorPage(page); }
 
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
@@ -23,7 +23,7 @@ void htOperationPage(HtPage& page, TmTxnDesc* txn)
     const std::string object = isForObject ? page.at.last(1)->name : "";
     IdClassOp operation;
     std::vector<IdField> fields;
-    if (const int rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation)) return answerFor(page, rc);
+    if (const TbRc rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation)) return answerFor(page, rc);
     const IdPlace place{page.visitor.administrator(), object, htContext2ParentList(page.at)};
     if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return htErrorPage(page);
     const std::string title = idTitle(operation.title, operation.name);
@@ -43,17 +43,17 @@ struct Task {
 };
 } // namespace
 
-static int readTask(TmTxnDesc* txn, std::string_view name, Task& task)
+static TbRc readTask(TmTxnDesc* txn, std::string_view name, Task& task)
 {
-    if (const int rc = idTaskQuery(txn, name, task.task)) return rc;
-    int rc;
+    if (const TbRc rc = idTaskQuery(txn, name, task.task)) return rc;
+    TbRc rc;
     for (const IdTaskMember& member : idTaskMembers.scan(txn, rc, task.task.name)) {
         task.members.push_back(member);
         if (member.type == IdTaskStep::task) continue;
         IdClassOp operation;
-        if (const int failed = idGetOp(txn, task.task.ofClass, member.name, operation)) {
+        if (const TbRc failed = idGetOp(txn, task.task.ofClass, member.name, operation)) {
             outDiagf(HERE, "Invalid task member %s for task %s.~", member.name.c_str(), task.task.name.c_str());
-            return failed == tbNotFound ? int{tbNoTable} : failed;
+            return failed == tbNotFound ? tbNoTable : failed;
         }
         task.operations.push_back(operation);
     }
@@ -106,10 +106,10 @@ static void writeSteps(HtPage& page, TmTxnDesc* txn, const Task& task)
 void htTaskPage(HtPage& page, TmTxnDesc* txn)
 {
     Task task;
-    if (const int rc = readTask(txn, page.at.last()->name, task)) return answerFor(page, rc);
+    if (const TbRc rc = readTask(txn, page.at.last()->name, task)) return answerFor(page, rc);
     IdClass ofClass;
     if (!task.task.ofClass.empty())
-        if (const int rc = idClassQuery(txn, task.task.ofClass, ofClass)) return answerFor(page, rc);
+        if (const TbRc rc = idClassQuery(txn, task.task.ofClass, ofClass)) return answerFor(page, rc);
     if (task.members.empty()) {
         if (ofClass.name.empty()) return ht404Page(page);
         HtPage objects(page.output, page.visitor, page.at.without(1).with(HtType::ofClass, ofClass.name));

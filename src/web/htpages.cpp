@@ -98,7 +98,7 @@ static void htGroupPage(HtPage& page, TmTxnDesc* txn)
     const std::string name = page.at.path.empty() ? idMainGroup : page.at.last()->name;
     IdGroup group;
     std::vector<IdEntry> members;
-    if (const int rc = idGetGroup(txn, name, group)) {
+    if (const TbRc rc = idGetGroup(txn, name, group)) {
         if (rc != tbNotFound) return htErrorPage(page);
         if (!page.at.path.empty()) return ht404Page(page);
         return htMessagePage(page, ID_MAIN_GROUP, HT_RUN_IDL);
@@ -295,7 +295,7 @@ static void htClassPage(HtPage& page, TmTxn& txn)
 {
     IdClass ofClass;
     IdObjects objects;
-    if (const int rc = idClassQuery(txn, page.at.last()->name, ofClass))
+    if (const TbRc rc = idClassQuery(txn, page.at.last()->name, ofClass))
         return rc == tbNotFound ? ht404Page(page) : htErrorPage(page);
     if (ofClass.singleOperation) return openOperation(page, txn, ofClass.name);
     if (ofClass.singleObject) return htObjectPage(page, txn, ofClass, {});
@@ -358,7 +358,7 @@ static void openObject(HtPage& page, TmTxnDesc* txn)
 {
     IdClass ofClass;
     if (!page.at.endsIn(HtType::ofClass, 1)) return ht404Page(page);
-    if (const int rc = idClassQuery(txn, page.at.last(1)->name, ofClass))
+    if (const TbRc rc = idClassQuery(txn, page.at.last(1)->name, ofClass))
         return rc == tbNotFound ? ht404Page(page) : htErrorPage(page);
     htObjectPage(page, txn, ofClass, page.at.last()->name);
 }

@@ -128,14 +128,14 @@ extern const Table<IdTaskMember> idTaskMembers;
 // Start step. With the option WEBINTERFACE, this routine serves browsers, and stores the definitions that come with the
 // server. If an administrator has changed any definition, all stored definitions stay.
 int idInit();
-[[nodiscard]] int idDeleteAll(TmTxnDesc* txn); // TbRc
-[[nodiscard]] int idKeepAll(TmTxnDesc* txn);   // marks the definitions as changed; TbRc
+[[nodiscard]] TbRc idDeleteAll(TmTxnDesc* txn);
+[[nodiscard]] TbRc idKeepAll(TmTxnDesc* txn); // marks the definitions as changed
 
 // Finds the next sequence number of a list. `key`: the columns before it in the table's key.
 template <typename Row, typename... Key>
-[[nodiscard]] int idNextSequence(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
+[[nodiscard]] TbRc idNextSequence(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t& sequence, const Key&... key)
 {
-    int rc;
+    TbRc rc;
     sequence = 0;
     for (const Row& last : table.scanBackwards(txn, rc, key...)) {
         sequence = last.sequence + 1;
@@ -153,11 +153,11 @@ bool idIsShown(TmTxnDesc* txn, std::string_view name);
 
 // ---- Finding definitions -------------------------------------------------------------------------------------------
 
-// Each routine reads a definition, and returns a TbRc.
-[[nodiscard]] int idGetGroup(TmTxnDesc* txn, std::string_view name, IdGroup& group);
-[[nodiscard]] int idClassQuery(TmTxnDesc* txn, std::string_view name, IdClass& found);
-[[nodiscard]] int idTaskQuery(TmTxnDesc* txn, std::string_view name, IdTask& task);
-[[nodiscard]] int idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation);
+// Each routine reads a definition.
+[[nodiscard]] TbRc idGetGroup(TmTxnDesc* txn, std::string_view name, IdGroup& group);
+[[nodiscard]] TbRc idClassQuery(TmTxnDesc* txn, std::string_view name, IdClass& found);
+[[nodiscard]] TbRc idTaskQuery(TmTxnDesc* txn, std::string_view name, IdTask& task);
+[[nodiscard]] TbRc idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation);
 
 struct IdEntry { // a group, a class or a task
     IdMember type{};
@@ -165,16 +165,16 @@ struct IdEntry { // a group, a class or a task
     std::uint32_t title = idNoTitle;
 };
 // Find the members of a group, and the classes in a class, that are shown on this server.
-[[nodiscard]] int idGetGroupMembers(TmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
-[[nodiscard]] int idClassQueryContents(TmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
+[[nodiscard]] TbRc idGetGroupMembers(TmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members);
+[[nodiscard]] TbRc idClassQueryContents(TmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes);
 
 struct IdWho {
     std::string administrator;
     std::string object;
     std::string node; // the node on the page's path
 };
-[[nodiscard]] int idClassQueryOps(TmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
-                                  std::vector<IdClassOp>& operations);
+[[nodiscard]] TbRc idClassQueryOps(TmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
+                                   std::vector<IdClassOp>& operations);
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 

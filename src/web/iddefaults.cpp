@@ -904,51 +904,51 @@ static void complete(IdOpParm& parm, const AdmCommandInfo& info)
     if (parm.input != IdInput::text) parm.value = choices;
 }
 
-static int defineOperation(TmTxnDesc* txn, const Class& of, std::uint32_t sequence, const Operation& operation)
+static TbRc defineOperation(TmTxnDesc* txn, const Class& of, std::uint32_t sequence, const Operation& operation)
 {
     const std::string& ofClass = of.row.name;
     const AdmCommandInfo& info = infoOf(operation.command);
     const std::uint8_t rights = operation.rights ? operation.rights : rightsFor(info);
     const IdClassOp row{ofClass, sequence, operation.name, operation.kind, operation.title.number, rights, {}, {}};
-    if (const int rc = idClassOps.insert(txn, row)) return rc;
+    if (const TbRc rc = idClassOps.insert(txn, row)) return rc;
     std::uint32_t place = 0;
     for (IdOpParm parm : parmsOf(of, operation)) {
         if (parm.format == IdFormat::keyword) complete(parm, info);
         parm.ofClass = ofClass;
         parm.operation = operation.name;
         parm.sequence = place++;
-        if (const int rc = idOpParms.insert(txn, parm)) return rc;
+        if (const TbRc rc = idOpParms.insert(txn, parm)) return rc;
     }
     return tbOk;
 }
 
-static int defineClass(TmTxnDesc* txn, const Class& one)
+static TbRc defineClass(TmTxnDesc* txn, const Class& one)
 {
-    if (const int rc = idClasses.insert(txn, one.row)) return rc;
+    if (const TbRc rc = idClasses.insert(txn, one.row)) return rc;
     std::uint32_t sequence = 0;
     for (const char* const content : one.contents)
-        if (const int rc = idClassContents.insert(txn, {one.row.name, ++sequence, content})) return rc;
+        if (const TbRc rc = idClassContents.insert(txn, {one.row.name, ++sequence, content})) return rc;
     sequence = 0;
     for (const Operation& operation : one.operations)
-        if (const int rc = defineOperation(txn, one, sequence++, operation)) return rc;
+        if (const TbRc rc = defineOperation(txn, one, sequence++, operation)) return rc;
     return tbOk;
 }
 
-static int defineGroup(TmTxnDesc* txn, const Group& group)
+static TbRc defineGroup(TmTxnDesc* txn, const Group& group)
 {
-    if (const int rc = idGroups.insert(txn, {group.name, group.title.number, {}, {}, true})) return rc;
+    if (const TbRc rc = idGroups.insert(txn, {group.name, group.title.number, {}, {}, true})) return rc;
     std::uint32_t sequence = 0;
     for (const auto& [name, type] : group.members)
-        if (const int rc = idGroupMembers.insert(txn, {group.name, sequence++, name, type})) return rc;
+        if (const TbRc rc = idGroupMembers.insert(txn, {group.name, sequence++, name, type})) return rc;
     return tbOk;
 }
 
-static int idDefineAll(TmTxnDesc* txn)
+static TbRc idDefineAll(TmTxnDesc* txn)
 {
     for (const Class& one : allClasses())
-        if (const int rc = defineClass(txn, one)) return rc;
+        if (const TbRc rc = defineClass(txn, one)) return rc;
     for (const Group& group : allGroups())
-        if (const int rc = defineGroup(txn, group)) return rc;
+        if (const TbRc rc = defineGroup(txn, group)) return rc;
     return tbOk;
 }
 
@@ -960,7 +960,7 @@ int idInit()
     int rc = idGetGroup(txn, idMainGroup, main);
     const bool areThere = rc == tbOk;
     if (areThere && main.isUnchanged) {
-        const int cleared = idDeleteAll(txn);
+        const TbRc cleared = idDeleteAll(txn);
         rc = cleared ? cleared : int{tbNotFound};
     }
     if (rc == tbNotFound) rc = idDefineAll(txn);

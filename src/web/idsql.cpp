@@ -462,7 +462,7 @@ static IdRc makeField(TmTxnDesc* txn, const IdPlace& place, IdField& field)
 IdRc idOpQueryParms(TmTxnDesc* txn, const IdClassOp& operation, IdPlace place, std::vector<IdField>& fields)
 {
     IdClass ofClass;
-    int rc = idClassQuery(txn, operation.ofClass, ofClass);
+    TbRc rc = idClassQuery(txn, operation.ofClass, ofClass);
     if (rc) return IdRc::failed;
     place.parents = parentsOf(ofClass, place.parents);
     for (const IdOpParm& parm : idOpParms.scan(txn, rc, operation.ofClass, operation.name)) {

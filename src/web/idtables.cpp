@@ -42,9 +42,9 @@ const Table<IdTaskMember> idTaskMembers{"Interface.TaskMembers",
                                         {&IdTaskMember::task, &IdTaskMember::sequence, &IdTaskMember::name,
                                          &IdTaskMember::type, nullptr, nullptr, nullptr, nullptr}};
 
-template <typename Row> static int clear(TmTxnDesc* txn, const Table<Row>& table)
+template <typename Row> static TbRc clear(TmTxnDesc* txn, const Table<Row>& table)
 {
-    int rc;
+    TbRc rc;
     std::vector<Row> rows;
     for (const Row& row : table.scan(txn, rc)) rows.push_back(row);
     for (const Row& row : rows)
@@ -52,19 +52,19 @@ template <typename Row> static int clear(TmTxnDesc* txn, const Table<Row>& table
     return rc;
 }
 
-int idDeleteAll(TmTxnDesc* txn)
+TbRc idDeleteAll(TmTxnDesc* txn)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     const auto clearAll = [&](const auto&... tables) { (void)((rc = clear(txn, tables), rc == tbOk) && ...); };
     clearAll(idGroups, idGroupMembers, idClasses, idClassContents, idClassOps, idOpParms, idTasks, idTaskMembers);
     return rc;
 }
 
-int idKeepAll(TmTxnDesc* txn)
+TbRc idKeepAll(TmTxnDesc* txn)
 {
     IdGroup main;
-    const int rc = idGetGroup(txn, idMainGroup, main);
-    if (rc || !std::exchange(main.isUnchanged, false)) return rc == tbNotFound ? int{tbOk} : rc;
+    const TbRc rc = idGetGroup(txn, idMainGroup, main);
+    if (rc || !std::exchange(main.isUnchanged, false)) return rc == tbNotFound ? tbOk : rc;
     return idGroups.update(txn, main, &IdGroup::isUnchanged);
 }
 
@@ -86,20 +86,20 @@ bool idIsShown(TmTxnDesc* txn, std::string_view name)
 
 // ---- Finding one definition ----------------------------------------------------------------------------------------
 
-template <typename Row> static int fetch(TmTxnDesc* txn, const Table<Row>& table, std::string_view name, Row& row)
+template <typename Row> static TbRc fetch(TmTxnDesc* txn, const Table<Row>& table, std::string_view name, Row& row)
 {
     row = {};
     row.name = strUpper(name);
     return table.fetch(txn, row);
 }
 
-int idGetGroup(TmTxnDesc* txn, std::string_view name, IdGroup& group) { return fetch(txn, idGroups, name, group); }
-int idClassQuery(TmTxnDesc* txn, std::string_view name, IdClass& found) { return fetch(txn, idClasses, name, found); }
-int idTaskQuery(TmTxnDesc* txn, std::string_view name, IdTask& task) { return fetch(txn, idTasks, name, task); }
+TbRc idGetGroup(TmTxnDesc* txn, std::string_view name, IdGroup& group) { return fetch(txn, idGroups, name, group); }
+TbRc idClassQuery(TmTxnDesc* txn, std::string_view name, IdClass& found) { return fetch(txn, idClasses, name, found); }
+TbRc idTaskQuery(TmTxnDesc* txn, std::string_view name, IdTask& task) { return fetch(txn, idTasks, name, task); }
 
-int idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation)
+TbRc idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdClassOp& operation)
 {
-    int rc;
+    TbRc rc;
     for (const IdClassOp& found : idClassOps.scan(txn, rc, strUpper(ofClass))) {
         if (found.name != strUpper(name)) continue;
         operation = found;
@@ -110,9 +110,9 @@ int idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, IdC
 
 // ---- Members and contents ------------------------------------------------------------------------------------------
 
-static int fetchEntry(TmTxnDesc* txn, IdEntry& entry)
+static TbRc fetchEntry(TmTxnDesc* txn, IdEntry& entry)
 {
-    const auto take = [&entry](int rc, std::uint32_t title) {
+    const auto take = [&entry](TbRc rc, std::uint32_t title) {
         entry.title = title;
         return rc;
     };
@@ -138,7 +138,7 @@ bool idIsManagedServer(TmTxnDesc* txn)
 static bool isPossible(TmTxnDesc* txn, const std::string& name, int levels = 10) // a task can contain itself
 {
     IdTask task;
-    int rc = idTaskQuery(txn, name, task);
+    TbRc rc = idTaskQuery(txn, name, task);
     for (const IdTaskMember& member : idTaskMembers.scan(txn, rc, task.name)) {
         IdClassOp operation;
         const bool isTask = member.type == IdTaskStep::task;
@@ -150,29 +150,29 @@ static bool isPossible(TmTxnDesc* txn, const std::string& name, int levels = 10)
 }
 
 // A missing element is skipped; DAUDIT reports it.
-static int addEntry(TmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
+static TbRc addEntry(TmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
     if (!idIsShown(txn, name)) return tbOk;
     if (type == IdMember::task && idIsManagedServer(txn) && !isPossible(txn, name)) return tbOk;
     IdEntry entry{type, name};
-    const int rc = fetchEntry(txn, entry);
+    const TbRc rc = fetchEntry(txn, entry);
     if (rc == tbOk) entries.push_back(entry);
-    return rc == tbNotFound ? int{tbOk} : rc;
+    return rc == tbNotFound ? tbOk : rc;
 }
 
-int idGetGroupMembers(TmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members)
+TbRc idGetGroupMembers(TmTxnDesc* txn, std::string_view group, std::vector<IdEntry>& members)
 {
-    int rc;
+    TbRc rc;
     for (const IdGroupMember& member : idGroupMembers.scan(txn, rc, strUpper(group)))
-        if (const int failed = addEntry(txn, member.type, member.name, members)) return failed;
+        if (const TbRc failed = addEntry(txn, member.type, member.name, members)) return failed;
     return rc;
 }
 
-int idClassQueryContents(TmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes)
+TbRc idClassQueryContents(TmTxnDesc* txn, std::string_view container, std::vector<IdEntry>& classes)
 {
-    int rc;
+    TbRc rc;
     for (const IdClassContent& content : idClassContents.scan(txn, rc, strUpper(container)))
-        if (const int failed = addEntry(txn, IdMember::ofClass, content.name, classes)) return failed;
+        if (const TbRc failed = addEntry(txn, IdMember::ofClass, content.name, classes)) return failed;
     return rc;
 }
 
@@ -198,10 +198,10 @@ static bool mayUse(std::uint8_t needed, std::uint8_t held)
     return needed == idAnybody || needed == idSelf || needed & held;
 }
 
-int idClassQueryOps(TmTxnDesc* txn, std::string_view ofClass, const IdWho& who, std::vector<IdClassOp>& operations)
+TbRc idClassQueryOps(TmTxnDesc* txn, std::string_view ofClass, const IdWho& who, std::vector<IdClassOp>& operations)
 {
     const std::uint8_t inPart = rightsOf(who, false), inFull = rightsOf(who, true);
-    int rc;
+    TbRc rc;
     for (const IdClassOp& operation : idClassOps.scan(txn, rc, strUpper(ofClass))) {
         const std::uint8_t held = operation.rights & idInFull ? inFull : inPart;
         if (idIsShown(txn, operation.name) && mayUse(operation.rights, held)) operations.push_back(operation);

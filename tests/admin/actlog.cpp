@@ -59,7 +59,7 @@ protected:
     std::vector<LogEntry> rows(std::uint32_t number = message.number)
     {
         std::vector<LogEntry> all;
-        int rc;
+        TbRc rc;
         TmTxn txn(HERE);
         for (const LogEntry& row : activityLog.scan(txn, rc))
             if (number == 0 || row.number == number) all.push_back(row);
@@ -222,7 +222,7 @@ TEST_F(ActivityLog, DeletesWhatIsTooOld)
     std::vector<std::string> activities;
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const ActivitySummary& row : activitySummaries.scan(txn, rc)) activities.push_back(row.activity);
         EXPECT_EQ(rc, tbOk);
     }

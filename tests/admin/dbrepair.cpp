@@ -38,7 +38,7 @@ protected:
     static std::vector<VolHistRow> entries()
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::vector<VolHistRow> all;
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) all.push_back(entry);
         EXPECT_EQ(rc, tbOk);

@@ -116,7 +116,7 @@ struct VolumeAudit : VolumeDeletion {
     void flipByte(const std::string& volume, std::uint64_t place) const
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const BitfileSegment& segment : diskFileSegments.scan(txn, rc)) {
             std::fstream file(psInInstance(volume), std::ios::in | std::ios::out | std::ios::binary);
             const auto at = static_cast<std::streamoff>((segment.start + std::uint64_t{1}) * 4096 + 80 + place);
@@ -135,7 +135,7 @@ struct VolumeAudit : VolumeDeletion {
     static void loseContents() // deletes the rows that tell which files a volume has
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::vector<VolumeContent> rows;
         for (const VolumeContent& row : diskContents.scan(txn, rc)) rows.push_back(row);
         for (const VolumeContent& row : rows) EXPECT_EQ(diskContents.remove(txn, row), tbOk);
@@ -257,7 +257,7 @@ TEST_F(VolumeAudit, KnowsTheHeadersOfWhatClientsStore)
     EXPECT_EQ(joe->run("QUERY CONTENT one").rows.size(), 3u);
 
     StoredObject object;
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const StoredObject& first : storedObjects.scan(txn, rc)) {
         object = first;

@@ -206,7 +206,7 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
     std::mt19937 random(99);
     while (running) {
         std::vector<std::string> names;
-        int rc;
+        TbRc rc;
         TmTxn reads(HERE);
         for (const SequentialVolume& one : sequentialVolumes.scan(reads, rc)) names.push_back(one.name);
         reads.abort();
@@ -220,7 +220,7 @@ TEST_F(CollocatedPools, LoseNothingWhileVolumesChange)
     }
     for (const ThreadIndex thread : threads) pkJoinThread(thread);
 
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     std::vector<SequentialVolume> volumes;
     for (const SequentialVolume& one : sequentialVolumes.scan(txn, rc)) volumes.push_back(one);

@@ -49,7 +49,7 @@ struct Orphans : PoolFixture, testing::Test {
     }
     static std::vector<std::uint64_t> bitfilesIn(std::int32_t pool)
     {
-        int rc;
+        TbRc rc;
         std::vector<std::uint64_t> found;
         TmTxn txn(HERE);
         for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc))

@@ -107,7 +107,7 @@ struct Occupancy {
 template <typename Cluster>
 void addUp(Occupancy& all, const Table<Cluster>& clusters, const Table<BitfileSegment>& segments)
 {
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const Cluster& cluster : clusters.scan(txn, rc)) {
         all.files += cluster.files;
@@ -118,7 +118,7 @@ void addUp(Occupancy& all, const Table<Cluster>& clusters, const Table<BitfileSe
 }
 inline std::uint64_t wantedOnVolumes() // bytes on sequential volumes, without deleted files
 {
-    int rc;
+    TbRc rc;
     std::uint64_t all = 0;
     TmTxn txn(HERE);
     for (const SequentialVolume& volume : sequentialVolumes.scan(txn, rc)) all += volume.logicalOccupancy;

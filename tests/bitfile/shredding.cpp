@@ -152,7 +152,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
     // Each allocated block must belong to exactly one segment.
     static void expectNoBlockLost()
     {
-        int rc;
+        TbRc rc;
         TmTxn txn(HERE);
         std::set<std::pair<std::uint32_t, std::uint32_t>> blocks;
         std::size_t sum = 0, allocated = 0;

@@ -195,7 +195,7 @@ TEST_F(Nodes, ARenamedNodeKeepsItsPasswordAndItsId)
     const auto rename = [](TmTxnDesc* txn) {
         Node node;
         if (const AdmAnswer answer = admLockNode(txn, "ANN", node)) return answer;
-        int rc = nodes.remove(txn, node);
+        TbRc rc = nodes.remove(txn, node);
         node.name = "EVE";
         if (!rc) rc = nodes.insert(txn, node);
         EXPECT_EQ(rc, tbOk);

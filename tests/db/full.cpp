@@ -33,7 +33,7 @@ struct FullDatabase : testing::Test {
     }
     void fill() // in ascending order, so that the leaves are full
     {
-        for (int rc = tbOk; rc == tbOk;) {
+        for (TbRc rc = tbOk; rc == tbOk;) {
             TmTxn txn(HERE);
             for (int i = 0; i < 500 && rc == tbOk; i++) rc = rows.insert(txn, {++last, 0, std::string(250, 'f')});
             EXPECT_TRUE(rc == tbOk || rc == tbNoDbSpace);
@@ -44,7 +44,7 @@ struct FullDatabase : testing::Test {
     {
         TmTxn txn(HERE);
         std::uint32_t found = 0;
-        int rc;
+        TbRc rc;
         for (const Row& row : rows.scan(txn, rc)) found += row.id == 0;
         EXPECT_EQ(rc, tbOk);
         return found;
@@ -52,7 +52,7 @@ struct FullDatabase : testing::Test {
     std::uint32_t insertSome(TmTxnDesc* txn)
     {
         std::uint32_t id = 1;
-        int rc;
+        TbRc rc;
         while ((rc = rows.insert(txn, {id * 97 % last, id, std::string(1500, 's')})) == tbOk) id++;
         EXPECT_EQ(rc, tbNoDbSpace);
         return id - 1;
@@ -124,7 +124,7 @@ TEST_F(FullDatabase, ARollbackSucceedsWhileOthersFillEveryGap)
             for (std::size_t i = 0; i < count; i++) {
                 const auto group = static_cast<std::uint32_t>(random() % last);
                 const auto id = static_cast<std::uint32_t>(thread + 10 * (random() % 100'000));
-                const int rc = rows.insert(txn, {group, id, "gap"});
+                const TbRc rc = rows.insert(txn, {group, id, "gap"});
                 if (rc == tbOk) own.push_back({group, id});
                 inserted += rc == tbOk;
                 refused += rc == tbNoDbSpace;
@@ -212,7 +212,7 @@ struct ReducedDatabase : testing::Test {
     {
         TmTxn txn(HERE);
         std::uint32_t found[2] = {};
-        int rc;
+        TbRc rc;
         for (const Row& row : rows.scan(txn, rc)) found[row.id]++;
         EXPECT_EQ(rc, tbOk);
         EXPECT_EQ(found[0], rowCount);

@@ -319,7 +319,7 @@ TEST(VolumeHistory, TheOlderTableIsCarriedOverWhole)
         TbHandle* old;
         EXPECT_EQ(tbOpen(txn, oldHistory, old), tbNoTable);
         std::set<std::string> names;
-        int rc;
+        TbRc rc;
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
             names.insert(entry.volume);
             EXPECT_EQ(entry.type, entry.volume == "VOL100" ? VolHistType::stgReuse : VolHistType::stgDelete);

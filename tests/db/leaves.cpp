@@ -45,7 +45,7 @@ struct Leaves : testing::Test {
     static std::uint32_t scan(TmTxnDesc* txn)
     {
         std::uint32_t found = 0;
-        int rc;
+        TbRc rc;
         for (const Row& row : rows.scan(txn, rc)) found += row.group == 1;
         EXPECT_EQ(rc, tbOk);
         return found;

@@ -33,7 +33,7 @@ struct DatabaseRecovery : testing::Test {
     ~DatabaseRecovery() override { pointsForget(); }
 
     // Inserts a row. Two rows fill a leaf, and few leaves fill a node. Row 0 is small.
-    static int insert(TmTxnDesc* txn, std::uint32_t number, const Table<Row>& table = rows)
+    static TbRc insert(TmTxnDesc* txn, std::uint32_t number, const Table<Row>& table = rows)
     {
         return table.insert(txn, {number, std::string(number ? 900 : 0, 'n'), std::string(number ? 900 : 0, 't')});
     }
@@ -46,7 +46,7 @@ struct DatabaseRecovery : testing::Test {
     static void expectRows(std::uint32_t from, std::uint32_t to)
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const Row& row : rows.scan(txn, rc)) EXPECT_EQ(row.number, from++);
         EXPECT_EQ(rc, tbOk);
         EXPECT_EQ(from, to);

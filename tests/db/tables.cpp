@@ -48,7 +48,7 @@ void create(const TableBase& table)
 std::vector<std::uint32_t> idsOf(TmTxnDesc* txn, std::uint32_t node)
 {
     std::vector<std::uint32_t> ids;
-    int rc;
+    TbRc rc;
     for (const Filespace& found : filespaces.scan(txn, rc, node)) ids.push_back(found.id);
     EXPECT_EQ(rc, tbOk);
     return ids;
@@ -110,7 +110,7 @@ TEST_P(Rows, CanBeDeletedWhileTheirTableIsScanned)
     TmTxn txn(HERE);
     for (std::uint32_t id = 0; id < 2000; id++)
         ASSERT_EQ(filespaces.insert(txn, {id % 5, id, std::string(id % 100, 'n')}), tbOk);
-    int rc;
+    TbRc rc;
     std::size_t rows = 0;
     for (const Filespace& found : filespaces.scan(txn, rc)) {
         if (found.id % 3 != 0) {
@@ -138,7 +138,7 @@ TEST(OlderTables, GetTheColumnsThatHaveComeSince)
     ASSERT_EQ(tbInsert(*table, std::vector<TbColValue>{7u, 1u, "old"}), tbOk);
     ASSERT_EQ(tbCreateDeclared(txn), tbOk);
     ASSERT_EQ(filespaces.insert(txn, {.node = 7, .id = 2, .name = "new", .bytes = 9}), tbOk);
-    int rc;
+    TbRc rc;
     std::string found;
     for (const Filespace& one : filespaces.scan(txn, rc)) found += one.name + std::to_string(one.bytes) + " ";
     EXPECT_EQ(found, "old0 new9 ");
@@ -299,7 +299,7 @@ TEST(Tables, AScanFindsEachRowThatStaysWhileOthersChangeItsLeaves)
     }
     for (int pass = 0; pass < 100; pass++) {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::uint32_t next = 0;
         for (const Filespace& row : filespaces.scan(txn, rc)) {
             if (row.id % 3 != 0) continue;
@@ -450,10 +450,10 @@ TEST(Tables, ATemporaryTableIsSorted)
 
 // ---- Full -----------------------------------------------------------------------------------------------------------
 
-static int fill(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
+static TbRc fill(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     for (;; id++)
-        if (const int rc = filespaces.insert(txn, {node, id, std::string(900, 'f')})) return rc;
+        if (const TbRc rc = filespaces.insert(txn, {node, id, std::string(900, 'f')})) return rc;
 }
 
 TEST(Full, ADatabaseThatIsFullRefusesRowsUntilItIsExtended)
@@ -461,7 +461,7 @@ TEST(Full, ADatabaseThatIsFullRefusesRowsUntilItIsExtended)
     TestEngine engine({1, 1, 65, 9}); // 8 MB can be used
     create(filespaces);
     std::uint32_t id = 0;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     while (rc == tbOk) {
         TmTxn txn(HERE);
         for (int i = 0; i < 100 && rc == tbOk; i++, id++) rc = filespaces.insert(txn, {1, id, std::string(900, 'f')});
@@ -557,9 +557,9 @@ TEST_P(Rows, OfEightThreadsChangeAtOnceAndStayApart)
                     const std::uint32_t id = random() % 2000;
                     const Filespace row{node, id, std::string(random() % 120, 'x'), Kind::backup, {}, random()};
                     const bool exists = changed.contains(id), leaves = exists && random() % 2;
-                    const int rc = leaves   ? filespaces.remove(txn, row)
-                                   : exists ? filespaces.update(txn, row, &Filespace::bytes, &Filespace::name)
-                                            : filespaces.insert(txn, row);
+                    const TbRc rc = leaves   ? filespaces.remove(txn, row)
+                                    : exists ? filespaces.update(txn, row, &Filespace::bytes, &Filespace::name)
+                                             : filespaces.insert(txn, row);
                     failures += rc != tbOk;
                     if (leaves)
                         changed.erase(id);
@@ -572,7 +572,7 @@ TEST_P(Rows, OfEightThreadsChangeAtOnceAndStayApart)
             }
             TmTxn txn(HERE);
             std::map<std::uint32_t, std::uint64_t> found;
-            int rc;
+            TbRc rc;
             for (const Filespace& row : filespaces.scan(txn, rc, node)) found[row.id] = row.bytes;
             failures += rc != tbOk || found != mine;
             return 0;

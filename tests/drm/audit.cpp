@@ -11,7 +11,7 @@ protected:
     {
         change([](TmTxnDesc* txn) {
             Machine mail{.name = "MAIL", .id = 12};
-            int rc = machines.insert(txn, mail);
+            TbRc rc = machines.insert(txn, mail);
             if (!rc) rc = machineNames.insert(txn, {"MAIL", 12});
             if (!rc) rc = recoveryMedia.insert(txn, {.name = "DISC", .id = 3});
             if (!rc) rc = machineMedia.insert(txn, {12, 3});
@@ -54,17 +54,17 @@ TEST_F(RecoveryAuditTest, FindsCorrectsAndThenFindsNothing)
         {"values that no command takes", 2,
          [](TmTxnDesc* txn) {
              Machine odd{.priority = 0, .building = std::string(17, 'B'), .name = "ODD", .id = 2};
-             const int rc = machines.insert(txn, odd);
+             const TbRc rc = machines.insert(txn, odd);
              return rc ? rc : machineNames.insert(txn, {"ODD", 2});
          }},
         {"texts of no machine", 2,
          [](TmTxnDesc* txn) {
-             const int rc = machineCharacteristics.insert(txn, {99, 1, "x"});
+             const TbRc rc = machineCharacteristics.insert(txn, {99, 1, "x"});
              return rc ? rc : machineInstructions.insert(txn, {99, 1, "x"});
          }},
         {"ties to what does not exist", 3,
          [](TmTxnDesc* txn) {
-             int rc = machineNodes.insert(txn, {12, 9999});
+             TbRc rc = machineNodes.insert(txn, {12, 9999});
              if (!rc) rc = machineMedia.insert(txn, {12, 99});
              return rc ? rc : machineMedia.insert(txn, {99, 3});
          }},
@@ -87,7 +87,7 @@ TEST_F(RecoveryAuditTest, FindsCorrectsAndThenFindsNothing)
     }
     change([](TmTxnDesc* txn) {
         Machine mail;
-        const int rc = drmFindMachine(txn, "MAIL", mail);
+        const TbRc rc = drmFindMachine(txn, "MAIL", mail);
         EXPECT_EQ(mail.id, 12u) << "a sound machine stays as it is";
         return rc;
     });

@@ -127,7 +127,8 @@ TEST_F(Exports, AHaltSuspendsExportsToServers)
         EXPECT_EQ(txn.end(), tmOk);
     };
     const auto countOf = [](const auto& table) {
-        int rc, count = 0;
+        TbRc rc;
+        int count = 0;
         TmTxn txn(HERE);
         for ([[maybe_unused]] const auto& row : table.scan(txn, rc)) count++;
         return count;

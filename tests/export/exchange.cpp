@@ -166,7 +166,7 @@ TEST(Exchange, AProgramTakesANodeAlong)
     for (VerbBuilder& one : exported.filespaces) EXPECT_EQ(program.endOf(std::move(one)), 0);
     for (VerbBuilder& one : exported.rules) EXPECT_TRUE(program.send(std::move(one)));
     EXPECT_EQ(program.endOf(VerbBuilder(VB_EndTxn)), 0);
-    int rc;
+    TbRc rc;
     const TmTxn txn(HERE);
     std::vector<std::string> readers;
     for (const AccessRule& rule : accessRules.scan(txn, rc, ben)) readers.push_back(rule.accessNode + rule.low);
@@ -241,7 +241,7 @@ protected:
     }
     static std::vector<Date> activeDates() // in the order of the files' names
     {
-        int rc;
+        TbRc rc;
         std::vector<Date> dates;
         const TmTxn txn(HERE);
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
@@ -300,7 +300,7 @@ TEST_F(ExchangedFiles, ComeWithTheirDatesOrNotAtAll)
                       reason);
     };
     const auto found = [&ann] {
-        int rc;
+        TbRc rc;
         Versions all;
         const TmTxn txn(HERE);
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
@@ -450,7 +450,7 @@ TEST_F(ExchangedFiles, AreHiddenUntilWhatTheyDifferFromHasCome)
         return reason;
     };
     const auto mapOf = [](std::uint64_t id) -> std::optional<std::uint32_t> {
-        int rc;
+        TbRc rc;
         const TmTxn txn(HERE);
         for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN")))
             if (row.low == "/" + std::to_string(id)) return imGetGroupMap(row);

@@ -85,7 +85,7 @@ protected:
     // The files in a filespace, with their roles in groups and the number of their groups.
     std::map<std::string, std::pair<std::uint32_t, std::size_t>> read(const std::string& filespace) const
     {
-        int rc;
+        TbRc rc;
         std::uint32_t id = 0;
         std::map<std::string, std::pair<std::uint32_t, std::size_t>> found;
         TmTxn txn(HERE);
@@ -237,7 +237,7 @@ TEST_F(ExportedFiles, ADamagedFileIsNoFileThere)
     storeData({bad}, large);
     add("/good", 0);
     {
-        int rc;
+        TbRc rc;
         TmTxn txn(HERE);
         std::uint64_t longest = 0;
         std::streamoff at = 0;
@@ -436,7 +436,7 @@ TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
     run("update copygroup standard standard standard verexists=4 verdeleted=1");
     run("activate policyset standard standard");
     finish("import node ann filedata=all devclass=f mergefilespaces=yes volumenames=a");
-    int rc;
+    TbRc rc;
     std::vector<Date> kept;
     const TmTxn txn(HERE);
     for (const BackupObject& row : backupObjects.scan(txn, rc, node))
@@ -614,7 +614,7 @@ TEST_F(ExportedFiles, KeysOfClientsGoAlong)
     EXPECT_EQ(setNodeConv("ANN", 1), admOk); // imported filespaces get ids without bytes such as '*'
     finish("export node ann filedata=all toserver=there");
     EXPECT_EQ(read("/hom1").size(), 1u);
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const BackupObject& row : backupObjects.scan(txn, rc, node)) {
         std::string found;

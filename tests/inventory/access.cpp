@@ -39,7 +39,7 @@ protected:
     static std::size_t countLongTexts()
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::size_t count = 0;
         for ([[maybe_unused]] const LongText& piece : longTexts.scan(txn, rc)) count++;
         return count;

@@ -417,11 +417,11 @@ protected:
         std::map<std::pair<std::string, std::string>, std::uint32_t> expected, found;
         for (const auto& [id, known] : model.archives) expected[{known.description, known.owner}]++;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node)) {
             found[{each.text, each.owner}] = each.objects.value_or(0);
             std::uint32_t entries = 0;
-            int entryRc;
+            TbRc entryRc;
             for ([[maybe_unused]] const auto& entry : describedArchives.scan(txn, entryRc, node, *each.id)) entries++;
             for ([[maybe_unused]] const auto& entry : describedObjects.scan(txn, entryRc, node, *each.id)) entries++;
             EXPECT_EQ(entries, each.objects);

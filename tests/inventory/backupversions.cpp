@@ -97,7 +97,7 @@ protected:
     {
         Files files;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::size_t inactive = 0;
         for (const BackupObject& row : backupObjects.scan(txn, rc, node, fs)) {
             StoredObject stored;

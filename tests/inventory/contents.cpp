@@ -23,7 +23,7 @@ protected:
     }
     std::map<std::uint64_t, BackupObject> shown()
     {
-        int rc;
+        TbRc rc;
         std::map<std::uint64_t, BackupObject> rows;
         for (const BackupObject& row : backupObjects.scanBetween(*tables.backupObjects, rc, {})) rows[row.id] = row;
         EXPECT_EQ(rc, 0);

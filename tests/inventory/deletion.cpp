@@ -43,7 +43,7 @@ protected:
     static bool hasActive(std::uint64_t id)
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const ExpiringObject& row : expiringObjects.scan(txn, rc))
             if (row.id == id) return row.hasActive.value_or(0);
         ADD_FAILURE();
@@ -98,7 +98,7 @@ TEST_F(DeletionTest, AForcedDeletionTakesWhatIsLeft)
                   EXPECT_EQ(imGetBackupRow(txn, lost, row), imOk);
                   EXPECT_EQ(backupObjects.remove(txn, row), 0);
                   EXPECT_EQ(archiveObjects.remove(txn, lostArchive), 0);
-                  int rc;
+                  TbRc rc;
                   for (const ExpiringObject& entry : expiringObjects.scan(txn, rc))
                       EXPECT_EQ(expiringObjects.remove(txn, entry), 0);
                   return imOk;
@@ -211,7 +211,7 @@ TEST_F(DeletionTest, AFullDatabaseGetsRoomAgain)
                 row.id = ++id;
                 row.low = std::to_string(id);
                 const StoredObject object{id, ImCopy::backup, node, fs, row.type, row.high, row.low, row.copyGroup};
-                int rc = backupObjects.insert(txn, row);
+                TbRc rc = backupObjects.insert(txn, row);
                 if (!rc) rc = storedObjects.insert(txn, object);
                 if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
             }

@@ -104,7 +104,7 @@ protected:
     {
         TmTxn txn(HERE);
         ExpirationRestart row;
-        const int rc = expirationRestarts.fetch(txn, row);
+        const TbRc rc = expirationRestarts.fetch(txn, row);
         EXPECT_TRUE(rc == tbOk || rc == tbNotFound);
         return row.position;
     }
@@ -288,7 +288,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
     const auto expectAll = [&] {
         Versions found, wanted = model.archives;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const BackupObject& row : backupObjects.scan(txn, rc))
             found[row.id] = {row.id, row.inserted, row.deactivated, row.managementClass, row.state == ImState::active};
         for (const ArchiveObject& row : archiveObjects.scan(txn, rc)) {
@@ -348,7 +348,7 @@ TEST_F(ExpirationTest, LeavesExactlyWhatPolicyKeepsOnEveryDayOfAYear)
     for (auto& [name, all] : model.files)
         if (model.remove(name, localDate())) gone(name);
     EXPECT_EQ(commit([&](TmTxnDesc* txn) {
-                  int rc;
+                  TbRc rc;
                   for (CopyGroup group : copyGroups.scan(txn, rc, "STANDARD", pmActiveSet)) {
                       group.extraDays = group.onlyDays = group.archiveDays = 1;
                       group.leastDays.reset();
@@ -499,7 +499,7 @@ TEST_F(ExpirationTest, AGroupThatItsClientGivesUpGivesBackTheOneBefore)
     const auto found = [this] {
         std::set<std::uint64_t> ids;
         const TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const BackupObject& row : backupObjects.scan(txn, rc, node, fs, ImState::active)) ids.insert(row.id);
         return ids;
     };
@@ -637,7 +637,7 @@ TEST_F(ExpirationTest, OldDatabaseBackupsOnOtherServersGoButForTheNewest)
     const auto left = [] {
         std::set<std::string> names;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) names.insert(entry.volume);
         return names;
     };

@@ -86,7 +86,7 @@ protected:
     {
         Entries all;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const ExpiringObject& row : expiringObjects.scan(txn, rc))
             all.insert({row.id, row.copy, row.managementClass, row.since, row.hasActive == 1});
         EXPECT_EQ(rc, 0);

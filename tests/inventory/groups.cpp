@@ -71,7 +71,7 @@ protected:
     static std::set<std::uint64_t> expiring()
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::set<std::uint64_t> ids;
         for (const ExpiringObject& row : expiringObjects.scan(txn, rc)) ids.insert(row.id);
         EXPECT_EQ(rc, 0);

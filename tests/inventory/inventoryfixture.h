@@ -54,7 +54,7 @@ protected:
     template <typename Row> static std::size_t count(const Table<Row>& table)
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::size_t rows = 0;
         for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
         EXPECT_EQ(rc, 0);

@@ -36,7 +36,7 @@ protected:
     {
         std::size_t count = 0;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const NamePart& part : nameParts.scan(txn, rc, node, fs)) {
             NamePartById byId{node, fs, part.id};
             EXPECT_EQ(namePartsById.fetch(txn, byId), 0);
@@ -247,7 +247,7 @@ TEST_F(LongNameQueryTest, LongNamesAreListedAsTheTableWouldHaveThem)
         random = before; // draws the same bounds again
         low.high.erase(0, 1000);
         high.high.erase(0, 1000);
-        int tableRc;
+        TbRc tableRc;
         for (const BackupObject& each :
              backupObjects.scanBetween(*model, tableRc, boundsOf(keyOf(low), keyOf(high)), backwards))
             expected.push_back(each.id);

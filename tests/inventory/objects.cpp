@@ -11,7 +11,7 @@ protected:
     static void put(const StoredObject& object)
     {
         EXPECT_EQ(done([&object](TmTxnDesc* txn) {
-                      int rc = storedObjects.insert(txn, object);
+                      TbRc rc = storedObjects.insert(txn, object);
                       if (!rc && object.copy == ImCopy::backup)
                           rc = backupObjects.insert(txn, {object.node, object.fs, ImState::inactive, object.type,
                                                           object.high, object.low, object.copyGroup, object.id});

@@ -49,7 +49,7 @@ protected:
     {
         Members byLeader, byMember;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const GroupMember& row : groupMembers.scan(txn, rc, node, fs))
             if (row.type == type) byLeader.emplace(row.leader, row.member);
         for (const GroupLeader& row : groupLeaders.scan(txn, rc, node, fs))
@@ -137,7 +137,7 @@ TEST_F(UpgradeTest, FilespacesAreFoundByTheirNames)
     change([&](TmTxnDesc* txn) {
         Filespace fs{node, twin};
         fs.name = "/fs7"; // two filespaces with one name
-        int rc = filespaces.update(txn, fs, &Filespace::name);
+        TbRc rc = filespaces.update(txn, fs, &Filespace::name);
         std::vector<FilespaceName> names;
         for (const FilespaceName& name : filespaceNames.scan(txn, rc)) names.push_back(name);
         for (const FilespaceName& name : names) rc = rc ? rc : filespaceNames.remove(txn, name);
@@ -167,7 +167,7 @@ TEST_F(UpgradeTest, ObjectSetsAreKeptForEverAsBefore)
                 ArchiveObject set{node, imObjectSetFs, ImObject::objectSet, name};
                 set.setDays = kept;
                 static_cast<void>(archiveObjects.remove(txn, set));
-                if (const int rc = archiveObjects.insert(txn, set)) return rc;
+                if (const TbRc rc = archiveObjects.insert(txn, set)) return rc;
             }
             ImAttributes attributes;
             attributes.setsConverted = before;

@@ -63,7 +63,7 @@ TEST(Remote, ManyChangesTravelInSeveralBatches)
     constexpr std::uint32_t count = 3000; // more than a verb can hold
     TmTxn txn(HERE);
     for (std::uint32_t id = 0; id < count; id++) ASSERT_EQ(parts.insert(txn, {id, std::string(500, 'x')}), tbOk);
-    int rc;
+    TbRc rc;
     std::uint32_t found = 0;
     for (const Part& part : parts.scan(txn, rc)) found += part.id == found;
     EXPECT_EQ(rc, tbOk);
@@ -171,7 +171,7 @@ TEST(Remote, WhoWaitsForALockOfTheServerCanBeCancelled)
         number = sess->sessNum;
         const LockRc rc = tmLock(HERE, waiter, LockType{1}, 0, "lock", LockMode::exclusive);
         endSession(*sess);
-        return static_cast<int>(rc);
+        return rc;
     };
     ThreadIndex thread;
     ASSERT_EQ(pkCreateThread("waiter", work, &thread), 0);

@@ -201,7 +201,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     }
     static std::string anyVolume(std::uint32_t number) // of a primary pool
     {
-        int rc;
+        TbRc rc;
         std::vector<std::string> names;
         TmTxn txn(HERE);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
@@ -298,7 +298,7 @@ TEST_F(MigratingPool, GivesUpCachedCopiesAlthoughManyOthersAreNeeded)
         request.give(PoolKeyword::cache);
     });
     cache(1010, 1000);
-    int rc;
+    TbRc rc;
     std::vector<std::string> lost;
     {
         TmTxn txn(HERE);

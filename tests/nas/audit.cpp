@@ -22,7 +22,7 @@ protected:
     template <typename Row> static std::size_t count(const Table<Row>& table)
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::size_t rows = 0;
         for ([[maybe_unused]] const Row& row : table.scan(txn, rc)) rows++;
         return rows;
@@ -42,7 +42,7 @@ TEST_F(PathAuditTest, WhatLeadsNowhereGoes)
 {
     const char* const self = "$$LOCALSERVER$$";
     change([&](TmTxnDesc* txn) {
-        int rc = libraries.insert(txn, {.name = "SHELF"});
+        TbRc rc = libraries.insert(txn, {.name = "SHELF"});
         if (!rc) rc = drives.insert(txn, {.library = "SHELF", .name = "ONE"});
         if (!rc) rc = dataMovers.insert(txn, {.name = "FILER", .format = MoverFormat::ndmpDump});
         if (!rc) rc = naPaths.insert(txn, path(self, PathSource::server, "SHELF", PathDestination::library));
@@ -52,7 +52,7 @@ TEST_F(PathAuditTest, WhatLeadsNowhereGoes)
     });
     EXPECT_EQ(audit(false), 0);
     change([&](TmTxnDesc* txn) {
-        int rc = dataMovers.insert(txn, {.name = "NONE", .format = MoverFormat::native});
+        TbRc rc = dataMovers.insert(txn, {.name = "NONE", .format = MoverFormat::native});
         if (!rc) rc = dataMovers.insert(txn, {.name = "OTHER", .type = 2});
         if (!rc) rc = naPaths.insert(txn, path("GONE", PathSource::server, "SHELF", PathDestination::library));
         if (!rc) rc = naPaths.insert(txn, path("GONE", PathSource::dataMover, "SHELF", PathDestination::library));

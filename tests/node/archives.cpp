@@ -384,7 +384,8 @@ TEST_F(ArchiveRequests, KeepTheirVolumeAsLongAsThemselves)
     EXPECT_TRUE(newer.send(VB_BeginTxn) && newer.send(archive) && newer.sendObject(data));
     EXPECT_EQ(newer.endTxn(), nodeOk);
 
-    int rc, days = 0;
+    TbRc rc;
+    int days = 0;
     TmTxn txn(HERE);
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) {
         VolumeStatus status;

@@ -63,7 +63,7 @@ struct NodeBackupSets : NodeRequests {
     {
         TmTxn txn(HERE);
         volumes = {};
-        int rc;
+        TbRc rc;
         for (const ArchiveObject& row : archiveObjects.scan(txn, rc, idOf("ANN"), imObjectSetFs)) set = row;
         EXPECT_EQ(imGetObjectSetVolumes(txn, set, volumes), imOk);
     }
@@ -540,7 +540,7 @@ TEST_F(NodeBackupSets, AreReadFromWhereTheNodesPartBegins)
     store(BackupObject{idOf("BOB"), addHome(idOf("BOB")), ImState::active, ImObject::file, "/dir", "/b"});
     command("generate backupset ann,bob weekly devclass=files");
     EXPECT_TRUE(server.says(IM_OBJSET_GEN_COMPLETED_SUCCESS, 2));
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const ArchiveObject& row : archiveObjects.scan(txn, rc, idOf("BOB"), imObjectSetFs)) set = row;
     ASSERT_EQ(imGetObjectSetVolumes(txn, set, volumes), imOk);
@@ -808,7 +808,7 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
 
     command("delete backupset ann *");
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) ADD_FAILURE() << row.low;
 }
 

@@ -50,7 +50,8 @@ TEST_F(NodeRequests, FilesLieTogetherUnlessPeopleWantThemAlone)
             EXPECT_TRUE(ann.send(newBackup(name, data.size())) && ann.sendObject(data));
         EXPECT_EQ(ann.endTxn(), nodeOk);
         TmTxn txn(HERE);
-        int rc, count = 0;
+        TbRc rc;
+        int count = 0;
         for ([[maybe_unused]] const Aggregate& row : aggregates.scan(txn, rc)) count++;
         return count;
     };
@@ -705,7 +706,7 @@ TEST_F(NodeRequests, TheSummaryCountsWhatIsCommitted)
     std::vector<ActivitySummary> found;
     EXPECT_TRUE(untilTrue([&found] {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const ActivitySummary& row : activitySummaries.scan(txn, rc))
             if (row.activity == "BACKUP") found.push_back(row);
         return !found.empty();

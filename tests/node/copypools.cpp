@@ -45,7 +45,7 @@ struct NodeCopyPools : NodeRequests {
     }
     static std::string files()
     {
-        int rc;
+        TbRc rc;
         std::string all;
         TmTxn txn(HERE);
         for (const SequentialCluster& row : sequentialClusters.scan(txn, rc))
@@ -54,7 +54,7 @@ struct NodeCopyPools : NodeRequests {
     }
     static std::uint64_t wantedOnActive()
     {
-        int rc;
+        TbRc rc;
         std::uint64_t sum = 0;
         TmTxn txn(HERE);
         for (const SequentialVolume& volume : sequentialVolumes.scan(txn, rc))
@@ -141,7 +141,7 @@ TEST_F(NodeCopyPools, KeepWhatAnActiveGroupNeeds)
     command("update domain standard activedestination=active");
     for (const char* const name : {"/group", "/a"}) EXPECT_EQ(backUp({name}), nodeOk);
     {
-        int rc;
+        TbRc rc;
         TmTxn txn(HERE);
         std::map<std::string, BackupObject> stored;
         for (const BackupObject& row : backupObjects.scan(txn, rc)) stored[row.low] = row;

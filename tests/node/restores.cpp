@@ -148,7 +148,7 @@ protected:
     static std::vector<RestoreSession> known()
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::vector<RestoreSession> rows;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc)) rows.push_back(row);
         return rows;
@@ -371,7 +371,7 @@ TEST_F(NodeRestores, EachSequentialVolumeHasOneReader)
     row.restartPhase = 3;
     TmTxn txn(HERE);
     EXPECT_EQ(restoreSessions.update(txn, row, &RestoreSession::restartState1, &RestoreSession::restartPhase), 0);
-    int rc;
+    TbRc rc;
     std::vector<RestoreObject> left;
     for (const RestoreObject& object : restoreObjects.scan(txn, rc, stamp)) left.push_back(object);
     EXPECT_EQ(left.size(), ids.size());

@@ -51,7 +51,7 @@ protected:
     {
         std::vector<std::string> found;
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const ActivitySummary& row : activitySummaries.scan(txn, rc)) {
             EXPECT_EQ(row.method + " " + row.address, "Tcp/Ip 10.0.0.7:1502");
             found.push_back(row.activity + " " + row.entity + " " + std::to_string(row.examined) + "/" +

@@ -56,7 +56,7 @@ TEST_F(PolicyAuditTest, FindsCorrectsAndThenFindsNothing)
         {"a copy group of an unknown type", 1,
          [&](TmTxnDesc* txn) {
              CopyGroup group = backup;
-             int rc = copyGroups.fetch(txn, group);
+             TbRc rc = copyGroups.fetch(txn, group);
              if (!rc) rc = copyGroups.remove(txn, group);
              group.type = static_cast<CopyType>(9);
              return rc ? rc : copyGroups.insert(txn, group);
@@ -87,7 +87,7 @@ TEST_F(PolicyAuditTest, FindsCorrectsAndThenFindsNothing)
 TEST_F(PolicyAuditTest, AClassKeepsItsIdWhenTheListOfIdsIsLost)
 {
     damage([](TmTxnDesc* txn) {
-        const int rc = classIds.remove(txn, {"STANDARD"});
+        const TbRc rc = classIds.remove(txn, {"STANDARD"});
         return rc ? rc : policyAttributes.remove(txn, {});
     });
     EXPECT_EQ(audit(true, false), 0);

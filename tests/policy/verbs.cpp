@@ -148,7 +148,7 @@ private:
     }
 };
 
-template <typename Row> static Row read(const Table<Row>& table, Row row, int expected = 0)
+template <typename Row> static Row read(const Table<Row>& table, Row row, TbRc expected = tbOk)
 {
     TmTxn txn(HERE);
     EXPECT_EQ(table.fetch(txn, row), expected);

@@ -59,7 +59,7 @@ void must(int code, const char* what)
     if (code != 0) fail(what, code);
 }
 
-bool fits(int code, const char* what) // false: the database is full
+bool fits(TbRc code, const char* what) // false: the database is full
 {
     if (code != tbNoDbSpace) must(code, what);
     return code == 0;
@@ -315,7 +315,7 @@ std::vector<Rows> readTables()
         must(tbOpen(txn, tableNames[number], table), "open");
         must(tbSearchBounds(*table, {}), "bounds");
         TbRow row;
-        int rc;
+        TbRc rc;
         while ((rc = tbFetchNext(*table, row)) == tbOk) {
             if (row[3].text() != textOf(row[2].number()))
                 fail("a row is mixed of two", static_cast<int>(row[1].number()));

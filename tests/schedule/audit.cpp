@@ -49,14 +49,14 @@ static DaySet setOf(std::size_t bytes, std::initializer_list<unsigned> bits)
     return set;
 }
 
-static int insertSets(TmTxnDesc* txn, Schedule schedule)
+static TbRc insertSets(TmTxnDesc* txn, Schedule schedule)
 {
     schedule.period = 0;
     schedule.periodUnits = TimeUnit::bySets;
     schedule.dayOfWeek = csDaysBySets;
     const DaySet february = setOf(2, {2}), weekdays = setOf(2, {csOnWeekdays}), monday = setOf(2, {csSun + 1});
     const DaySet the30th = setOf(8, {csLastDay + 30}), theLast = setOf(8, {csLastDay});
-    int rc = tbOk;
+    TbRc rc = tbOk;
     const auto add = [&](const char* name, DaySet months, DaySet days, DaySet weeks, DaySet daysOfWeek) {
         schedule.name = name;
         schedule.months = months;
@@ -95,7 +95,7 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
                            }},
                           {"associations of nothing, and of a node with the server's command", 2,
                            [&](TmTxnDesc* txn) {
-                               const int rc = associations.insert(txn, {"GONE", "LOST", 1, now, "ANN"});
+                               const TbRc rc = associations.insert(txn, {"GONE", "LOST", 1, now, "ANN"});
                                return rc ? rc : associations.insert(txn, {csServerDomain, "GOOD", 5, now, "ANN"});
                            }},
                           {"a window and a period of seconds", 0,
@@ -117,7 +117,7 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsSchedules)
                           {"sets that do not fit", 3, [&](TmTxnDesc* txn) { return insertSets(txn, good); }},
                           {"an address of no node, and an event, which is no damage", 1,
                            [&](TmTxnDesc* txn) {
-                               const int rc = scheduleEvents.insert(
+                               const TbRc rc = scheduleEvents.insert(
                                    txn, {.node = 99, .domain = "D", .schedule = "S", .start = now});
                                return rc ? rc : promptAddresses.insert(txn, {99});
                            }},
@@ -135,7 +135,7 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsProfiles)
                            [](TmTxnDesc* txn) { return profiles.insert(txn, {}); }},
                           {"a profile with an object that does not exist", 1,
                            [](TmTxnDesc* txn) {
-                               int rc = ccWriteSettings(txn, [](CcSettings& row) { row.isManager = 1; });
+                               TbRc rc = ccWriteSettings(txn, [](CcSettings& row) { row.isManager = 1; });
                                if (!rc) rc = profiles.insert(txn, {.name = "P", .version = 3});
                                return rc ? rc : ccAddObject(txn, {ccLocalServer, "P", CcType::script, "GONE", 2});
                            }},
@@ -144,7 +144,7 @@ TEST_F(ScheduleAuditTest, FindsAndCorrectsProfiles)
                                return objectProfiles.insert(txn, {ccLocalServer, "X", CcType::script, "P"});
                            }},
                           {"a subscription that is newer than its profile", 1, [](TmTxnDesc* txn) {
-                               const int rc = profiles.insert(txn, {.manager = "BOSS", .name = "P", .version = 3});
+                               const TbRc rc = profiles.insert(txn, {.manager = "BOSS", .name = "P", .version = 3});
                                return rc ? rc : subscriptions.insert(txn, {"BOSS", ccLocalServer, "P", 4});
                            }}};
     check(ccAudit, cases);

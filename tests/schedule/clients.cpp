@@ -25,7 +25,7 @@ protected:
     static std::string statusOf(const std::string& schedule) // of the last event
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         std::string status = "none";
         for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc))
             if (event.schedule == schedule)

@@ -214,7 +214,7 @@ struct AgentClients : NodeRequests {
     }
     static std::vector<SequentialVolume> volumes()
     {
-        int rc;
+        TbRc rc;
         std::vector<SequentialVolume> all;
         TmTxn txn(HERE);
         for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) all.push_back(row);

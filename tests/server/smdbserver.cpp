@@ -267,7 +267,7 @@ TEST_F(DatabaseSessions, MakeTheChangesOfTheAgentsClients)
     const auto states = [&] {
         std::string all;
         TmTxn reader(HERE);
-        int rc;
+        TbRc rc;
         for (const BackupObject& row : backupObjects.scan(reader, rc, node))
             all += row.low + (row.state == ImState::active ? "+" : "-");
         for (const ArchiveObject& row : archiveObjects.scan(reader, rc, node)) all += row.low;

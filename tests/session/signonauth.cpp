@@ -246,7 +246,7 @@ static Connection openToMyself(const std::string&, const std::string&)
     return client;
 }
 
-static int openSession(OpenMode mode, ServerSession& session)
+static ServRc openSession(OpenMode mode, ServerSession& session)
 {
     ServOpen request;
     request.server = "SERVER1";

@@ -428,7 +428,7 @@ TEST_F(RestoreDb, RestoresAllPartsOfAVolume)
     server.start();
     EXPECT_TRUE(has("ANN"));
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     std::uint32_t rows = 0;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc)) rows += row.type == VolHistType::stgNew;
     EXPECT_EQ(rows, 24'000);

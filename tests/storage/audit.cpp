@@ -427,9 +427,9 @@ TEST_P(DiskAudit, CorrectsPoolsIdsAndMaps)
         {"copies of a volume that is gone",
          [](TmTxnDesc* txn) {
              TbHandle* handle = nullptr;
-             const int rc = tbOpen(txn, "AF.Backup.Optimization", handle);
+             const TbRc rc = tbOpen(txn, "AF.Backup.Optimization", handle);
              const std::array<TbColValue, 4> row{99U, -1U, 1U, 0U};
-             return rc ? rc : int{tbInsert(*handle, row)};
+             return rc ? rc : tbInsert(*handle, row);
          }},
     };
     server.halt();
@@ -518,7 +518,7 @@ TEST_P(DiskAudit, GivesUpWhatWasWrittenOver)
     files.erase(victims, victims + 3);
     server.halt();
     inDatabase([] {
-        int rc;
+        TbRc rc;
         TmTxn txn(HERE);
         BvHandle* map = nullptr;
         ASSERT_EQ(bvOpen(txn, "DSKV0000000002", map), bvOk);

@@ -57,7 +57,7 @@ struct PoolGrowth : testing::Test {
     }
     std::string volumes() const
     {
-        int rc;
+        TbRc rc;
         std::string names;
         TmTxn txn(HERE);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))

@@ -162,7 +162,8 @@ TEST_F(FilePool, KeepsEmptiedVolumesForTheDelayOfReuse)
     clockPass(-4 * daySeconds);
 
     const auto countReuses = [] {
-        int rc, count = 0;
+        TbRc rc;
+        int count = 0;
         TmTxn txn(HERE);
         for (const VolHistRow& row : volumeHistory.scan(txn, rc)) count += row.type == VolHistType::stgReuse;
         return count;

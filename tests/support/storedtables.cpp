@@ -60,7 +60,7 @@ StoredTables readTables(const std::vector<std::string>& names)
     for (const std::string& name : names) {
         TbRow row;
         TbHandle* table = nullptr;
-        int rc = tbOpen(txn, name, table);
+        TbRc rc = tbOpen(txn, name, table);
         if (!rc) rc = tbSearchBounds(*table, {});
         while (!rc && !(rc = tbFetchNext(*table, row))) {
             StoredRow& copy = tables[name].emplace_back();

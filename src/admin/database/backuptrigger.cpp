@@ -138,7 +138,7 @@ static AdmRc put(const AdmCmdDesc& cmd, AdmChange& change, BackupTrigger& trigge
     }
     trigger.changed = localDate();
     trigger.changedBy = cmd.administrator;
-    const int rc = backupTriggers.insert(change, trigger);
+    const TbRc rc = backupTriggers.insert(change, trigger);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_DBBKUP_TRIGGER_ALREADY_DEFINED);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -166,7 +166,7 @@ static AdmRc defineTrigger(AdmCmdDesc& cmd)
 
 static AdmRc take(const AdmCmdDesc& cmd, AdmChange& change, BackupTrigger& trigger)
 {
-    int rc = backupTriggers.fetch(change, trigger);
+    TbRc rc = backupTriggers.fetch(change, trigger);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
     if (!rc) rc = backupTriggers.remove(change, trigger);
     return admReply(cmd, admAnswerOfTable(rc));
@@ -212,7 +212,7 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FORMAT", aFormat(format)}})) return rc;
     BackupTrigger trigger;
     TmTxn txn(HERE);
-    const int rc = backupTriggers.fetch(txn, trigger);
+    const TbRc rc = backupTriggers.fetch(txn, trigger);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_DBBKUP_TRIGGER_NOT_DEFINED);
     if (!rc) AdmTable<BackupTrigger>(cmd, columns, format).put(trigger);
     return admReply(cmd, admAnswerOfTable(rc));

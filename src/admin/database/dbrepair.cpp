@@ -77,7 +77,7 @@ static AdmRc find(const AdmCmdDesc& cmd, Place& place)
     return RC_SYNTAX;
 }
 
-static AdmRc tell(const AdmCmdDesc& cmd, int rc, const std::string& table)
+static AdmRc tell(const AdmCmdDesc& cmd, TbRc rc, const std::string& table)
 {
     if (rc == tbNoTable || rc == tbNotFound) {
         outPrintf(cmd.out, rc == tbNoTable ? "There is no table %s.~" : "Row not found in table %s.~", table.c_str());
@@ -87,12 +87,12 @@ static AdmRc tell(const AdmCmdDesc& cmd, int rc, const std::string& table)
 }
 
 // Deletes the row, and stores its values in `place.row`.
-static int remove(TmTxnDesc* txn, Place& place, TbHandle*& table)
+static TbRc remove(TmTxnDesc* txn, Place& place, TbHandle*& table)
 {
-    if (const int rc = tbOpen(txn, place.table, table)) return rc;
+    if (const TbRc rc = tbOpen(txn, place.table, table)) return rc;
     const auto keyColumns = static_cast<std::size_t>(table->counts().keyColumns);
     TbRow removed;
-    const int rc = tbDelete(*table, TbColumns(place.row).first(keyColumns), &removed);
+    const TbRc rc = tbDelete(*table, TbColumns(place.row).first(keyColumns), &removed);
     if (!rc) place.row = std::move(removed);
     return rc;
 }
@@ -107,18 +107,18 @@ static AdmRc deleteRecord(AdmCmdDesc& cmd)
     if (const AdmRc rc = find(cmd, place)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         TbHandle* table;
-        if (const int rc = remove(change, place, table)) return tell(cmd, rc, place.table);
+        if (const TbRc rc = remove(change, place, table)) return tell(cmd, rc, place.table);
         outPrintf(cmd.out, "Record %u in node %u has been deleted.~", place.record, place.page);
         return RC_OK;
     });
 }
 
 // Adds a row of zeros, blanks and nulls, with the column types of the table's first row.
-static int addTo(TmTxnDesc* txn, const std::string& name)
+static TbRc addTo(TmTxnDesc* txn, const std::string& name)
 {
     TbHandle* table;
     TbRow row;
-    int rc = tbOpen(txn, name, table);
+    TbRc rc = tbOpen(txn, name, table);
     if (!rc) rc = tbSearchBounds(*table, {});
     if (!rc) rc = tbFetchNext(*table, row);
     if (rc) return rc;
@@ -143,7 +143,7 @@ static AdmRc addRecord(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aText(table, dbMaxObjectName)})) return rc;
     if (const AdmRc rc = admit(cmd, "TABLE ROW WILL BE ADDED")) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        const int rc = addTo(change, table);
+        const TbRc rc = addTo(change, table);
         if (rc == tbNotFound) {
             outPrintf(cmd.out, "No records found in %s.~", table.c_str());
             return RC_ERROR;
@@ -300,7 +300,7 @@ static std::optional<TbColType> chooseType(const AdmCmdDesc& cmd, const TbColVal
 static AdmRc setField(const AdmCmdDesc& cmd, TmTxnDesc* txn, Place& place, std::uint32_t number, NewValue& value)
 {
     TbHandle* table;
-    if (const int rc = remove(txn, place, table)) return tell(cmd, rc, place.table);
+    if (const TbRc rc = remove(txn, place, table)) return tell(cmd, rc, place.table);
     if (number >= place.row.size()) {
         outPrintf(cmd.out, "Field number %u exceeds maximum (%zu) for table %s.~", number, place.row.size() - 1,
                   place.table.c_str());
@@ -314,7 +314,7 @@ static AdmRc setField(const AdmCmdDesc& cmd, TmTxnDesc* txn, Place& place, std::
         outPrintf(cmd.out, "Invalid value %s - no changes made.~", value.text.c_str());
         return RC_SYNTAX;
     }
-    if (const int rc = tbInsert(*table, place.row)) return tell(cmd, rc, place.table);
+    if (const TbRc rc = tbInsert(*table, place.row)) return tell(cmd, rc, place.table);
     outPrintf(cmd.out, "(Node %u, Record %u, Field %u): ", place.page, place.record, number);
     if (*type == TbColType::null)
         outPrintf(cmd.out, "changed to NULL.~");

@@ -90,7 +90,7 @@ static AdmRc queryHistory(AdmCmdDesc& cmd)
     if (end == now) end = foreverDate; // includes entries written while the clock was ahead
     AdmTable<VolHistRow> table(cmd, columns, AdmFormat::standard);
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         const Date date = timeToDate(entry.time);
         if (isIn(entry, types) && date >= begin && date <= end && !table.put(entry)) return RC_OK;
@@ -146,12 +146,12 @@ static AdmRc checkDeletion(const AdmCmdDesc& cmd, const Deletion& wanted)
     return RC_OK;
 }
 
-static int deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
+static TbRc deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
 {
     IcNewestBackups newest;
-    if (const int rc = icLockVolHist(txn)) return rc; // waits for a backup that is being recorded
+    if (icLockVolHist(txn)) return tbNotAvailable; // waits for a backup that is being recorded
     std::vector<VolHistRow> entries;
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         newest.add(entry);
         if (isIn(entry, wanted.types & ~ofOthers) && timeToDate(entry.time) <= wanted.until &&
@@ -163,7 +163,8 @@ static int deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
     });
     for (const VolHistRow& entry : entries) {
         if (!rc) rc = volumeHistory.remove(txn, entry);
-        if (!rc && icHoldsData(entry.type)) rc = asGiveUpSdVolume(txn, entry.deviceClass, entry.volume);
+        if (!rc && icHoldsData(entry.type) && asGiveUpSdVolume(txn, entry.deviceClass, entry.volume) != ssOk)
+            rc = tbNotAvailable;
         if (rc) return rc;
     }
     icNoteHistoryChange(txn);
@@ -174,9 +175,9 @@ static int deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& 
 // ---- Volumes that belong to other objects --------------------------------------------------------------------------
 
 // Finds the volume's newest entry that `wanted` selects. For a backup set, finds the entries of all its volumes.
-static int findOwned(TmTxnDesc* txn, const Deletion& wanted, std::vector<VolHistRow>& found)
+static TbRc findOwned(TmTxnDesc* txn, const Deletion& wanted, std::vector<VolHistRow>& found)
 {
-    int rc;
+    TbRc rc;
     VolHistRow one;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
         if (entry.volume != wanted.volume || !isIn(entry, wanted.types) || timeToDate(entry.time) > wanted.until)
@@ -196,7 +197,7 @@ static int findOwned(TmTxnDesc* txn, const Deletion& wanted, std::vector<VolHist
 static AdmRc releaseSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;
-    int rc;
+    TbRc rc;
     for (const MixedGroupMember& member :
          mixedGroupMembers.scan(txn, rc, std::uint32_t{0}, imObjectSetFs, container, ImGroup::setAndContainer))
         members.push_back(member);
@@ -268,9 +269,9 @@ static AdmRc deleteHistory(AdmCmdDesc& cmd)
 
 // ---- UPDATE --------------------------------------------------------------------------------------------------------
 
-static int findEntry(TmTxnDesc* txn, const std::string& volume, Types types, VolHistRow& found)
+static TbRc findEntry(TmTxnDesc* txn, const std::string& volume, Types types, VolHistRow& found)
 {
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
         if (entry.volume != volume || !isIn(entry, types)) continue;
         found = entry;
@@ -306,7 +307,7 @@ static AdmRc updateHistory(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         VolHistRow entry;
         const Types types = ~(ofPools | (isForced ? 0 : bitOf(VolHistType::remote)));
-        int rc = icLockVolHist(change) ? int{tbNotAvailable} : findEntry(change, volume, types, entry);
+        TbRc rc = icLockVolHist(change) ? tbNotAvailable : findEntry(change, volume, types, entry);
         if (rc == tbNotFound) return admRefuse(cmd, RC_SYNTAX, ADM_IC_INV_VOLUME_NAME, volume);
         if (location) entry.location = location->empty() ? std::nullopt : location;
         if (state) entry.mediaState = *state;

@@ -18,7 +18,7 @@ AdmRc admQueryInLibraries(AdmCmdDesc& cmd, const Table<Row>& rows, std::span<con
     return admChange(cmd, [&](AdmChange& change) {
         const AdmNames libraryNames = admNames(libraryPattern), names = admNames(pattern);
         AdmTable<Shown> table(cmd, columns, format);
-        int rc;
+        TbRc rc;
         for (const Row& row : rows.scan(change, rc))
             if (libraryNames.fits(row.library) && names.fits(row.name) && !table.put(look(row))) break;
         if (rc) return admReply(cmd, admAnswerOfTable(rc));

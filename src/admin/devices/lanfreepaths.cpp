@@ -88,7 +88,7 @@ static AdmRc validate(AdmCmdDesc& cmd)
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
     if (!serverDirectory.find(agent)) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, agent);
     ServerSession session;
-    const int rc = smServOpenSession({.server = agent, .mode = OpenMode::librarySharing, .out = cmd.out}, session);
+    const ServRc rc = smServOpenSession({.server = agent, .mode = OpenMode::librarySharing, .out = cmd.out}, session);
     outTextf(cmd.out, rc ? ADM_STOS_PING_NO_CONTACT : ADM_STOS_PING_CONTACT, agent);
     return list(cmd, *node, agent);
 }

@@ -93,7 +93,7 @@ static AdmRc deleteDrive(AdmCmdDesc& cmd)
 
 static AdmRc readAlerts(const AdmCmdDesc& cmd, TmTxnDesc* txn, MmsGlobals& globals)
 {
-    const int rc = mmsGlobals.fetch(txn, globals);
+    const TbRc rc = mmsGlobals.fetch(txn, globals);
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
 
@@ -116,9 +116,9 @@ static AdmRc setAlerts(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const MmsRc rc = mmsLockUniverse(change, LockMode::exclusive)) return pvrCmdReportRc(cmd, rc, {});
         const MmsGlobals globals{.tellsAlerts = word == "ON"};
-        const int failed = mmsGlobals.remove(change, globals);
+        const TbRc failed = mmsGlobals.remove(change, globals);
         if (failed && failed != tbNotFound) return admReply(cmd, admAnswerOfTable(failed));
-        if (const int rc = mmsGlobals.insert(change, globals)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = mmsGlobals.insert(change, globals)) return admReply(cmd, admAnswerOfTable(rc));
         change.tell(MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
         return RC_OK;
     });

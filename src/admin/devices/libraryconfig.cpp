@@ -75,7 +75,7 @@ static std::string describeVolumes(const std::string& library, const char* type)
 {
     static constexpr int noCode = 100;
     std::string lines;
-    int rc;
+    TbRc rc;
     const TmTxn txn(HERE);
     for (const LibVolume& row : libVolumes.scan(txn, rc, library)) {
         if (row.libraryData.size() < 2) continue;

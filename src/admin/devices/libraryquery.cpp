@@ -87,7 +87,7 @@ static AdmRc queryLibrary(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         const AdmNames names = admNames(pattern);
         AdmTable<Library> table(cmd, libraryColumns, format);
-        int rc;
+        TbRc rc;
         for (const Library& library : libraries.scan(change, rc))
             if (names.fits(library.name) && !table.put(library)) break;
         if (rc) return admReply(cmd, admAnswerOfTable(rc));

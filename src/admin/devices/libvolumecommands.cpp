@@ -151,7 +151,7 @@ static MmsRc update(TmTxnDesc* txn, const Update& to)
     Library library{to.library};
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     LibVolume row{to.library, to.volume};
-    const int missing = libVolumes.fetch(txn, row);
+    const TbRc missing = libVolumes.fetch(txn, row);
     if (missing == tbNotFound) return mmsVolumeIsNotThere;
     if (missing) return mmsTableRc(HERE, missing, DIAG_TB_FETCH, libVolumes);
     const auto reservation = std::make_shared<MmsVolReservation>(); // keeps the volume from being moved

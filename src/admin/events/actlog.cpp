@@ -35,7 +35,7 @@ private:
     bool takeEntries(bool waits);
     void dropWhileOff();
     bool insist(const std::function<int()>& work);
-    int store();
+    TbRc store();
 
     ActivityLogTable table;
     std::vector<LogEntry> entries;
@@ -120,10 +120,10 @@ bool LogKeeper::insist(const std::function<int()>& work)
     return true;
 }
 
-int LogKeeper::store()
+TbRc LogKeeper::store()
 {
     if (entries.empty()) return tbOk;
-    int rc = table.add(entries);
+    TbRc rc = table.add(entries);
     while (rc == tbNoDbSpace && rest(0) && table.deleteOld()) rc = table.add(entries);
     return rc;
 }

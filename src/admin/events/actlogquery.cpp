@@ -154,7 +154,7 @@ static AdmRc queryActlog(AdmCmdDesc& cmd)
     if (const AdmRc rc = readQuestion(cmd, question)) return rc;
     TmTxn txn(HERE);
     const TbColValue begin(question.begin), end(question.end);
-    int rc;
+    TbRc rc;
     AdmTable<LogEntry> table(cmd, columns, AdmFormat::standard);
     for (const LogEntry& entry : activityLog.scanBetween(txn, rc, {{&begin, 1}, {&end, 1}}))
         if (question.fits(entry) && !table.put(entry)) break;

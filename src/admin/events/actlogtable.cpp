@@ -99,26 +99,26 @@ static std::uint64_t bytesOf(const LogEntry& entry)
     return bytes;
 }
 
-static int readSize(TmTxnDesc* txn, ActivityLogSize& size)
+static TbRc readSize(TmTxnDesc* txn, ActivityLogSize& size)
 {
     TbRow row;
-    const int rc = admReadAttribute(txn, sizeKey, row);
+    const TbRc rc = admReadAttribute(txn, sizeKey, row);
     if (rc == tbOk) size = {row[1].number(), row[2].number()};
     return rc == tbNotFound ? tbOk : rc; // nothing has been logged yet
 }
 
 // Updates the row in place, which works in a full database.
-static int writeSize(TmTxnDesc* txn, const ActivityLogSize& size)
+static TbRc writeSize(TmTxnDesc* txn, const ActivityLogSize& size)
 {
-    int rc = admUpdateAttribute(txn, sizeKey, 1, size.entries);
+    TbRc rc = admUpdateAttribute(txn, sizeKey, 1, size.entries);
     if (rc == tbOk) rc = admUpdateAttribute(txn, sizeKey, 2, size.bytes);
     const TbColValue row[] = {sizeKey, size.entries, size.bytes};
     return rc == tbNotFound ? admInsertAttribute(txn, row) : rc;
 }
 
-static int countAnew(TmTxnDesc* txn, ActivityLogSize& size)
+static TbRc countAnew(TmTxnDesc* txn, ActivityLogSize& size)
 {
-    int rc;
+    TbRc rc;
     size = {};
     for (const LogEntry& entry : activityLog.scan(txn, rc)) {
         size.entries++;
@@ -148,11 +148,11 @@ void ActivityLogTable::use(const ActivityLogSize& changed)
     shownSize = changed;
 }
 
-int ActivityLogTable::open()
+TbRc ActivityLogTable::open()
 {
     TmTxn txn(HERE);
     ActivityLogSize stored;
-    int rc = readSize(txn, stored);
+    TbRc rc = readSize(txn, stored);
     if (!rc && !canBeRight(stored)) rc = countAnew(txn, stored);
     if (!rc) use(stored);
     return rc;
@@ -173,7 +173,7 @@ static bool leaveRoom(const std::vector<LogEntry>& entries)
     return pages >= dbGetUsage().pagesInUse + needed + neverUsed + std::min<std::uint64_t>(pages / 20, mostKept);
 }
 
-static int insertBehind(TmTxnDesc* txn, Date lastDate, std::uint16_t lastSequence, LogEntry& entry)
+static TbRc insertBehind(TmTxnDesc* txn, Date lastDate, std::uint16_t lastSequence, LogEntry& entry)
 {
     if (entry.date != lastDate || lastSequence == admLastOfSecond)
         return admInsertDated(txn, activityLog, entry, &LogEntry::date);
@@ -181,7 +181,7 @@ static int insertBehind(TmTxnDesc* txn, Date lastDate, std::uint16_t lastSequenc
     return activityLog.insert(txn, entry);
 }
 
-int ActivityLogTable::add(std::vector<LogEntry>& entries)
+TbRc ActivityLogTable::add(std::vector<LogEntry>& entries)
 try {
     if (!leaveRoom(entries)) return tbNoDbSpace;
     TmTxn txn(HERE);
@@ -190,13 +190,13 @@ try {
     std::uint16_t sequence = lastSequence;
     for (LogEntry& entry : entries) {
         if (entry.date < date && secondsBetween(date, entry.date) <= disorderSeconds) entry.date = date;
-        if (const int rc = insertBehind(txn, date, sequence, entry)) return rc;
+        if (const TbRc rc = insertBehind(txn, date, sequence, entry)) return rc;
         date = entry.date;
         sequence = entry.sequence;
         grown.entries++;
         grown.bytes += bytesOf(entry);
     }
-    if (const int rc = writeSize(txn, grown)) return rc;
+    if (const TbRc rc = writeSize(txn, grown)) return rc;
     if (txn.end() != tmOk) return tbNotAvailable;
     lastDate = date;
     lastSequence = sequence;
@@ -227,26 +227,26 @@ ActivityLogTable::Limits ActivityLogTable::limitsNow()
 
 // Deletes the first rows of the table that exceed the limit, at most `rowsOfTxn`.
 template <typename Row, typename IsTooMuch>
-static int deleteFirst(TmTxnDesc* txn, const Table<Row>& table, unsigned& count, IsTooMuch isTooMuch)
+static TbRc deleteFirst(TmTxnDesc* txn, const Table<Row>& table, unsigned& count, IsTooMuch isTooMuch)
 {
-    int rc;
+    TbRc rc;
     unsigned rows = 0;
     for (const Row& row : table.scan(txn, rc)) {
         if (rows == rowsOfTxn || !isTooMuch(row)) break;
-        if (const int failed = table.remove(txn, row)) return failed;
+        if (const TbRc failed = table.remove(txn, row)) return failed;
         rows++;
     }
     count += rows;
     return rc;
 }
 
-int ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
+TbRc ActivityLogTable::deleteSome(const Limits& limits, unsigned& count)
 {
     TmTxn txn(HERE);
     ActivityLogSize left = size;
     bool isRight = true;
     const auto isTooMuch = [&] { return left.bytes > limits.megabytes * megabyte; };
-    int rc = deleteFirst(txn, activityLog, count, [&](const LogEntry& entry) {
+    TbRc rc = deleteFirst(txn, activityLog, count, [&](const LogEntry& entry) {
         if (entry.date >= limits.log && !isTooMuch()) return false;
         isRight = isRight && subtract(left, entry);
         return true;

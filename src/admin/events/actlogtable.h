@@ -13,9 +13,9 @@ void admAddLogEntries(const StreamRecord& record, std::vector<LogEntry>& entries
 class ActivityLogTable
 {
 public:
-    [[nodiscard]] int open(); // reads the stored size of the log; TbRc
-    // Adds all entries or none, and returns a TbRc. tbNoDbSpace: the remaining space is left for other work.
-    [[nodiscard]] int add(std::vector<LogEntry>& entries);
+    [[nodiscard]] TbRc open(); // reads the stored size of the log
+    // Adds all entries or none. tbNoDbSpace: the remaining space is left for other work.
+    [[nodiscard]] TbRc add(std::vector<LogEntry>& entries);
     bool deleteOld(); // deletes some entries that exceed the limits; true: there may be more
 
 private:
@@ -25,7 +25,7 @@ private:
         bool operator==(const Limits&) const = default;
     };
     static Limits limitsNow();
-    int deleteSome(const Limits& limits, unsigned& count);
+    TbRc deleteSome(const Limits& limits, unsigned& count);
     void tellBegin(const Limits& limits, const ActivityLogSize& before) const;
     void use(const ActivityLogSize& changed);
 

@@ -67,9 +67,9 @@ static AdmRc readAgain(const AdmCmdDesc& cmd, const ExportSession& session, XiPa
 }
 
 // Reads the filespaces that earlier runs have reached.
-static int reloadFslist(TmTxnDesc* txn, XiParms& parms)
+static TbRc reloadFslist(TmTxnDesc* txn, XiParms& parms)
 {
-    int rc;
+    TbRc rc;
     for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, parms.identifier))
         parms.restartFilespaces.push_back({row.node, row.name, xiNotedName(row), row.place});
     if (rc || parms.restartFilespaces.empty() || !parms.isRestarted) return rc;
@@ -101,7 +101,7 @@ AdmRc xiRestartOperation(AdmCmdDesc& cmd, TmTxn& txn, const ExportSession& sessi
     const auto parms = std::make_shared<XiParms>();
     ProcessNumber process = 0;
     if (const AdmRc rc = readAgain(cmd, session, *parms)) return rc;
-    if (const int rc = reloadFslist(txn, *parms)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = reloadFslist(txn, *parms)) return admReply(cmd, admAnswerOfTable(rc));
     if (const AdmRc rc = checkNames(cmd, txn, *parms)) return rc;
     bool isNoted = false;
     const auto prepare = [&](ProcessNumber number) {

@@ -14,7 +14,7 @@
 
 static AdmRc readSessions(const AdmCmdDesc& cmd, std::vector<ExportSession>& sessions)
 {
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const ExportSession& row : exportSessions.scan(txn, rc))
         if (row.state != XiState::complete && row.state != XiState::deleted) sessions.push_back(row);
@@ -55,7 +55,7 @@ static AdmRc suspendExport(AdmCmdDesc& cmd)
     return forEach(cmd, true, XI_EXPORT_NOT_RUNNING, [&cmd](const ExportSession& session) {
         if (!xiSuspendExport(session.identifier))
             return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
-        const int rc = xiUpdateExportSession(session.identifier, [](ExportSession& row) {
+        const TbRc rc = xiUpdateExportSession(session.identifier, [](ExportSession& row) {
             if (row.state == XiState::running) row.state = XiState::suspending;
         });
         if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
@@ -71,7 +71,7 @@ static AdmRc restartExport(AdmCmdDesc& cmd)
         TmTxn txn(HERE);
         ExportSession now{session.identifier};
         if (!xiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
-        if (const int rc = exportSessions.fetch(txn, now)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = exportSessions.fetch(txn, now)) return admReply(cmd, admAnswerOfTable(rc));
         if (now.state == XiState::suspended) return xiRestartOperation(cmd, txn, now);
         return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_SUSPENDED_RESTART, session.identifier);
     });
@@ -81,7 +81,7 @@ static AdmRc cancelExport(AdmCmdDesc& cmd)
 {
     return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_CANCEL, [&cmd](const ExportSession& session) {
         bool isSuspended = false;
-        int rc = xiUpdateExportSession(session.identifier, [&isSuspended](ExportSession& row) {
+        TbRc rc = xiUpdateExportSession(session.identifier, [&isSuspended](ExportSession& row) {
             isSuspended = row.state == XiState::suspended;
             if (isSuspended) row.state = XiState::deleted;
         });
@@ -207,7 +207,7 @@ static AdmRc showObjects(AdmCmdDesc& cmd)
 {
     static constexpr const char* line = "-----------------------------------------------------------------~";
     std::string identifier;
-    int rc;
+    TbRc rc;
     if (const AdmRc failed = admOperands(cmd, 1, {aPattern(identifier)})) return failed;
     TmTxn txn(HERE);
     outPrintf(cmd.out, "Export IDentifier:  %s~", identifier.c_str());

@@ -101,7 +101,7 @@ static bool findUnnamed(TmTxnDesc* txn, const WantedObjects& wanted, std::uint32
     from = imObjectSetFs;
     if (text.size() >= 4 && ofSets.starts_with(text)) return true;
     if (text != "*") return false;
-    int rc;
+    TbRc rc;
     from = 1;
     for (const Filespace& fs : filespaces.scanBackwards(txn, rc, wanted.node)) {
         from = fs.id + 1;
@@ -118,7 +118,7 @@ static AdmRc showObjects(AdmCmdDesc& cmd, const Table<Row>& table, const WantedO
     if (wanted.contents)
         if (const AdmRc rc = admShowTocSet(cmd, wanted.contents, wanted.node, txn)) return rc;
     bool hasFs = false, hasObject = false;
-    int rc = 0;
+    TbRc rc = tbOk;
     ImRc failed = imOk;
     const auto showOne = [&](const std::string& fs, Row row) {
         hasFs = true;
@@ -272,7 +272,7 @@ static AdmRc showSpaceManaged(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     TmTxn txn(HERE);
     bool has = false;
-    int rc = 0;
+    TbRc rc = tbOk;
     const ImRc failed = admForEachFs(txn, *node, wanted.filespaces, [&](const Filespace& fs) {
         for (const SpaceManagedObject& row : spaceManagedObjects.scan(txn, rc, *node, fs.id)) {
             has = true;
@@ -302,7 +302,7 @@ static bool findRow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& tab
 {
     if (!missing) return true;
     outPrintf(cmd.out, "Not missing by Key - Scanning %s...~", table.name);
-    int rc;
+    TbRc rc;
     for (const Row& each : table.scan(txn, rc, object.node, object.fs))
         if (each.id == object.id) {
             row = each;
@@ -351,7 +351,7 @@ static bool showOwnRow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObject
 
 static AdmRc findEntry(TmTxnDesc* txn, const StoredObject& object, bool& has, ExpiringObject& entry)
 {
-    int rc;
+    TbRc rc;
     for (const ExpiringObject& each : expiringObjects.scan(txn, rc, object.node, object.fs))
         if ((has = each.id == object.id)) {
             entry = each;
@@ -469,7 +469,7 @@ static AdmRc showRelationships(AdmCmdDesc& cmd, const Table<Row>& table, std::ui
         outPrintf(cmd.out, "Object %s is not known, scanning entire %s table.~", imFormatId(id).c_str(), table.name);
     const std::array key{TbColValue(object.node), TbColValue(object.fs), TbColValue(id)};
     const TbColumns bound = TbColumns(key).first(missing ? 0 : key.size());
-    int rc;
+    TbRc rc;
     bool has = false;
     for (const Row& row : table.scanBetween(txn, rc, {bound, bound})) {
         if (row.*self != id) continue;
@@ -506,7 +506,7 @@ static AdmRc showDuplicates(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     std::uint64_t inspected = 0, duplicates = 0;
     StoredObject last;
     const auto what = [](const StoredObject& row) { return std::tie(row.copy, row.node, row.fs, row.high, row.low); };

@@ -105,7 +105,7 @@ static AdmRc removeSuspect(AdmCmdDesc& cmd)
     const std::string shown = imFormatId(id);
     std::optional<DamagedReclamation> found;
     TmSteps steps(HERE);
-    int rc;
+    TbRc rc;
     for (const DamagedReclamation& suspect : damagedReclamations.scan(steps.txn(), rc)) {
         if (suspect.id != id) continue;
         found = suspect;

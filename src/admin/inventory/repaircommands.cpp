@@ -64,7 +64,7 @@ private:
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
-static int readMark(RepairMark& mark)
+static TbRc readMark(RepairMark& mark)
 {
     const TmTxn txn(HERE);
     return repairMarks.fetch(txn, mark);
@@ -73,7 +73,7 @@ static int readMark(RepairMark& mark)
 static bool changeMark(const RepairMark& mark, bool stays = true)
 {
     TmTxn txn(HERE);
-    int rc = repairMarks.remove(txn, mark);
+    TbRc rc = repairMarks.remove(txn, mark);
     if (rc == tbNotFound) rc = tbOk;
     if (!rc && stays) rc = repairMarks.insert(txn, mark);
     return !rc && txn.end() == tmOk;
@@ -123,7 +123,7 @@ bool DateRepair::run(RepairStatus& status)
 static AdmRc resume(const AdmCmdDesc& cmd, RepairMark& mark, std::vector<std::string>& items)
 {
     static constexpr int mostDays = 7;
-    if (const int rc = readMark(mark)) {
+    if (const TbRc rc = readMark(mark)) {
         outPrintf(cmd.out, "%s: There is no previous command to resume (error %d)~", cmd.name.c_str(),
                   admAnswerOfTable(rc));
         return RC_NOTFOUND;

@@ -28,7 +28,7 @@ static std::string shownPattern(const std::string& pattern)
 bool admReadRestores(std::vector<AdmRestore>& restores)
 {
     TmTxn txn(HERE);
-    int rc = 0;
+    TbRc rc = tbOk;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) restores.push_back({row});
     if (rc) return false;
     const auto cannotBeShown = [&txn](AdmRestore& restore) {
@@ -117,7 +117,7 @@ static AdmRc cancelRestore(AdmCmdDesc& cmd)
     std::vector<RestoreSession> rows;
     {
         TmTxn txn(HERE);
-        int rc;
+        TbRc rc;
         for (const RestoreSession& row : restoreSessions.scan(txn, rc))
             if (!number || row.number == *number) rows.push_back(row);
         if (rc) return admReply(cmd, admInternal);

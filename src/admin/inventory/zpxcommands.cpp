@@ -42,7 +42,7 @@ struct ConversionStatus : ProcStatus {
 bool ZpxConversion::findFilespaces(ImZpxFilespaces& found) const
 {
     const TmTxn txn(HERE);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const Node& node : nodes) {
         for (const Filespace& fs : filespaces.scan(txn, rc, node.id)) {
             const std::string name = outDisplayName(fs.name);
@@ -62,7 +62,7 @@ bool ZpxConversion::setLocks(bool locks) const
     for (Node node : nodes) {
         FsConversion mark{"IMCSLOCK." + node.name};
         if (admLockNode(txn, node.name, node)) return false;
-        const int missing = fsConversions.fetch(txn, mark);
+        const TbRc missing = fsConversions.fetch(txn, mark);
         if (missing && missing != tbNotFound) return false;
         if (locks ? node.isLocked : missing == tbNotFound) continue;
         node.isLocked = locks;

@@ -197,24 +197,24 @@ static AdmRc renameAdmin(AdmCmdDesc& cmd)
         if (const AdmAnswer answer = admFollowSignOns(change, AdmParty::admin, name, newName))
             return admReply(cmd, answer);
         change.tell(ADM_ADMIN_RENAMED, name, newName);
-        const int rc = adminPasswordDays.fetch(change, days);
+        const TbRc rc = adminPasswordDays.fetch(change, days);
         if (rc) return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
         if (const AdmAnswer answer = admSetAdminDays(change, name, std::nullopt)) return admReply(cmd, answer);
         return admReply(cmd, admSetAdminDays(change, newName, days.days));
     });
 }
 
-template <typename Row> static int removeRights(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t id)
+template <typename Row> static TbRc removeRights(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t id)
 {
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scan(txn, rc, id))
-        if (const int failed = table.remove(txn, row)) return failed;
+        if (const TbRc failed = table.remove(txn, row)) return failed;
     return rc;
 }
 
 static AdmAnswer removeTraces(TmTxnDesc* txn, const Administrator& admin)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
         if (!rc) rc = removeRights(txn, *table, admin.id);
     for (const auto* const table : {&policyAdmins, &storageAdmins})
@@ -236,7 +236,7 @@ AdmAnswer admDeleteAdminObj(TmTxnDesc* txn, const std::string& name, CcFate& fat
     if (missing) return missing == admNoAdmin ? admOk : missing;
     if (const AdmAnswer answer = admReserveAdmin(txn, name, isFree)) return answer;
     if (const AdmAnswer answer = admAreLastSystemAdmins(txn, {name}, isLast)) return answer;
-    if (const int rc = csFindOwned(txn, name, schedules)) return admAnswerOfTable(rc);
+    if (const TbRc rc = csFindOwned(txn, name, schedules)) return admAnswerOfTable(rc);
     if (!schedules.empty()) fate = ccLeavesSchedules;
     if (isLast) fate = ccLastSystemAdmin;
     if (!isFree) fate = ccInUse;
@@ -248,7 +248,7 @@ AdmAnswer admDeleteAdminObj(TmTxnDesc* txn, const std::string& name, CcFate& fat
 static AdmRc refuseOwner(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name)
 {
     std::string schedules;
-    if (const int rc = csFindOwned(txn, name, schedules)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = csFindOwned(txn, name, schedules)) return admReply(cmd, admAnswerOfTable(rc));
     return schedules.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, ADM_ADMIN_OWNS_SCHEDULES, name, schedules);
 }
 

@@ -93,18 +93,18 @@ static const Table<NodeEventRule> nodeEventRules{"Client.Eventrules",
                                                   &NodeEventRule::receiver, &NodeEventRule::event,
                                                   &NodeEventRule::operation, nullptr, nullptr, nullptr, nullptr}};
 
-template <typename Row> static int follow(TmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
+template <typename Row> static TbRc follow(TmTxnDesc* txn, const Table<Row>& table, Row row, const std::string& newName)
 {
-    if (const int rc = table.remove(txn, row)) return rc;
+    if (const TbRc rc = table.remove(txn, row)) return rc;
     row.node = newName;
     return newName.empty() ? tbOk : table.insert(txn, row);
 }
 
 template <typename Row, typename... Key>
-static int followAll(TmTxnDesc* txn, const Table<Row>& table, const std::string& name, const std::string& newName,
-                     const Key&... key)
+static TbRc followAll(TmTxnDesc* txn, const Table<Row>& table, const std::string& name, const std::string& newName,
+                      const Key&... key)
 {
-    int rc;
+    TbRc rc;
     std::vector<Row> found;
     for (const Row& row : table.scan(txn, rc, key...))
         if (row.node == name) found.push_back(row);
@@ -116,7 +116,7 @@ static int followAll(TmTxnDesc* txn, const Table<Row>& table, const std::string&
 // Renames or removes the node in event rules.
 static AdmAnswer followInRules(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
-    int rc;
+    TbRc rc;
     for (const NodeEventRule& row : nodeEventRules.scan(txn, rc)) {
         if (row.node != name) continue;
         const AdmAnswer answer = admLock(txn, LockType::clientEvents);
@@ -126,9 +126,9 @@ static AdmAnswer followInRules(TmTxnDesc* txn, const std::string& name, const st
 }
 
 // Permissions to read the node's data are renamed or deleted with the node.
-static int followExports(TmTxnDesc* txn, const std::string& name, const std::string& newName)
+static TbRc followExports(TmTxnDesc* txn, const std::string& name, const std::string& newName)
 {
-    int rc;
+    TbRc rc;
     std::vector<ExportedPath> found;
     for (const ExportedPath& row : exportedPaths.scan(txn, rc))
         if (row.path == name) found.push_back(row);
@@ -142,7 +142,7 @@ static int followExports(TmTxnDesc* txn, const std::string& name, const std::str
 
 static AdmAnswer followName(TmTxnDesc* txn, const std::string& name, const std::string& newName = {})
 {
-    int rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
+    TbRc rc = followAll(txn, nodeAddresses, name, newName, ExtendedKind::nodeAddress, name);
     if (!rc) rc = followAll(txn, nodeAcceptors, name, newName, NodeAcceptor().kind, name);
     if (!rc) rc = followAll(txn, exportedPaths, name, newName, name);
     if (!rc) rc = followExports(txn, name, newName);
@@ -185,19 +185,19 @@ static AdmAnswer removeOwners(TmTxnDesc* txn, std::uint32_t id)
         Administrator locked;
         if (!admin->nodes.contains(id)) continue;
         if (const AdmAnswer answer = admLockAdmin(txn, admin->name, locked)) return answer;
-        const int rc = clientAdmins.remove(txn, {admin->id, id});
+        const TbRc rc = clientAdmins.remove(txn, {admin->id, id});
         if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
     }
     return admOk;
 }
 
-static int removeFromProxies(TmTxnDesc* txn, std::uint32_t id)
+static TbRc removeFromProxies(TmTxnDesc* txn, std::uint32_t id)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const ProxySide side : {ProxySide::target, ProxySide::agent}) {
         const ProxySide opposite = side == ProxySide::target ? ProxySide::agent : ProxySide::target;
         for (const ProxyNode& pair : proxyNodes.scan(txn, rc, side, id)) {
-            int failed = proxyNodes.remove(txn, pair);
+            TbRc failed = proxyNodes.remove(txn, pair);
             if (!failed) failed = proxyNodes.remove(txn, {opposite, pair.other, id});
             if (failed) return failed;
         }
@@ -206,12 +206,12 @@ static int removeFromProxies(TmTxnDesc* txn, std::uint32_t id)
     return rc;
 }
 
-static int removeFromGroups(TmTxnDesc* txn, std::uint32_t id)
+static TbRc removeFromGroups(TmTxnDesc* txn, std::uint32_t id)
 {
-    int rc;
+    TbRc rc;
     for (const NodeGroup& row : nodeGroups.scan(txn, rc))
         if (row.node == id)
-            if (const int failed = nodeGroups.remove(txn, row)) return failed;
+            if (const TbRc failed = nodeGroups.remove(txn, row)) return failed;
     return rc;
 }
 
@@ -222,7 +222,7 @@ static AdmAnswer removeTraces(TmTxnDesc* txn, const Node& node)
     if (const AdmAnswer answer = removeOwners(txn, node.id)) return answer;
     const AdmAnswer answer = pmRemoveNodeDomain(txn, node.id);
     if (answer && answer != admNoNode) return answer; // admNoNode: the node is in no domain
-    int rc = removeFromProxies(txn, node.id);
+    TbRc rc = removeFromProxies(txn, node.id);
     if (!rc) rc = removeFromGroups(txn, node.id);
     if (!rc) rc = csForgetNode(txn, node.id);
     return rc ? admAnswerOfTable(rc) : drmDeleteNodeMachAssoc(txn, node.id);

@@ -18,7 +18,7 @@ static AdmRc isMissing(const AdmCmdDesc& cmd, const std::string& group)
 static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 {
     if (const AdmAnswer answer = admLock(change, LockType::node, group.name)) return admReply(cmd, answer);
-    const int rc = nodeGroups.fetch(change, group);
+    const TbRc rc = nodeGroups.fetch(change, group);
     return rc == tbNotFound ? isMissing(cmd, group.name) : admReply(cmd, admAnswerOfTable(rc));
 }
 
@@ -36,7 +36,7 @@ static AdmRc defineGroup(AdmCmdDesc& cmd)
         const AdmAnswer answer = admLockNode(change, group.name, node);
         if (answer && answer != admNoNode) return admReply(cmd, answer);
         admSign(group, cmd.administrator);
-        const int rc = answer ? nodeGroups.insert(change, group) : tbExists;
+        const TbRc rc = answer ? nodeGroups.insert(change, group) : tbExists;
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_NODEGRP_EXISTS, group.name);
         change.tell(ADM_NODEGRP_DEFINED, group.name);
         return admReply(cmd, admAnswerOfTable(rc));
@@ -63,7 +63,7 @@ static AdmRc deleteGroup(AdmCmdDesc& cmd)
     NodeGroup group;
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(group.name)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
-        int rc;
+        TbRc rc;
         if (const AdmRc failed = lockGroup(cmd, change, group)) return failed;
         for (const NodeGroup& row : nodeGroups.scan(change, rc, group.name))
             if (row.node) return admRefuse(cmd, RC_EXISTS, ADM_NODEGRP_HAS_MEMBERS, group.name);
@@ -75,24 +75,24 @@ static AdmRc deleteGroup(AdmCmdDesc& cmd)
 
 // ---- Members -------------------------------------------------------------------------------------------------------
 
-static int addMember(AdmChange& change, const NodeGroup& group, const Node& node, bool& isDone)
+static TbRc addMember(AdmChange& change, const NodeGroup& group, const Node& node, bool& isDone)
 {
-    const int rc = nodeGroups.insert(change, {group.name, node.id, {}, group.changed, group.changedBy});
+    const TbRc rc = nodeGroups.insert(change, {group.name, node.id, {}, group.changed, group.changedBy});
     isDone |= !rc;
     if (!rc) change.tell(ADM_NODEGRP_NODE_ADDED, node.name, group.name);
     if (rc == tbExists) change.tell(ADM_NODEGRP_NODE_ALREADY, node.name, group.name);
     return rc == tbExists ? tbOk : rc;
 }
 
-static int takeMember(AdmChange& change, const NodeGroup& group, const Node& node, bool& isDone)
+static TbRc takeMember(AdmChange& change, const NodeGroup& group, const Node& node, bool& isDone)
 {
-    const int rc = nodeGroups.remove(change, {group.name, node.id});
+    const TbRc rc = nodeGroups.remove(change, {group.name, node.id});
     isDone |= !rc;
     if (!rc) change.tell(ADM_NODEGRP_NODE_REMOVED, node.name, group.name);
     return rc == tbNotFound ? tbOk : rc;
 }
 
-using MemberWork = int (*)(AdmChange&, const NodeGroup&, const Node&, bool& isDone);
+using MemberWork = TbRc (*)(AdmChange&, const NodeGroup&, const Node&, bool& isDone);
 
 static AdmRc changeMembers(AdmCmdDesc& cmd, MemberWork work, AdmRc nothingDone, Message<Text> nothing)
 {
@@ -110,7 +110,7 @@ static AdmRc changeMembers(AdmCmdDesc& cmd, MemberWork work, AdmRc nothingDone, 
         if (const AdmRc rc = admTouch(cmd, change, nodeGroups, group)) return rc;
         for (const std::string& name : names)
             if (const auto node = nodeDirectory.find(name))
-                if (const int rc = work(change, group, *node, isDone)) return admReply(cmd, admAnswerOfTable(rc));
+                if (const TbRc rc = work(change, group, *node, isDone)) return admReply(cmd, admAnswerOfTable(rc));
         return isDone ? RC_OK : admRefuse(cmd, nothingDone, nothing);
     });
 }
@@ -143,7 +143,7 @@ static AdmRc queryGroup(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aPatternList(names)}, {{"FORMAT", aFormat(format)}})) return rc;
     const AdmNames wanted = admNames(names);
     std::vector<GroupView> groups; // copied first: output can be slow
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const NodeGroup& row : nodeGroups.scan(txn, rc)) {
         if (!wanted.fits(row.name)) continue;

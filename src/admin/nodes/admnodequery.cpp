@@ -158,7 +158,7 @@ static AdmAnswer readRest(NodeView& view)
 {
     TmTxn txn(HERE);
     view.address.node = view.node.name;
-    const int rc = nodeAddresses.fetch(txn, view.address);
+    const TbRc rc = nodeAddresses.fetch(txn, view.address);
     if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
     if (const AdmAnswer answer = admGetEmailAddrs(txn, nodeEmails, view.node.id, view.emails)) return answer;
     if (const AdmAnswer answer = admProxyPartners(txn, ProxySide::agent, view.node.id, view.targets)) return answer;

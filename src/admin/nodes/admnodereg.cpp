@@ -110,7 +110,7 @@ static AdmRc lookForOptionSet(const AdmCmdDesc& cmd, AdmChange& change, const No
 {
     if (node.optionSet.empty()) return RC_OK;
     OptionSet set{node.optionSet};
-    const int rc = optionSets.fetch(change, set);
+    const TbRc rc = optionSets.fetch(change, set);
     if (rc == tbNotFound) change.tell(ADM_NODE_OPTSET_UNKNOWN, node.name, node.optionSet);
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
@@ -184,7 +184,7 @@ static AdmRc changeDomain(const AdmCmdDesc& cmd, AdmChange& change, Node& node, 
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
     if (const AdmRc rc = admDemandNoArchives(cmd, change, node.id)) return rc; // the archives' policy would change
     std::string schedules;
-    if (const int rc = csFindOfNode(change, node.id, node.domain, schedules))
+    if (const TbRc rc = csFindOfNode(change, node.id, node.domain, schedules))
         return admReply(cmd, admAnswerOfTable(rc));
     if (!schedules.empty()) change.tell(ADM_NODE_LEFT_SCHEDULES, node.name, node.domain, schedules);
     return explain(cmd, admPutDomain(change, node, domain), node);

@@ -15,7 +15,7 @@
 static AdmRc lockSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
 {
     if (const AdmAnswer answer = admLock(change, LockType::optionSet, set.name)) return admReply(cmd, answer);
-    const int rc = optionSets.fetch(change, set);
+    const TbRc rc = optionSets.fetch(change, set);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_OPTSET_NOT_DEFINED, set.name);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -26,7 +26,7 @@ static AdmRc insertSet(const AdmCmdDesc& cmd, AdmChange& change, OptionSet& set)
     if (const AdmAnswer answer = admLock(change, LockType::optionSet, set.name)) return admReply(cmd, answer);
     if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return admReply(cmd, answer);
     admSign(set, cmd.administrator);
-    const int rc = optionSets.insert(change, set);
+    const TbRc rc = optionSets.insert(change, set);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_OPTSET_EXISTS, set.name);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -59,9 +59,9 @@ static AdmRc updateSet(AdmCmdDesc& cmd)
     });
 }
 
-static int optionsOf(TmTxnDesc* txn, const std::string& set, std::vector<ClientOption>& found)
+static TbRc optionsOf(TmTxnDesc* txn, const std::string& set, std::vector<ClientOption>& found)
 {
-    int rc;
+    TbRc rc;
     for (const ClientOption& row : clientOptions.scan(txn, rc, set)) found.push_back(row);
     return rc;
 }
@@ -77,7 +77,7 @@ static AdmRc copySet(AdmCmdDesc& cmd)
         to.description = from.description;
         if (const AdmRc rc = insertSet(cmd, change, to)) return rc;
         std::vector<ClientOption> options;
-        int rc = optionsOf(change, from.name, options);
+        TbRc rc = optionsOf(change, from.name, options);
         for (ClientOption& option : options) {
             option.set = to.name;
             if (!rc) rc = clientOptions.insert(change, option);
@@ -119,7 +119,7 @@ static AdmRc deleteSet(AdmCmdDesc& cmd)
             if (const AdmAnswer answer = forgetSet(change, name, set.name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockSet(cmd, change, set)) return rc;
         std::vector<ClientOption> options;
-        int rc = optionsOf(change, set.name, options);
+        TbRc rc = optionsOf(change, set.name, options);
         for (const ClientOption& option : options)
             if (!rc) rc = clientOptions.remove(change, option);
         if (!rc) rc = optionSets.remove(change, set);
@@ -158,7 +158,7 @@ static AdmRc findOptions(const AdmCmdDesc& cmd, AdmChange& change, const OptionO
 {
     found.set.name = given.set;
     if (const AdmRc rc = lockSet(cmd, change, found.set)) return rc;
-    int rc;
+    TbRc rc;
     for (const ClientOption& row : clientOptions.scan(change, rc, given.set, given.name)) {
         found.all.push_back(row);
         if (!given.number || *given.number == "ALL" || row.number == aToInt64(*given.number))
@@ -177,7 +177,7 @@ static AdmRc expectOne(const AdmCmdDesc& cmd, const OptionOperands& given, const
 static AdmRc insertOption(const AdmCmdDesc& cmd, AdmChange& change, ClientOption& option)
 {
     admSign(option, cmd.administrator);
-    const int rc = clientOptions.insert(change, option);
+    const TbRc rc = clientOptions.insert(change, option);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_CLIENTOPT_EXISTS, option.name);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -219,7 +219,7 @@ static AdmRc updateOption(AdmCmdDesc& cmd)
         if (const AdmRc rc = findOptions(cmd, change, given, found)) return rc;
         if (const AdmRc rc = expectOne(cmd, given, found)) return rc;
         ClientOption option = found.meant[0];
-        if (const int rc = clientOptions.remove(change, option)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = clientOptions.remove(change, option)) return admReply(cmd, admAnswerOfTable(rc));
         option.value = given.value.value_or(option.value);
         option.number = given.newNumber.value_or(option.number);
         option.isForced = given.isForced.value_or(option.isForced);
@@ -243,7 +243,7 @@ static AdmRc deleteOption(AdmCmdDesc& cmd)
         if (const AdmRc rc = findOptions(cmd, change, given, found)) return rc;
         if (const AdmRc rc = expectOne(cmd, given, found)) return rc;
         for (const ClientOption& option : found.meant) {
-            if (const int rc = clientOptions.remove(change, option)) return admReply(cmd, admAnswerOfTable(rc));
+            if (const TbRc rc = clientOptions.remove(change, option)) return admReply(cmd, admAnswerOfTable(rc));
             change.tell(ADM_CLIENTOPT_DELETED, option.name, option.number, option.set);
         }
         return admTouch(cmd, change, optionSets, found.set);
@@ -293,7 +293,7 @@ static constexpr AdmColumn<ClientOption> optionColumns[] = {
 static AdmRc readSets(const AdmCmdDesc& cmd, const AdmNames& wanted, const AdmNames& descriptions,
                       std::vector<SetView>& sets)
 {
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const OptionSet& row : optionSets.scan(txn, rc))
         if (wanted.fits(row.name) && descriptions.fits(strUpper(row.description))) sets.push_back({row});

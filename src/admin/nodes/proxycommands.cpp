@@ -38,12 +38,13 @@ static AdmRc lockNodes(const AdmCmdDesc& cmd, AdmChange& change, const std::vect
     return RC_OK;
 }
 
-using PairWork = int (*)(AdmChange& change, const Node& target, const Node& agent, const std::string& by, bool& isDone);
+using PairWork = TbRc (*)(AdmChange& change, const Node& target, const Node& agent, const std::string& by,
+                          bool& isDone);
 
-static int grantPair(AdmChange& change, const Node& target, const Node& agent, const std::string& by, bool& isDone)
+static TbRc grantPair(AdmChange& change, const Node& target, const Node& agent, const std::string& by, bool& isDone)
 {
     const Date now = localDate();
-    int rc = proxyNodes.insert(change, {ProxySide::target, target.id, agent.id, now, by});
+    TbRc rc = proxyNodes.insert(change, {ProxySide::target, target.id, agent.id, now, by});
     if (!rc) rc = proxyNodes.insert(change, {ProxySide::agent, agent.id, target.id, now, by});
     isDone = !rc;
     if (rc == tbExists) change.tell(ADM_PROXY_EXISTS, agent.name, target.name);
@@ -51,9 +52,9 @@ static int grantPair(AdmChange& change, const Node& target, const Node& agent, c
     return rc == tbExists ? tbOk : rc;
 }
 
-static int revokePair(AdmChange& change, const Node& target, const Node& agent, const std::string&, bool& isDone)
+static TbRc revokePair(AdmChange& change, const Node& target, const Node& agent, const std::string&, bool& isDone)
 {
-    int rc = proxyNodes.remove(change, {ProxySide::target, target.id, agent.id});
+    TbRc rc = proxyNodes.remove(change, {ProxySide::target, target.id, agent.id});
     if (!rc) rc = proxyNodes.remove(change, {ProxySide::agent, agent.id, target.id});
     isDone = !rc;
     if (!rc) change.tell(ADM_PROXY_REVOKED, agent.name, target.name);
@@ -77,7 +78,7 @@ static AdmRc changePairs(AdmCmdDesc& cmd, PairWork work, AdmRc nothingDone)
             for (const Node& agent : found.agents) {
                 if (target.id == agent.id) continue;
                 bool isDone = false;
-                if (const int rc = work(change, target, agent, cmd.administrator, isDone))
+                if (const TbRc rc = work(change, target, agent, cmd.administrator, isDone))
                     return admReply(cmd, admAnswerOfTable(rc));
                 isAnyDone |= isDone;
             }

@@ -124,23 +124,23 @@ static AdmRc expandLists(const AdmCmdDesc& cmd, Rights& rights)
 
 namespace
 {
-// Changes the rights of one administrator. All results are TbRc.
+// Changes the rights of one administrator.
 class Holder
 {
 public:
     Holder(AdmChange& change, const Administrator& admin, std::string by) : change(change), admin(admin), by(by) {}
 
-    template <typename Row> int add(const Table<Row>& table, Row row, const std::string& what)
+    template <typename Row> TbRc add(const Table<Row>& table, Row row, const std::string& what)
     {
         row.granted = localDate();
         row.grantedBy = by;
-        const int rc = table.insert(change, row);
+        const TbRc rc = table.insert(change, row);
         if (!rc) tellGranted(what);
         return rc == tbExists ? tbOk : rc;
     }
-    template <typename Row> int take(const Table<Row>& table, const Row& row, const std::string& what)
+    template <typename Row> TbRc take(const Table<Row>& table, const Row& row, const std::string& what)
     {
-        const int rc = table.remove(change, row);
+        const TbRc rc = table.remove(change, row);
         if (!rc) tellRevoked(what);
         return rc == tbNotFound ? tbOk : rc;
     }
@@ -170,10 +170,10 @@ static const struct {
                     {classOperator, operatorAdmins, "operator"},
                     {classAnalyst, analystAdmins, "analyst"}};
 
-static int hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
+static TbRc hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
 {
     ScopedHolder row{holder.admin.id, std::nullopt};
-    const int rc = table.fetch(holder.change, row);
+    const TbRc rc = table.fetch(holder.change, row);
     all = rc == tbOk;
     return rc == tbNotFound ? tbOk : rc;
 }
@@ -181,19 +181,19 @@ static int hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
 // ---- GRANT AUTHORITY -----------------------------------------------------------------------------------------------
 
 // Replaces an administrator's rights over single domains or pools by the right over all of them.
-static int grantAll(Holder& holder, const Table<ScopedHolder>& table, const std::string& what)
+static TbRc grantAll(Holder& holder, const Table<ScopedHolder>& table, const std::string& what)
 {
-    int rc;
+    TbRc rc;
     for (const ScopedHolder& row : table.scan(holder.change, rc, holder.admin.id))
-        if (const int failed = table.remove(holder.change, row)) return failed;
+        if (const TbRc failed = table.remove(holder.change, row)) return failed;
     return rc ? rc : holder.add(table, ScopedHolder{holder.admin.id, std::nullopt}, "unrestricted " + what);
 }
 
-static int grantScope(Holder& holder, const Table<ScopedHolder>& table, const std::vector<std::string>& names,
-                      const std::string& what)
+static TbRc grantScope(Holder& holder, const Table<ScopedHolder>& table, const std::vector<std::string>& names,
+                       const std::string& what)
 {
     bool all = false;
-    int rc = hasAll(holder, table, all);
+    TbRc rc = hasAll(holder, table, all);
     if (rc || all) return rc;
     if (names.empty()) return grantAll(holder, table, what);
     for (const std::string& name : names)
@@ -201,25 +201,25 @@ static int grantScope(Holder& holder, const Table<ScopedHolder>& table, const st
     return rc;
 }
 
-static int grantNode(Holder& holder, const std::string& name, NodeRight right)
+static TbRc grantNode(Holder& holder, const std::string& name, NodeRight right)
 {
     const auto node = nodeDirectory.find(name);
     if (!node) return tbOk;
     const std::string what = (right == ownerRight ? "owner (" : "access (") + name + ")";
     NodeHolder row{holder.admin.id, node->id};
-    const int rc = clientAdmins.fetch(holder.change, row);
+    const TbRc rc = clientAdmins.fetch(holder.change, row);
     if (rc && rc != tbNotFound) return rc;
     const bool hadOwner = row.kind == ownerRight;
     if (!rc && hadOwner == (right == ownerRight)) return tbOk;
     if (!rc)
-        if (const int failed = clientAdmins.remove(holder.change, row)) return failed;
+        if (const TbRc failed = clientAdmins.remove(holder.change, row)) return failed;
     row.kind = right;
     return holder.add(clientAdmins, row, what);
 }
 
-static int grant(Holder& holder, const Rights& rights)
+static TbRc grant(Holder& holder, const Rights& rights)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const auto& each : wholeClasses)
         if (!rc && rights.classes & each.value) rc = holder.add(each.table, ClassHolder{holder.admin.id}, each.shown);
     if (!rc && rights.classes & classPolicy) rc = grantScope(holder, policyAdmins, rights.domains, "policy");
@@ -253,7 +253,7 @@ static AdmRc grantAuthority(AdmCmdDesc& cmd)
         Administrator admin;
         if (const AdmRc rc = lockAll(cmd, change, rights, admin)) return rc;
         Holder holder(change, admin, cmd.administrator);
-        if (const int rc = grant(holder, rights)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = grant(holder, rights)) return admReply(cmd, admAnswerOfTable(rc));
         return holder.isChanged ? RC_OK : admRefuse(cmd, RC_EXISTS, ADM_AUTH_NOTHING_GRANTED, admin.name);
     });
 }
@@ -263,7 +263,7 @@ static AdmRc grantAuthority(AdmCmdDesc& cmd)
 static AdmRc revokeScope(const AdmCmdDesc& cmd, Holder& holder, const Table<ScopedHolder>& table,
                          const std::vector<std::string>& items, const std::string& what)
 {
-    int rc;
+    TbRc rc;
     const AdmNames wanted = admNames(items);
     std::vector<ScopedHolder> rows;
     for (const ScopedHolder& row : table.scan(holder.change, rc, holder.admin.id)) rows.push_back(row);
@@ -277,9 +277,9 @@ static AdmRc revokeScope(const AdmCmdDesc& cmd, Holder& holder, const Table<Scop
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static int revokeNodes(Holder& holder, const Rights& rights, bool all)
+static TbRc revokeNodes(Holder& holder, const Rights& rights, bool all)
 {
-    int rc;
+    TbRc rc;
     std::vector<NodeHolder> rows;
     for (const NodeHolder& row : clientAdmins.scan(holder.change, rc, holder.admin.id)) rows.push_back(row);
     for (const NodeHolder& row : rows) {
@@ -295,7 +295,7 @@ static int revokeNodes(Holder& holder, const Rights& rights, bool all)
 
 static AdmRc revoke(const AdmCmdDesc& cmd, Holder& holder, const Rights& rights)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const auto& each : wholeClasses)
         if (!rc && rights.classes & each.value) rc = holder.take(each.table, ClassHolder{holder.admin.id}, each.shown);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
@@ -322,7 +322,7 @@ static AdmRc tellSchedules(const AdmCmdDesc& cmd, AdmChange& change, const Admin
                            const std::string& schedules)
 {
     ClassHolder system{admin.id};
-    const int rc = systemAdmins.fetch(change, system);
+    const TbRc rc = systemAdmins.fetch(change, system);
     if (rc == tbNotFound && !schedules.empty()) change.tell(ADM_AUTH_SCHEDULES, admin.name, schedules);
     return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
 }
@@ -340,7 +340,7 @@ static AdmRc revokeAuthority(AdmCmdDesc& cmd)
         if (const AdmRc rc = lockAll(cmd, change, rights, admin)) return rc;
         if (const AdmRc rc = keepOneSystemAdmin(cmd, change, rights)) return rc;
         std::string schedules;
-        if (const int rc = csFindOwned(change, admin.name, schedules)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = csFindOwned(change, admin.name, schedules)) return admReply(cmd, admAnswerOfTable(rc));
         Holder holder(change, admin, cmd.administrator);
         if (const AdmRc rc = revoke(cmd, holder, rights)) return rc;
         if (!holder.isChanged) return admRefuse(cmd, RC_NOTFOUND, ADM_AUTH_NOTHING_REVOKED, admin.name);

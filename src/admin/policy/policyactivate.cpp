@@ -78,7 +78,7 @@ static AdmRc checkMigration(const Candidate& candidate, const PolicyClass& one)
 {
     if (one.technique == SpaceTechnique::none) return RC_OK;
     std::optional<PolicyPool> pool;
-    if (const int rc = pmFindPool(candidate.txn, one.migrationPool, pool))
+    if (const TbRc rc = pmFindPool(candidate.txn, one.migrationPool, pool))
         return admReply(candidate.cmd, admAnswerOfTable(rc));
     if (!pool) outTextf(candidate.cmd.out, PM_MIGDEST_NOT_DEFINED, one.name, one.migrationPool, one.set);
     if (pool && !pool->isPrimary())
@@ -104,7 +104,7 @@ static AdmRc checkDefault(const Candidate& candidate)
 static AdmRc validate(Candidate& candidate)
 {
     const PolicySet& set = candidate.set;
-    int failed = pmReadSet(candidate.txn, set.domain, set.name, candidate.classes);
+    TbRc failed = pmReadSet(candidate.txn, set.domain, set.name, candidate.classes);
     if (!failed) failed = pmReadSet(candidate.txn, set.domain, pmActiveSet, candidate.active);
     if (failed) return admReply(candidate.cmd, admAnswerOfTable(failed));
     if (const AdmRc rc = checkMissing(candidate)) return rc;

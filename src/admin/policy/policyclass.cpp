@@ -23,7 +23,7 @@ static AdmRc readOperands(AdmCmdDesc& cmd, ManagementClass& one)
 static AdmRc checkPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const ManagementClass& one)
 {
     std::optional<PolicyPool> pool;
-    if (const int rc = pmFindPool(txn, one.migrationPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = pmFindPool(txn, one.migrationPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
     if (!pool || pool->isPrimary()) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, PM_MIGDEST_IS_COPYPOOL, one.migrationPool);
 }
@@ -35,7 +35,7 @@ static AdmRc insertClass(const AdmCmdDesc& cmd, TmTxnDesc* txn, ManagementClass&
     if (const AdmAnswer answer = pmGetClassId(txn, one.name, one.id)) return admReply(cmd, answer);
     one.isPending = true;
     admSign(one, cmd.administrator);
-    const int rc = managementClasses.insert(txn, one);
+    const TbRc rc = managementClasses.insert(txn, one);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, PM_MGMTCLASS_EXISTS, one.name, one.domain, one.set);
     return admReply(cmd, admAnswerOfTable(rc));
 }

@@ -50,14 +50,14 @@ AdmRc pmFindDomain(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string_view name,
 
 AdmRc pmFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set)
 {
-    const int rc = policySets.fetch(txn, set);
+    const TbRc rc = policySets.fetch(txn, set);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, PM_POLICYSET_NOT_DEFINED, set.name, set.domain);
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
 AdmRc pmFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, ManagementClass& one)
 {
-    const int rc = managementClasses.fetch(txn, one);
+    const TbRc rc = managementClasses.fetch(txn, one);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, PM_MGMTCLASS_NOT_DEFINED, one.name, one.domain, one.set);
     return admReply(cmd, admAnswerOfTable(rc));
 }

@@ -28,6 +28,6 @@ template <typename Row>
 [[nodiscard]] AdmRc pmReplace(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
     admSign(row, cmd.administrator);
-    const int rc = table.remove(txn, row);
+    const TbRc rc = table.remove(txn, row);
     return admReply(cmd, admAnswerOfTable(rc ? rc : table.insert(txn, row)));
 }

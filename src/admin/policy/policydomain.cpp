@@ -31,7 +31,7 @@ static AdmRc findActivePool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::st
 {
     std::optional<PolicyPool> pool;
     if (!admIsObjectName(name, pmLongestName)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, name);
-    if (const int rc = pmFindPool(txn, name, pool)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = pmFindPool(txn, name, pool)) return admReply(cmd, admAnswerOfTable(rc));
     if (!pool) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_DEFINED, name);
     if (!pool->isActiveData()) return admRefuse(cmd, RC_INVDEST, ADM_DOM_NOT_ADP, name, pool->id);
     if (std::find(ids.begin(), ids.end(), pool->id) != ids.end())

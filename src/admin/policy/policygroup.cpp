@@ -126,7 +126,7 @@ std::string pmShowArchiveDays(std::uint16_t days) { return days == pmKeepForever
 AdmRc pmCheckDestination(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGroup& group, bool& takesFiles)
 {
     std::optional<PolicyPool> pool;
-    if (const int rc = pmFindPool(txn, group.pool, pool)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = pmFindPool(txn, group.pool, pool)) return admReply(cmd, admAnswerOfTable(rc));
     takesFiles = !pool || pool->isPrimary();
     if (!pool)
         outTextf(cmd.out, group.type == CopyType::backup ? PM_BACKUP_DEST_NOT_DEFINED : PM_ARCHIVE_DEST_NOT_DEFINED,
@@ -138,7 +138,7 @@ AdmRc pmCheckTocDestination(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGro
 {
     std::optional<PolicyPool> pool;
     if (group.tocPool.empty()) return RC_OK;
-    if (const int rc = pmFindPool(txn, group.tocPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = pmFindPool(txn, group.tocPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
     if (!pool) {
         outTextf(cmd.out, PM_TOCDEST_NOT_DEFINED, group.className, group.tocPool, group.set);
         return RC_OK;
@@ -195,7 +195,7 @@ static AdmRc findGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, CopyGroup& group)
 {
     ManagementClass owner;
     if (const AdmRc rc = findOwner(cmd, txn, group, owner)) return rc;
-    const int rc = copyGroups.fetch(txn, group);
+    const TbRc rc = copyGroups.fetch(txn, group);
     if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
     return admRefuse(cmd, RC_NOTFOUND,
                      group.type == CopyType::backup ? PM_BACKUP_COPYGROUP_NOT_DEFINED
@@ -214,7 +214,7 @@ static AdmRc insertGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, CopyGroup& group
 {
     group.isPending = true;
     admSign(group, cmd.administrator);
-    const int rc = copyGroups.insert(txn, group);
+    const TbRc rc = copyGroups.insert(txn, group);
     if (rc != tbExists) return admReply(cmd, admAnswerOfTable(rc));
     return admRefuse(cmd, RC_EXISTS,
                      group.type == CopyType::backup ? PM_BACKUP_COPYGROUP_EXISTS : PM_ARCHIVE_COPYGROUP_EXISTS,

@@ -15,7 +15,7 @@
 
 // ---- Reading and showing -------------------------------------------------------------------------------------------
 
-template <typename Item> using Read = std::function<int(TmTxnDesc*, std::vector<Item>&)>; // returns a TbRc
+template <typename Item> using Read = std::function<TbRc(TmTxnDesc*, std::vector<Item>&)>;
 
 template <typename Item>
 static AdmRc query(const AdmCmdDesc& cmd, std::span<const AdmColumn<Item>> columns, AdmFormat format,
@@ -38,9 +38,9 @@ struct Patterns {
 } // namespace
 
 template <typename Row, typename Take>
-static int readFitting(TmTxnDesc* txn, const Table<Row>& table, const std::string& pattern, Take take)
+static TbRc readFitting(TmTxnDesc* txn, const Table<Row>& table, const std::string& pattern, Take take)
 {
-    int rc;
+    TbRc rc;
     const AdmNames domains = admNames(pattern);
     const auto domainOf = [](const Row& row) -> const std::string& {
         if constexpr (std::is_same_v<Row, PolicyDomain>)

@@ -15,7 +15,7 @@ static AdmRc insertSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, PolicySet& set)
 {
     set.isPending = true;
     admSign(set, cmd.administrator);
-    const int rc = policySets.insert(txn, set);
+    const TbRc rc = policySets.insert(txn, set);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, PM_POLICYSET_EXISTS, set.name, set.domain);
     return admReply(cmd, admAnswerOfTable(rc));
 }

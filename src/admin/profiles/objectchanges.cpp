@@ -132,14 +132,14 @@ static std::vector<Change> read(const AdmCmdDesc& cmd)
 }
 
 // Lists the changed object. For a pattern, lists the matching objects in profiles of the manager.
-static int find(TmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
+static TbRc find(TmTxnDesc* txn, const std::string& manager, const Change& change, std::vector<std::string>& names)
 {
     const AdmNames wanted = admNames(change.name);
     if (wanted.patterns.empty()) {
         names.push_back(change.name);
         return tbOk;
     }
-    int rc;
+    TbRc rc;
     for (const ObjectProfile& row : objectProfiles.scan(txn, rc, manager))
         if (row.type == change.type && row.name != ccAllObjects && wanted.fits(row.name) &&
             (names.empty() || names.back() != row.name))
@@ -184,7 +184,7 @@ static AdmRc mayRename(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::vector<
 {
     std::vector<std::string> naming;
     for (const Change& change : all)
-        if (const int rc = ccNamingProfiles(txn, change.type, change.name, naming))
+        if (const TbRc rc = ccNamingProfiles(txn, change.type, change.name, naming))
             return admReply(cmd, admAnswerOfTable(rc));
     return naming.empty() ? RC_OK : admRefuse(cmd, RC_INUSE, CC_RENAME_ASSOC_OBJECT);
 }
@@ -193,7 +193,7 @@ static AdmRc mayRename(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::vector<
 static AdmRc confirmDeletion(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Change& change)
 {
     std::vector<std::string> names;
-    int rc = change.change == deleted ? find(txn, ccLocalServer, change, names) : int{tbOk};
+    TbRc rc = change.change == deleted ? find(txn, ccLocalServer, change, names) : tbOk;
     for (const std::string& name : names) {
         ObjectProfile any;
         if (!rc) rc = objectProfiles.first(txn, any, ccLocalServer, name, change.type);
@@ -208,7 +208,7 @@ AdmRc admMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
     const std::vector<Change> all = read(cmd);
     CcRole role;
     if (all.empty()) return RC_OK;
-    if (const int rc = ccReadRole(txn, role)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = ccReadRole(txn, role)) return admReply(cmd, admAnswerOfTable(rc));
     if (role.isManager && isRename(cmd)) return mayRename(cmd, txn, all);
     if (role.isManager && cmd.confirms)
         if (const AdmRc rc = confirmDeletion(cmd, txn, all.front())) return rc;
@@ -216,7 +216,7 @@ AdmRc admMayChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
     for (const Change& change : all) {
         std::vector<std::string> names;
         if (isOwn(cmd, change)) continue;
-        int rc = find(txn, role.manager, change, names);
+        TbRc rc = find(txn, role.manager, change, names);
         for (const std::string& name : names) {
             std::vector<std::string> managing;
             if (!rc) rc = ccManagingProfiles(txn, change.type, name, managing);
@@ -232,7 +232,7 @@ AdmRc admNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
     std::vector<Change> all = read(cmd);
     CcRole role;
     if (all.empty()) return RC_OK;
-    int rc = ccReadRole(txn, role);
+    TbRc rc = ccReadRole(txn, role);
     if (!rc && !role.isManager) return RC_OK;
     if (!rc && ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
     for (Change& change : all) {
@@ -249,7 +249,7 @@ AdmRc admNoteChange(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 AdmAnswer admNoteAdmin(TmTxnDesc* txn, const std::string& admin, bool isNew)
 {
     CcRole role;
-    if (const int rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
+    if (const TbRc rc = ccReadRole(txn, role); rc || !role.isManager) return admAnswerOfTable(rc);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return admLockConflict;
     return admAnswerOfTable(ccChangeObject(txn, administrator, admin, isNew ? defined : updated));
 }

@@ -15,23 +15,23 @@
 
 static constexpr const char* byManager = admConfigManager;
 
-template <auto& table> static int listOf(TmTxnDesc* txn, std::vector<std::string>& names)
+template <auto& table> static TbRc listOf(TmTxnDesc* txn, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     for (const auto& row : table.scan(txn, rc)) names.push_back(row.name);
     return rc;
 }
 
 template <typename Row>
-static int readChanger(TmTxnDesc* txn, const Table<Row>& table, std::string Row::*changedBy, Row row,
-                       std::string& changer)
+static TbRc readChanger(TmTxnDesc* txn, const Table<Row>& table, std::string Row::*changedBy, Row row,
+                        std::string& changer)
 {
-    const int rc = table.fetch(txn, row);
+    const TbRc rc = table.fetch(txn, row);
     if (!rc) changer = row.*changedBy;
-    return rc == tbNotFound ? int{tbOk} : rc;
+    return rc == tbNotFound ? tbOk : rc;
 }
 template <auto& table, auto changedBy>
-static int changerOf(TmTxnDesc* txn, const std::string& name, std::string& changer)
+static TbRc changerOf(TmTxnDesc* txn, const std::string& name, std::string& changer)
 {
     return readChanger(txn, table, changedBy, {name}, changer);
 }
@@ -40,16 +40,16 @@ static std::string textOf(const CcReceived& object, std::string_view field) { re
 
 // ---- Administrators ------------------------------------------------------------------------------------------------
 
-static int listAdmins(TmTxnDesc* txn, std::vector<std::string>& names)
+static TbRc listAdmins(TmTxnDesc* txn, std::vector<std::string>& names)
 {
-    const int rc = listOf<administrators>(txn, names);
+    const TbRc rc = listOf<administrators>(txn, names);
     std::erase(names, serverConsole);
     return rc;
 }
 
-template <typename Row> static int rightsOf(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t admin, auto&& take)
+template <typename Row> static TbRc rightsOf(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t admin, auto&& take)
 {
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scan(txn, rc, admin)) take(row);
     return rc;
 }
@@ -102,25 +102,25 @@ static int sendAdmin(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 }
 
 template <typename Row, typename Key>
-static int rowsOf(TmTxnDesc* txn, const Table<Row>& table, const Key& key, std::vector<Row>& found)
+static TbRc rowsOf(TmTxnDesc* txn, const Table<Row>& table, const Key& key, std::vector<Row>& found)
 {
-    int rc;
+    TbRc rc;
     for (const Row& row : table.scan(txn, rc, key)) found.push_back(row);
     return rc;
 }
 
-template <typename Row, typename Key> static int dropRows(TmTxnDesc* txn, const Table<Row>& table, const Key& key)
+template <typename Row, typename Key> static TbRc dropRows(TmTxnDesc* txn, const Table<Row>& table, const Key& key)
 {
     std::vector<Row> rows;
-    int rc = rowsOf(txn, table, key, rows);
+    TbRc rc = rowsOf(txn, table, key, rows);
     for (const Row& row : rows)
         if (!rc) rc = table.remove(txn, row);
     return rc;
 }
 
-static int dropClasses(TmTxnDesc* txn, std::uint32_t admin)
+static TbRc dropClasses(TmTxnDesc* txn, std::uint32_t admin)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
         if (!rc) rc = dropRows(txn, *table, admin);
     for (const auto* const table : {&policyAdmins, &storageAdmins})
@@ -133,7 +133,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
     if (verb.code() == VB_AdminPolicyAuth || verb.code() == VB_AdminStorageAuth) {
         const bool isPolicy = verb.code() == VB_AdminPolicyAuth;
         Administrator row{object.name};
-        if (const int rc = administrators.fetch(object.txn, row)) return admAnswerOfTable(rc);
+        if (const TbRc rc = administrators.fetch(object.txn, row)) return admAnswerOfTable(rc);
         const ScopedHolder right{row.id, textOf(object, verb[vb::AdminPolicyAuth::domain]), localDate(), byManager};
         return admAnswerOfTable((isPolicy ? policyAdmins : storageAdmins).insert(object.txn, right));
     }
@@ -162,7 +162,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
             if (const AdmAnswer answer = admPutPassword(row, secret.text)) return answer;
         if (const AdmAnswer answer = admReplaceAdmin(object.txn, row)) return answer;
     }
-    int rc = dropClasses(object.txn, row.id);
+    TbRc rc = dropClasses(object.txn, row.id);
     const ClassHolder holder{row.id, localDate(), byManager};
     const ScopedHolder all{row.id, std::nullopt, holder.granted, byManager};
     if (!rc && isSystem) rc = systemAdmins.insert(object.txn, holder);
@@ -281,9 +281,9 @@ static Schedule readSchedule(const CcReceived& object, const ScheduleForm& form,
     return row;
 }
 
-static int listServerSchedules(TmTxnDesc* txn, std::vector<std::string>& names)
+static TbRc listServerSchedules(TmTxnDesc* txn, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     for (const Schedule& row : schedules.scan(txn, rc, std::string(csServerDomain))) names.push_back(row.name);
     return rc;
 }
@@ -299,7 +299,7 @@ static AdmAnswer putSchedule(TmTxnDesc* txn, Schedule row)
 {
     Schedule old{row.domain, row.name};
     if (const AdmAnswer answer = csLockSchedule(txn, row.domain, row.name)) return answer;
-    int rc = schedules.fetch(txn, old);
+    TbRc rc = schedules.fetch(txn, old);
     row.changed = old.changed;
     if (!rc && row == old) return admOk;
     row.changed = localDate();
@@ -308,7 +308,7 @@ static AdmAnswer putSchedule(TmTxnDesc* txn, Schedule row)
     return admAnswerOfTable(rc ? rc : csPlanAnew(txn, row));
 }
 
-static int changerOfSchedule(TmTxnDesc* txn, const std::string& name, std::string& changer)
+static TbRc changerOfSchedule(TmTxnDesc* txn, const std::string& name, std::string& changer)
 {
     return readChanger(txn, schedules, &Schedule::changedBy, {csServerDomain, name}, changer);
 }
@@ -321,7 +321,7 @@ static AdmAnswer takeServerSchedule(CcReceived& object, const Verb& verb)
     const bool isActive = verb[form->code == VB_AdminScheduleDef ? Server::active : ServerSets::active] == 1;
     Schedule row = readSchedule(object, *form, verb), old{row.domain, row.name};
     row.options = isActive ? "ACTIVE" : "";
-    int rc = schedules.fetch(object.txn, old);
+    TbRc rc = schedules.fetch(object.txn, old);
     const bool isNews = rc || old.options != row.options;
     if (const AdmAnswer answer = putSchedule(object.txn, row); answer || !isNews) return answer;
     std::vector<std::uint32_t> changed;
@@ -334,7 +334,7 @@ static AdmAnswer removeServerSchedule(TmTxnDesc* txn, const std::string& name, C
 {
     Schedule row{csServerDomain, name};
     if (const AdmAnswer answer = csLockSchedule(txn, row.domain, name)) return answer;
-    const int rc = schedules.fetch(txn, row);
+    const TbRc rc = schedules.fetch(txn, row);
     fate = rc ? ccAbsent : ccGone;
     if (rc) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
     if (reason == CcDeletion::replacesManaged) return admOk;
@@ -347,7 +347,7 @@ static AdmAnswer removeServerSchedule(TmTxnDesc* txn, const std::string& name, C
 static int sendDomain(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     if (pmSendManagedDomain(sess, name)) return -1;
-    int rc;
+    TbRc rc;
     for (const Schedule& row : schedules.scan(txn, rc, name))
         if (!row.isGenerated() && sendSchedule(sess, row, false)) return -1;
     return rc ? -1 : 0;
@@ -378,7 +378,7 @@ static AdmAnswer takeDomain(CcReceived& object, const Verb& verb)
 
 static AdmAnswer endDomain(CcReceived& object)
 {
-    int rc;
+    TbRc rc;
     std::vector<Schedule> gone;
     for (const Schedule& row : schedules.scan(object.txn, rc, object.name))
         if (!row.isGenerated() && !object.received.contains(row.name)) gone.push_back(row);
@@ -391,17 +391,17 @@ static AdmAnswer endDomain(CcReceived& object)
 
 // ---- Scripts -------------------------------------------------------------------------------------------------------
 
-static int listScripts(TmTxnDesc* txn, std::vector<std::string>& names)
+static TbRc listScripts(TmTxnDesc* txn, std::vector<std::string>& names)
 {
-    int rc;
+    TbRc rc;
     for (const StoredCommand& row : storedCommands.scan(txn, rc))
         if (names.empty() || names.back() != row.script) names.push_back(row.script);
     return rc;
 }
 
-static int changerOfScript(TmTxnDesc* txn, const std::string& name, std::string& changer)
+static TbRc changerOfScript(TmTxnDesc* txn, const std::string& name, std::string& changer)
 {
-    int rc;
+    TbRc rc;
     for (const StoredCommand& row : storedCommands.scan(txn, rc, name)) changer = row.changedBy;
     return rc;
 }
@@ -457,14 +457,14 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     if (verb.code() != VB_ClientOptSetDef || !object.isFirst) return admNoRow;
     OptionSet set{object.name};
     if (const AdmAnswer answer = admLock(txn, LockType::optionSet, set.name)) return answer;
-    const int missing = optionSets.fetch(txn, set);
+    const TbRc missing = optionSets.fetch(txn, set);
     if (missing && missing != tbNotFound) return admAnswerOfTable(missing);
     if (missing)
         if (const AdmAnswer answer = admGetNextOptSetId(set.id)) return answer;
     set.description = textOf(object, verb[vb::ClientOptSetDef::description]);
     admSign(set, byManager);
     if (missing) return admAnswerOfTable(optionSets.insert(txn, set));
-    const int rc = dropRows(txn, clientOptions, set.name);
+    const TbRc rc = dropRows(txn, clientOptions, set.name);
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }
 
@@ -472,7 +472,7 @@ static AdmAnswer removeOptionSet(TmTxnDesc* txn, const std::string& name, CcDele
 {
     OptionSet set{name};
     if (const AdmAnswer answer = admLock(txn, LockType::optionSet, name)) return answer;
-    int rc = optionSets.fetch(txn, set);
+    TbRc rc = optionSets.fetch(txn, set);
     fate = rc ? ccAbsent : ccGone;
     if (rc) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
     if (ccReplaces(reason)) return admOk;
@@ -499,7 +499,7 @@ static int sendServer(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 }
 
 // A server stays its configuration manager's when this server's own operands change, but not with ALLOWREPLACE=NO.
-static int changerOfServer(TmTxnDesc*, const std::string& name, std::string& changer)
+static TbRc changerOfServer(TmTxnDesc*, const std::string& name, std::string& changer)
 {
     const auto server = serverDirectory.find(name);
     if (server && server->info.mayBeReplaced) changer = server->definedBy;
@@ -572,7 +572,7 @@ static AdmAnswer removeGroup(TmTxnDesc* txn, const std::string& name, CcDeletion
     CcFate ofServer = ccInUse;
     if (const AdmAnswer answer = admDeleteServerGroupObj(txn, name, reason, fate); answer || fate != ccNameTaken)
         return answer;
-    if (const int rc = ccIsFromManager(txn, CcType::server, name, isFrom); rc || !isFrom) return admAnswerOfTable(rc);
+    if (const TbRc rc = ccIsFromManager(txn, CcType::server, name, isFrom); rc || !isFrom) return admAnswerOfTable(rc);
     const AdmAnswer answer = admDeleteServerObj(txn, name, CcDeletion::leftProfile, ofServer);
     if (!ofServer) fate = ccAbsent;
     return answer;

@@ -23,7 +23,7 @@ AdmRc ccCheckProfile(const AdmCmdDesc& cmd, const std::string& name)
                : admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFNAME_EXCEEDED, static_cast<int>(ccLongestProfile));
 }
 
-AdmRc ccReply(const AdmCmdDesc& cmd, int tbRc, const std::string& profile)
+AdmRc ccReply(const AdmCmdDesc& cmd, TbRc tbRc, const std::string& profile)
 {
     if (tbRc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CC_PROFILE_NOT_FOUND, profile);
     return admReply(cmd, admAnswerOfTable(tbRc));
@@ -34,7 +34,7 @@ AdmRc ccChange(const AdmCmdDesc& cmd, bool asManager, const std::function<AdmRc(
     return admChange(cmd, [&](AdmChange& change) {
         CcRole role;
         if (ccLockUniverse(change, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
-        if (const int rc = ccReadRole(change, role)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = ccReadRole(change, role)) return admReply(cmd, admAnswerOfTable(rc));
         if (asManager && !role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_CONFIGMGR);
         if (!asManager && role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);
         return work(change, role);
@@ -54,7 +54,7 @@ static AdmRc defineProfile(AdmCmdDesc& cmd)
     if (profile.description.size() > longestDescription)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFDESCR_EXCEEDED, static_cast<int>(longestDescription));
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
-        const int rc = profiles.insert(change, profile);
+        const TbRc rc = profiles.insert(change, profile);
         if (rc == tbExists) return admRefuse(cmd, RC_SYNTAX, CC_PROFILE_EXISTS, profile.name);
         change.tell(CC_PROFILE_DEFINED, cmd.name, profile.name);
         return ccReply(cmd, rc, profile.name);
@@ -71,7 +71,7 @@ static AdmRc updateProfile(AdmCmdDesc& cmd)
     if (description->size() > longestDescription)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFDESCR_EXCEEDED, static_cast<int>(longestDescription));
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
-        int rc = profiles.fetch(change, profile);
+        TbRc rc = profiles.fetch(change, profile);
         profile.description = *description;
         profile.version++;
         if (!rc) rc = profiles.replace(change, profile);
@@ -91,10 +91,10 @@ static AdmRc copyProfile(AdmCmdDesc& cmd)
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         std::vector<ProfileObject> objects;
         profile.name = from;
-        if (const int rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, from);
+        if (const TbRc rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, from);
         profile.name = to;
         profile.version = 1;
-        int rc = profiles.insert(change, profile);
+        TbRc rc = profiles.insert(change, profile);
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, CC_PROFILE_EXISTS, to);
         if (!rc) rc = ccListObjects(change, ccLocalServer, from, objects);
         for (const ProfileObject& object : objects)
@@ -111,8 +111,8 @@ static AdmRc deleteProfile(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile.name)}, {{"FORCE", aYesNo(isForced)}})) return rc;
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         bool isWanted = false;
-        if (const int rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
-        int rc;
+        if (const TbRc rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
+        TbRc rc;
         for (const Subscription& row : subscriptions.scan(change, rc, std::string(ccLocalServer)))
             isWanted = isWanted || row.profile == profile.name;
         if (isWanted && !isForced)
@@ -132,7 +132,7 @@ static AdmRc setLocks(const AdmCmdDesc& cmd, const std::string& pattern, std::op
         const AdmNames wanted = admNames(pattern);
         std::vector<Profile> all;
         bool isAny = false;
-        int rc = ccListProfiles(change, ccLocalServer, all);
+        TbRc rc = ccListProfiles(change, ccLocalServer, all);
         for (Profile& profile : all) {
             if (rc || !wanted.fits(profile.name)) continue;
             const Date until = !minutes   ? Date()
@@ -152,7 +152,7 @@ static AdmRc setLocks(const AdmCmdDesc& cmd, const std::string& pattern, std::op
             rc = profiles.replace(change, profile);
             change.tell(minutes ? CC_PROFILE_LOCKED : CC_PROFILE_UNLOCKED, cmd.name, profile.name);
         }
-        return ccReply(cmd, rc || isAny ? rc : int{tbNotFound}, pattern);
+        return ccReply(cmd, rc || isAny ? rc : tbNotFound, pattern);
     });
 }
 
@@ -222,14 +222,14 @@ static bool meansAll(const std::vector<std::string>& items)
     return std::find(items.begin(), items.end(), "*") != items.end();
 }
 
-// Adds the object to the profile. Returns a TbRc.
-static int addOne(TmTxnDesc* txn, const std::string& profile, CcType type, const std::string& name, bool& isNew)
+// Adds the object to the profile.
+static TbRc addOne(TmTxnDesc* txn, const std::string& profile, CcType type, const std::string& name, bool& isNew)
 {
     ProfileObject object{ccLocalServer, profile, type, name};
-    const int missing = profileObjects.fetch(txn, object);
+    const TbRc missing = profileObjects.fetch(txn, object);
     isNew = missing == tbNotFound;
     if (!isNew) return missing;
-    const int rc = ccBumpProfileVersion(txn, profile, object.version);
+    const TbRc rc = ccBumpProfileVersion(txn, profile, object.version);
     return rc ? rc : ccAddObject(txn, object);
 }
 
@@ -239,14 +239,14 @@ static AdmRc associate(const AdmCmdDesc& cmd, AdmChange& change, const std::stri
     const AdmNames wanted = admNames(items);
     const bool areAll = meansAll(items);
     std::vector<std::string> names;
-    if (const int rc = ccListExisting(change, row.type, names)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = ccListExisting(change, row.type, names)) return admReply(cmd, admAnswerOfTable(rc));
     std::erase_if(names, [&](const std::string& name) { return !wanted.fits(name); });
     if (names.empty() && !areAll) return admRefuse(cmd, RC_SYNTAX, row.noMatch, profile);
     bool isAny = false;
     if (areAll) names.insert(names.begin(), ccAllObjects);
     for (const std::string& name : names) {
         bool isNew = false;
-        if (const int rc = addOne(change, profile, row.type, name, isNew)) return ccReply(cmd, rc, profile);
+        if (const TbRc rc = addOne(change, profile, row.type, name, isNew)) return ccReply(cmd, rc, profile);
         isAny = isAny || isNew;
         if (!isNew) continue;
         if (name == ccAllObjects)
@@ -264,7 +264,7 @@ static AdmRc defineAssociation(AdmCmdDesc& cmd)
     Profile profile;
     if (const AdmRc rc = readLists(cmd, profile.name, lists)) return rc;
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
-        if (const int rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
+        if (const TbRc rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
         for (std::size_t i = 0; i < lists.size(); i++)
             if (!lists[i].empty())
                 if (const AdmRc rc = associate(cmd, change, profile.name, types[i], lists[i])) return rc;
@@ -279,7 +279,7 @@ static AdmRc dissociate(const AdmCmdDesc& cmd, AdmChange& change, const std::str
     const AdmNames wanted = admNames(items);
     const bool areAll = meansAll(items);
     std::vector<ProfileObject> objects;
-    if (const int rc = ccListObjects(change, ccLocalServer, profile, objects)) return ccReply(cmd, rc, profile);
+    if (const TbRc rc = ccListObjects(change, ccLocalServer, profile, objects)) return ccReply(cmd, rc, profile);
     std::erase_if(objects, [&](const ProfileObject& one) { return one.type != row.type; });
     const bool hasAll =
         std::any_of(objects.begin(), objects.end(), [](const ProfileObject& one) { return one.name == ccAllObjects; });
@@ -287,7 +287,7 @@ static AdmRc dissociate(const AdmCmdDesc& cmd, AdmChange& change, const std::str
     if (objects.empty()) return admRefuse(cmd, RC_SYNTAX, row.noneRemoved, profile);
     std::uint64_t version = 0;
     for (const ProfileObject& object : objects) {
-        if (const int rc = ccRemoveObject(change, object)) return ccReply(cmd, rc, profile);
+        if (const TbRc rc = ccRemoveObject(change, object)) return ccReply(cmd, rc, profile);
         if (!areAll) change.tell(row.removed, cmd.name, object.name, profile);
     }
     if (areAll) change.tell(row.allRemoved, cmd.name, profile);
@@ -301,7 +301,7 @@ static AdmRc deleteAssociation(AdmCmdDesc& cmd)
     if (const AdmRc rc = readLists(cmd, profile.name, lists)) return rc;
     if (const AdmRc rc = admConfirm(cmd, CC_DEL_PROFASSOC_CONF, profile.name)) return rc;
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
-        if (const int rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
+        if (const TbRc rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
         for (std::size_t i = 0; i < lists.size(); i++)
             if (!lists[i].empty())
                 if (const AdmRc rc = dissociate(cmd, change, profile.name, types[i], lists[i])) return rc;
@@ -350,10 +350,10 @@ static constexpr AdmColumn<Shown> columns[] = {
     {{HD_SERVERS, 15}, inLong, objectsOf<CcType::server>},
     {{HD_SQL_SERVERGROUP, 15}, inLong, objectsOf<CcType::serverGroup>}};
 
-static int findHere(TmTxnDesc* txn, const std::string& manager, std::vector<CcRemoteProfile>& found)
+static TbRc findHere(TmTxnDesc* txn, const std::string& manager, std::vector<CcRemoteProfile>& found)
 {
     std::vector<Profile> all;
-    int rc = ccListProfiles(txn, manager, all);
+    TbRc rc = ccListProfiles(txn, manager, all);
     for (const Profile& profile : all) {
         std::vector<ProfileObject> objects;
         if (!rc) rc = ccListObjects(txn, manager, profile.name, objects);
@@ -367,7 +367,7 @@ static int findHere(TmTxnDesc* txn, const std::string& manager, std::vector<CcRe
 
 static AdmRc findThere(const AdmCmdDesc& cmd, const std::string& manager, std::vector<CcRemoteProfile>& found)
 {
-    const int rc = ccQueryRemote(manager, "", true, found);
+    const ServRc rc = ccQueryRemote(manager, "", true, found);
     if (!rc) return RC_OK;
     return rc == ccNoManager ? admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_NOT_CONFIGMGR, manager)
                              : admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, manager);

@@ -18,6 +18,6 @@ std::string admManagerOf(const std::string& admin);
 
 AdmValue aProfile(std::string& to);
 [[nodiscard]] AdmRc ccCheckProfile(const AdmCmdDesc& cmd, const std::string& name); // checks the length
-[[nodiscard]] AdmRc ccReply(const AdmCmdDesc& cmd, int tbRc, const std::string& profile);
+[[nodiscard]] AdmRc ccReply(const AdmCmdDesc& cmd, TbRc tbRc, const std::string& profile);
 // Runs admChange with the profiles locked. `asManager`: whether the server must or must not be a configuration manager.
 AdmRc ccChange(const AdmCmdDesc& cmd, bool asManager, const std::function<AdmRc(AdmChange&, const CcRole&)>& work);

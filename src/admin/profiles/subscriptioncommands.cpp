@@ -20,10 +20,10 @@ static constexpr std::size_t longestServer = 64;
 // ---- Settings ------------------------------------------------------------------------------------------------------
 
 // Defines the profile that managed servers get with their first subscription.
-static int makeDefaultProfile(TmTxnDesc* txn)
+static TbRc makeDefaultProfile(TmTxnDesc* txn)
 {
     Profile profile{.name = ccDefaultProfile};
-    int rc = profiles.insert(txn, profile);
+    TbRc rc = profiles.insert(txn, profile);
     for (const CcType type : {CcType::server, CcType::serverGroup}) {
         std::vector<std::string> names{ccAllObjects};
         if (!rc) rc = ccListExisting(txn, type, names);
@@ -40,9 +40,9 @@ static AdmRc endManager(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     std::vector<Profile> all;
     std::vector<Subscription> rows;
-    if (const int rc = ccListProfiles(txn, ccLocalServer, all)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = ccListProfiles(txn, ccLocalServer, all)) return admReply(cmd, admAnswerOfTable(rc));
     if (!all.empty()) return admRefuse(cmd, RC_INVALIDUSE, CC_SET_CONFIGMAN_PROFILES_EXISTS);
-    int rc;
+    TbRc rc;
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer))) rows.push_back(row);
     for (const Subscription& row : rows)
         if (!rc) rc = subscriptions.remove(txn, row);
@@ -57,12 +57,12 @@ static AdmRc setManager(AdmCmdDesc& cmd)
         CcRole role;
         const char* const word = isOn ? "ON" : "OFF";
         if (ccLockUniverse(change, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
-        if (const int rc = ccReadRole(change, role)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = ccReadRole(change, role)) return admReply(cmd, admAnswerOfTable(rc));
         if (role.isManager == isOn) return admRefuse(cmd, RC_EXISTS, CC_SET_CONFIGMAN_ALREADY, word);
         if (!role.manager.empty()) return admRefuse(cmd, RC_INVALIDUSE, CC_SET_CONFIGMAN_SUBSCRIPTION_EXISTS);
         if (!isOn)
             if (const AdmRc rc = endManager(cmd, change)) return rc;
-        int rc = ccWriteSettings(change, [isOn](CcSettings& row) { row.isManager = isOn; });
+        TbRc rc = ccWriteSettings(change, [isOn](CcSettings& row) { row.isManager = isOn; });
         if (!rc && isOn) rc = makeDefaultProfile(change);
         change.tell(CC_SET_CONFIGMAN, cmd.name, word);
         return admReply(cmd, admAnswerOfTable(rc));
@@ -106,7 +106,7 @@ static AdmRc listOffers(const AdmCmdDesc& cmd, const CcRole& role, const std::st
                         std::vector<std::string>& names)
 {
     std::vector<CcRemoteProfile> offers;
-    const int rc = ccQueryRemote(server, "", false, offers);
+    const ServRc rc = ccQueryRemote(server, "", false, offers);
     for (const CcRemoteProfile& one : offers) names.push_back(one.name);
     if (!rc) return RC_OK;
     if (rc == ccNoManager) return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_NOT_CONFIGMGR, server);
@@ -139,7 +139,7 @@ static AdmRc defineSubscription(AdmCmdDesc& cmd)
     if (!isOffered(profile)) return admRefuse(cmd, RC_NOTFOUND, CC_PROFILE_NOT_FOUND, profile);
     const AdmRc rc = ccChange(cmd, false, [&](AdmChange& change, const CcRole& now) {
         if (const AdmRc wrong = chooseManager(cmd, now, server)) return wrong;
-        int failed = subscriptions.insert(change, {server, ccLocalServer, profile});
+        TbRc failed = subscriptions.insert(change, {server, ccLocalServer, profile});
         if (failed == tbExists) return admRefuse(cmd, RC_EXISTS, CC_SUBSCRIPTION_EXISTS, profile);
         if (!failed && now.manager.empty() && profile != ccDefaultProfile && isOffered(ccDefaultProfile))
             failed = subscriptions.insert(change, {server, ccLocalServer, ccDefaultProfile});
@@ -152,24 +152,24 @@ static AdmRc defineSubscription(AdmCmdDesc& cmd)
 
 // Lists the profile's objects. The subscription's version is set back, so that the next refresh can restore the
 // objects if some deletions fail.
-static int beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
+static TbRc beginDiscard(const std::string& profile, std::vector<ProfileObject>& objects)
 {
     TmTxn txn(HERE);
     CcRole role;
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return tbInUse;
-    int rc = ccReadRole(txn, role);
+    TbRc rc = ccReadRole(txn, role);
     Subscription mine{role.manager, ccLocalServer, profile};
     if (!rc) rc = subscriptions.fetch(txn, mine);
     mine.version = 0;
     if (!rc) rc = subscriptions.replace(txn, mine);
     if (!rc) rc = ccListObjects(txn, role.manager, profile, objects);
-    return rc ? rc : txn.end() == tmOk ? int{tbOk} : int{tbInUse};
+    return rc ? rc : txn.end() == tmOk ? tbOk : tbInUse;
 }
 
 static AdmRc discard(const AdmCmdDesc& cmd, const std::string& profile)
 {
     std::vector<ProfileObject> objects;
-    const int rc = beginDiscard(profile, objects);
+    const TbRc rc = beginDiscard(profile, objects);
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
     bool areAllGone = true;
     for (const ProfileObject& object : objects)
@@ -188,7 +188,7 @@ static AdmRc deleteSubscription(AdmCmdDesc& cmd)
         if (const AdmRc rc = discard(cmd, profile)) return rc;
     }
     const AdmRc rc = ccChange(cmd, false, [&](AdmChange& change, const CcRole& role) {
-        int failed = subscriptions.remove(change, {role.manager, ccLocalServer, profile});
+        TbRc failed = subscriptions.remove(change, {role.manager, ccLocalServer, profile});
         if (failed == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIPTION_NOT_FOUND, profile);
         CcRole now;
         if (!failed) failed = ccReadRole(change, now);
@@ -214,7 +214,7 @@ static AdmRc deleteSubscriber(AdmCmdDesc& cmd)
     if (!admIsObjectName(server, longestServer)) return admRefuse(cmd, RC_SYNTAX, ADM_VVOLS_INV_SERVER_NAME, server);
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         std::vector<Subscription> rows;
-        int rc;
+        TbRc rc;
         for (const Subscription& row : subscriptions.scan(change, rc, std::string(ccLocalServer), server))
             rows.push_back(row);
         if (!rc && rows.empty()) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIBER_NOT_FOUND, server);
@@ -225,9 +225,9 @@ static AdmRc deleteSubscriber(AdmCmdDesc& cmd)
     });
 }
 
-static int listSubscriptions(TmTxnDesc* txn, const std::string& manager, std::vector<Subscription>& found)
+static TbRc listSubscriptions(TmTxnDesc* txn, const std::string& manager, std::vector<Subscription>& found)
 {
-    int rc;
+    TbRc rc;
     for (const Subscription& row : subscriptions.scan(txn, rc, manager)) found.push_back(row);
     return rc;
 }
@@ -241,7 +241,7 @@ static AdmRc notifySubscribers(AdmCmdDesc& cmd)
     const AdmRc rc = ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         std::vector<Subscription> rows;
         const AdmNames wanted = admNames(profile.empty() ? "*" : profile);
-        if (const int failed = listSubscriptions(change, ccLocalServer, rows)) return ccReply(cmd, failed, profile);
+        if (const TbRc failed = listSubscriptions(change, ccLocalServer, rows)) return ccReply(cmd, failed, profile);
         for (const Subscription& row : rows)
             if (wanted.fits(row.profile) && (servers.empty() || servers.back() != row.subscriber))
                 servers.push_back(row.subscriber);
@@ -283,15 +283,15 @@ static constexpr AdmColumn<Shown> subscriberColumns[] = {
     {{HD_ISCURRENT, 12}, inAll, isCurrent},
     {{HD_SQL_LAST_UPDDATE, 20}, inAll, updated}};
 
-static int listShown(TmTxnDesc* txn, std::vector<Shown>& found)
+static TbRc listShown(TmTxnDesc* txn, std::vector<Shown>& found)
 {
     std::vector<Subscription> rows;
     CcRole role;
-    int rc = ccReadRole(txn, role);
+    TbRc rc = ccReadRole(txn, role);
     if (!rc) rc = listSubscriptions(txn, role.isManager ? ccLocalServer : role.manager, rows);
     for (const Subscription& row : rows) {
         Profile profile{.name = row.profile};
-        const int missing = role.isManager ? profiles.fetch(txn, profile) : int{tbNotFound};
+        const TbRc missing = role.isManager ? profiles.fetch(txn, profile) : tbNotFound;
         found.push_back({row, missing ? std::nullopt : std::optional(profile.version)});
     }
     return rc;
@@ -355,24 +355,24 @@ static const AdmCommands commands{{"SHOW CCVARS", showRole},
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-template <typename Row, int (*read)(TmTxnDesc*, std::vector<Row>&)> static std::vector<Row> listAll()
+template <typename Row, TbRc (*read)(TmTxnDesc*, std::vector<Row>&)> static std::vector<Row> listAll()
 {
     std::vector<Row> rows;
     TmTxn txn(HERE);
-    if (const int rc = read(txn, rows)) (void)sqlTableFault(rc, "Profiles");
+    if (const TbRc rc = read(txn, rows)) (void)sqlTableFault(rc, "Profiles");
     return rows;
 }
 
-static int listProfiles(TmTxnDesc* txn, std::vector<Profile>& found)
+static TbRc listProfiles(TmTxnDesc* txn, std::vector<Profile>& found)
 {
-    int rc;
+    TbRc rc;
     for (const Profile& row : profiles.scan(txn, rc)) found.push_back(row);
     return rc;
 }
 
-static int listObjects(TmTxnDesc* txn, std::vector<ProfileObject>& found) // omits objects that ccAllObjects includes
+static TbRc listObjects(TmTxnDesc* txn, std::vector<ProfileObject>& found) // omits objects that ccAllObjects includes
 {
-    int rc;
+    TbRc rc;
     for (const ProfileObject& row : profileObjects.scan(txn, rc)) {
         const bool isMeant = !found.empty() && found.back().name == ccAllObjects && found.back().type == row.type &&
                              found.back().profile == row.profile && found.back().manager == row.manager;

@@ -5,9 +5,9 @@
 
 // ---- Nodes of a machine --------------------------------------------------------------------------------------------
 
-static int addNode(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine, const Node& node, int& count)
+static TbRc addNode(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine, const Node& node, int& count)
 {
-    int rc;
+    TbRc rc;
     std::optional<std::uint32_t> owner;
     for (const MachineNode& row : machineNodes.scan(change, rc))
         if (row.node == node.id) owner = row.machine;
@@ -22,9 +22,9 @@ static int addNode(const AdmCmdDesc& cmd, AdmChange& change, const Machine& mach
     return rc;
 }
 
-static int takeNode(const AdmCmdDesc&, AdmChange& change, const Machine& machine, const Node& node, int& count)
+static TbRc takeNode(const AdmCmdDesc&, AdmChange& change, const Machine& machine, const Node& node, int& count)
 {
-    const int rc = machineNodes.remove(change, {machine.id, node.id});
+    const TbRc rc = machineNodes.remove(change, {machine.id, node.id});
     if (rc) return rc == tbNotFound ? tbOk : rc;
     count++;
     change.tell(DRM_NODE_DISASSOC, node.name, machine.name);
@@ -34,7 +34,7 @@ static int takeNode(const AdmCmdDesc&, AdmChange& change, const Machine& machine
 namespace
 {
 template <typename Owner, typename Member> struct Change {
-    int (*work)(const AdmCmdDesc&, AdmChange&, const Owner&, const Member&, int& count);
+    TbRc (*work)(const AdmCmdDesc&, AdmChange&, const Owner&, const Member&, int& count);
     Message<Text, Text> nothingDone;
     AdmRc nothingRc;
 };
@@ -51,7 +51,7 @@ static AdmRc changeNodes(AdmCmdDesc& cmd, const Change<Machine, Node>& given)
         if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;
         for (const std::string& name : names)
             if (const auto node = nodeDirectory.find(name))
-                if (const int rc = given.work(cmd, change, machine, *node, count)) return drmReply(cmd, rc);
+                if (const TbRc rc = given.work(cmd, change, machine, *node, count)) return drmReply(cmd, rc);
         return count ? RC_OK : admRefuse(cmd, given.nothingRc, given.nothingDone, machine.name);
     });
 }
@@ -61,20 +61,20 @@ static AdmRc deleteNodes(AdmCmdDesc& cmd) { return changeNodes(cmd, {takeNode, D
 
 // ---- Machines of recovery media ------------------------------------------------------------------------------------
 
-static int addMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
-                      int& count)
+static TbRc addMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
+                       int& count)
 {
-    const int rc = machineMedia.insert(change, {machine.id, media.id});
+    const TbRc rc = machineMedia.insert(change, {machine.id, media.id});
     if (rc) return rc == tbExists ? tbOk : rc;
     count++;
     change.tell(DRM_MACHINE_ASSOC, machine.name, media.name);
     return tbOk;
 }
 
-static int takeMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
-                       int& count)
+static TbRc takeMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
+                        int& count)
 {
-    const int rc = machineMedia.remove(change, {machine.id, media.id});
+    const TbRc rc = machineMedia.remove(change, {machine.id, media.id});
     if (rc) return rc == tbNotFound ? tbOk : rc;
     count++;
     change.tell(DRM_MACHINE_DISASSOC, machine.name, media.name);
@@ -84,7 +84,7 @@ static int takeMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia
 static AdmRc findMachines(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::vector<std::string>& items,
                           std::vector<MachineName>& found)
 {
-    int rc;
+    TbRc rc;
     AdmNames wanted = admNames(items);
     for (const MachineName& row : machineNames.scan(txn, rc))
         if (wanted.fits(row.name)) found.push_back(row);
@@ -105,7 +105,7 @@ static AdmRc changeMachines(AdmCmdDesc& cmd, const Change<RecoveryMedia, Machine
         if (const AdmRc rc = drmLockMedia(cmd, change, media)) return rc;
         if (const AdmRc rc = findMachines(cmd, change, items, found)) return rc;
         for (const MachineName& machine : found)
-            if (const int rc = given.work(cmd, change, media, machine, count)) return drmReply(cmd, rc);
+            if (const TbRc rc = given.work(cmd, change, media, machine, count)) return drmReply(cmd, rc);
         return count ? RC_OK : admRefuse(cmd, given.nothingRc, given.nothingDone, media.name);
     });
 }

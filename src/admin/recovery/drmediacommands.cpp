@@ -80,7 +80,7 @@ static AdmCommandVolume describe(M media, const std::string& location)
     return {media.name, location, prefix + endings[static_cast<int>(media.kind)]};
 }
 
-static int readSettings(DrmSettings& settings)
+static TbRc readSettings(DrmSettings& settings)
 {
     TmTxn txn(HERE);
     return drmReadSettings(txn, settings);
@@ -362,7 +362,7 @@ static AdmRc showMacros(const AdmCmdDesc& cmd, const MediaList& found)
 static AdmRc writeCommands(const AdmCmdDesc& cmd, const MediaList& found, const Request& request)
 {
     DrmSettings settings;
-    if (const int rc = readSettings(settings)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = readSettings(settings)) return admReply(cmd, admAnswerOfTable(rc));
     std::vector<AdmCommandVolume> volumes;
     for (M media : found) volumes.push_back(describe(media, placeOf(media)));
     const bool isShown = request.file && request.file->empty();
@@ -398,7 +398,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     request.wanted.batches->out = cmd.out;
     {
         TmTxn txn(HERE);
-        const int rc = drmListMedia(txn, request.wanted, found);
+        const TbRc rc = drmListMedia(txn, request.wanted, found);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
     }
     if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admNothingFits(cmd);
@@ -411,7 +411,7 @@ static const AdmCommands commands{{"MOVE DRMEDIA", moveMedia}, {"QUERY DRMEDIA",
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int listMedia(TmTxnDesc* txn, MediaList& media) { return drmListMedia(txn, {.withAllBackups = true}, media); }
+static TbRc listMedia(TmTxnDesc* txn, MediaList& media) { return drmListMedia(txn, {.withAllBackups = true}, media); }
 
 int sqlDeclareOffsiteMedia(SqlDb& db)
 {

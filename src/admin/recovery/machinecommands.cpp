@@ -26,7 +26,7 @@ AdmRc drmCheckLimits(const AdmCmdDesc& cmd, std::initializer_list<DrmLimit> limi
 AdmRc drmLockMachine(const AdmCmdDesc& cmd, TmTxnDesc* txn, Machine& machine)
 {
     if (const AdmRc rc = drmLock(cmd, txn)) return rc;
-    const int rc = drmFindMachine(txn, machine.name, machine);
+    const TbRc rc = drmFindMachine(txn, machine.name, machine);
     return rc == tbNotFound ? admRefuse(cmd, RC_NOTFOUND, DRM_MACHINE_NOT_DEFINED, machine.name) : drmReply(cmd, rc);
 }
 
@@ -82,7 +82,7 @@ static AdmRc readOperands(AdmCmdDesc& cmd, Machine& machine, ClearedTexts& clear
 static AdmRc refuseSecondServer(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Machine& machine)
 {
     if (!machine.holdsServer) return RC_OK;
-    int rc;
+    TbRc rc;
     for (const Machine& other : machines.scan(txn, rc))
         if (other.holdsServer && other.name != machine.name)
             return admRefuse(cmd, RC_EXISTS, DRM_KORBSERVER_ALREADY_DEFINED, machine.name);
@@ -97,7 +97,7 @@ static AdmRc defineMachine(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         MachineName name{machine.name};
         if (const AdmRc rc = drmLock(cmd, change)) return rc;
-        int rc = machineNames.fetch(change, name);
+        TbRc rc = machineNames.fetch(change, name);
         if (rc == tbOk) return admRefuse(cmd, RC_EXISTS, DRM_MACHINE_ALREADY_DEFINED, machine.name);
         if (rc != tbNotFound) return drmReply(cmd, rc);
         if (const AdmRc refused = refuseSecondServer(cmd, change, machine)) return refused;
@@ -173,7 +173,7 @@ static AdmRc insertLine(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;
         line.machine = machine.id;
-        const int rc = text.lines.insert(change, line);
+        const TbRc rc = text.lines.insert(change, line);
         return rc == tbExists ? admRefuse(cmd, RC_EXISTS, text.lineExists, machine.name) : drmReply(cmd, rc);
     });
 }

@@ -20,17 +20,17 @@ struct MachineView : Machine {
 using View = const MachineView&;
 } // namespace
 
-static int hasLines(TmTxnDesc* txn, const Table<MachineLine>& lines, std::uint32_t machine, bool& has)
+static TbRc hasLines(TmTxnDesc* txn, const Table<MachineLine>& lines, std::uint32_t machine, bool& has)
 {
     MachineLine line;
-    const int rc = lines.first(txn, line, machine);
+    const TbRc rc = lines.first(txn, line, machine);
     has = rc == tbOk;
     return rc == tbNotFound ? tbOk : rc;
 }
 
-static int readMachines(TmTxnDesc* txn, std::vector<MachineView>& views)
+static TbRc readMachines(TmTxnDesc* txn, std::vector<MachineView>& views)
 {
-    int rc;
+    TbRc rc;
     for (const Machine& row : machines.scan(txn, rc)) views.push_back({row});
     for (MachineView& view : views) {
         if (!rc) rc = drmNodesOf(txn, view.id, view.nodes);
@@ -89,7 +89,7 @@ template <const Table<MachineLine>& lines>
 static AdmRc showLines(AdmCmdDesc& cmd, const std::vector<MachineView>& views)
 {
     TmTxn txn(HERE);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (View view : views) {
         if (rc) break;
         for (const MachineLine& line : lines.scan(txn, rc, view.id)) outWriteText(cmd.out, line.text + "\n");
@@ -162,7 +162,7 @@ static AdmRc queryMachine(AdmCmdDesc& cmd)
     {
         TmTxn txn(HERE);
         if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
-        if (const int rc = readMachines(txn, views)) return drmReply(cmd, rc);
+        if (const TbRc rc = readMachines(txn, views)) return drmReply(cmd, rc);
     }
     std::erase_if(views, [&](View view) { return !filter.fits(names, view); });
     return views.empty() ? admNothingFits(cmd) : form.show(cmd, views);
@@ -180,18 +180,18 @@ struct Belonging {
 } // namespace
 
 template <std::vector<std::string> MachineView::*names>
-static int listBelongings(TmTxnDesc* txn, std::vector<Belonging>& rows)
+static TbRc listBelongings(TmTxnDesc* txn, std::vector<Belonging>& rows)
 {
     std::vector<MachineView> views;
-    const int rc = readMachines(txn, views);
+    const TbRc rc = readMachines(txn, views);
     for (View view : views)
         for (const std::string& name : view.*names) rows.push_back({view.name, name});
     return rc;
 }
 
-template <const Table<MachineLine>& lines> static int listLines(TmTxnDesc* txn, std::vector<Belonging>& rows)
+template <const Table<MachineLine>& lines> static TbRc listLines(TmTxnDesc* txn, std::vector<Belonging>& rows)
 {
-    int rc;
+    TbRc rc;
     std::vector<Machine> all;
     for (const Machine& machine : machines.scan(txn, rc)) all.push_back(machine);
     for (const Machine& machine : all) {

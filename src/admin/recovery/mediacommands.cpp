@@ -44,7 +44,7 @@ static AdmRc readOperands(AdmCmdDesc& cmd, RecoveryMedia& media)
 AdmRc drmLockMedia(const AdmCmdDesc& cmd, TmTxnDesc* txn, RecoveryMedia& media)
 {
     if (const AdmRc rc = drmLock(cmd, txn)) return rc;
-    const int rc = recoveryMedia.fetch(txn, media);
+    const TbRc rc = recoveryMedia.fetch(txn, media);
     return rc == tbNotFound ? admRefuse(cmd, RC_NOTFOUND, DRM_RECOV_MEDIA_NOT_DEFINED, media.name) : drmReply(cmd, rc);
 }
 
@@ -55,7 +55,7 @@ static AdmRc defineMedia(AdmCmdDesc& cmd)
     if (media.isBoot && media.volumes.empty()) return admRefuse(cmd, RC_SYNTAX, DRM_MISSING_RM_VOLUMES, media.name);
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = drmLock(cmd, change)) return rc;
-        int rc = drmNextMediaId(change, media.id);
+        TbRc rc = drmNextMediaId(change, media.id);
         if (!rc) rc = recoveryMedia.insert(change, media);
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, DRM_RECOV_MEDIA_ALREADY_DEFINED, media.name);
         change.tell(DRM_RECOV_MEDIA_DEFINED, media.name);
@@ -87,7 +87,7 @@ static AdmRc deleteMedia(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(media.name)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = drmLockMedia(cmd, change, media)) return rc;
-        int rc = drmRemoveIf(change, machineMedia, [&](const MachineMedia& row) { return row.media == media.id; });
+        TbRc rc = drmRemoveIf(change, machineMedia, [&](const MachineMedia& row) { return row.media == media.id; });
         if (!rc) rc = recoveryMedia.remove(change, media);
         change.tell(DRM_RECOV_MEDIA_DELETED, media.name);
         return drmReply(cmd, rc);
@@ -149,7 +149,7 @@ static AdmRc readMedia(const AdmCmdDesc& cmd, const MediaFilter& filter, std::ve
     };
     TmTxn txn(HERE);
     if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
-    int rc;
+    TbRc rc;
     for (const RecoveryMedia& row : recoveryMedia.scan(txn, rc))
         if (fits(row)) views.push_back({row});
     for (MediaView& view : views)

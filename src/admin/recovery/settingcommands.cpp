@@ -148,7 +148,7 @@ static AdmRc queryStatus(AdmCmdDesc& cmd)
     {
         TmTxn txn(HERE);
         if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
-        if (const int rc = drmReadSettings(txn, read)) return drmReply(cmd, rc);
+        if (const TbRc rc = drmReadSettings(txn, read)) return drmReply(cmd, rc);
     }
     AdmTable<DrmSettings> table(cmd, columns, format);
     table.put(read);
@@ -162,17 +162,17 @@ static const AdmCommands commands = [] {
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int readStatus(TmTxnDesc* txn, std::vector<DrmSettings>& rows)
+static TbRc readStatus(TmTxnDesc* txn, std::vector<DrmSettings>& rows)
 {
     rows.emplace_back();
     return drmReadSettings(txn, rows.back());
 }
 
 template <std::vector<std::string> DrmSettings::*pools>
-static int readPoolNames(TmTxnDesc* txn, std::vector<std::string>& names)
+static TbRc readPoolNames(TmTxnDesc* txn, std::vector<std::string>& names)
 {
     DrmSettings read;
-    const int rc = drmReadSettings(txn, read);
+    const TbRc rc = drmReadSettings(txn, read);
     names = read.*pools;
     return rc;
 }

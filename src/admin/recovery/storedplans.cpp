@@ -179,14 +179,14 @@ static const AdmCommands commands{{"QUERY RPFILE", queryPlans}, {"QUERY RPFCONTE
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int listThere(TmTxnDesc*, Plans& plans)
+static TbRc listThere(TmTxnDesc*, Plans& plans)
 {
     for (const DevClassPointer& devClass : pvrAllDevClasses())
         if (devClass->type == DeviceType::server) (void)drmListPlansThere(*devClass, plans);
     return tbOk;
 }
 
-static int listHere(TmTxnDesc* txn, Plans& plans)
+static TbRc listHere(TmTxnDesc* txn, Plans& plans)
 {
     std::vector<std::string> servers;
     admForEach(nodeDirectory, admNames("*"), [&](const Node& node) {
@@ -198,7 +198,7 @@ static int listHere(TmTxnDesc* txn, Plans& plans)
     return tbOk;
 }
 
-static int listStanzas(TmTxnDesc*, std::vector<DrmStanzaName>& names)
+static TbRc listStanzas(TmTxnDesc*, std::vector<DrmStanzaName>& names)
 {
     names.assign(drmStanzaNames().begin(), drmStanzaNames().end());
     return tbOk;

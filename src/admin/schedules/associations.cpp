@@ -48,8 +48,8 @@ static AdmRc change(AdmCmdDesc& cmd, bool isNew)
         if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
         if (const AdmRc rc = findNodes(cmd, items, schedule.domain, isNew, nodes)) return rc;
-        const int rc = isNew ? csAddAssociations(change, schedule, nodes, cmd.administrator, changed)
-                             : csRemoveAssociations(change, schedule, nodes, changed);
+        const TbRc rc = isNew ? csAddAssociations(change, schedule, nodes, cmd.administrator, changed)
+                              : csRemoveAssociations(change, schedule, nodes, changed);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
         for (const std::uint32_t node : changed)
             change.tell(isNew ? CS_NODE_ASSOC : CS_NODE_DISASSOC, nodeName(node), schedule.name, schedule.domain);
@@ -77,11 +77,11 @@ static constexpr AdmColumn<Assigned> columns[] = {
     {{HD_ASSOC_NODES, 64}, inAll, [](const Assigned& a) { return admNameList(a.nodes); }},
 };
 
-static int readAssigned(const std::string& domain, const std::string& schedule, std::vector<Assigned>& found)
+static TbRc readAssigned(const std::string& domain, const std::string& schedule, std::vector<Assigned>& found)
 {
     const AdmNames domains = admNames(domain), names = admNames(schedule);
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const Schedule& one : schedules.scan(txn, rc))
         if (!one.isServerCommand() && domains.fits(one.domain) && names.fits(one.name))
             found.push_back({one.domain, one.name});
@@ -99,7 +99,7 @@ static AdmRc queryAssociation(AdmCmdDesc& cmd)
     std::string domain = "*", schedule = "*";
     std::vector<Assigned> found;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(domain), aPattern(schedule)})) return rc;
-    if (const int rc = readAssigned(domain, schedule, found)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = readAssigned(domain, schedule, found)) return admReply(cmd, admAnswerOfTable(rc));
     return admShowAll(cmd, columns, AdmFormat::standard, found);
 }
 

@@ -52,7 +52,7 @@ static AdmRc defineIn(const AdmCmdDesc& cmd, AdmChange& change, const ClientActi
     if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
     event.nodes = nodesOf(nodes, event.domain);
     if (event.nodes.empty()) return RC_OK;
-    int rc = schedules.insert(change, schedule);
+    TbRc rc = schedules.insert(change, schedule);
     if (!rc) rc = csAddAssociations(change, schedule, event.nodes, cmd.administrator, added);
     change.tell(CS_SCHED_DEFINED, schedule.name, schedule.domain);
     return admReply(cmd, admAnswerOfTable(rc));

@@ -137,7 +137,7 @@ static AdmRc queryEvent(AdmCmdDesc& cmd)
     AdmTable<EventView> table(cmd, shown, given.format);
     TmTxn txn(HERE);
     CsEventWalk walk(txn, question);
-    int rc;
+    TbRc rc;
     for (EventView view{{}, given.hidesResult}; (rc = walk.next(view)) == tbOk;)
         if ((!given.onlyExceptions || isException(view)) && !table.put(view)) return RC_OK;
     if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));

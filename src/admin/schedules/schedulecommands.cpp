@@ -48,7 +48,7 @@ AdmRc csLockForChange(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Schedule& sch
 
 AdmRc csFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, Schedule& schedule)
 {
-    const int rc = schedules.fetch(txn, schedule);
+    const TbRc rc = schedules.fetch(txn, schedule);
     if (rc == tbNotFound && schedule.isServerCommand())
         return admRefuse(cmd, RC_NOTFOUND, CS_SCHED_CMD_NOT_DEFINED, schedule.name);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, CS_SCHED_NOT_DEFINED, schedule.name, schedule.domain);
@@ -57,7 +57,7 @@ AdmRc csFind(const AdmCmdDesc& cmd, TmTxnDesc* txn, Schedule& schedule)
 
 static AdmRc insertSchedule(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Schedule& schedule)
 {
-    const int rc = schedules.insert(txn, schedule);
+    const TbRc rc = schedules.insert(txn, schedule);
     if (rc == tbExists && schedule.isServerCommand())
         return admRefuse(cmd, RC_EXISTS, CS_SCHED_CMD_ALREADY_DEFINED, schedule.name);
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, CS_SCHED_ALREADY_DEFINED, schedule.name, schedule.domain);
@@ -133,7 +133,7 @@ static AdmRc updateSchedule(AdmCmdDesc& cmd)
         if (const AdmRc rc = csLockForChange(cmd, change, schedule)) return rc;
         if (const AdmRc rc = csFind(cmd, change, schedule)) return rc;
         std::vector<std::string> managing;
-        int rc = tbOk;
+        TbRc rc = tbOk;
         if (given.isActive && changes == 1) // ACTIVE is not in the row, and may change even in a managed schedule
             rc = ccManagingProfiles(change, CcType::adminSchedule, schedule.name, managing);
         if (managing.empty()) {
@@ -189,7 +189,7 @@ static AdmRc putCopy(const AdmCmdDesc& cmd, AdmChange& change, const CopyOperand
     schedule.name = copy.to.name;
     schedule.changed = latestDate();
     schedule.changedBy = cmd.administrator;
-    int rc = copy.replaces ? schedules.remove(change, schedule) : int{tbNotFound};
+    TbRc rc = copy.replaces ? schedules.remove(change, schedule) : tbNotFound;
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
     if (const AdmRc refused = insertSchedule(cmd, change, schedule)) return refused;
     rc = csPlanAnew(change, schedule);
@@ -236,7 +236,7 @@ static AdmRc deleteSchedule(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = csLockForChange(cmd, change, wanted)) return rc;
         std::vector<Schedule> found;
-        int rc;
+        TbRc rc;
         const AdmNames fitting = admNames(wanted.name);
         for (const Schedule& schedule : schedules.scan(change, rc, wanted.domain))
             if (fitting.fits(schedule.name)) found.push_back(schedule);

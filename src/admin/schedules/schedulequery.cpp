@@ -249,9 +249,9 @@ static AdmRc readQuestion(AdmCmdDesc& cmd, Question& question)
     return question.hasNodes ? admFindKnownNodes(cmd, nodes, question.nodes) : RC_OK;
 }
 
-static int readDetails(TmTxnDesc* txn, const Question& question, ScheduleView& view)
+static TbRc readDetails(TmTxnDesc* txn, const Question& question, ScheduleView& view)
 {
-    int rc;
+    TbRc rc;
     for (const Association& one : associations.scan(txn, rc, view.domain, view.name)) {
         view.isActive |= one.node == csServerNode;
         const auto node = nodeDirectory.find(one.node);
@@ -261,11 +261,11 @@ static int readDetails(TmTxnDesc* txn, const Question& question, ScheduleView& v
     return rc;
 }
 
-static int readSchedules(const AdmCmdDesc& cmd, const Question& question, std::vector<ScheduleView>& found)
+static TbRc readSchedules(const AdmCmdDesc& cmd, const Question& question, std::vector<ScheduleView>& found)
 {
     const AdmNames domains = admNames(question.domain), names = admNames(question.schedule);
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const Schedule& one : schedules.scan(txn, rc)) {
         if (one.isServerCommand() != question.isOfServer || !names.fits(one.name)) continue;
         if (question.isOfServer || domains.fits(one.domain)) found.push_back({one});
@@ -285,7 +285,7 @@ static AdmRc querySchedule(AdmCmdDesc& cmd)
     std::vector<ScheduleView> found;
     if (const AdmRc rc = readQuestion(cmd, question)) return rc;
     std::sort(question.nodes.begin(), question.nodes.end());
-    if (const int rc = readSchedules(cmd, question, found)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = readSchedules(cmd, question, found)) return admReply(cmd, admAnswerOfTable(rc));
     if (found.empty()) return admNothingFits(cmd);
     if (question.format == ScheduleFormat::macro) {
         for (View view : found) putDefinition(cmd, view);

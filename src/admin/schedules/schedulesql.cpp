@@ -74,7 +74,7 @@ public:
     }
     int next(const ShownEvent*& row) override
     {
-        const int rc = walk->next(event);
+        const TbRc rc = walk->next(event);
         row = &event;
         return rc == tbOk ? int{sqlOk} : rc == tbNotFound ? int{sqlEnd} : sqlTableFault(rc, scheduleEvents.name);
     }

@@ -17,7 +17,8 @@ static AdmRc showPending(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     TmTxn txn(HERE);
-    int rc = tbNoMemory, count = 0;
+    TbRc rc;
+    int count = 0;
     for (const PendingEntry& entry : pendingEntries.scan(txn, rc)) {
         outPrintf(cmd.out, "%s %s, node %s: from %s to %s%s~", entry.domain.c_str(), entry.schedule.c_str(),
                   nodeName(entry.node).c_str(), dateTimeStr(entry.start).c_str(), dateTimeStr(entry.deadline).c_str(),

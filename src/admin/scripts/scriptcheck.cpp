@@ -75,7 +75,7 @@ static AdmRc checkLabel(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string
     std::string_view rest = label;
     for (std::string_view name; strTokenize(rest, "(,)", name);) {
         ServerNameKind kind;
-        if (const int rc = admKindOfServerName(txn, std::string(name), kind))
+        if (const TbRc rc = admKindOfServerName(txn, std::string(name), kind))
             return admReply(cmd, admAnswerOfTable(rc));
         if (kind != ServerNameKind::unknown || !admScriptParameters(name).empty())
             return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_LABEL_SERVER, number, label);

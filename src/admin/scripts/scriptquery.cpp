@@ -82,7 +82,7 @@ static AdmRc writeFile(const AdmCmdDesc& cmd, const std::string& name, const std
 static AdmRc readScripts(const AdmCmdDesc& cmd, const std::string& pattern, Rows& rows)
 {
     const AdmNames wanted = admNames(pattern);
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const StoredCommand& row : storedCommands.scan(txn, rc))
         if (wanted.fits(row.script)) rows.push_back(row);

@@ -21,12 +21,12 @@ const Table<ServerGroupMember> serverGroupMembers{"Server.Group.Assocation", // 
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-int admKindOfServerName(TmTxnDesc* txn, const std::string& name, ServerNameKind& kind)
+TbRc admKindOfServerName(TmTxnDesc* txn, const std::string& name, ServerNameKind& kind)
 {
     ServerConnect server{.name = name};
     ServerGroup group{.name = name};
     kind = ServerNameKind::server;
-    int rc = serverConnects.fetch(txn, server);
+    TbRc rc = serverConnects.fetch(txn, server);
     if (rc != tbNotFound) return rc;
     kind = ServerNameKind::group;
     rc = serverGroups.fetch(txn, group);
@@ -49,6 +49,6 @@ AdmRc admLockServerNames(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std:
 AdmRc admDemandFreeServerName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name)
 {
     ServerNameKind kind;
-    if (const int rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));
     return kind == ServerNameKind::unknown ? RC_OK : admRefuse(cmd, RC_EXISTS, ADM_VVOLS_NODE_ALREADY_DEFINED, name);
 }

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "command/command.h"
+#include "db/tb.h"
 
 class TmTxnDesc;
 
@@ -13,4 +14,4 @@ class TmTxnDesc;
 AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view servers);
 
 enum class ServerNameKind { unknown, server, group };
-[[nodiscard]] int admKindOfServerName(TmTxnDesc* txn, const std::string& name, ServerNameKind& kind); // TbRc
+[[nodiscard]] TbRc admKindOfServerName(TmTxnDesc* txn, const std::string& name, ServerNameKind& kind);

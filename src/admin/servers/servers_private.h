@@ -32,7 +32,7 @@ inline constexpr int admValidatesAll = 2;             // fixed: stored
 [[nodiscard]] AdmRc admLockServerNames(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::string> names);
 [[nodiscard]] AdmRc admDemandFreeServerName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name);
 
-[[nodiscard]] int admLeaveServerGroups(TmTxnDesc* txn, const std::string& name); // TbRc
+[[nodiscard]] TbRc admLeaveServerGroups(TmTxnDesc* txn, const std::string& name);
 
 [[nodiscard]] AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
 [[nodiscard]] AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason,

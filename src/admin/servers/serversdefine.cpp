@@ -123,13 +123,13 @@ static std::string ownDefinition(const ServerSettings& own, const std::string& n
 static int registerOn(const ServerDefinition& server, const std::string& command, OutStreamDesc* out)
 {
     ServerSession there;
-    const int rc = smServOpenSession({.server = server.name,
-                                      .mode = OpenMode::registration,
-                                      .password = server.password,
-                                      .highAddress = server.highAddress,
-                                      .lowAddress = server.lowAddress,
-                                      .out = out},
-                                     there);
+    const ServRc rc = smServOpenSession({.server = server.name,
+                                         .mode = OpenMode::registration,
+                                         .password = server.password,
+                                         .highAddress = server.highAddress,
+                                         .lowAddress = server.lowAddress,
+                                         .out = out},
+                                        there);
     return rc ? int{RC_ERROR} : smSendRegServ(*there, command);
 }
 
@@ -152,7 +152,7 @@ static AdmRc crossDefine(const AdmCmdDesc& cmd, const ServerOperands& given, con
 static AdmRc insert(const AdmCmdDesc& cmd, TmTxnDesc* txn, ServerEntry& server)
 {
     if (const AdmAnswer answer = admGetNextServerId(server.info.id)) return admReply(cmd, answer);
-    int rc = serverConnects.insert(txn, server);
+    TbRc rc = serverConnects.insert(txn, server);
     if (!rc) rc = serverInfos.insert(txn, server.info);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -188,7 +188,7 @@ static AdmRc lockServer(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string
 {
     if (const AdmRc rc = admLockServerNames(cmd, txn, {name})) return rc;
     server.name = server.info.name = name;
-    int rc = serverConnects.fetch(txn, server);
+    TbRc rc = serverConnects.fetch(txn, server);
     if (!rc) rc = serverInfos.fetch(txn, server.info);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, name);
     return admReply(cmd, admAnswerOfTable(rc));
@@ -205,7 +205,7 @@ static AdmRc change(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
     if (given.resetsKeys) server.info.resets |= bothKeys;
     admSign(server, cmd.administrator);
 
-    int rc = serverConnects.remove(change, server);
+    TbRc rc = serverConnects.remove(change, server);
     if (!rc) rc = serverConnects.insert(change, server);
     if (!rc) rc = serverInfos.remove(change, server.info);
     if (!rc) rc = serverInfos.insert(change, server.info);
@@ -218,7 +218,7 @@ static AdmRc change(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 static AdmRc refuseGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, AdmRc otherwise)
 {
     ServerNameKind kind;
-    if (const int rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = admKindOfServerName(txn, name, kind)) return admReply(cmd, admAnswerOfTable(rc));
     return kind == ServerNameKind::group ? admRefuse(cmd, otherwise, ADM_SERVER_WRONG_NAME_SPECIFIED, name) : RC_OK;
 }
 
@@ -279,7 +279,7 @@ AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion
 {
     ServerInfo info{name};
     if (const AdmAnswer answer = admLock(txn, LockType::server, name)) return answer;
-    int rc = serverInfos.fetch(txn, info);
+    TbRc rc = serverInfos.fetch(txn, info);
     if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
     fate = rc ? ccAbsent : ccGone;
     if (ccReplaces(reason)) return findReplaced(txn, info, reason, fate);

@@ -13,9 +13,9 @@
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
 template <typename Condition>
-static int findMembers(TmTxnDesc* txn, std::vector<ServerGroupMember>& found, Condition condition)
+static TbRc findMembers(TmTxnDesc* txn, std::vector<ServerGroupMember>& found, Condition condition)
 {
-    int rc;
+    TbRc rc;
     for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc))
         if (condition(row)) found.push_back(row);
     return rc;
@@ -23,7 +23,7 @@ static int findMembers(TmTxnDesc* txn, std::vector<ServerGroupMember>& found, Co
 
 static AdmRc demandGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, ServerGroup& group)
 {
-    const int rc = serverGroups.fetch(txn, group);
+    const TbRc rc = serverGroups.fetch(txn, group);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_GROUP_NOT_DEFINED, group.name);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -34,22 +34,22 @@ static AdmRc demandGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
     return demandGroup(cmd, txn, group);
 }
 
-template <typename Row> static int insertNow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, Row row)
+template <typename Row> static TbRc insertNow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& table, Row row)
 {
     admSign(row, cmd.administrator);
     return table.insert(txn, row);
 }
 
-template <typename Condition> static int removeMembers(TmTxnDesc* txn, Condition condition)
+template <typename Condition> static TbRc removeMembers(TmTxnDesc* txn, Condition condition)
 {
     std::vector<ServerGroupMember> rows;
-    int rc = findMembers(txn, rows, condition);
+    TbRc rc = findMembers(txn, rows, condition);
     for (const ServerGroupMember& row : rows)
         if (!rc) rc = serverGroupMembers.remove(txn, row);
     return rc;
 }
 
-int admLeaveServerGroups(TmTxnDesc* txn, const std::string& name)
+TbRc admLeaveServerGroups(TmTxnDesc* txn, const std::string& name)
 {
     return removeMembers(txn, [&name](const ServerGroupMember& row) { return row.member == name; });
 }
@@ -58,13 +58,13 @@ AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDel
 {
     ServerNameKind kind;
     if (const AdmAnswer answer = admLock(txn, LockType::server, name)) return answer;
-    if (const int rc = admKindOfServerName(txn, name, kind)) return admAnswerOfTable(rc);
+    if (const TbRc rc = admKindOfServerName(txn, name, kind)) return admAnswerOfTable(rc);
     fate = ccGone;
     if (kind != ServerNameKind::group) {
         fate = kind == ServerNameKind::server && ccReplaces(reason) ? ccNameTaken : ccAbsent;
         return admOk;
     }
-    int rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
+    TbRc rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
     if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a group that is replaced stays a member
     return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
 }
@@ -103,11 +103,11 @@ static AdmRc updateGroup(AdmCmdDesc& cmd)
 }
 
 // Gives a group's members to another group. If the old group goes, the new one also replaces it as a member of others.
-static int passMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to,
-                       bool keepsOld)
+static TbRc passMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to,
+                        bool keepsOld)
 {
     std::vector<ServerGroupMember> rows;
-    int rc = findMembers(txn, rows, [&](const ServerGroupMember& row) {
+    TbRc rc = findMembers(txn, rows, [&](const ServerGroupMember& row) {
         return row.group == from || (!keepsOld && row.member == from);
     });
     for (ServerGroupMember& row : rows) {
@@ -129,7 +129,7 @@ static AdmRc makeGroupFrom(AdmCmdDesc& cmd, bool keepsOld, Message<Text, Text> d
         if (const AdmRc rc = admLockServerNames(cmd, change, {from, to})) return rc;
         if (const AdmRc rc = demandGroup(cmd, change, group)) return rc;
         if (const AdmRc rc = admDemandFreeServerName(cmd, change, to)) return rc;
-        int rc = keepsOld ? tbOk : serverGroups.remove(change, group);
+        TbRc rc = keepsOld ? tbOk : serverGroups.remove(change, group);
         group.name = to;
         if (!rc) rc = insertNow(cmd, change, serverGroups, group);
         if (!rc) rc = passMembers(cmd, change, from, to, keepsOld);
@@ -161,21 +161,21 @@ static AdmRc deleteGroup(AdmCmdDesc& cmd)
 static AdmRc demandName(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& member)
 {
     ServerNameKind kind;
-    if (const int rc = admKindOfServerName(txn, member, kind)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = admKindOfServerName(txn, member, kind)) return admReply(cmd, admAnswerOfTable(rc));
     return kind == ServerNameKind::unknown ? admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_MEMBER_NOT_EXIST, member) : RC_OK;
 }
 
 static AdmRc insertMember(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& group, const std::string& member)
 {
     if (const AdmRc rc = demandName(cmd, txn, member)) return rc;
-    const int rc = insertNow(cmd, txn, serverGroupMembers, {.group = group, .member = member});
+    const TbRc rc = insertNow(cmd, txn, serverGroupMembers, {.group = group, .member = member});
     if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, ADM_SRVG_MEMBER_ALREADY_DEFINED, member, group);
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
 static AdmRc removeMember(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& group, const std::string& member)
 {
-    const int rc = serverGroupMembers.remove(txn, {.group = group, .member = member});
+    const TbRc rc = serverGroupMembers.remove(txn, {.group = group, .member = member});
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_SRVG_MEMBER_NOT_DEFINED, member, group);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -253,9 +253,9 @@ static constexpr AdmColumn<GroupView> columns[] = {
      [](const GroupView& group) { return ccProfilesOf(CcType::serverGroup, group.name); }},
 };
 
-static int readGroups(TmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupView>& groups)
+static TbRc readGroups(TmTxnDesc* txn, const AdmNames& wanted, std::vector<GroupView>& groups)
 {
-    int rc;
+    TbRc rc;
     for (const ServerGroup& group : serverGroups.scan(txn, rc))
         if (wanted.fits(group.name)) groups.push_back({group});
     for (GroupView& group : groups) {
@@ -274,7 +274,7 @@ static AdmRc queryGroup(AdmCmdDesc& cmd)
     std::vector<GroupView> groups;
     {
         TmTxn txn(HERE);
-        if (const int rc = readGroups(txn, admNames(pattern), groups)) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = readGroups(txn, admNames(pattern), groups)) return admReply(cmd, admAnswerOfTable(rc));
     }
     return admShowAll(cmd, columns, AdmFormat::standard, groups);
 }

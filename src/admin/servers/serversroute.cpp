@@ -15,7 +15,7 @@ static AdmRc resolve(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::str
                      std::vector<std::string>& servers)
 {
     std::set<std::string> seen;
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (std::size_t i = 0; i < names.size() && !rc; i++) {
         const std::string name = names[i];
         ServerNameKind kind;
@@ -64,7 +64,7 @@ public:
 
     const std::shared_ptr<SmServSess> atServer = smSessionAtServer(pkGetThreadContext().session); // storage agents only
 
-    int open(const std::string& server, OutStreamDesc* out, ServerSession& opened) const
+    ServRc open(const std::string& server, OutStreamDesc* out, ServerSession& opened) const
     {
         return smServOpenSession({.server = server,
                                   .mode = OpenMode::routedCommand,

@@ -116,7 +116,7 @@ static std::string deviceClassOf(const Archive& set, SqlMore& more)
 {
     const std::uint64_t container = set.retention.isNull() ? set.id : set.retention.number();
     VolHistRow volume;
-    const int rc =
+    const TbRc rc =
         volumeHistory.first(more.txn, volume, set.setTime.value_or(0), VolHistType::backupSet,
                             static_cast<std::uint32_t>(container >> 32), static_cast<std::uint32_t>(container));
     if (rc && rc != tbNotFound) more.hasFailed = true;

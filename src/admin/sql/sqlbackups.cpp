@@ -198,7 +198,7 @@ private:
         ranges.clear();
         at = 0;
         spaces.clear();
-        int rc;
+        TbRc rc;
         for (const Filespace& fs : filespaces.scan(txn, rc, node.id))
             spaces.push_back({outDisplayName(fs.name), fs.id, hasUnicodeTag(fs.name)});
         if (rc) return sqlTableFault(rc, filespaces.name);

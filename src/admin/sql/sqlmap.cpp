@@ -124,12 +124,12 @@ public:
     int reset(std::span<const SqlValue> bounds, bool isInclusive) override
     {
         const SqlTableKey low({bounds, isInclusive}, table->keyTypes);
-        const int rc = tbSearchBounds(scan, low);
+        const TbRc rc = tbSearchBounds(scan, low);
         return rc == tbOk ? int{sqlOk} : sqlTableFault(rc, table->name.c_str());
     }
     int fetch(std::span<SqlValue* const> values) override
     {
-        const int rc = tbFetchNext(scan, row);
+        const TbRc rc = tbFetchNext(scan, row);
         if (rc == tbNotFound) return sqlEnd;
         if (rc != tbOk) return sqlTableFault(rc, table->name.c_str());
         for (std::size_t i = 0; i < table->columns.size(); i++)
@@ -175,7 +175,7 @@ static MapRc admCreateSqlTableMap(const std::string& name, const std::string& sq
     TbRow row;
     if (!txn) return mapFailed;
     if (tbOpen(txn, name, scan) != tbOk) return mapNoTable;
-    int rc = tbSearchBounds(*scan, {});
+    TbRc rc = tbSearchBounds(*scan, {});
     if (rc == tbOk) rc = tbFetchNext(*scan, row);
     if (rc == tbNotFound) return mapNoRows;
     if (rc != tbOk) return sqlTableFault(rc, name.c_str()), mapFailed;

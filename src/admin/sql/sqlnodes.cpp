@@ -43,7 +43,7 @@ static std::uint32_t passwordDays(const Node& node)
 template <std::string NodeAddress::*field> static std::string address(const Node& node, SqlMore& more)
 {
     NodeAddress found{.node = node.name};
-    const int rc = nodeAddresses.fetch(more.txn, found);
+    const TbRc rc = nodeAddresses.fetch(more.txn, found);
     more.hasFailed |= rc && rc != tbNotFound;
     return found.*field;
 }
@@ -68,7 +68,7 @@ static std::string collocationGroup(const Node& node, SqlMore& more)
 {
     CollocatedNode member{node.id};
     CollocationGroupName group;
-    int rc = collocatedNodes.fetch(more.txn, member);
+    TbRc rc = collocatedNodes.fetch(more.txn, member);
     group.id = member.group;
     if (!rc) rc = collocationGroupNames.fetch(more.txn, group);
     more.hasFailed |= rc && rc != tbNotFound;

@@ -15,7 +15,7 @@ static std::string poolNames(const PolicyDomain& domain, SqlMore& more)
 static Message<> isDefault(const ManagementClass& one, SqlMore& more)
 {
     PolicySet set{one.domain, one.set};
-    const int rc = policySets.fetch(more.txn, set);
+    const TbRc rc = policySets.fetch(more.txn, set);
     more.hasFailed |= rc && rc != tbNotFound;
     return !rc && set.defaultClass == one.name ? RESP_YES : RESP_NO;
 }

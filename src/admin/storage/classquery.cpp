@@ -101,7 +101,7 @@ static AdmRc findClasses(const AdmCmdDesc& cmd, const std::string& pattern, std:
     if (pattern.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, pattern);
     TmTxn txn(HERE);
     const AdmNames names = admNames(pattern);
-    int rc;
+    TbRc rc;
     for (const DeviceClass& row : deviceClasses.scan(txn, rc)) {
         if (!names.fits(row.name)) continue;
         found.push_back({row});

@@ -27,7 +27,7 @@ static AdmRc checkGroup(const AdmCmdDesc& cmd, const CollocationGroup& group)
 static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, CollocationGroup& group)
 {
     if (const BfRc rc = bfLockCollGrpUniverse(change, LockMode::exclusive)) return admBitfileReply(cmd, rc);
-    const int rc = collocationGroups.fetch(change, group);
+    const TbRc rc = collocationGroups.fetch(change, group);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_COLLOCGRP_NOT_DEFINED, group.name);
     return admReply(cmd, admAnswerOfTable(rc));
 }
@@ -44,7 +44,7 @@ static AdmRc defineGroup(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         CollocationGroup other{group.name};
         if (const BfRc rc = bfLockCollGrpUniverse(change, LockMode::exclusive)) return admBitfileReply(cmd, rc);
-        int rc = collocationGroups.fetch(change, other);
+        TbRc rc = collocationGroups.fetch(change, other);
         if (rc == tbOk) return admRefuse(cmd, RC_EXISTS, ADM_COLLOCGRP_ALREADY_DEFINED, group.name);
         if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
         if (const BfRc failed = bfAssignCollGrpId(group.id)) return admBitfileReply(cmd, failed);
@@ -81,7 +81,7 @@ static AdmRc deleteGroup(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = lockGroup(cmd, change, group)) return rc;
         CollocationMember member;
-        int rc = collocationMembers.first(change, member, group.id);
+        TbRc rc = collocationMembers.first(change, member, group.id);
         if (rc == tbOk) return admRefuse(cmd, RC_EXISTS, ADM_COLLOCGRP_HAS_MEMBER, group.name);
         if (rc == tbNotFound) rc = collocationGroups.remove(change, group);
         if (!rc) rc = collocationGroupNames.remove(change, {group.id});
@@ -92,11 +92,11 @@ static AdmRc deleteGroup(AdmCmdDesc& cmd)
 
 // ---- Members -------------------------------------------------------------------------------------------------------
 
-static int addMember(const AdmCmdDesc& cmd, AdmChange& change, const CollocationGroup& group, const Node& node,
-                     int& count)
+static TbRc addMember(const AdmCmdDesc& cmd, AdmChange& change, const CollocationGroup& group, const Node& node,
+                      int& count)
 {
     CollocatedNode member{node.id};
-    int rc = collocatedNodes.fetch(change, member);
+    TbRc rc = collocatedNodes.fetch(change, member);
     if (rc == tbOk) {
         CollocationGroupName other{member.group};
         rc = collocationGroupNames.fetch(change, other);
@@ -111,9 +111,10 @@ static int addMember(const AdmCmdDesc& cmd, AdmChange& change, const Collocation
     return rc;
 }
 
-static int takeMember(const AdmCmdDesc&, AdmChange& change, const CollocationGroup& group, const Node& node, int& count)
+static TbRc takeMember(const AdmCmdDesc&, AdmChange& change, const CollocationGroup& group, const Node& node,
+                       int& count)
 {
-    int rc = collocationMembers.remove(change, {group.id, node.id});
+    TbRc rc = collocationMembers.remove(change, {group.id, node.id});
     if (rc == tbNotFound) return tbOk; // the node is not in this group
     if (!rc) rc = collocatedNodes.remove(change, {node.id});
     change.tell(BF_COLLOCGRP_NODE_DISASSOC, node.name, group.name);
@@ -124,7 +125,7 @@ static int takeMember(const AdmCmdDesc&, AdmChange& change, const CollocationGro
 namespace
 {
 struct MemberChange {
-    int (*work)(const AdmCmdDesc&, AdmChange&, const CollocationGroup&, const Node&, int& count);
+    TbRc (*work)(const AdmCmdDesc&, AdmChange&, const CollocationGroup&, const Node&, int& count);
     Message<Text, Int, Text> done;
     Message<Text> nothingDone;
     AdmRc nothingRc;
@@ -144,7 +145,7 @@ static AdmRc changeMembers(AdmCmdDesc& cmd, const MemberChange& given)
         if (const AdmRc rc = admTouch(cmd, change, collocationGroups, group)) return rc;
         for (const std::string& name : names)
             if (const auto node = nodeDirectory.find(name))
-                if (const int rc = given.work(cmd, change, group, *node, count))
+                if (const TbRc rc = given.work(cmd, change, group, *node, count))
                     return admReply(cmd, admAnswerOfTable(rc));
         if (count == 0) return admRefuse(cmd, given.nothingRc, given.nothingDone);
         change.tell(given.done, cmd.name, count, group.name);
@@ -170,9 +171,9 @@ struct GroupView : CollocationGroup {
 };
 } // namespace
 
-static int readMembers(TmTxnDesc* txn, std::uint32_t group, std::vector<std::string>& members)
+static TbRc readMembers(TmTxnDesc* txn, std::uint32_t group, std::vector<std::string>& members)
 {
-    int rc;
+    TbRc rc;
     members.clear();
     for (const CollocationMember& row : collocationMembers.scan(txn, rc, group))
         if (const auto node = nodeDirectory.find(row.node)) members.push_back(node->name);
@@ -211,7 +212,7 @@ static AdmRc readGroups(const AdmCmdDesc& cmd, const std::string& pattern, std::
     TmTxn txn(HERE);
     if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return admBitfileReply(cmd, rc);
     const AdmNames wanted = admNames(pattern);
-    int rc;
+    TbRc rc;
     for (const CollocationGroup& row : collocationGroups.scan(txn, rc))
         if (wanted.fits(row.name)) groups.push_back({row});
     for (GroupView& group : groups)
@@ -269,7 +270,7 @@ public:
             const CollocationGroup* group = nullptr;
             if (const int rc = groups.next(group)) return rc;
             made = {*group};
-            if (const int rc = readMembers(txn, group->id, members)) return sqlTableFault(rc, collocationMembers.name);
+            if (const TbRc rc = readMembers(txn, group->id, members)) return sqlTableFault(rc, collocationMembers.name);
             if (members.empty()) return sqlOk;
             std::reverse(members.begin(), members.end());
         }

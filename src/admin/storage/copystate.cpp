@@ -16,15 +16,15 @@ static Cell size(std::uint64_t bytes)
     return bytes < megabyte ? Cell(bytes) : Cell::list({Cell(static_cast<double>(bytes) / megabyte, 2), RESP_MBYTES});
 }
 
-static int showSegments(TmTxnDesc* txn, const PoolVolume& volume, const BfContent& bitfile,
-                        std::optional<OutputTable>& table, OutStreamDesc* out)
+static TbRc showSegments(TmTxnDesc* txn, const PoolVolume& volume, const BfContent& bitfile,
+                         std::optional<OutputTable>& table, OutStreamDesc* out)
 {
     static constexpr Column columns[] = {{"POOLID", 6, alignRight},  {"SRVID", 6, alignRight}, {"BFID", 12, alignRight},
                                          {"SEGNUM", 6, alignRight},  {"VOLID", 6, alignRight}, {"START", 6, alignRight},
                                          {"SEGSIZE", 12, alignRight}};
     const bool isDisk = volume.strategy == Strategy::disk;
     if (!table) table.emplace(out, columns);
-    int rc;
+    TbRc rc;
     for (const BitfileSegment& one :
          (isDisk ? diskFileSegments : sequentialFileSegments).scan(txn, rc, volume.pool, bitfile.id))
         table->row(one.pool, 0U, one.id,
@@ -38,7 +38,7 @@ static AdmRc showOptimization(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::uint32
     static constexpr Column columns[] = {
         {"VOLID", 6, alignRight}, {"COPYPOOLID", 6, alignRight}, {"START", 6, alignRight}, {"OFFSET", 6, alignRight}};
     std::optional<OutputTable> table;
-    int rc;
+    TbRc rc;
     for (const BackupOptimization& row : backupOptimizations.scan(txn, rc, volume)) {
         if (!table) table.emplace(cmd.out, columns);
         table->row(row.volume, row.pool, row.start, row.offset);
@@ -65,7 +65,7 @@ static AdmRc queryNotCopied(AdmCmdDesc& cmd)
             if (const BfRc failed = bfIsCopied(txn, bitfile.id, is)) return admBitfileReply(cmd, failed);
             (is ? copied : notCopied)++;
             if (is) continue;
-            if (const int failed = showSegments(txn, volume, bitfile, table, cmd.out))
+            if (const TbRc failed = showSegments(txn, volume, bitfile, table, cmd.out))
                 return admReply(cmd, admAnswerOfTable(failed));
             if (table->isCancelled()) return RC_OK;
         }

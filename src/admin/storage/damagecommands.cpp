@@ -118,7 +118,7 @@ BfRc Validation::check(TmTxnDesc* txn, const Aggregate& aggregate)
 
 bool Validation::run()
 {
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const Aggregate& aggregate : aggregates.scan(txn, rc)) {
         if (isCancelled()) return false;

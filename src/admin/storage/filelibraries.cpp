@@ -94,7 +94,7 @@ AdmRc LibraryFitter::makeLibrary()
 
 AdmRc LibraryFitter::readDrives()
 {
-    int rc;
+    TbRc rc;
     for (const Drive& drive : drives.scan(change, rc, library)) names.push_back(drive.name);
     std::sort(names.begin(), names.end(), [](const std::string& one, const std::string& other) {
         return std::pair(one.size(), std::string_view(one)) < std::pair(other.size(), std::string_view(other));
@@ -143,7 +143,7 @@ AdmRc LibraryFitter::countWanted(std::size_t& wanted)
 {
     static constexpr std::size_t usual = 20;
     bool takesAll = false;
-    int rc;
+    TbRc rc;
     wanted = 0;
     for (const DeviceClass& one : deviceClasses.scan(change, rc)) {
         if (!isSharedFile(one) || one.library != library) continue;

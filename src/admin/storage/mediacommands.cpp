@@ -402,9 +402,9 @@ static const AdmCommands commands{{"MOVE MEDIA", moveMedia}, {"QUERY MEDIA", que
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-static int listMedia(TmTxnDesc* txn, std::vector<Medium>& found)
+static TbRc listMedia(TmTxnDesc* txn, std::vector<Medium>& found)
 {
-    int rc;
+    TbRc rc;
     MmsBatches batches;
     for (const PoolVolume& row : poolVolumes.scan(txn, rc)) {
         Medium medium;

@@ -46,7 +46,7 @@ AdmRc ssFindGroupMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
 {
     CollocationGroup group{name};
     if (const BfRc rc = bfLockCollGrpUniverse(txn, LockMode::shared)) return admBitfileReply(cmd, rc);
-    int rc = collocationGroups.fetch(txn, group);
+    TbRc rc = collocationGroups.fetch(txn, group);
     if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_COLLOCGRP_NOT_DEFINED, name);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
     for (const CollocationMember& row : collocationMembers.scan(txn, rc, group.id))
@@ -62,7 +62,7 @@ static AdmRc showVolumes(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::strin
     for (const VolumeView& volume : volumes) {
         if (!node || volume.strategy != Strategy::sequential) continue;
         Share share{name, volume.name, volume.poolName};
-        int rc;
+        TbRc rc;
         for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume.id, node->id)) share.bytes += row.bytes;
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
         if (share.bytes) table.put(share);

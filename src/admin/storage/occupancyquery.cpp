@@ -33,10 +33,10 @@ struct Wanted {
 };
 } // namespace
 
-static int readPools(TmTxnDesc* txn, const std::string& pool, const std::string& deviceClass, Wanted& wanted)
+static TbRc readPools(TmTxnDesc* txn, const std::string& pool, const std::string& deviceClass, Wanted& wanted)
 {
     const AdmNames pools = admNames(pool), classes = admNames(deviceClass);
-    int rc;
+    TbRc rc;
     for (const StoragePool& row : storagePools.scan(txn, rc))
         if (pools.fits(row.name) && (deviceClass == "*" || classes.fits(ssClassName(txn, row.classId))))
             wanted.pools[row.id] = row.name;
@@ -108,7 +108,7 @@ static AdmRc queryOccupancy(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, nodeNames)) return rc;
     TmTxn txn(HERE);
-    if (const int rc = readPools(txn, pool, deviceClass, wanted)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = readPools(txn, pool, deviceClass, wanted)) return admReply(cmd, admAnswerOfTable(rc));
 
     AdmTable<Share> table(cmd, columns, AdmFormat::standard);
     AdmAnswer answer = admOk;
@@ -153,10 +153,10 @@ static constexpr AdmColumn<Share> volumeColumns[] = {
 };
 
 // Finds the node's active space-managed object with this external id.
-static int findObject(TmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& object)
+static TbRc findObject(TmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& object)
 {
     ExternalId place{externalId};
-    const int rc = externalIds.fetch(txn, place);
+    const TbRc rc = externalIds.fetch(txn, place);
     if (rc || place.node != node) return rc ? rc : tbNotFound;
     return spaceManagedObjects.first(txn, object, place.node, place.fs, ImState::active, externalId);
 }
@@ -169,7 +169,7 @@ static AdmRc queryVolumeUsage(AdmCmdDesc& cmd)
     const auto node = nodeDirectory.find(nodeName);
     TmTxn txn(HERE);
     SpaceManagedObject object;
-    const int rc = node ? findObject(txn, node->id, externalId, object) : tbNotFound;
+    const TbRc rc = node ? findObject(txn, node->id, externalId, object) : tbNotFound;
     if (rc) return rc == tbNotFound ? admNothingFits(cmd) : admReply(cmd, admAnswerOfTable(rc));
     BfVolumes ids;
     Filespace fs;
@@ -215,7 +215,7 @@ static AdmRc showVolumeUsage(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReadFsNames(cmd, wanted.filespaces)) return rc;
     if (const AdmRc rc = admReadNodeNames(cmd, items, nodeNames)) return rc;
     TmTxn txn(HERE);
-    if (const int rc = readPools(txn, "*", "*", wanted)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = readPools(txn, "*", "*", wanted)) return admReply(cmd, admAnswerOfTable(rc));
     AdmAnswer answer = admOk;
     bool isFound = false;
     admForEach(nodeDirectory, nodeNames, [&](const Node& node) {
@@ -271,7 +271,7 @@ int ShareReader::reset(const SqlFrom& from)
     first.assign(from.key.begin(), from.key.end());
     isInclusive = from.isInclusive;
     wanted.pools.clear();
-    if (const int rc = readPools(txn, "*", "*", wanted)) return sqlTableFault(rc, storagePools.name);
+    if (const TbRc rc = readPools(txn, "*", "*", wanted)) return sqlTableFault(rc, storagePools.name);
     return nodes.reset(from.inFirst(1));
 }
 

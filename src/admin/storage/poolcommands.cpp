@@ -299,7 +299,7 @@ static AdmRc updatePool(AdmCmdDesc& cmd)
 static AdmAnswer moveRights(TmTxnDesc* txn, const std::string& from, const std::string& to = {})
 {
     std::vector<ScopedHolder> holders;
-    int rc;
+    TbRc rc;
     for (const ScopedHolder& holder : storageAdmins.scan(txn, rc))
         if (holder.scope == from) holders.push_back(holder);
     for (ScopedHolder& holder : holders) {
@@ -339,7 +339,7 @@ static AdmRc renamePool(AdmCmdDesc& cmd)
 // Warns of active policy that stores files in the pool.
 static AdmAnswer warnOfLostDestinations(AdmChange& change, const std::string& pool)
 {
-    int rc;
+    TbRc rc;
     for (const CopyGroup& group : copyGroups.scan(change, rc))
         if (group.set == pmActiveSet && group.pool == pool)
             change.tell(group.type == CopyType::backup ? PM_BACKUP_DEST_NOT_DEFINED : PM_ARCHIVE_DEST_NOT_DEFINED,

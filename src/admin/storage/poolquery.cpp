@@ -221,7 +221,7 @@ static AdmRc queryPool(AdmCmdDesc& cmd)
     {
         TmTxn txn(HERE);
         const AdmNames names = admNames(pattern);
-        int rc;
+        TbRc rc;
         for (const StoragePool& pool : storagePools.scan(txn, rc))
             if (names.fits(pool.name) && (!type || poolTypeOf(pool.id) == *type)) found.push_back(view(txn, pool));
         if (rc) return admReply(cmd, admAnswerOfTable(rc));

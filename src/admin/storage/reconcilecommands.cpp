@@ -41,7 +41,7 @@ public:
 
 private:
     enum class Result { ok, serverFailed, failed };
-    Result fail(int rc);
+    Result fail(ServRc rc);
     Result reconcileServer(const std::string& name, const std::vector<DevClassPointer>& classes);
     Result admReconcileClass(const DevClass& devClass);
     Result compare(const DevClass& devClass, const ReconcileVolume& remote, LocalVolumes& locals);
@@ -104,7 +104,7 @@ void Reconciling::show(const std::string& name)
 bool Reconciling::readHistory(const DevClass& devClass, LocalVolumes& locals) const
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))
         if (row.deviceClass == devClass.name && icHoldsData(row.type))
             locals[row.volume].isChanging = row.time >= beganSeconds;
@@ -133,7 +133,7 @@ std::optional<Message<Text, Text>> Reconciling::admCompareVirtualVolume(const Re
     return {};
 }
 
-Reconciling::Result Reconciling::fail(int rc)
+Reconciling::Result Reconciling::fail(ServRc rc)
 {
     if (isCancelled()) return Result::failed;
     if (rc == servUnreachable) {
@@ -148,7 +148,7 @@ Reconciling::Result Reconciling::fail(int rc)
 Reconciling::Result Reconciling::removeRemote(const ReconcileVolume& remote)
 {
     if (!fixes) return Result::ok;
-    if (const int rc = remotes->markReconcileVolume(remote, true)) return fail(rc);
+    if (const ServRc rc = remotes->markReconcileVolume(remote, true)) return fail(rc);
     fixed++;
     const Locked lock(mutex);
     outMsgf(ADM_RECONCILE_VOLUME_DEL, command, remote.name, server, remote.deviceClass);
@@ -177,7 +177,7 @@ Reconciling::Result Reconciling::compare(const DevClass& devClass, const Reconci
         outMsgf(ADM_RECONCILE_VOLUME_PREFIX, command, remote.name);
         return Result::ok;
     }
-    if (const int rc = remotes->renameReconcileVolume(remote, devClass.prefix)) return fail(rc);
+    if (const ServRc rc = remotes->renameReconcileVolume(remote, devClass.prefix)) return fail(rc);
     outMsgf(ADM_RECONCILE_VOLUME_RENAME, command, remote.name);
     return Result::ok;
 }
@@ -211,7 +211,7 @@ Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const st
     for (const ReconcileVolume& remote : remotes->volumes) {
         if (!remote.isMarked || remote.name != name || remote.deviceClass != devClass.name) continue;
         if (admCompareVirtualVolume(remote, local)) continue;
-        if (const int rc = remotes->markReconcileVolume(remote, false)) result = fail(rc);
+        if (const ServRc rc = remotes->markReconcileVolume(remote, false)) result = fail(rc);
         break;
     }
     const Result changed = local.isInPool ? admMarkVolumeUnavailable(name) : Result::ok;
@@ -263,8 +263,8 @@ Reconciling::Result Reconciling::reconcileServer(const std::string& name, const 
     remotes = opened.get();
     began = latestDate();
     beganSeconds = static_cast<std::uint64_t>(serverSeconds());
-    if (const int rc = opened->beginReconcile(name)) {
-        if (rc != servRefused) return fail(rc == servFailed ? int{servUnreachable} : rc);
+    if (const ServRc rc = opened->beginReconcile(name)) {
+        if (rc != servRefused) return fail(rc == servFailed ? servUnreachable : rc);
         outMsgf(ADM_RECONCILE_NOT_AUTHORIZED, command, name);
         return Result::serverFailed;
     }

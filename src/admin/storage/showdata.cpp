@@ -12,16 +12,16 @@ using Number = unsigned long long; // for outPrintf
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static int showMembers(OutStreamDesc* out, TmTxnDesc* txn, std::uint64_t id)
+static TbRc showMembers(OutStreamDesc* out, TmTxnDesc* txn, std::uint64_t id)
 {
     Aggregate row{id};
-    if (const int rc = aggregates.fetch(txn, row)) return rc;
+    if (const TbRc rc = aggregates.fetch(txn, row)) return rc;
     outPrintf(out, "Aggregate %llu: Size=%llu, LogicalSize=%llu, Files=%u~", static_cast<Number>(id),
               static_cast<Number>(row.size), static_cast<Number>(row.logicalSize), row.files);
-    int rc;
+    TbRc rc;
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
         AggregatedFile place{member.file, id};
-        if (const int failed = aggregatedFiles.fetch(txn, place)) return failed;
+        if (const TbRc failed = aggregatedFiles.fetch(txn, place)) return failed;
         outPrintf(out, "   File %llu: Offset=%llu, Length=%llu~", static_cast<Number>(place.file),
                   static_cast<Number>(place.offset), static_cast<Number>(place.length));
     }
@@ -33,20 +33,20 @@ static AdmRc showAggregate(AdmCmdDesc& cmd)
     std::uint64_t id = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
     TmTxn txn(HERE);
-    const int rc = showMembers(cmd.out, txn, id);
+    const TbRc rc = showMembers(cmd.out, txn, id);
     return rc == tbNotFound ? admNothingFits(cmd) : admReply(cmd, admAnswerOfTable(rc));
 }
 
 template <typename Bitfile>
-static int showCopies(OutStreamDesc* out, TmTxnDesc* txn, const Table<Bitfile>& bitfiles,
-                      const Table<BitfileSegment>& segments, std::uint64_t id, unsigned& count)
+static TbRc showCopies(OutStreamDesc* out, TmTxnDesc* txn, const Table<Bitfile>& bitfiles,
+                       const Table<BitfileSegment>& segments, std::uint64_t id, unsigned& count)
 {
-    int rc;
+    TbRc rc;
     for (const Bitfile& copy : bitfiles.scan(txn, rc, id)) {
         count++;
         outPrintf(out, "Bitfile %llu: Pool=%s, Node=%u, Size=%llu, Segments=%u~", static_cast<Number>(id),
                   ssPoolName(txn, copy.pool).c_str(), copy.node, static_cast<Number>(copy.size), copy.segments);
-        int failed;
+        TbRc failed;
         for (const BitfileSegment& at : segments.scan(txn, failed, copy.pool, id))
             outPrintf(out, "   Segment %u: Volume=%u, Start=%u, Offset=%u, Size=%llu~", at.number, at.volume, at.start,
                       at.offset, static_cast<Number>(at.size));
@@ -60,7 +60,7 @@ static AdmRc showObject(AdmCmdDesc& cmd)
     std::uint64_t id = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(id, 1, UINT64_MAX)})) return rc;
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     unsigned count = 0;
     std::vector<std::uint64_t> bitfiles;
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, id)) {
@@ -87,7 +87,7 @@ static AdmRc showDamaged(AdmCmdDesc& cmd)
     TmTxn txn(HERE);
     if (const SsRc rc = ssFindPool(txn, pool))
         return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
-    int rc;
+    TbRc rc;
     unsigned count = 0;
     const bool isDisk = pool.strategy == Strategy::disk;
     for (const DamagedCopy& copy : (isDisk ? damagedDiskCopies : damagedSequentialCopies).scan(txn, rc)) {
@@ -109,13 +109,13 @@ struct Gathered { // the data of a node in primary pools
 } // namespace
 
 template <typename Bitfile>
-static int gather(TmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t node, Gathered& all)
+static TbRc gather(TmTxnDesc* txn, const Table<Bitfile>& bitfiles, std::uint32_t node, Gathered& all)
 {
-    int rc;
+    TbRc rc;
     for (const Bitfile& copy : bitfiles.scan(txn, rc)) {
         if (copy.node != node || poolTypeOf(copy.pool) != PoolType::primary) continue;
         Aggregate row{copy.id};
-        const int missing = aggregates.fetch(txn, row);
+        const TbRc missing = aggregates.fetch(txn, row);
         if (missing && missing != tbNotFound) return missing;
         if (missing) {
             all.alone++;
@@ -137,7 +137,7 @@ static AdmRc showGathered(AdmCmdDesc& cmd)
     if (!node) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
     Gathered all;
     TmTxn txn(HERE);
-    int rc = gather(txn, diskBitfiles, node->id, all);
+    TbRc rc = gather(txn, diskBitfiles, node->id, all);
     if (!rc) rc = gather(txn, sequentialBitfiles, node->id, all);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
     const double each = all.aggregates ? static_cast<double>(all.files) / static_cast<double>(all.aggregates) : 0;
@@ -154,7 +154,7 @@ static AdmRc showVariables(AdmCmdDesc& cmd)
     LastCollocationGroup last;
     BfShredStatus shredding;
     TmTxn txn(HERE);
-    const int missing = lastCollocationGroups.fetch(txn, last);
+    const TbRc missing = lastCollocationGroups.fetch(txn, last);
     if (missing && missing != tbNotFound) return admReply(cmd, admAnswerOfTable(missing));
     if (const BfRc rc = bfQueryShredStatus(txn, shredding)) return admBitfileReply(cmd, rc);
     outPrintf(cmd.out, "Last collocation group id: %u~Waiting to be shredded: %u files with %llu bytes~", last.id,

@@ -155,7 +155,7 @@ static AdmRc showContents(AdmCmdDesc& cmd)
     PoolVolume volume;
     TmTxn txn(HERE);
     if (const AdmRc rc = readVolume(cmd, txn, volume)) return rc;
-    int rc;
+    TbRc rc;
     const bool isDisk = volume.strategy == Strategy::disk;
     for (const VolumeContent& one : (isDisk ? diskContents : sequentialContents).scan(txn, rc, volume.id))
         outPrintf(cmd.out, "BfId=%llu, Segment=%u, Start=%u, Offset=%u~", static_cast<unsigned long long>(one.id),
@@ -178,7 +178,7 @@ static void showVariables(OutStreamDesc* out)
 
 static void showVolumeCounts(OutStreamDesc* out, TmTxnDesc* txn, const StoragePool& pool)
 {
-    int rc;
+    TbRc rc;
     unsigned all = 0, empty = 0, scratch = 0;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id)) {
         VolumeName name{one.volume};
@@ -221,7 +221,7 @@ static void showPool(OutStreamDesc* out, TmTxnDesc* txn, const StoragePool& pool
 
 static void showPools(OutStreamDesc* out)
 {
-    int rc;
+    TbRc rc;
     std::vector<StoragePool> pools;
     TmTxn txn(HERE);
     if (!txn) return;

@@ -69,7 +69,7 @@ static AdmRc shredData(AdmCmdDesc& cmd)
 
 static void showList(OutStreamDesc* out)
 {
-    int rc;
+    TbRc rc;
     unsigned count = 0;
     TmTxn txn(HERE);
     for (const ShredEntry& entry : shredList.scan(txn, rc)) {

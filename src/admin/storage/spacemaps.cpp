@@ -42,7 +42,7 @@ static AdmRc recreateMaps(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     std::vector<PoolVolume> volumes;
     {
-        int rc;
+        TbRc rc;
         TmTxn txn(HERE);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
             if (volume.strategy == Strategy::disk) volumes.push_back(volume);

@@ -94,10 +94,10 @@ static void removeTrigger(const std::string& name)
         if (name == kind.name) spcRemoveTrigger(kind.volume);
 }
 
-static int refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
+static TbRc refresh(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     TriggerRow row{name};
-    const int rc = triggers.fetch(txn, row);
+    const TbRc rc = triggers.fetch(txn, row);
     publish = [row, rc](const AdmOwnView* own) {
         if (own) return;
         if (rc)
@@ -113,7 +113,7 @@ void admStartSpaceTriggers()
     tbFollow(triggers.name,
              [](TmTxnDesc* txn, TbColumns key, int) { admRefreshAtCommit(txn, refresh, key[0].text()); });
     TmTxn txn(HERE);
-    int rc = tbNoMemory;
+    TbRc rc = tbNoMemory;
     if (txn)
         for (const TriggerRow& row : triggers.scan(txn, rc)) setTrigger(row);
     if (rc) outDiagf(HERE, "The space triggers cannot be read, result %d.", rc);
@@ -198,7 +198,7 @@ static AdmRc checkPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, const TriggerRow& 
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-static int insertSigned(const AdmCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
+static TbRc insertSigned(const AdmCmdDesc& cmd, AdmChange& change, TriggerRow& trigger)
 {
     admSign(trigger, cmd.administrator);
     return triggers.insert(change, trigger);
@@ -212,7 +212,7 @@ static std::vector<std::string> prefixesOf(const TriggerRow& trigger)
 
 std::vector<std::string> admTriggerPrefixes(TmTxnDesc* txn)
 {
-    int rc;
+    TbRc rc;
     std::vector<std::string> prefixes;
     for (const TriggerRow& trigger : triggers.scan(txn, rc))
         for (std::string& prefix : prefixesOf(trigger)) prefixes.push_back(std::move(prefix));
@@ -234,7 +234,7 @@ static AdmRc defineTrigger(AdmCmdDesc& cmd)
     if (const AdmRc rc = readNewTrigger(cmd, kind, trigger)) return rc;
     return changeTrigger(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = checkPool(cmd, change, trigger)) return rc;
-        const int rc = insertSigned(cmd, change, trigger);
+        const TbRc rc = insertSigned(cmd, change, trigger);
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, kind->exists);
         tell(change, isOn(trigger) ? kind->isDefined : kind->isDefinedOff, trigger.name);
         return admReply(cmd, admAnswerOfTable(rc));
@@ -247,7 +247,7 @@ static AdmRc updateTrigger(AdmCmdDesc& cmd)
     TriggerRow trigger;
     if (const AdmRc rc = readNewTrigger(cmd, kind, trigger)) return rc;
     return changeTrigger(cmd, [&](AdmChange& change) {
-        int rc = triggers.fetch(change, trigger);
+        TbRc rc = triggers.fetch(change, trigger);
         if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, kind->isNotDefined);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
         if (const AdmRc failed = readTrigger(cmd, kind, trigger))
@@ -269,7 +269,7 @@ static AdmRc deleteTrigger(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aKind(kind)}, keywords)) return rc;
     return changeTrigger(cmd, [&](AdmChange& change) {
         const std::string name = kind->name + pool;
-        const int rc = triggers.remove(change, {name});
+        const TbRc rc = triggers.remove(change, {name});
         if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, kind->isNotDefined);
         tell(change, kind->isDeleted, name);
         return admReply(cmd, admAnswerOfTable(rc));
@@ -280,7 +280,7 @@ AdmRc admMovePoolTrigger(const AdmCmdDesc& cmd, AdmChange& change, const std::st
 {
     if (const AdmRc rc = admReply(cmd, admLock(change, LockType::triggers))) return rc;
     TriggerRow trigger{ofPools.name + from};
-    int rc = triggers.fetch(change, trigger);
+    TbRc rc = triggers.fetch(change, trigger);
     if (rc == tbNotFound) return RC_OK;
     if (!rc) rc = triggers.remove(change, trigger);
     trigger.name = ofPools.name + to;
@@ -336,7 +336,7 @@ static AdmRc queryTrigger(AdmCmdDesc& cmd)
     TmTxn txn(HERE);
     const AdmNames wanted = admNames(kind->name + pool);
     AdmTable<TriggerRow> table(cmd, columnsOf(*kind), format);
-    int rc;
+    TbRc rc;
     for (const TriggerRow& trigger : triggers.scan(txn, rc))
         if (wanted.fits(trigger.name) && !table.put(trigger)) break;
     if (rc) return admReply(cmd, admAnswerOfTable(rc));

@@ -40,7 +40,7 @@ AdmRc ssFindVolume(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string name, Pool
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
     SsRc rc = txn ? ssResolveVolName(txn, name) : ssNoMemory;
     volume.name = name;
-    if (const int missing = rc ? int{tbOk} : poolVolumes.fetch(txn, volume))
+    if (const TbRc missing = rc ? tbOk : poolVolumes.fetch(txn, volume))
         rc = missing == tbNotFound ? ssNoVol : ssInternal;
     return admStorageReply(
         cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},

@@ -22,7 +22,7 @@ static std::set<std::string> placesOfVolumes()
     for (const LvId kind : {lvDb, lvLog})
         for (const LvmVolumeInfo& volume : lvmQueryVolumes(kind))
             for (const LvmVolumeInfo::Copy& copy : volume.copies) add(copy.name);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     if (const TmTxn txn(HERE); txn) {
         for (const std::string& prefix : admTriggerPrefixes(txn)) add(prefix);
         for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) add(volume.name);

@@ -113,7 +113,7 @@ AdmRc ssFindVolumes(const AdmCmdDesc& cmd, std::string name, const VolumeFilter&
                 {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},
                 name);
     const VolumeNames names(name);
-    int rc;
+    TbRc rc;
     for (const PoolVolume& volume : isOne ? poolVolumes.scan(txn, rc, name) : poolVolumes.scan(txn, rc)) {
         VolumeView view;
         if (!(isOne || names.fits(volume.name)) || !look(txn, volume, view)) continue;

@@ -25,16 +25,16 @@ static const Table<RepairState> repairStates{
 static int keepState(const RepairState& state)
 {
     TmTxn txn(HERE);
-    const int failed = repairStates.remove(txn, state);
+    const TbRc failed = repairStates.remove(txn, state);
     if (failed && failed != tbNotFound) return failed;
-    if (const int rc = repairStates.insert(txn, state)) return rc;
+    if (const TbRc rc = repairStates.insert(txn, state)) return rc;
     return txn.end();
 }
 
 static int dropState()
 {
     TmTxn txn(HERE);
-    const int rc = repairStates.remove(txn, {});
+    const TbRc rc = repairStates.remove(txn, {});
     return rc ? rc : static_cast<int>(txn.end());
 }
 
@@ -117,7 +117,7 @@ static AdmRc findAll(const AdmCmdDesc& cmd, std::vector<PoolVolume>& volumes)
 {
     RepairState state;
     TmTxn txn(HERE);
-    int rc = repairStates.fetch(txn, state);
+    TbRc rc = repairStates.fetch(txn, state);
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc)) volumes.push_back(volume);
     std::sort(volumes.begin(), volumes.end(), [](const auto& one, const auto& next) { return one.id < next.id; });

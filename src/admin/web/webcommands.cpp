@@ -74,7 +74,7 @@ struct Stored { // texts for messages about a definition
 };
 } // namespace
 
-static AdmRc tellResult(const AdmCmdDesc& cmd, const Stored& stored, int rc)
+static AdmRc tellResult(const AdmCmdDesc& cmd, const Stored& stored, TbRc rc)
 {
     switch (rc) {
     case tbOk:
@@ -87,13 +87,13 @@ static AdmRc tellResult(const AdmCmdDesc& cmd, const Stored& stored, int rc)
     }
 }
 
-static AdmRc store(const AdmCmdDesc& cmd, const Stored& stored, const std::function<int(TmTxnDesc*)>& insert,
+static AdmRc store(const AdmCmdDesc& cmd, const Stored& stored, const std::function<TbRc(TmTxnDesc*)>& insert,
                    const std::function<AdmRc(TmTxnDesc*)>& check = nullptr)
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         const AdmRc fault = check ? check(change) : RC_OK;
         if (fault) return fault;
-        const int failed = idKeepAll(change);
+        const TbRc failed = idKeepAll(change);
         return tellResult(cmd, stored, failed ? failed : insert(change));
     });
     if (rc == RC_OK && !isQuiet) outPrintf(cmd.out, "%s: %s~", cmd.name.c_str(), stored.done.c_str());
@@ -103,8 +103,8 @@ static AdmRc store(const AdmCmdDesc& cmd, const Stored& stored, const std::funct
 static std::string titled(std::uint32_t title) { return "with title \"" + idTitle(title, "") + "\""; }
 
 template <typename Row, typename... Key>
-static int takeSequence(TmTxnDesc* txn, const Table<Row>& table, std::optional<std::uint32_t> given,
-                        std::uint32_t& sequence, const Key&... key)
+static TbRc takeSequence(TmTxnDesc* txn, const Table<Row>& table, std::optional<std::uint32_t> given,
+                         std::uint32_t& sequence, const Key&... key)
 {
     if (!given) return idNextSequence(txn, table, sequence, key...);
     sequence = *given;
@@ -130,7 +130,7 @@ static const char* wordFor(IdMember type)
     return type == IdMember::group ? "Group" : type == IdMember::ofClass ? "Class" : "Task";
 }
 
-static int fetchMember(TmTxnDesc* txn, IdMember type, const std::string& name)
+static TbRc fetchMember(TmTxnDesc* txn, IdMember type, const std::string& name)
 {
     IdGroup group;
     IdClass ofClass;
@@ -139,9 +139,9 @@ static int fetchMember(TmTxnDesc* txn, IdMember type, const std::string& name)
     return type == IdMember::ofClass ? idClassQuery(txn, name, ofClass) : idTaskQuery(txn, name, task);
 }
 
-static int warnIfMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, IdMember type, const std::string& name)
+static TbRc warnIfMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, IdMember type, const std::string& name)
 {
-    const int rc = fetchMember(txn, type, name);
+    const TbRc rc = fetchMember(txn, type, name);
     if (rc != tbNotFound) return rc;
     outPrintf(cmd.out, "WARNING - %s %s does not exist.~", wordFor(type), name.c_str());
     return tbOk;
@@ -164,7 +164,7 @@ static AdmRc idDefineGroupMember(AdmCmdDesc& cmd)
     member.type = *type;
     return store(cmd, {"Group member", member.name, "Member " + member.name + " added to group " + member.group + "."},
                  [&](TmTxnDesc* txn) {
-                     int rc = warnIfMissing(cmd, txn, member.type, member.name);
+                     TbRc rc = warnIfMissing(cmd, txn, member.type, member.name);
                      if (!rc) rc = takeSequence(txn, idGroupMembers, sequence, member.sequence, member.group);
                      return rc ? rc : idGroupMembers.insert(txn, member);
                  });
@@ -199,12 +199,12 @@ static const char* faultOf(const IdClass& one, const IdNames& contents)
     return nullptr;
 }
 
-static int insertClass(TmTxnDesc* txn, const IdClass& one, const IdNames& contents)
+static TbRc insertClass(TmTxnDesc* txn, const IdClass& one, const IdNames& contents)
 {
-    if (const int rc = idClasses.insert(txn, one)) return rc;
+    if (const TbRc rc = idClasses.insert(txn, one)) return rc;
     std::uint32_t sequence = 0;
     for (const std::string& content : contents)
-        if (const int rc = idClassContents.insert(txn, {one.name, ++sequence, content})) return rc;
+        if (const TbRc rc = idClassContents.insert(txn, {one.name, ++sequence, content})) return rc;
     return tbOk;
 }
 
@@ -272,13 +272,13 @@ static AdmRc checkOperation(const AdmCmdDesc& cmd, TmTxnDesc* txn, const IdClass
     IdClassOp other;
     std::uint32_t next = 0;
     const std::string named = "Class " + operation.ofClass;
-    if (const int rc = idClassQuery(txn, operation.ofClass, ofClass))
+    if (const TbRc rc = idClassQuery(txn, operation.ofClass, ofClass))
         return rc == tbNotFound ? refuse(cmd, named + " does not exist.") : admReply(cmd, admAnswerOfTable(rc));
-    const int missing = idGetOp(txn, operation.ofClass, operation.name, other);
+    const TbRc missing = idGetOp(txn, operation.ofClass, operation.name, other);
     if (missing == tbOk) return refuse(cmd, named + " operation " + operation.name + " already exists.");
     if (missing != tbNotFound) return admReply(cmd, admAnswerOfTable(missing));
     if (!ofClass.singleOperation) return RC_OK;
-    if (const int rc = idNextSequence(txn, idClassOps, next, operation.ofClass))
+    if (const TbRc rc = idNextSequence(txn, idClassOps, next, operation.ofClass))
         return admReply(cmd, admAnswerOfTable(rc));
     if (next > 0)
         return refuse(cmd, named + " is a single-operation class and an operation is already defined for this class.");
@@ -314,7 +314,7 @@ static AdmRc idDefineOperation(AdmCmdDesc& cmd)
     return store(
         cmd, {"Class operation", operation.name, done},
         [&](TmTxnDesc* txn) {
-            const int rc = takeSequence(txn, idClassOps, sequence, operation.sequence, operation.ofClass);
+            const TbRc rc = takeSequence(txn, idClassOps, sequence, operation.sequence, operation.ofClass);
             return rc ? rc : idClassOps.insert(txn, operation);
         },
         [&](TmTxnDesc* txn) { return checkOperation(cmd, txn, operation); });
@@ -372,12 +372,12 @@ static AdmRc idDefineParameter(AdmCmdDesc& cmd)
     return store(
         cmd, {"Parameter", parm.name, done},
         [&](TmTxnDesc* txn) {
-            const int rc = takeSequence(txn, idOpParms, sequence, parm.sequence, parm.ofClass, parm.operation);
+            const TbRc rc = takeSequence(txn, idOpParms, sequence, parm.sequence, parm.ofClass, parm.operation);
             return rc ? rc : idOpParms.insert(txn, parm);
         },
         [&](TmTxnDesc* txn) -> AdmRc {
             IdClassOp operation;
-            const int rc = idGetOp(txn, parm.ofClass, parm.operation, operation);
+            const TbRc rc = idGetOp(txn, parm.ofClass, parm.operation, operation);
             if (rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
             return refuse(cmd, "Class " + parm.ofClass + " operation " + parm.operation + " does not exist.");
         });
@@ -400,14 +400,14 @@ static AdmRc idDefineTask(AdmCmdDesc& cmd)
                  [&task](TmTxnDesc* txn) { return idTasks.insert(txn, task); });
 }
 
-static int warnOfMember(const AdmCmdDesc& cmd, TmTxnDesc* txn, const IdTaskMember& member)
+static TbRc warnOfMember(const AdmCmdDesc& cmd, TmTxnDesc* txn, const IdTaskMember& member)
 {
     if (member.type == IdTaskStep::task) return warnIfMissing(cmd, txn, IdMember::task, member.name);
     IdTask task;
     IdClassOp operation;
-    if (const int rc = idTaskQuery(txn, member.task, task))
+    if (const TbRc rc = idTaskQuery(txn, member.task, task))
         return rc == tbNotFound ? warnIfMissing(cmd, txn, IdMember::task, member.task) : rc;
-    const int rc = idGetOp(txn, task.ofClass, member.name, operation);
+    const TbRc rc = idGetOp(txn, task.ofClass, member.name, operation);
     if (rc != tbNotFound) return rc;
     outPrintf(cmd.out, "WARNING - operation %s does not exist for class %s.~", member.name.c_str(),
               task.ofClass.c_str());
@@ -430,7 +430,7 @@ static AdmRc idDefineTaskMember(AdmCmdDesc& cmd)
     if (member.name.empty()) return refuse(cmd, "Member name was not specified.");
     return store(cmd, {"Task member", member.name, "Member " + member.name + " added to task " + member.task + "."},
                  [&](TmTxnDesc* txn) {
-                     int rc = warnOfMember(cmd, txn, member);
+                     TbRc rc = warnOfMember(cmd, txn, member);
                      if (!rc) rc = takeSequence(txn, idTaskMembers, sequence, member.sequence, member.task);
                      return rc ? rc : idTaskMembers.insert(txn, member);
                  });
@@ -448,7 +448,7 @@ static AdmRc idSetQuietMode(AdmCmdDesc& cmd)
 static AdmRc idDeleteAllObjects(AdmCmdDesc& cmd)
 {
     return admChange(cmd, [&cmd](AdmChange& change) {
-        const int rc = idDeleteAll(change);
+        const TbRc rc = idDeleteAll(change);
         return rc ? admReply(cmd, admAnswerOfTable(rc)) : AdmRc{RC_OK};
     });
 }

@@ -61,7 +61,7 @@ static BfRc enlist(TmTxnDesc* txn, ShredEntry entry)
     if (!part) return bfNoMemory;
     part->leavesToShred = true;
     stamp(entry);
-    const int rc = shredList.insert(txn, entry);
+    const TbRc rc = shredList.insert(txn, entry);
     return rc == tbExists ? bfOk : bfTableRc(HERE, rc, DIAG_TB_INSERT, shredList);
 }
 
@@ -90,7 +90,7 @@ BfRc dfChangeDeadPart(TmTxnDesc* txn, const BfCopy& copy, double before, double 
 
 bool bfAwaitsShredding(TmTxnDesc* txn, std::uint32_t volume)
 {
-    int rc;
+    TbRc rc;
     for (const VolumeContent& place : diskContents.scan(txn, rc, volume)) {
         DiskBitfile row{place.id, place.pool};
         if (diskBitfiles.fetch(txn, row) == tbOk && row.deleted == 1) return true;
@@ -119,7 +119,7 @@ static BfRc sizeOf(TmTxnDesc* txn, const ShredEntry& entry, std::uint64_t& bytes
 
 BfRc bfQueryShredStatus(TmTxnDesc* txn, BfShredStatus& status)
 {
-    int rc;
+    TbRc rc;
     status = {};
     for (const ShredEntry& entry : shredList.scan(txn, rc)) {
         std::uint64_t bytes = 0;
@@ -192,7 +192,7 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
     const std::vector<TbColValue> after =
         shredList.keyOf(last.seconds, last.file, last.id, last.strategy, last.pool, last.volume);
     const TbBounds bounds{hasLast ? TbColumns(after) : TbColumns(), {}, hasLast};
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const ShredEntry& entry : shredList.scanBetween(txn, rc, bounds)) {
         if (kindOf(entry) != wanted) continue;

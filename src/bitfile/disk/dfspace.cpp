@@ -53,7 +53,7 @@ BfRc bfFindMigratable(TmTxnDesc* txn, std::int32_t pool, const std::function<boo
 {
     const auto nameSpace = static_cast<std::uint32_t>(pool);
     if (tmLock(HERE, txn, LockType::diskPool, nameSpace, {}, LockMode::shared) != lockGranted) return bfLockConflict;
-    int rc;
+    TbRc rc;
     bool isTaken = false;
     for (const MigrationCandidate& row : migrationCandidates.scanBackwards(txn, rc, pool)) {
         isTaken = take(row.node);
@@ -67,7 +67,7 @@ BfRc bfFindMigratable(TmTxnDesc* txn, std::int32_t pool, const std::function<boo
 BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last, const std::function<bool(const DiskBitfile&)>& take,
                       std::uint64_t first)
 {
-    int rc;
+    TbRc rc;
     bool isTooLow;
     do {
         const bool hasBegun = last.id != 0; // false: starts at the first group, which need not be 0
@@ -95,7 +95,7 @@ BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last, const std::functio
 BfRc dfStart()
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     std::map<std::int32_t, std::uint64_t> found;
     for (const DiskCluster& row : diskClusters.scan(txn, rc)) found[row.pool] += row.bytes;
     const Locked lock(mutex);
@@ -128,7 +128,7 @@ BfRc dfKeepCached(TmTxnDesc* txn, const BfCopy& copy)
     DiskBitfile row{copy.id, in.pool};
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     row.kind = DiskCopy::cached;
-    const int failed = diskBitfiles.update(txn, row, &DiskBitfile::kind);
+    const TbRc failed = diskBitfiles.update(txn, row, &DiskBitfile::kind);
     if (const BfRc rc = bfTableRc(HERE, failed, DIAG_TB_UPDATE, diskBitfiles)) return rc;
     if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, in.node, in.group, copy.id})) return rc;
     return dfRankCached(txn, row);
@@ -158,7 +158,7 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
         last = lastNeeded[pool];
     }
     const TmTxn reads(HERE);
-    int rc;
+    TbRc rc;
     TmSteps steps(HERE);
     const auto from = cachedBitfiles.keyOf(pool, last.rank, last.id), all = cachedBitfiles.keyOf(pool);
     for (const CachedBitfile& row : cachedBitfiles.scanBetween(reads, rc, {from, all, true})) {

@@ -91,7 +91,7 @@ static BfRc afSetDamaged(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged)
 // cluster's bitfiles.
 static BfRc countCluster(TmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
 {
-    int rc;
+    TbRc rc;
     usage = {};
     for (const SequentialBitfile& row : sequentialBitfiles.scan(txn, rc)) {
         if (BfCluster{Strategy::sequential, row.pool, row.node, row.group} != in) continue;
@@ -107,7 +107,7 @@ static BfRc countCluster(TmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
 
 static BfRc countVolume(TmTxnDesc* txn, VolumeCluster& cluster)
 {
-    int rc;
+    TbRc rc;
     cluster.bytes = 0;
     for (const VolumeContent& place : sequentialContents.scan(txn, rc, cluster.volume)) {
         SequentialBitfile file{place.id, place.pool};
@@ -145,7 +145,7 @@ static BfRc leaveVolume(TmTxnDesc* txn, const BfCluster& in, std::uint32_t volum
 {
     VolumeCluster other;
     if (poolTypeOf(in.pool) != PoolType::primary) return bfOk;
-    const int rc = volumeClusters.first(txn, other, volume);
+    const TbRc rc = volumeClusters.first(txn, other, volume);
     if (rc != tbNotFound) return bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
     return bfResetBackupOptimization(txn, volume, 0);
 }

@@ -25,7 +25,7 @@ static BfRc findInactivePart(TmTxnDesc* txn, std::uint64_t id, double& part)
     part = 0;
     if (missing || row.size == 0) return missing == bfNotFound ? bfOk : missing;
     std::uint64_t active = 0;
-    int rc;
+    TbRc rc;
     for (const AggregateMember& member : aggregateMembers.scan(txn, rc, id)) {
         AggregatedFile file{member.file, id};
         if (const BfRc failed = bfFetch(txn, aggregatedFiles, file)) return failed;

@@ -31,7 +31,7 @@ BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
     place = {row.start, row.offset};
     if (!missing) return bfOk;
     VolumeCluster any; // empty and deleted volumes need no row
-    if (const int rc = volumeClusters.first(txn, any, volume))
+    if (const TbRc rc = volumeClusters.first(txn, any, volume))
         return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
     const BfRc rc = bfInsert(txn, backupOptimizations, row);
     return rc ? rc : commit(txn);
@@ -46,14 +46,14 @@ BfRc afCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const
     if (BfVolumePlace{row.start, row.offset} == place) return bfOk;
     row.start = place.start;
     row.offset = place.offset;
-    const int rc = backupOptimizations.update(txn, row, &BackupOptimization::start, &BackupOptimization::offset);
+    const TbRc rc = backupOptimizations.update(txn, row, &BackupOptimization::start, &BackupOptimization::offset);
     return rc ? bfTableRc(HERE, rc, DIAG_TB_UPDATE, backupOptimizations) : commit(txn);
 }
 
 // ---- Lost copies ---------------------------------------------------------------------------------------------------
 
 template <typename Wanted>
-static BfRc reset(TmTxnDesc* txn, TableScan<BackupOptimization> scan, const int& rc, const Wanted& isWanted)
+static BfRc reset(TmTxnDesc* txn, TableScan<BackupOptimization> scan, const TbRc& rc, const Wanted& isWanted)
 {
     std::vector<BackupOptimization> rows;
     for (const BackupOptimization& row : scan)
@@ -66,7 +66,7 @@ static BfRc reset(TmTxnDesc* txn, TableScan<BackupOptimization> scan, const int&
 
 BfRc bfResetBackupOptimization(TmTxnDesc* txn, std::uint32_t volume, std::int32_t pool)
 {
-    int rc;
+    TbRc rc;
     if (const BfRc refused = afLockBackupOptimization(txn)) return refused;
     return reset(txn, backupOptimizations.scan(txn, rc, volume), rc,
                  [pool](const BackupOptimization& row) { return !pool || row.pool == pool; });
@@ -74,7 +74,7 @@ BfRc bfResetBackupOptimization(TmTxnDesc* txn, std::uint32_t volume, std::int32_
 
 BfRc afResetBackupOptimization(TmTxnDesc* txn, const std::set<std::int32_t>& pools)
 {
-    int rc;
+    TbRc rc;
     if (pools.empty()) return bfOk;
     if (const BfRc refused = afLockBackupOptimization(txn)) return refused;
     return reset(txn, backupOptimizations.scan(txn, rc), rc, [&pools](const BackupOptimization& row) {

@@ -24,7 +24,7 @@ static bool hasNode(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t node)
 
 static bool hasGroup(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t group)
 {
-    int rc;
+    TbRc rc;
     for (const VolumeCluster& one : volumeClusters.scan(txn, rc, volume))
         if (groupOf(txn, one.node) == group) return true;
     return false;

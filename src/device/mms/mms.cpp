@@ -188,11 +188,11 @@ static void publishDrive(const std::string& library, const std::string& name, Dr
     mmsChanged.broadcast();
 }
 
-static int refreshLibrary(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
+static TbRc refreshLibrary(TmTxnDesc* txn, const std::string& name, AdmPublish& publish)
 {
     auto row = std::make_shared<Library>();
     row->name = name;
-    const int rc = libraries.fetch(txn, *row);
+    const TbRc rc = libraries.fetch(txn, *row);
     publish = [name, library = rc ? nullptr : LibraryPointer(row)](const AdmOwnView* own) {
         if (!own) publishLibrary(name, library);
     };
@@ -209,13 +209,13 @@ static void followUse(const DrivePointer& drive, bool isUsable)
 
 static constexpr char between = ' '; // names contain no blank
 
-static int refreshDrive(TmTxnDesc* txn, const std::string& both, AdmPublish& publish)
+static TbRc refreshDrive(TmTxnDesc* txn, const std::string& both, AdmPublish& publish)
 {
     const std::size_t end = both.find(between);
     auto row = std::make_shared<Drive>();
     row->library = both.substr(0, end);
     row->name = both.substr(end + 1);
-    const int rc = drives.fetch(txn, *row);
+    const TbRc rc = drives.fetch(txn, *row);
     publish = [row, isThere = rc == tbOk](const AdmOwnView* own) {
         if (own) return;
         DriveView before;
@@ -255,9 +255,9 @@ void mmsSetPaths(const MmsPaths* paths)
     if (paths && hasTables) mmsConvertDevices(*paths);
 }
 
-static int load(TmTxnDesc* txn)
+static TbRc load(TmTxnDesc* txn)
 {
-    int rc;
+    TbRc rc;
     for (const Library& row : libraries.scan(txn, rc)) publishLibrary(row.name, std::make_shared<Library>(row));
     if (rc) return rc;
     for (const Drive& row : drives.scan(txn, rc)) {
@@ -271,7 +271,7 @@ int mmsInit()
 {
     followTables();
     const TmTxn txn(HERE);
-    const int rc = txn ? load(txn) : static_cast<int>(tbNoMemory);
+    const TbRc rc = txn ? load(txn) : tbNoMemory;
     if (rc) outDiagf(HERE, "The libraries and drives cannot be read, result %d.", rc);
     hasTables = !rc;
     run++;

@@ -42,14 +42,14 @@ MmsRc mmsLockUniverse(TmTxnDesc* txn, LockMode mode)
     return tmLock(HERE, txn, LockType::libraries, 0, {}, mode) != lockGranted ? mmsLockConflict : mmsOk;
 }
 
-MmsRc mmsTableRc(SourceLine place, int tbRc, Message<Here, Int, Text> message, const TableBase& table)
+MmsRc mmsTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
 {
     return tbAnswer<MmsRc>({mmsNoMemory, mmsNoDbSpace, mmsNoLogSpace, mmsInternal}, place, tbRc, message, table);
 }
 
 template <typename Row> static MmsRc fetch(TmTxnDesc* txn, const Table<Row>& table, Row& row, MmsRc missing)
 {
-    const int rc = table.fetch(txn, row);
+    const TbRc rc = table.fetch(txn, row);
     return rc == tbNotFound ? missing : mmsTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }
 template <typename Row> static MmsRc insert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
@@ -208,7 +208,7 @@ MmsRc mmsUpdateLibrary(TmTxnDesc* txn, const std::string& administrator, const s
 static MmsRc removeVolumes(TmTxnDesc* txn, const std::string& library)
 {
     std::vector<LibVolume> rows;
-    int rc;
+    TbRc rc;
     for (const LibVolume& row : libVolumes.scan(txn, rc, library)) rows.push_back(row);
     if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
     for (const LibVolume& row : rows)
@@ -229,7 +229,7 @@ MmsRc mmsDeleteLibrary(TmTxnDesc* txn, const std::string& name)
     Library library{name};
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     Drive any;
-    const int missing = drives.first(txn, any, name);
+    const TbRc missing = drives.first(txn, any, name);
     if (missing != tbNotFound) return missing ? mmsTableRc(HERE, missing, DIAG_TB_FETCH, drives) : mmsHasDrives;
     bool isReachable = false;
     if (const MmsRc rc = hasPaths(txn, name, {}, isReachable)) return rc;
@@ -255,7 +255,7 @@ static std::string serialNow(const Drive& drive)
 static MmsRc checkSerial(TmTxnDesc* txn, const Drive& drive, bool isTold = false)
 {
     if (drive.serial.value_or("").empty()) return mmsOk;
-    int rc;
+    TbRc rc;
     for (const Drive& other : drives.scan(txn, rc, drive.library))
         if (other.name != drive.name && other.serial == drive.serial && (!isTold || serialNow(other) == other.serial))
             return mmsSerialExists;
@@ -265,7 +265,7 @@ static MmsRc checkSerial(TmTxnDesc* txn, const Drive& drive, bool isTold = false
 static MmsRc checkElement(TmTxnDesc* txn, const Drive& drive)
 {
     if (!drive.element) return mmsOk;
-    int rc;
+    TbRc rc;
     for (const Drive& other : drives.scan(txn, rc, drive.library))
         if (other.name != drive.name && other.element == drive.element) return mmsElementInUse;
     return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);

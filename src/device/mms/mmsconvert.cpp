@@ -5,7 +5,7 @@
 #include "output/outmsg.h"
 
 template <typename Row>
-static std::vector<Row> findOld(TmTxnDesc* txn, const Table<Row>& table, int& rc,
+static std::vector<Row> findOld(TmTxnDesc* txn, const Table<Row>& table, TbRc& rc,
                                 std::optional<std::string> Row::*device)
 {
     std::vector<Row> found;
@@ -19,7 +19,7 @@ static MmsRc convertCategory(TmTxnDesc* txn, Library& library)
 {
     static constexpr std::uint32_t oldestType = 3;
     bool hasNewer = false;
-    int rc;
+    TbRc rc;
     for (const Drive& drive : drives.scan(txn, rc, library.name)) hasNewer |= drive.deviceType != oldestType;
     if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
     library.scratchCategory = *library.oldScratchCategory + (hasNewer ? 1 : 0);
@@ -29,7 +29,7 @@ static MmsRc convertCategory(TmTxnDesc* txn, Library& library)
 static MmsRc convertCategories(TmTxnDesc* txn)
 {
     std::vector<Library> old;
-    int rc;
+    TbRc rc;
     for (const Library& row : libraries.scan(txn, rc))
         if (row.oldScratchCategory && !row.scratchCategory) old.push_back(row);
     if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
@@ -43,7 +43,7 @@ static MmsRc convertCategories(TmTxnDesc* txn)
 static MmsRc convert(TmTxnDesc* txn, const MmsPaths& paths)
 {
     if (const MmsRc failed = convertCategories(txn)) return failed;
-    int rc;
+    TbRc rc;
     const std::vector<Library> oldLibraries = findOld(txn, libraries, rc, &Library::oldDevices);
     if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
     const std::vector<Drive> oldDrives = findOld(txn, drives, rc, &Drive::oldDevice);
@@ -72,7 +72,7 @@ static MmsRc convertMapping(TmTxnDesc* txn, const TbRow& row, const MmsPaths& pa
 {
     const auto text = [&row](std::size_t column) { return std::string(row[column].text()); };
     Drive drive{text(1), text(2)};
-    const int rc = drives.fetch(txn, drive);
+    const TbRc rc = drives.fetch(txn, drive);
     if (rc == tbNotFound) outMsgf(ADM_PATH_RESOURCE_NOT_DEFINED, drive.name);
     if (rc) return rc == tbNotFound ? mmsOk : mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
     return paths.define(txn, {.library = drive.library,
@@ -87,7 +87,7 @@ static MmsRc convertMapping(TmTxnDesc* txn, const TbRow& row, const MmsPaths& pa
 static MmsRc convertMappings(TmTxnDesc* txn, const MmsPaths& paths)
 {
     TbHandle* table;
-    int rc = tbOpen(txn, oldMappings, table);
+    TbRc rc = tbOpen(txn, oldMappings, table);
     if (rc == tbNoTable) return mmsOk;
     if (!rc) rc = tbSearchBounds(*table, {});
     for (TbRow row; !rc && !(rc = tbFetchNext(*table, row));) {

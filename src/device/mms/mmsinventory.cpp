@@ -19,7 +19,7 @@ using Key = std::pair<std::string, std::string>; // library and volume
 static PkMutex mutex("volumes of the device configuration");
 static std::map<Key, LibVolume> fromConfig GUARDED_BY(mutex);
 
-static MmsRc answerOf(SourceLine place, int tbRc, Message<Here, Int, Text> message)
+static MmsRc answerOf(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message)
 {
     if (tbRc == tbNotFound) return mmsVolumeIsNotThere;
     return tbRc == tbExists ? mmsVolumeIsThere : mmsTableRc(place, tbRc, message, libVolumes);
@@ -58,7 +58,7 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
     all.clear();
     if (mmsHasTables())
         return inTxn(LockMode::shared, [&](TmTxnDesc* txn) {
-            int rc;
+            TbRc rc;
             for (const LibVolume& row : libVolumes.scan(txn, rc, library)) all.push_back(row);
             return answerOf(HERE, rc, DIAG_TB_FETCH);
         });

@@ -56,7 +56,7 @@ static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
 // Finds another server's volume in the volume history. If it is not there, `found.volume` is empty.
 static MmsRc findRemoteVolume(TmTxnDesc* txn, const std::string& volume, VolHistRow& found)
 {
-    int rc;
+    TbRc rc;
     found = {};
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc)) {
         if (entry.type != VolHistType::remote || entry.volume != volume) continue;
@@ -95,7 +95,7 @@ static MmsRc addRemoteVolume(TmTxnDesc* txn, const std::string& library, const s
 
 static MmsRc removeRemoteVolume(TmTxnDesc* txn, const VolHistRow& entry)
 {
-    const int rc = volumeHistory.remove(txn, entry);
+    const TbRc rc = volumeHistory.remove(txn, entry);
     icNoteHistoryChange(txn);
     return mmsTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
 }
@@ -252,7 +252,7 @@ static MmsRc listHistory(TmTxnDesc* txn, const std::string& library, const std::
 {
     std::set<std::string> known;
     for (const MmsSharedVolume& one : volumes) known.insert(one.name);
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
         if (entry.type != VolHistType::remote || !devClass || devClass->library != library) continue;
@@ -272,7 +272,7 @@ MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volum
         return mmsOk;
     }
     return inTxn(LockMode::shared, [&](TmTxnDesc* txn) {
-        int rc;
+        TbRc rc;
         for (const LibVolume& row : libVolumes.scan(txn, rc, library))
             if (row.status != LibVolumeStatus::cleaner && (volume.empty() || volume == row.name))
                 volumes.push_back({row.name, shownOwner(row)});

@@ -27,7 +27,7 @@ MmsRc mmsListUsedVolumes(const std::string& library, std::set<std::string>& volu
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = mmsPools.list(txn, library, volumes)) return rc;
     if (icLockVolHist(txn, LockMode::shared)) return mmsLockConflict;
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);
         if (icHoldsData(entry.type) && entry.type != VolHistType::remote && devClass && devClass->library == library)

@@ -51,7 +51,7 @@ static std::uint32_t ownId() { return isStorageAgent() ? writesFor.load() : dbGe
 static bool wasOurs(const std::string& volume)
 {
     const TmTxn txn(HERE);
-    int rc = 0;
+    TbRc rc = tbOk;
     bool isFound = false;
     if (txn)
         for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) isFound |= entry.volume == volume;

@@ -124,7 +124,7 @@ static void auditNodes(AuditControl& control, AuditTables& tables, const std::se
 
 static std::uint64_t findHighId(AuditTables& tables)
 {
-    int rc;
+    TbRc rc;
     for (const StoredObject& row : storedObjects.scanBackwards(tables.txn(), rc)) return row.id;
     if (rc) tables.fail(rc);
     return 0;

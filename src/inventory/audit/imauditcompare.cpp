@@ -36,10 +36,10 @@ public:
         while (at != rows.end() && idOf(*at) < id) ++at;
         return at != rows.end() && idOf(*at) == id;
     }
-    int failed() const { return rc; }
+    TbRc failed() const { return rc; }
 
 private:
-    int rc = tbOk;
+    TbRc rc = tbOk;
     TableScan<Row> rows;
     typename TableScan<Row>::Iterator at;
 };
@@ -187,7 +187,7 @@ void AuditComparison::run()
         const bool hasData = inAggregates.has(row.id) || onDisk.has(row.id) || onSequential.has(row.id);
         if (row.size && !row.sharesWith && !hasData) sums.add(1, row.id, noData);
     });
-    for (const int failed : {inAggregates.failed(), onDisk.failed(), onSequential.failed()})
+    for (const TbRc failed : {inAggregates.failed(), onDisk.failed(), onSequential.failed()})
         if (failed) tables.fail(failed);
     static constexpr std::uint64_t atOnce = 1'000'000;
     const std::size_t faults = sums.faults();

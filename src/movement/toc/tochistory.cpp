@@ -23,7 +23,7 @@ void TocHistory::begin()
     files = written = 0;
     folder.reset();
     failure = tocOk;
-    int rc = tbCreateTempTable({3, 3, 0}, names);
+    TbRc rc = tbCreateTempTable({3, 3, 0}, names);
     const bool hasNames = !rc;
     if (!rc) rc = tbCreateTempTable({9, 3, 0}, contents);
     if (rc) static_cast<void>(fail(rc, hasNames ? contentTable : nameTable));
@@ -37,7 +37,7 @@ bool TocHistory::fail(TocRc why)
     return false;
 }
 
-bool TocHistory::fail(int tableRc, const char* table)
+bool TocHistory::fail(TbRc tableRc, const char* table)
 {
     const std::string fs = outDisplayName(filespace);
     if (tableRc == tbNoDbSpace)
@@ -72,7 +72,7 @@ bool TocHistory::addFile(std::uint64_t number, const TocFile& file)
 {
     if (failure) return false;
     const TbColValue key[] = {number};
-    int rc = tbSearchBounds(*names, {key, key});
+    TbRc rc = tbSearchBounds(*names, {key, key});
     bool hasName = false;
     for (TbRow found; !rc && !(rc = tbFetchNext(*names, found)); hasName = true) {
         if (isItselfOrAbove(found[2].text())) continue;
@@ -109,7 +109,7 @@ TocRc TocHistory::findPath(std::uint64_t wanted)
         const TbColValue key[] = {number};
         TbRow found;
         std::optional<std::uint64_t> parent;
-        int rc = tbSearchBounds(*names, {key, key});
+        TbRc rc = tbSearchBounds(*names, {key, key});
         while (!rc && !parent && !(rc = tbFetchNext(*names, found)))
             if (found[1].number() != number) parent = found[1].number();
         if (rc && rc != tbNotFound) return tocInternal;

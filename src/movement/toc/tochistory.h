@@ -32,7 +32,7 @@ public:
 private:
     static constexpr std::uint64_t roughlyEach = 300;
     [[nodiscard]] bool fail(TocRc why);
-    [[nodiscard]] bool fail(int tableRc, const char* table);
+    [[nodiscard]] bool fail(TbRc tableRc, const char* table);
     [[nodiscard]] TocRc findPath(std::uint64_t folder);
 
     const std::string nodeName, filespace;

@@ -167,7 +167,7 @@ ImRc Loader::deactivateGone()
         const ImRc missing = imGetBackupRow(loaded, id, row);
         if (missing == imNotFound || (!missing && row.state == ImState::inactive)) continue;
         if (missing) return missing;
-        int rc = backupObjects.remove(*session.tables.backupObjects, row);
+        TbRc rc = backupObjects.remove(*session.tables.backupObjects, row);
         row.state = ImState::inactive;
         row.deactivated = date;
         if (!rc) rc = backupObjects.insert(*session.tables.backupObjects, row);

@@ -116,7 +116,7 @@ TocRc TocEntries::next(Entry& entry)
 {
     if (!hasRow) return tocNotFound;
     entry = {row[0].number()};
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (; !rc && row[0].number() == entry.number; rc = tbFetchNext(*table, row)) {
         const std::string_view piece = row[2].text();
         const std::span<const std::byte> bytes = std::as_bytes(std::span(piece));

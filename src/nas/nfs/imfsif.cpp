@@ -204,9 +204,9 @@ static void nameApart(std::vector<KvsEntry>& entries, const std::string& name, s
     entries.push_back({id, name});
 }
 
-static int addStored(TmTxnDesc* txn, const Folder& folder, ImObject type, std::vector<KvsEntry>& entries)
+static TbRc addStored(TmTxnDesc* txn, const Folder& folder, ImObject type, std::vector<KvsEntry>& entries)
 {
-    int rc = tbOk;
+    TbRc rc = tbOk;
     for (const std::string& high : folder.highNames()) {
         if (folder.root == kvsBackupRoot) {
             for (const BackupObject& row :
@@ -238,7 +238,7 @@ static bool readFolder(TmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::
         return true;
     }
     if (isVirtual(id) && fsOf(id) == 0) {
-        int rc;
+        TbRc rc;
         for (const Filespace& fs : filespaces.scan(txn, rc, nodeOf(id)))
             if (isShown(fs))
                 entries.push_back({placeOf(rootOf(id), fs.node, fs.id), std::string(fsPrefix) + std::to_string(fs.id)});

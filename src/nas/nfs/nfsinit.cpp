@@ -42,7 +42,7 @@ bool NfsRights::coversNode(std::uint32_t id) const
 // Of the nodes with this address, the one that was used last.
 static std::string admNFSFindNodeByAddr(TmTxnDesc* txn, const std::string& client)
 {
-    int rc;
+    TbRc rc;
     std::shared_ptr<const Node> last;
     for (const NodeAddress& row : nodeAddresses.scan(txn, rc, ExtendedKind::nodeAddress)) {
         if (row.hostAddress != client) continue;
@@ -52,12 +52,12 @@ static std::string admNFSFindNodeByAddr(TmTxnDesc* txn, const std::string& clien
     return last ? last->name : std::string();
 }
 
-static int readRights(const std::string& client, NfsRights& rights)
+static TbRc readRights(const std::string& client, NfsRights& rights)
 {
     const TmTxn txn(HERE);
     if (!txn) return tbNotAvailable;
     rights.node = admNFSFindNodeByAddr(txn, client);
-    int rc = tbOk;
+    TbRc rc = tbOk;
     if (rights.node.empty()) return rc;
     for (const std::string& node : {rights.node, std::string("*")}) {
         for (const ExportedPath& row : exportedPaths.scan(txn, rc, node)) rights.paths.push_back(row.path);
@@ -163,7 +163,7 @@ static AdmRc haltService(AdmCmdDesc& cmd)
 static AdmRc showExports(AdmCmdDesc& cmd)
 {
     bool isAny = false;
-    int rc;
+    TbRc rc;
     const TmTxn txn(HERE);
     if (!txn) return admReply(cmd, admServerAway);
     for (const ExportedPath& row : exportedPaths.scan(txn, rc)) {
@@ -180,7 +180,7 @@ static AdmRc changeExport(AdmCmdDesc& cmd, const ExportedPath& row, bool adds)
         if (adds && node != "*" && !nodeDirectory.find(node))
             return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, node);
     const AdmRc result = admChange(cmd, [&](AdmChange& change) {
-        const int rc = adds ? exportedPaths.insert(change, row) : exportedPaths.remove(change, row);
+        const TbRc rc = adds ? exportedPaths.insert(change, row) : exportedPaths.remove(change, row);
         if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, NFS_EXPORT_NOT_DEFINED, row.node + " " + row.path);
         change.tell(adds ? NFS_EXPORT_DEFINED : NFS_EXPORT_DELETED, row.node, row.path);
         return admReply(cmd, rc == tbExists ? admOk : admAnswerOfTable(rc));

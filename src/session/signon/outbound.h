@@ -40,6 +40,17 @@ struct ServOpen {
     OutStreamDesc* out = nullptr;            // the stream for refusals; null: the server's own output
 };
 
+enum ServRc : int {
+    servOk = 0,
+    servRefused = 1, // the session was refused, here or by the other server; reported on the stream
+    servFailed = 2,
+    servNotFound = 4,
+    servPasswordExpired = 5,
+    servBadCredentials = 6, // the name or password is wrong, which has been reported
+    servUnreachable = 8,
+    servNoPath = 9, // the other server has no path for this storage agent
+};
+
 class SmServSess
 {
 public:
@@ -63,7 +74,7 @@ public:
     bool isLost = false;    // no more verbs can be exchanged
 
     void cancel();
-    int ping();                                        // servOk, or servFailed: the session is lost
+    ServRc ping();                                     // servOk, or servFailed: the session is lost
     std::string toTarget(std::string_view text) const; // converts the text to the other server's character set
     std::string fromTarget(std::string_view text) const;
 
@@ -73,24 +84,14 @@ public:
     Verb receiveAny();
 
     // Begin and end a transaction on the other server. `reason`: why that server has aborted it.
-    int beginTxn();
-    int endTxn(bool commit, std::uint8_t& reason);
+    ServRc beginTxn();
+    ServRc endTxn(bool commit, std::uint8_t& reason);
     // The result of a transaction, from the other server's EndTxn. servNotFound: that server has found nothing.
-    int takeEnd(const Verb& answer, std::uint8_t& reason);
+    ServRc takeEnd(const Verb& answer, std::uint8_t& reason);
 };
 using ServerSession = std::unique_ptr<SmServSess>;
 
-enum ServRc {
-    servOk = 0,
-    servRefused = 1, // the session was refused, here or by the other server; reported on the stream
-    servFailed = 2,
-    servNotFound = 4,
-    servPasswordExpired = 5,
-    servBadCredentials = 6, // the name or password is wrong, which has been reported
-    servUnreachable = 8,
-    servNoPath = 9, // the other server has no path for this storage agent
-};
-[[nodiscard]] int smServOpenSession(const ServOpen& request, ServerSession& opened);
+[[nodiscard]] ServRc smServOpenSession(const ServOpen& request, ServerSession& opened);
 
 // Connects without any sign-on; null: there is no session.
 Session smOpenSession(SessionKind kind, ClientType type, const std::string& peerName, const std::string& highAddress,
@@ -104,9 +105,9 @@ int regServ(SESSDESC& sess);                                     // serves smSen
 
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
-int smRefreshServerKey(SmServSess& server);     // makes both sides hold the same verification key
-int smRenewExpiredPassword(SmServSess& server); // there, and then in the definition here; signs on with the new one
+ServRc smRefreshServerKey(SmServSess& server);     // makes both sides hold the same verification key
+ServRc smRenewExpiredPassword(SmServSess& server); // there, and then in the definition here; signs on with the new one
 
 // Asks a storage agent's server for its time. From then on the agent's own dates follow that clock.
-int smSyncServerTime(SmServSess& server);
+ServRc smSyncServerTime(SmServSess& server);
 int smSendTime(SESSDESC& sess); // serves smSyncServerTime of a storage agent

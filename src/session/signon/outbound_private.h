@@ -15,16 +15,16 @@ struct OpenModeRow {
 };
 const OpenModeRow& smOpenMode(OpenMode mode);
 
-int smSignOnToServer(SmServSess& server); // also connects; returns a ServRc
+ServRc smSignOnToServer(SmServSess& server); // also connects
 void smDisconnect(SmServSess& server);
 
 // Turns on the session's checksums after the sign-on, if the other server's definition demands them.
 void smProtect(SESSDESC& sess, const std::string& server);
 
 enum class KeyVerdict : std::uint8_t { verified = 1, noKeyThere = 3, differs = 4 }; // fixed: sent
-inline constexpr int servVerificationFailed = 100; // a result that only the routines of the sign-on use
-int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
-int smAgreeOnKey(SmServSess& server, KeyVerdict verdict);
+inline constexpr ServRc servVerificationFailed{100}; // a result that only the routines of the sign-on use
+ServRc smVerifyServerKey(SmServSess& server, KeyVerdict& verdict);
+ServRc smAgreeOnKey(SmServSess& server, KeyVerdict verdict);
 
 // Connects and signs on, up to the proof of the password. `mustProve`: the other server demands that proof.
-[[nodiscard]] int smBeginSignOn(SmServSess& server, bool& mustProve);
+[[nodiscard]] ServRc smBeginSignOn(SmServSess& server, bool& mustProve);

@@ -95,7 +95,7 @@ static Message<> reasonText(ClientType who, int reason)
     return row ? row->text : RESP_INTERNAL_ERROR;
 }
 
-static int refuse(const SmServSess& server, int reason, int rc)
+static ServRc refuse(const SmServSess& server, int reason, ServRc rc)
 {
     constexpr int registrationClosed = 6;
     OutStreamDesc* const out = server.request.out;
@@ -164,7 +164,7 @@ void SmServSess::cancel()
     if (sess) smAbortSession(*sess, TermReason::cancelled);
 }
 
-int SmServSess::ping()
+ServRc SmServSess::ping()
 {
     VerbBuilder verb(VB_Ping);
     if (!send(verb) || !receive(VB_Ping)) return servFailed;
@@ -210,7 +210,7 @@ Verb SmServSess::receive(VerbCode expected)
 
 // ---- Identify ------------------------------------------------------------------------------------------------------
 
-static int identify(SmServSess& server)
+static ServRc identify(SmServSess& server)
 {
     constexpr std::uint8_t ebcdic = 22;
     VerbBuilder question(VB_Identify);
@@ -231,7 +231,7 @@ static int identify(SmServSess& server)
     return servOk;
 }
 
-static int checkPartner(SmServSess& server, const OpenModeRow& mode)
+static ServRc checkPartner(SmServSess& server, const OpenModeRow& mode)
 {
     if (mode.signsOnAs != ClientType::server) return servOk;
     if (mode.kind == SessionKind::agentDatabase && !server.targetFunctions.has(isDatabaseServer)) {
@@ -300,7 +300,7 @@ static bool sendSignOn(SmServSess& server, const OpenModeRow& mode)
     return mode.mode == OpenMode::registration || server.send(more);
 }
 
-static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
+static ServRc signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
 {
     enum : std::uint8_t { accepted = 0, expired = 2, unknown = 3, noResource = 5 };
     if (!sendSignOn(server, mode)) return servFailed;
@@ -331,7 +331,7 @@ static int signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
 
 // ---- Authentication ------------------------------------------------------------------------------------------------
 
-static int ownPassword(const SmServSess& server, const OpenModeRow& mode, std::string& password)
+static ServRc ownPassword(const SmServSess& server, const OpenModeRow& mode, std::string& password)
 {
     if (!mode.provesBoth) {
         password = server.request.password;
@@ -345,10 +345,10 @@ static int ownPassword(const SmServSess& server, const OpenModeRow& mode, std::s
     return servOk;
 }
 
-static int proveMyself(SmServSess& server, const OpenModeRow& mode)
+static ServRc proveMyself(SmServSess& server, const OpenModeRow& mode)
 {
     std::string password;
-    if (const int rc = ownPassword(server, mode, password)) return rc;
+    if (const ServRc rc = ownPassword(server, mode, password)) return rc;
     if (server.targetIsEbcdic) cvtAsciiToEbcdic(password);
     SecretKey key;
     const int rc = smProveTo(*server.sess, password, key);
@@ -369,7 +369,7 @@ static int proveMyself(SmServSess& server, const OpenModeRow& mode)
     }
 }
 
-static int receiveAuthResult(SmServSess& server)
+static ServRc receiveAuthResult(SmServSess& server)
 {
     enum : std::uint8_t { accepted = 1, expired = 3 };
     const Verb verb = server.receive(VB_AuthResult);
@@ -384,7 +384,7 @@ static int receiveAuthResult(SmServSess& server)
     }
 }
 
-static int letThemProve(SmServSess& server)
+static ServRc letThemProve(SmServSess& server)
 {
     SESSDESC& sess = *server.sess;
     const SecretKey agreed = sess.key; // the session keeps the key of the first exchange
@@ -396,13 +396,12 @@ static int letThemProve(SmServSess& server)
     constexpr std::uint8_t good = 1, bad = 2;
     VerbBuilder result(VB_AuthResult);
     result.set(vb::AuthResult::result, rc == 0 ? good : bad);
-    if (!server.send(result) || smFlushVerb(sess) != 0) return servFailed;
-    return rc;
+    return server.send(result) && smFlushVerb(sess) == 0 && rc == authOk ? servOk : servFailed;
 }
 
-static int authenticate(SmServSess& server, const OpenModeRow& mode, bool mustProve)
+static ServRc authenticate(SmServSess& server, const OpenModeRow& mode, bool mustProve)
 {
-    int rc = mustProve ? proveMyself(server, mode) : 0;
+    ServRc rc = mustProve ? proveMyself(server, mode) : servOk;
     if (rc == servOk) rc = receiveAuthResult(server);
     if (rc == servOk && mode.provesBoth) rc = letThemProve(server);
     if (rc == servOk || rc == servPasswordExpired || server.isLost) return rc;
@@ -412,7 +411,7 @@ static int authenticate(SmServSess& server, const OpenModeRow& mode, bool mustPr
 
 // ---- The complete sign-on ------------------------------------------------------------------------------------------
 
-static int connect(SmServSess& server, const OpenModeRow& mode)
+static ServRc connect(SmServSess& server, const OpenModeRow& mode)
 {
     server.sess = smOpenSession(mode.kind, mode.signsOnAs, server.request.server, server.definition.highAddress,
                                 server.definition.lowAddress);
@@ -422,23 +421,23 @@ static int connect(SmServSess& server, const OpenModeRow& mode)
     return servUnreachable;
 }
 
-static int beginSignOn(SmServSess& server, bool& mustProve)
+static ServRc beginSignOn(SmServSess& server, bool& mustProve)
 {
     const OpenModeRow& mode = smOpenMode(server.request.mode);
     server.isLost = server.validated = false;
-    int rc = connect(server, mode);
+    ServRc rc = connect(server, mode);
     if (!rc) rc = identify(server);
     if (!rc) rc = checkPartner(server, mode);
     return rc ? rc : signOn(server, mode, mustProve);
 }
 
-int smSignOnToServer(SmServSess& server)
+ServRc smSignOnToServer(SmServSess& server)
 {
     const OpenModeRow& mode = smOpenMode(server.request.mode);
     const bool comparesKeys = mode.comparesKeys;
     KeyVerdict verdict = KeyVerdict::verified;
     bool mustProve = false;
-    int rc = beginSignOn(server, mustProve);
+    ServRc rc = beginSignOn(server, mustProve);
     if (!rc && comparesKeys) rc = smVerifyServerKey(server, verdict);
     if (!rc && mode.kind != SessionKind::upgrade) rc = authenticate(server, mode, mustProve);
     if (!rc && comparesKeys) rc = smAgreeOnKey(server, verdict);
@@ -451,7 +450,7 @@ int smSignOnToServer(SmServSess& server)
     return rc;
 }
 
-static int lookUp(SmServSess& server)
+static ServRc lookUp(SmServSess& server)
 {
     ServOpen& request = server.request;
     if (request.mode == OpenMode::registration || request.mode == OpenMode::upgrade) {
@@ -488,9 +487,9 @@ void smProtect(SESSDESC& sess, const std::string& server)
     if (known && known->validateProtocol == static_cast<std::uint16_t>(CrcMode::all)) sess.crcMode = CrcMode::all;
 }
 
-int smBeginSignOn(SmServSess& server, bool& mustProve)
+ServRc smBeginSignOn(SmServSess& server, bool& mustProve)
 {
-    const int rc = lookUp(server);
+    const ServRc rc = lookUp(server);
     return rc ? rc : beginSignOn(server, mustProve);
 }
 
@@ -508,12 +507,12 @@ static void announce(const SmServSess& server)
             smOpenMode(server.request.mode).purpose);
 }
 
-int smServOpenSession(const ServOpen& request, ServerSession& opened)
+ServRc smServOpenSession(const ServOpen& request, ServerSession& opened)
 {
     opened = nullptr;
     auto server = std::make_unique<SmServSess>(request);
-    if (const int rc = lookUp(*server)) return rc;
-    int rc = smSignOnToServer(*server);
+    if (const ServRc rc = lookUp(*server)) return rc;
+    ServRc rc = smSignOnToServer(*server);
     if (rc == servPasswordExpired && request.renewsPassword) rc = smRenewExpiredPassword(*server);
     if (rc) return rc;
     announce(*server);

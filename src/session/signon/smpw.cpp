@@ -71,10 +71,10 @@ static std::uint8_t update(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, std
     return reasonBadPassword;
 }
 
-int smPwUpdateSession(SESSDESC& sess, std::string_view current)
+RequestRc smPwUpdateSession(SESSDESC& sess, std::string_view current)
 {
     const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
-    const int rc = smRunRequest(sess, VB_VerUpd, serve, true);
+    const RequestRc rc = smRunRequest(sess, VB_VerUpd, serve, true);
     TRACE(SESSION, "session %u: the password change of %s ended with %d", sess.sessNum, sess.id.c_str(), rc);
     return rc;
 }
@@ -109,7 +109,7 @@ static std::uint8_t tolvUpdatePassword(SESSDESC& sess, TmTxnDesc* txn, const Ver
     return reason;
 }
 
-int tolvPasswordExchange(SESSDESC& sess, std::string_view current)
+RequestRc tolvPasswordExchange(SESSDESC& sess, std::string_view current)
 {
     const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return tolvUpdatePassword(sess, txn, verb, current); };
     return smRunRequest(sess, VB_UpdIDParms1, serve, true);

@@ -5,10 +5,12 @@
 
 #include "session/session.h"
 
-// Runs a session that changes the peer's password; `current` is the password so far. Returns a RequestRc.
-[[nodiscard]] int smPwUpdateSession(SESSDESC& sess, std::string_view current);
+enum RequestRc : int;
+
+// Runs a session that changes the peer's password; `current` is the password so far.
+[[nodiscard]] RequestRc smPwUpdateSession(SESSDESC& sess, std::string_view current);
 
 // Does the same for clients of the former protocol level.
-[[nodiscard]] int tolvPasswordExchange(SESSDESC& sess, std::string_view current);
+[[nodiscard]] RequestRc tolvPasswordExchange(SESSDESC& sess, std::string_view current);
 
 void smOpenRegSession(SESSDESC& sess); // registers the session's node

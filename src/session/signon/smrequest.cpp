@@ -7,7 +7,7 @@
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"
 
-static int expect(SESSDESC& sess, VerbCode code, Verb& verb)
+static RequestRc expect(SESSDESC& sess, VerbCode code, Verb& verb)
 {
     verb = smRecvVerb(sess);
     if (!verb) return requestLost;
@@ -31,7 +31,7 @@ static std::uint8_t commit(const SESSDESC& sess, TmTxn& txn)
     }
 }
 
-static int answer(SESSDESC& sess, std::uint8_t reason)
+static RequestRc answer(SESSDESC& sess, std::uint8_t reason)
 {
     enum : std::uint8_t { committed = 1, undone = 2 };
     VerbBuilder verb(VB_EndTxn);
@@ -40,23 +40,23 @@ static int answer(SESSDESC& sess, std::uint8_t reason)
     return reason ? requestNotDone : requestDone;
 }
 
-static int runInTxn(SESSDESC& sess, VerbCode request, const ServeRequest& serve)
+static RequestRc runInTxn(SESSDESC& sess, VerbCode request, const ServeRequest& serve)
 {
     constexpr std::uint8_t undo = 2;
     TmTxn txn(HERE);
     if (!txn) outDiagf(HERE, "Error beginning transaction for session %u.~", sess.sessNum);
     Verb verb;
-    if (const int rc = expect(sess, request, verb)) return rc;
+    if (const RequestRc rc = expect(sess, request, verb)) return rc;
     std::uint8_t reason = reasonError;
     if (txn) reason = serve(txn, verb);
-    if (const int rc = expect(sess, VB_EndTxn, verb)) return rc;
+    if (const RequestRc rc = expect(sess, VB_EndTxn, verb)) return rc;
     if (!reason && verb[vb::EndTxn::vote] == undo) reason = reasonPeersVote;
     if (!reason) reason = commit(sess, txn);
     txn.abort();
     return answer(sess, reason);
 }
 
-static int awaitSignOff(SESSDESC& sess)
+static RequestRc awaitSignOff(SESSDESC& sess)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb) return requestLost;
@@ -65,7 +65,7 @@ static int awaitSignOff(SESSDESC& sess)
     return requestProtocol;
 }
 
-int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
+RequestRc smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
 {
     Verb begin = smRecvVerb(sess);
     if (begin.code() == VB_ClientFuncMap1) { // older peers send their function map only now
@@ -79,9 +79,9 @@ int smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bo
         return requestProtocol;
     }
     smSetSessInTxn(sess);
-    const int rc = runInTxn(sess, request, serve);
+    const RequestRc rc = runInTxn(sess, request, serve);
     smClearSessInTxn(sess);
     if (!endsSession || rc > requestNotDone) return rc;
-    const int failed = awaitSignOff(sess);
+    const RequestRc failed = awaitSignOff(sess);
     return failed ? failed : rc;
 }

@@ -34,13 +34,13 @@ static Message<> txnReasonText(std::uint8_t reason)
     return RESP_TRANS_FAILED;
 }
 
-int SmServSess::beginTxn()
+ServRc SmServSess::beginTxn()
 {
     VerbBuilder verb(VB_BeginTxn);
     return send(verb) ? servOk : servFailed;
 }
 
-int SmServSess::endTxn(bool commit, std::uint8_t& reason)
+ServRc SmServSess::endTxn(bool commit, std::uint8_t& reason)
 {
     reason = 0;
     VerbBuilder verb(VB_EndTxn);
@@ -48,13 +48,13 @@ int SmServSess::endTxn(bool commit, std::uint8_t& reason)
     if (!send(verb)) return servFailed;
     const Verb answer = receive(VB_EndTxn);
     if (!answer) return servFailed;
-    const int rc = takeEnd(answer, reason);
+    const ServRc rc = takeEnd(answer, reason);
     if (rc != servNotFound) return rc;
     outMsgf(SESS_VVOL_TXN_ERROR, request.server, txnReasonText(reason));
     return servFailed;
 }
 
-int SmServSess::takeEnd(const Verb& answer, std::uint8_t& reason)
+ServRc SmServSess::takeEnd(const Verb& answer, std::uint8_t& reason)
 {
     constexpr std::uint8_t notFound = 2;
     reason = answer[vb::EndTxn::reason];
@@ -81,7 +81,7 @@ static bool wantsNewKey(const SmServSess& server)
     return isForNode(server) ? server.definition.nodeKeyReset : server.definition.keyReset;
 }
 
-int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
+ServRc smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
 {
     constexpr std::uint16_t verify = 1, establish = 4;
     admReadServerKeys(server.definition); // the other server may have sent a new key since the look-up
@@ -102,18 +102,18 @@ int smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
     return servFailed;
 }
 
-int smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
+ServRc smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
 {
     const bool hasKey = !isForNode(server) || !admGetDefaultServerKey().empty();
     if (hasKey && (wantsNewKey(server) || verdict == KeyVerdict::noKeyThere)) {
-        if (const int rc = smRefreshServerKey(server)) return rc;
+        if (const ServRc rc = smRefreshServerKey(server)) return rc;
         verdict = KeyVerdict::verified;
     }
     server.validated = verdict == KeyVerdict::verified;
     return server.validated || isForNode(server) ? servOk : servVerificationFailed; // a node's data can still be read
 }
 
-static int sendKey(SmServSess& server, std::string_view key)
+static ServRc sendKey(SmServSess& server, std::string_view key)
 {
     VerbBuilder verb(VB_ServerUpdKey);
     verb.set(vb::ServerUpdKey::key, server.toTarget(key));
@@ -123,10 +123,10 @@ static int sendKey(SmServSess& server, std::string_view key)
     return servFailed;
 }
 
-int smRefreshServerKey(SmServSess& server)
+ServRc smRefreshServerKey(SmServSess& server)
 {
     const std::string key = admGetDefaultServerKey();
-    if (const int rc = sendKey(server, key)) return rc;
+    if (const ServRc rc = sendKey(server, key)) return rc;
     if (admKeepServerKey(server.request.server, key, isForNode(server)) == admOk) return servOk;
     return sendKey(server, presentKey(server)); // both servers hold the old key again
 }
@@ -163,7 +163,7 @@ static bool sendPasswords(SmServSess& server, const SecretKey& key, std::string_
 }
 
 // Changes the password on the other server, in a new session. Older servers want it enciphered with the session's key.
-static int changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
+static ServRc changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
 {
     constexpr std::uint8_t wrongPassword = 6;
     SmServSess there(server.request);
@@ -186,11 +186,11 @@ static int changeThere(SmServSess& server, std::string_view newPassword, bool un
     return servFailed;
 }
 
-int smRenewExpiredPassword(SmServSess& server)
+ServRc smRenewExpiredPassword(SmServSess& server)
 {
     const std::string newPassword = randomPassword(server.request.password.size());
     if (newPassword.empty()) return servFailed;
-    if (const int rc = changeThere(server, newPassword, false)) return rc;
+    if (const ServRc rc = changeThere(server, newPassword, false)) return rc;
     const std::string oldPassword = std::exchange(server.request.password, newPassword);
     if (admSetNodePasswordAt(server.request.server, newPassword) == admOk) {
         admTellDeviceChange(); // the database may have to be restored from that server

@@ -18,21 +18,21 @@ struct ReconcileVolume {
 };
 std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects);
 
-class VolumeReconciliation // results are ServRc values; servRefused: the volumes can only be read
+class VolumeReconciliation // servRefused: the volumes can only be read
 {
 public:
     ~VolumeReconciliation();
-    [[nodiscard]] int beginReconcile(const std::string& server); // fills `volumes`
+    [[nodiscard]] ServRc beginReconcile(const std::string& server); // fills `volumes`
     // Marks the volume for deletion after the grace period, or withdraws the mark.
-    [[nodiscard]] int markReconcileVolume(const ReconcileVolume& volume, bool isMarked);
-    [[nodiscard]] int renameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
+    [[nodiscard]] ServRc markReconcileVolume(const ReconcileVolume& volume, bool isMarked);
+    [[nodiscard]] ServRc renameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix);
     void cancel(); // may come from any thread
 
     std::vector<ReconcileVolume> volumes;
 
 private:
-    int provideSession();
-    int end(int rc);
+    ServRc provideSession();
+    ServRc end(ServRc rc);
 
     std::string server;
     VolumeSessionPointer session;

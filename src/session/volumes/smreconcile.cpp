@@ -57,11 +57,11 @@ VolumeReconciliation::~VolumeReconciliation()
     if (session && !session->isLost()) smRestVolumeSession(std::move(session), restMinutes);
 }
 
-int VolumeReconciliation::provideSession()
+ServRc VolumeReconciliation::provideSession()
 {
     if (session && session->isLost()) session.reset();
     if (session) return servOk;
-    if (const int rc = smTakeVolumeSession(server, pkGetThreadContext(), session)) return rc;
+    if (const ServRc rc = smTakeVolumeSession(server, pkGetThreadContext(), session)) return rc;
     {
         const Locked lock(mutex);
         conversation = session->server->sess;
@@ -71,7 +71,7 @@ int VolumeReconciliation::provideSession()
     return servRefused;
 }
 
-int VolumeReconciliation::end(int rc) { return rc && session->isLost() ? servUnreachable : rc; }
+ServRc VolumeReconciliation::end(ServRc rc) { return rc && session->isLost() ? servUnreachable : rc; }
 
 void VolumeReconciliation::cancel()
 {
@@ -81,30 +81,30 @@ void VolumeReconciliation::cancel()
     if (ended) smAbortSession(*ended, TermReason::cancelled);
 }
 
-int VolumeReconciliation::beginReconcile(const std::string& name)
+ServRc VolumeReconciliation::beginReconcile(const std::string& name)
 {
     const std::string all(1, anyCharacters);
     std::vector<VolumeObject> objects;
     server = name;
     volumes.clear();
-    if (const int rc = provideSession()) return rc;
-    const int rc = session->sendArchQry(all, all, true, objects);
+    if (const ServRc rc = provideSession()) return rc;
+    const ServRc rc = session->sendArchQry(all, all, true, objects);
     if (rc && rc != servNotFound) return end(rc);
     volumes = smGroupVolumes(std::move(objects));
     return servOk;
 }
 
-int VolumeReconciliation::markReconcileVolume(const ReconcileVolume& volume, bool isMarked)
+ServRc VolumeReconciliation::markReconcileVolume(const ReconcileVolume& volume, bool isMarked)
 {
-    if (const int rc = provideSession()) return rc;
+    if (const ServRc rc = provideSession()) return rc;
     return end(session->setObjectsDeletionMark(volume.objects, isMarked));
 }
 
-int VolumeReconciliation::renameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix)
+ServRc VolumeReconciliation::renameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix)
 {
-    if (const int rc = provideSession()) return rc;
+    if (const ServRc rc = provideSession()) return rc;
     if (session->server->beginTxn()) return end(servFailed);
     for (const VolumeObject& one : volume.objects)
-        if (const int rc = session->sendArchRename(one, prefix + "/" + volume.name)) return end(rc);
+        if (const ServRc rc = session->sendArchRename(one, prefix + "/" + volume.name)) return end(rc);
     return end(session->commit());
 }

@@ -97,7 +97,7 @@ static bool pause(const ThreadContext& user, std::uint32_t seconds)
     return true;
 }
 
-int VirtualVolume::restartVolumeSession(std::uint64_t lostNs, bool isFirst)
+ServRc VirtualVolume::restartVolumeSession(std::uint64_t lostNs, bool isFirst)
 {
     const std::uint64_t until = lostNs + name.retryMinutes * nsPerMinute;
     for (bool waits = !isFirst;; waits = true) {
@@ -114,12 +114,12 @@ int VirtualVolume::restartVolumeSession(std::uint64_t lostNs, bool isFirst)
 
 // Runs `work`. If the session is lost, runs `work` again in a new session. So `work` must be repeatable, and must not
 // change `at` when it fails.
-template <typename Work> int VirtualVolume::persist(const Work& work)
+template <typename Work> ServRc VirtualVolume::persist(const Work& work)
 {
     std::uint64_t lostNs = 0;
     if (!session) return servUnreachable;
     for (bool isFirst = true;; isFirst = false) {
-        int rc = servOk;
+        ServRc rc = servOk;
         if (!isFirst && at.object > 1) {
             rc = findFirst();
             known->free = 0; // the object that was sent last may have been stored
@@ -134,22 +134,22 @@ template <typename Work> int VirtualVolume::persist(const Work& work)
             lostNs = clockMonotonicNs();
             outMsgf(SESS_VVOL_RETRY_PROGRESS, name.server);
         }
-        if (const int failed = restartVolumeSession(lostNs, isFirst)) return failed;
+        if (const ServRc failed = restartVolumeSession(lostNs, isFirst)) return failed;
     }
 }
 
 // ---- Opening -------------------------------------------------------------------------------------------------------
 
-int VirtualVolume::specificArchiveQuery(std::uint64_t object, VolumeObject& found)
+ServRc VirtualVolume::specificArchiveQuery(std::uint64_t object, VolumeObject& found)
 {
     std::vector<VolumeObject> all;
-    if (const int rc = session->sendArchQry(highName(), lowName(object), false, all)) return rc;
+    if (const ServRc rc = session->sendArchQry(highName(), lowName(object), false, all)) return rc;
     found = *std::max_element(all.begin(), all.end(),
                               [](const VolumeObject& a, const VolumeObject& b) { return a.id < b.id; });
     return servOk;
 }
 
-int VirtualVolume::findFirst()
+ServRc VirtualVolume::findFirst()
 {
     const Written before = recall(name);
     known->use = before.use.empty() ? name.use : before.use;
@@ -157,7 +157,7 @@ int VirtualVolume::findFirst()
     known->free = before.free;
     if (known->first.id) return servOk;
     if (known->use.empty()) known->use = anyCharacters;
-    if (const int rc = specificArchiveQuery(1, known->first)) return rc;
+    if (const ServRc rc = specificArchiveQuery(1, known->first)) return rc;
     known->use = known->first.low.substr(0, known->first.low.find('.'));
     if (!known->first.info.first) known->first.info.first = known->first.id;
     known->objects[1] = known->first;
@@ -165,12 +165,12 @@ int VirtualVolume::findFirst()
     return servOk;
 }
 
-int VirtualVolume::markVolumeForDeletion()
+ServRc VirtualVolume::markVolumeForDeletion()
 {
     std::vector<VolumeObject> objects;
     known->use = name.use;
     forget(name);
-    const int rc = session->sendArchQry(highName(), std::string(1, anyCharacters), false, objects);
+    const ServRc rc = session->sendArchQry(highName(), std::string(1, anyCharacters), false, objects);
     known->free = 1;
     if (rc) return rc == servNotFound ? servOk : rc;
     TRACE(SESSION, "the volume that had the name of the new volume %s goes", name.name.c_str());
@@ -178,56 +178,56 @@ int VirtualVolume::markVolumeForDeletion()
 }
 
 // Takes a session. Only if an idle session turns out to be lost, this tries to connect again for `retryMinutes`.
-int VirtualVolume::connect()
+ServRc VirtualVolume::connect()
 {
-    const int rc = smTakeVolumeSession(name.server, user, session, false);
+    const ServRc rc = smTakeVolumeSession(name.server, user, session, false);
     if (rc != servLost) return rc;
     outMsgf(SESS_VVOL_RETRY_PROGRESS, name.server);
     return restartVolumeSession(clockMonotonicNs(), false);
 }
 
-int VirtualVolume::isNew(bool& is)
+ServRc VirtualVolume::isNew(bool& is)
 {
     std::vector<VolumeObject> objects;
-    if (const int rc = connect()) return rc;
-    const int rc =
+    if (const ServRc rc = connect()) return rc;
+    const ServRc rc =
         persist([&] { return session->sendArchQry(highName(), std::string(1, anyCharacters), true, objects); });
     is = rc == servNotFound;
     return is ? servOk : rc;
 }
 
-int VirtualVolume::open(Mode how)
+ServRc VirtualVolume::open(Mode how)
 {
     mode = how;
     at = {};
-    if (const int rc = connect()) return rc;
+    if (const ServRc rc = connect()) return rc;
     if (mode != Mode::read && !session->mayChange()) {
         outMsgf(SESS_VVOL_NOT_AUTHORIZED, name.server);
         return servRefused;
     }
-    const int rc = persist([this] { return mode == Mode::create ? markVolumeForDeletion() : findFirst(); });
+    const ServRc rc = persist([this] { return mode == Mode::create ? markVolumeForDeletion() : findFirst(); });
     if (rc == servNotFound) outMsgf(SESS_VVOL_INVALID_VOLUME, name.server);
     return rc;
 }
 
 // ---- Writing -------------------------------------------------------------------------------------------------------
 
-int VirtualVolume::write(std::span<const std::byte> data)
+ServRc VirtualVolume::write(std::span<const std::byte> data)
 {
     if (mode == Mode::read || !session) return mode == Mode::read ? servFailed : servUnreachable;
     if (!held.empty() && held.size() + data.size() > largestObject)
-        if (const int rc = endVirtualVolumeObject()) return rc;
+        if (const ServRc rc = endVirtualVolumeObject()) return rc;
     held.insert(held.end(), data.begin(), data.end());
     at.offset = held.size();
     return servOk;
 }
 
-int VirtualVolume::markLeftoversForDeletion()
+ServRc VirtualVolume::markLeftoversForDeletion()
 {
     std::vector<VolumeObject> leftovers;
     for (std::uint64_t object = at.object; !known->free || object < known->free; object++) {
         std::vector<VolumeObject> found;
-        const int rc = session->sendArchQry(highName(), lowName(object), false, found);
+        const ServRc rc = session->sendArchQry(highName(), lowName(object), false, found);
         if (rc && rc != servNotFound) return rc;
         if (rc) break;
         leftovers.insert(leftovers.end(), found.begin(), found.end());
@@ -236,40 +236,40 @@ int VirtualVolume::markLeftoversForDeletion()
 }
 
 // Writes the id of the volume's first object into that object, since the id is known only after the object is stored.
-int VirtualVolume::recordFirstObject()
+ServRc VirtualVolume::recordFirstObject()
 {
-    if (const int rc = specificArchiveQuery(1, known->first)) return rc;
+    if (const ServRc rc = specificArchiveQuery(1, known->first)) return rc;
     known->first.info.first = known->first.id;
     known->first.info.count = 1;
     if (session->server->beginTxn()) return servFailed;
-    if (const int rc = session->sendArchUpd(known->first)) return rc;
+    if (const ServRc rc = session->sendArchUpd(known->first)) return rc;
     return session->commit();
 }
 
-int VirtualVolume::storeObject()
+ServRc VirtualVolume::storeObject()
 {
     VolumeObject object{.high = highName(), .low = lowName(at.object)};
     object.info = {.first = at.object == 1 ? 0 : known->first.id, .written = localDate()};
     object.info.deviceClass = name.deviceClass;
-    if (const int rc = session->provideFilespace()) return rc;
-    if (const int rc = markLeftoversForDeletion()) return rc;
+    if (const ServRc rc = session->provideFilespace()) return rc;
+    if (const ServRc rc = markLeftoversForDeletion()) return rc;
     known->free = 0;
     known->first.info.count = at.object;
     if (session->server->beginTxn()) return servFailed;
-    if (const int rc = session->sendArchInsNorm(object, held.size())) return rc;
-    if (const int rc = session->sendData(held)) return rc;
+    if (const ServRc rc = session->sendArchInsNorm(object, held.size())) return rc;
+    if (const ServRc rc = session->sendData(held)) return rc;
     if (POINT("volume.sent")) smAbortSession(*session->server->sess, TermReason::severed);
-    if (const int rc = at.object == 1 ? servOk : session->sendArchUpd(known->first)) return rc;
-    if (const int rc = session->commit()) return rc;
+    if (const ServRc rc = at.object == 1 ? servOk : session->sendArchUpd(known->first)) return rc;
+    if (const ServRc rc = session->commit()) return rc;
     if (POINT("volume.committed")) smAbortSession(*session->server->sess, TermReason::severed);
     if (session->isLost()) return servFailed;
     return at.object == 1 ? recordFirstObject() : servOk;
 }
 
-int VirtualVolume::endVirtualVolumeObject()
+ServRc VirtualVolume::endVirtualVolumeObject()
 {
     if (held.empty()) return servOk;
-    if (const int rc = persist([this] { return storeObject(); })) return rc;
+    if (const ServRc rc = persist([this] { return storeObject(); })) return rc;
     held.clear();
     at = {at.object + 1, 0};
     known->free = at.object;
@@ -279,19 +279,19 @@ int VirtualVolume::endVirtualVolumeObject()
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-int VirtualVolume::locate(std::uint64_t& size)
+ServRc VirtualVolume::locate(std::uint64_t& size)
 {
     auto found = known->objects.find(at.object);
     if (found == known->objects.end()) {
         VolumeObject object;
-        if (const int rc = specificArchiveQuery(at.object, object)) return rc;
+        if (const ServRc rc = specificArchiveQuery(at.object, object)) return rc;
         found = known->objects.emplace(at.object, std::move(object)).first;
     }
     size = found->second.info.size;
     return servOk;
 }
 
-int VirtualVolume::receive()
+ServRc VirtualVolume::receive()
 {
     constexpr int readFailed = 40;
     SmServSess& server = *session->server;
@@ -307,7 +307,7 @@ int VirtualVolume::receive()
         return servOk;
     case VB_EndTxn:
         isSending = false;
-        if (const int rc = server.takeEnd(verb, reason)) return rc == servNotFound ? servFailed : rc;
+        if (const ServRc rc = server.takeEnd(verb, reason)) return rc == servNotFound ? servFailed : rc;
         if (!sendFailure) return servOk;
         TRACE(SESSION, "server %s has ended an object with reason %d", name.server.c_str(), sendFailure);
         return sendFailure == readFailed ? servFailed : servRefused;
@@ -319,21 +319,21 @@ int VirtualVolume::receive()
     }
 }
 
-int VirtualVolume::drain()
+ServRc VirtualVolume::drain()
 {
     while (isSending)
-        if (const int rc = receive(); rc && session->isLost()) return rc;
+        if (const ServRc rc = receive(); rc && session->isLost()) return rc;
     piece = {};
     return servOk;
 }
 
-int VirtualVolume::startRetrieve(std::uint64_t needed)
+ServRc VirtualVolume::startRetrieve(std::uint64_t needed)
 {
     static constexpr std::uint64_t most = 8 << 20;
     constexpr std::uint8_t archives = 10, waitsForMounts = 1;
     std::uint64_t size = 0;
-    if (const int rc = drain()) return rc;
-    for (int rc = locate(size); rc || at.offset >= size; rc = locate(size)) {
+    if (const ServRc rc = drain()) return rc;
+    for (ServRc rc = locate(size); rc || at.offset >= size; rc = locate(size)) {
         if (rc) return rc;
         at = {at.object + 1, at.offset - size};
     }
@@ -354,19 +354,19 @@ int VirtualVolume::startRetrieve(std::uint64_t needed)
     return servOk;
 }
 
-int VirtualVolume::readNow(std::span<std::byte> data)
+ServRc VirtualVolume::readNow(std::span<std::byte> data)
 {
     const bool isComing = coming == at && (isSending || !piece.empty());
-    if (const int rc = isComing ? servOk : startRetrieve(data.size())) return rc;
+    if (const ServRc rc = isComing ? servOk : startRetrieve(data.size())) return rc;
     VirtualPlace from = at;
     while (!data.empty()) {
         if (piece.empty() && isSending) {
-            if (const int rc = receive()) return rc;
+            if (const ServRc rc = receive()) return rc;
             continue;
         }
         if (piece.empty()) {
             std::swap(at, from);
-            const int rc = startRetrieve(data.size());
+            const ServRc rc = startRetrieve(data.size());
             std::swap(at, from);
             if (rc) return rc;
             continue;
@@ -382,13 +382,13 @@ int VirtualVolume::readNow(std::span<std::byte> data)
     return servOk;
 }
 
-int VirtualVolume::read(std::span<std::byte> data)
+ServRc VirtualVolume::read(std::span<std::byte> data)
 {
     return persist([this, data] { return readNow(data); });
 }
 
 // Moves to a place. For writing, `place` is the end of the valid data, and a new object begins.
-int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
+ServRc VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 {
     if (mode != Mode::read) {
         held.clear();
@@ -403,17 +403,17 @@ int VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 
 // ---- Closed volumes ------------------------------------------------------------------------------------------------
 
-int deleteVirtualVolume(const VirtualVolumeName& name)
+ServRc deleteVirtualVolume(const VirtualVolumeName& name)
 {
     VolumeSessionPointer session;
     std::vector<VolumeObject> objects;
     forget(name);
-    if (const int rc = smTakeVolumeSession(name.server, pkGetThreadContext(), session)) return rc;
+    if (const ServRc rc = smTakeVolumeSession(name.server, pkGetThreadContext(), session)) return rc;
     if (!session->mayChange()) {
         outMsgf(SESS_VVOL_NOT_AUTHORIZED, name.server);
         return servRefused;
     }
-    int rc = session->sendArchQry(highNameOf(name), std::string(1, anyCharacters), false, objects);
+    ServRc rc = session->sendArchQry(highNameOf(name), std::string(1, anyCharacters), false, objects);
     if (!rc) rc = session->setObjectsDeletionMark(std::move(objects), true);
     if (!session->isLost()) smRestVolumeSession(std::move(session), name.restMinutes);
     return rc == servNotFound ? servOk : rc;

@@ -124,12 +124,12 @@ static VolumeSessionPointer takeResting(const std::string& server, const ThreadC
     return session;
 }
 
-static int openNew(const std::string& name, const ThreadContext& user, bool renewsPassword,
-                   VolumeSessionPointer& session)
+static ServRc openNew(const std::string& name, const ThreadContext& user, bool renewsPassword,
+                      VolumeSessionPointer& session)
 {
     const ServOpen request{.server = name, .mode = OpenMode::virtualVolumes, .renewsPassword = renewsPassword};
     ServerSession server;
-    if (const int rc = smServOpenSession(request, server)) return rc;
+    if (const ServRc rc = smServOpenSession(request, server)) return rc;
     {
         const Locked lock(mutex);
         std::erase_if(inUse, [](const Used& one) { return one.session.use_count() == 1; }); // lost sessions
@@ -137,7 +137,7 @@ static int openNew(const std::string& name, const ThreadContext& user, bool rene
     }
     smForgetVolumes(name);
     session = std::make_unique<VolumeSession>(std::move(server));
-    const int rc = session->start();
+    const ServRc rc = session->start();
     if (rc) session.reset();
     return rc;
 }
@@ -149,7 +149,7 @@ static bool isRefused(const std::string& server)
     return clockMonotonicNs() < refusedUntilNs[server];
 }
 
-static void note(const std::string& server, int rc)
+static void note(const std::string& server, ServRc rc)
 {
     static constexpr std::uint64_t quietNs = 5 * nsPerSecond;
     const Locked lock(mutex);
@@ -164,7 +164,8 @@ static bool isAsDefined(const ServerDefinition& definition)
            now->info.graceDays.value_or(definition.graceDays) == definition.graceDays;
 }
 
-int smTakeVolumeSession(const std::string& server, const ThreadContext& user, VolumeSessionPointer& session, bool waits)
+ServRc smTakeVolumeSession(const std::string& server, const ThreadContext& user, VolumeSessionPointer& session,
+                           bool waits)
 {
     bool hasRested = false;
     while ((session = takeResting(server, user))) {
@@ -178,7 +179,7 @@ int smTakeVolumeSession(const std::string& server, const ThreadContext& user, Vo
         const LatchHeld latch(signOns[server], how, mutex, HERE);
         const Unlocked unlocked(mutex);
         if (smIsVolumeWorkUnwanted(user) || (!waits && !hasRested && isRefused(server))) return servUnreachable;
-        const int rc = openNew(server, user, how == latchExclusive, session);
+        const ServRc rc = openNew(server, user, how == latchExclusive, session);
         if (rc == servPasswordExpired) continue;
         note(server, rc);
         return rc && hasRested ? servLost : rc;

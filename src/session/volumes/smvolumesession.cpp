@@ -75,7 +75,7 @@ static std::string buildFsInfo(std::uint32_t graceDays)
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
 // Sends a question in a transaction of its own.
-int VolumeSession::ask(VerbBuilder& question, const std::function<void(const Verb&)>& take)
+ServRc VolumeSession::ask(VerbBuilder& question, const std::function<void(const Verb&)>& take)
 {
     if (server->beginTxn() || !server->send(question)) return servFailed;
     for (;;) {
@@ -86,15 +86,15 @@ int VolumeSession::ask(VerbBuilder& question, const std::function<void(const Ver
             continue;
         }
         std::uint8_t reason = 0;
-        const int rc = server->takeEnd(answer, reason);
+        const ServRc rc = server->takeEnd(answer, reason);
         if (!rc || reason != noFilespace) return rc;
         fs = 0;
         return servNotFound;
     }
 }
 
-int VolumeSession::sendArchQry(const std::string& high, const std::string& low, bool withMarked,
-                               std::vector<VolumeObject>& found)
+ServRc VolumeSession::sendArchQry(const std::string& high, const std::string& low, bool withMarked,
+                                  std::vector<VolumeObject>& found)
 {
     enum : std::uint8_t { files = 1, filesWithMarked = 4 };
     static constexpr std::string_view any(&anyCharacters, 1);
@@ -113,7 +113,7 @@ int VolumeSession::sendArchQry(const std::string& high, const std::string& low, 
         .set(description, any)
         .set(constant66, 1);
     bool isSound = true;
-    const int rc = ask(question, [&](const Verb& answer) {
+    const ServRc rc = ask(question, [&](const Verb& answer) {
         using namespace vb::ArchQryResp;
         VolumeObject one{answer[objId], answer[vb::ArchQryResp::fsId], answer[vb::ArchQryResp::objType],
                          server->fromTarget(answer[vb::ArchQryResp::hl]),
@@ -126,7 +126,7 @@ int VolumeSession::sendArchQry(const std::string& high, const std::string& low, 
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-int VolumeSession::sendArchInsNorm(const VolumeObject& object, std::uint64_t dataSize)
+ServRc VolumeSession::sendArchInsNorm(const VolumeObject& object, std::uint64_t dataSize)
 {
     using namespace vb::ArchInsNorm;
     const auto there = [this](const std::string& text) { return server->toTarget(text); };
@@ -152,7 +152,7 @@ int VolumeSession::sendArchInsNorm(const VolumeObject& object, std::uint64_t dat
     return server->send(verb) ? servOk : servFailed;
 }
 
-int VolumeSession::sendData(std::span<const std::byte> data)
+ServRc VolumeSession::sendData(std::span<const std::byte> data)
 {
     while (!data.empty()) {
         std::byte header[shortVerbHeader];
@@ -167,7 +167,7 @@ int VolumeSession::sendData(std::span<const std::byte> data)
     return servOk;
 }
 
-int VolumeSession::sendArchUpd(const VolumeObject& object)
+ServRc VolumeSession::sendArchUpd(const VolumeObject& object)
 {
     constexpr std::uint16_t information = 2;
     VerbBuilder verb(VB_ArchUpd);
@@ -177,7 +177,7 @@ int VolumeSession::sendArchUpd(const VolumeObject& object)
     return server->send(verb) ? servOk : servFailed;
 }
 
-int VolumeSession::sendArchRename(const VolumeObject& object, const std::string& high)
+ServRc VolumeSession::sendArchRename(const VolumeObject& object, const std::string& high)
 {
     using namespace vb::ArchRename;
     VerbBuilder verb(VB_ArchRename);
@@ -189,15 +189,15 @@ int VolumeSession::sendArchRename(const VolumeObject& object, const std::string&
     return server->send(verb) ? servOk : servFailed;
 }
 
-int VolumeSession::commit()
+ServRc VolumeSession::commit()
 {
     std::uint8_t reason = 0;
-    const int rc = server->endTxn(true, reason);
+    const ServRc rc = server->endTxn(true, reason);
     if (rc && reason == noFilespace) fs = 0;
     return rc;
 }
 
-int VolumeSession::setObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked)
+ServRc VolumeSession::setObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked)
 {
     const std::size_t atOnce = std::max<std::size_t>(server->maxTxnObjects, 1);
     for (std::size_t i = 0; i < objects.size(); i++) {
@@ -206,16 +206,16 @@ int VolumeSession::setObjectsDeletionMark(std::vector<VolumeObject> objects, boo
         info.marked = isMarked ? localDate() : noDate;
         const bool isLast = (i + 1) % atOnce == 0 || i + 1 == objects.size();
         if (i % atOnce == 0 && server->beginTxn()) return servFailed;
-        if (const int rc = sendArchUpd(objects[i])) return rc;
+        if (const ServRc rc = sendArchUpd(objects[i])) return rc;
         if (isLast)
-            if (const int rc = commit()) return rc;
+            if (const ServRc rc = commit()) return rc;
     }
     return servOk;
 }
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-int VolumeSession::checkNode()
+ServRc VolumeSession::checkNode()
 {
     VerbBuilder question(VB_ServerQry);
     question.set(vb::ServerQry::node, server->toTarget(server->request.connectAs));
@@ -235,7 +235,7 @@ static void forEachField(std::string_view fields,
     }
 }
 
-int VolumeSession::checkNodePolicy()
+ServRc VolumeSession::checkNodePolicy()
 {
     enum : std::uint16_t { // fixed: sent
         domainName = 2010,
@@ -249,7 +249,7 @@ int VolumeSession::checkNodePolicy()
     std::string pool;
     VerbBuilder question(VB_PSQry);
     question.set(vb::PSQry::node, server->toTarget(server->request.connectAs));
-    const int rc = ask(question, [&](const Verb& answer) {
+    const ServRc rc = ask(question, [&](const Verb& answer) {
         const auto text = [this](std::string_view value) { return server->fromTarget(value); };
         forEachField(answer[VerbText{vb::PSQryResp::policySet.offset}],
                      [&](std::uint16_t code, std::string_view value) {
@@ -281,18 +281,18 @@ int VolumeSession::checkNodePolicy()
 }
 
 // Finds this server's filespace on the other server by its name or, if it was renamed, by its type.
-int VolumeSession::getVolumeFilespace(std::string& info)
+ServRc VolumeSession::getVolumeFilespace(std::string& info)
 {
-    const int rc = findFilespace(smVolumeFilespace, info);
+    const ServRc rc = findFilespace(smVolumeFilespace, info);
     return rc || fs ? rc : findFilespace(std::string(1, anyCharacters), info);
 }
 
-int VolumeSession::findFilespace(const std::string& pattern, std::string& info)
+ServRc VolumeSession::findFilespace(const std::string& pattern, std::string& info)
 {
     VerbBuilder question(VB_FSQry);
     question.set(vb::FSQry::node, server->toTarget(server->request.connectAs))
         .set(vb::FSQry::name, server->toTarget(pattern));
-    const int rc = ask(question, [&](const Verb& answer) {
+    const ServRc rc = ask(question, [&](const Verb& answer) {
         if (server->fromTarget(answer[VerbText{vb::FSQryResp::fsType.offset}]) != imServerFsType) return;
         fs = answer[vb::FSQryResp::fsId];
         filespace = server->fromTarget(answer[VerbText{vb::FSQryResp::name.offset}]);
@@ -301,7 +301,7 @@ int VolumeSession::findFilespace(const std::string& pattern, std::string& info)
     return rc == servNotFound ? servOk : rc;
 }
 
-int VolumeSession::updateFilespace()
+ServRc VolumeSession::updateFilespace()
 {
     constexpr std::uint16_t information = 4;
     VerbBuilder verb(VB_FSUpd);
@@ -311,18 +311,18 @@ int VolumeSession::updateFilespace()
     return server->beginTxn() || !server->send(verb) ? servFailed : commit();
 }
 
-int VolumeSession::start()
+ServRc VolumeSession::start()
 {
     std::string info;
-    if (const int rc = checkNode()) return rc;
-    if (const int rc = checkNodePolicy()) return rc;
-    if (const int rc = getVolumeFilespace(info)) return rc;
+    if (const ServRc rc = checkNode()) return rc;
+    if (const ServRc rc = checkNodePolicy()) return rc;
+    if (const ServRc rc = getVolumeFilespace(info)) return rc;
     if (!fs || !mayChange() || info == buildFsInfo(server->definition.graceDays)) return servOk;
     if (updateFilespace()) outDiagf(HERE, "Unable to update filespace information");
     return isLost() ? servFailed : servOk;
 }
 
-int VolumeSession::provideFilespace()
+ServRc VolumeSession::provideFilespace()
 {
     constexpr std::uint8_t exists = 19, alsoExists = 31; // some servers answer one, some the other
     if (fs) return servOk;
@@ -335,8 +335,8 @@ int VolumeSession::provideFilespace()
     std::uint8_t reason = 0;
     std::string info;
     if (server->beginTxn() || !server->send(verb)) return servFailed;
-    const int rc = server->endTxn(true, reason);
+    const ServRc rc = server->endTxn(true, reason);
     if (rc && reason != exists && reason != alsoExists) return rc;
-    if (const int failed = getVolumeFilespace(info)) return failed;
+    if (const ServRc failed = getVolumeFilespace(info)) return failed;
     return fs ? servOk : servFailed;
 }

@@ -1,12 +1,11 @@
 // Volumes that another server keeps for this one. Each is written in order, and read from any place:
 //
 //     VirtualVolume volume({.server = "FAR", .prefix = "KORB", .name = name, .deviceClass = "REMOTE"});
-//     if (int rc = volume.open(VirtualVolume::Mode::create)) return rc;
-//     if (int rc = volume.write(data)) return rc;
-//     if (int rc = volume.endVirtualVolumeObject()) return rc; // now the other server has all of it
+//     if (ServRc rc = volume.open(VirtualVolume::Mode::create)) return rc;
+//     if (ServRc rc = volume.write(data)) return rc;
+//     if (ServRc rc = volume.endVirtualVolumeObject()) return rc; // now the other server has all of it
 //
 // If the session is lost while a volume is open, the volume goes on in a new session: the caller only has to wait.
-// Results are ServRc values.
 #pragma once
 
 #include <cstddef>
@@ -18,6 +17,7 @@
 
 #include "kernel/pkthread.h"
 
+enum ServRc : int;
 class VolumeSession;
 struct VolumeObject;
 
@@ -43,34 +43,34 @@ public:
     VirtualVolume(const VirtualVolume&) = delete;
     VirtualVolume& operator=(const VirtualVolume&) = delete;
 
-    [[nodiscard]] int open(Mode mode); // servNotFound: there is no such volume
-    [[nodiscard]] int isNew(bool& is); // instead of open(): whether no volume has the name, not even a deleted one
+    [[nodiscard]] ServRc open(Mode mode); // servNotFound: there is no such volume
+    [[nodiscard]] ServRc isNew(bool& is); // instead of open(): whether no volume has the name, not even a deleted one
     VirtualPlace place() const { return at; }
-    [[nodiscard]] int smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
+    [[nodiscard]] ServRc smServSetPos(VirtualPlace place, std::uint64_t skip = 0);
 
-    [[nodiscard]] int write(std::span<const std::byte> data);
-    [[nodiscard]] int endVirtualVolumeObject();
-    [[nodiscard]] int read(std::span<std::byte> data); // fills all of `data`; servNotFound: the volume has ended
+    [[nodiscard]] ServRc write(std::span<const std::byte> data);
+    [[nodiscard]] ServRc endVirtualVolumeObject();
+    [[nodiscard]] ServRc read(std::span<std::byte> data); // fills all of `data`; servNotFound: the volume has ended
     bool isUnreachable() const { return !session; }
 
 private:
     struct Known;
-    template <typename Work> int persist(const Work& work);
-    int connect();
-    int restartVolumeSession(std::uint64_t lostNs, bool isFirst);
+    template <typename Work> ServRc persist(const Work& work);
+    ServRc connect();
+    ServRc restartVolumeSession(std::uint64_t lostNs, bool isFirst);
     std::string highName() const;
     std::string lowName(std::uint64_t object) const;
-    int specificArchiveQuery(std::uint64_t object, VolumeObject& found);
-    int findFirst();
-    int markVolumeForDeletion();
-    int markLeftoversForDeletion();
-    int storeObject();
-    int recordFirstObject();
-    int locate(std::uint64_t& size);
-    int startRetrieve(std::uint64_t needed);
-    int receive();
-    int drain();
-    int readNow(std::span<std::byte> data);
+    ServRc specificArchiveQuery(std::uint64_t object, VolumeObject& found);
+    ServRc findFirst();
+    ServRc markVolumeForDeletion();
+    ServRc markLeftoversForDeletion();
+    ServRc storeObject();
+    ServRc recordFirstObject();
+    ServRc locate(std::uint64_t& size);
+    ServRc startRetrieve(std::uint64_t needed);
+    ServRc receive();
+    ServRc drain();
+    ServRc readNow(std::span<std::byte> data);
 
     const VirtualVolumeName name;
     const ThreadContext user = pkGetThreadContext();
@@ -89,6 +89,6 @@ private:
 };
 
 // Both delete a volume; its data stays on the other server for the grace period. The second routine returns at once.
-[[nodiscard]] int deleteVirtualVolume(const VirtualVolumeName& name);
+[[nodiscard]] ServRc deleteVirtualVolume(const VirtualVolumeName& name);
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // called when the server halts

@@ -36,25 +36,25 @@ struct VolumeObject {
 
 // ---- A session -----------------------------------------------------------------------------------------------------
 
-class VolumeSession // results are ServRc values
+class VolumeSession
 {
 public:
     explicit VolumeSession(ServerSession server) : server(std::move(server)) {}
-    [[nodiscard]] int start(); // after the sign-on
+    [[nodiscard]] ServRc start(); // after the sign-on
 
     // Finds objects by patterns of names. servNotFound: there are none.
-    [[nodiscard]] int sendArchQry(const std::string& high, const std::string& low, bool withMarked,
-                                  std::vector<VolumeObject>& found);
-    [[nodiscard]] int provideFilespace();
+    [[nodiscard]] ServRc sendArchQry(const std::string& high, const std::string& low, bool withMarked,
+                                     std::vector<VolumeObject>& found);
+    [[nodiscard]] ServRc provideFilespace();
     // Begins an object, in a transaction that the caller has begun. `size` bytes of data must follow by sendData().
-    [[nodiscard]] int sendArchInsNorm(const VolumeObject& object, std::uint64_t size);
-    [[nodiscard]] int sendData(std::span<const std::byte> data);
-    [[nodiscard]] int sendArchUpd(const VolumeObject& object);
-    [[nodiscard]] int sendArchRename(const VolumeObject& object, const std::string& high);
-    [[nodiscard]] int commit();
+    [[nodiscard]] ServRc sendArchInsNorm(const VolumeObject& object, std::uint64_t size);
+    [[nodiscard]] ServRc sendData(std::span<const std::byte> data);
+    [[nodiscard]] ServRc sendArchUpd(const VolumeObject& object);
+    [[nodiscard]] ServRc sendArchRename(const VolumeObject& object, const std::string& high);
+    [[nodiscard]] ServRc commit();
 
     // Marks the objects as no longer needed, or withdraws the marks. Marked objects are deleted after the grace period.
-    [[nodiscard]] int setObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
+    [[nodiscard]] ServRc setObjectsDeletionMark(std::vector<VolumeObject> objects, bool isMarked);
 
     // False: the volumes can only be read.
     bool mayChange() const { return server->validated; }
@@ -64,12 +64,12 @@ public:
     const ServerSession server;
 
 private:
-    int ask(VerbBuilder& question, const std::function<void(const Verb&)>& take);
-    int checkNode();
-    int checkNodePolicy();
-    int getVolumeFilespace(std::string& info);
-    int findFilespace(const std::string& pattern, std::string& info);
-    int updateFilespace();
+    ServRc ask(VerbBuilder& question, const std::function<void(const Verb&)>& take);
+    ServRc checkNode();
+    ServRc checkNodePolicy();
+    ServRc getVolumeFilespace(std::string& info);
+    ServRc findFilespace(const std::string& pattern, std::string& info);
+    ServRc updateFilespace();
 
     std::uint32_t fs = 0; // 0: the other server has no filespace for volumes
     std::string filespace = smVolumeFilespace;
@@ -77,11 +77,11 @@ private:
 };
 using VolumeSessionPointer = std::unique_ptr<VolumeSession>;
 
-inline constexpr int servLost = 7; // an idle session was lost, and no new one could be opened
+inline constexpr ServRc servLost{7}; // an idle session was lost, and no new one could be opened
 // Takes a session with the server. Without `waits`, this fails at once if opening a session has just failed. If the
 // user's session is aborted, the taken session is aborted, too.
-[[nodiscard]] int smTakeVolumeSession(const std::string& server, const ThreadContext& user,
-                                      VolumeSessionPointer& session, bool waits = true);
+[[nodiscard]] ServRc smTakeVolumeSession(const std::string& server, const ThreadContext& user,
+                                         VolumeSessionPointer& session, bool waits = true);
 // Keeps an idle session for this many minutes. It must not be lost or have an unfinished request.
 void smRestVolumeSession(VolumeSessionPointer session, std::uint32_t minutes);
 void smForgetVolumes(const std::string& server);

@@ -288,13 +288,13 @@ static bool isNeeded(TmTxnDesc* txn, const TbxiParms& parms, const std::string& 
     return parms.hasEventRetention && retentionVerified.fetch(txn, verified) != tbOk;
 }
 
-static int addTable(TmTxnDesc* txn, const TbxiParms& parms, const std::string& name, Tables& tables)
+static TbRc addTable(TmTxnDesc* txn, const TbxiParms& parms, const std::string& name, Tables& tables)
 {
     const TbxiRule* const rule = tbxiFindRule(name);
     if (!rule) outMsgf(DB_UPGRD_EXTRACTDB_UNKNOWN_TABLE, parms.command, name);
     if (!rule || !rule->isExtracted || !isNeeded(txn, parms, name)) return tbOk;
     TbHandle* table;
-    const int rc = tbOpen(txn, name, table);
+    const TbRc rc = tbOpen(txn, name, table);
     if (rc)
         outMsgf(DIAG_TB_OPEN, HERE, rc, name);
     else
@@ -306,7 +306,7 @@ static bool findTables(const TbxiParms& parms, Tables& tables)
 {
     TmTxn txn(HERE);
     TbHandle* directory;
-    int rc = int{tbOpen(txn, directoryName, directory)};
+    TbRc rc = tbOpen(txn, directoryName, directory);
     if (!rc) rc = tbSearchBounds(*directory, {});
     for (TbRow row; !rc && !(rc = tbFetchNext(*directory, row));)
         if (row[1].number() == objTable) rc = addTable(txn, parms, std::string(row[0].text()), tables);

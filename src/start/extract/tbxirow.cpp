@@ -37,7 +37,7 @@ bool TbxiRow::addFilespace()
                fs = static_cast<std::uint32_t>(columns[1].number());
     if (filespace.node != node || filespace.id != fs) {
         Filespace found{.node = node, .id = fs};
-        const int rc = filespaces.fetch(txn, found);
+        const TbRc rc = filespaces.fetch(txn, found);
         if (rc != tbOk && rc != tbNotFound) {
             outMsgf(DIAG_TB_FETCH, HERE, rc, filespaces.name);
             return false;

@@ -10,7 +10,7 @@
 template <typename Row> static SsRc hasRows(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t volume, bool& has)
 {
     Row row;
-    const int rc = table.first(txn, row, volume);
+    const TbRc rc = table.first(txn, row, volume);
     has = has || rc == tbOk;
     return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
 }

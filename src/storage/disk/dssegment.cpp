@@ -33,7 +33,7 @@ SsRc dsReadRanges(TmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRang
 {
     ranges = {{segment.start, static_cast<std::uint32_t>(std::abs(segment.blocks))}};
     if (segment.furtherRanges == 0) return ssOk;
-    int rc;
+    TbRc rc;
     for (const DiskRange& row : diskRanges.scan(txn, rc, segment.volume, segment.start))
         ranges.push_back({row.start, row.blocks});
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
@@ -77,7 +77,7 @@ static SsRc takeAll(BvHandle& map, std::uint32_t volume, std::uint32_t blocks)
 
 static SsRc findTaken(TmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>& taken)
 {
-    int rc;
+    TbRc rc;
     for (const DiskSegment& row : diskSegments.scan(txn, rc, volume))
         taken.push_back({row.start, static_cast<std::uint32_t>(std::abs(row.blocks))});
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskSegments);

@@ -39,7 +39,7 @@ static SsRc note(const DsRegion& region)
     TmTxn txn(HERE);
     if (const SsRc rc = lockRegion(txn, region)) return rc;
     const NotedRegion row{0, 0, region.first, region.second, region.second * dsBlocksOfRegion, dsBlocksOfRegion};
-    const int rc = notedRegions.insert(txn, row);
+    const TbRc rc = notedRegions.insert(txn, row);
     if (rc == tbExists) return ssOk;
     if (rc) return ssTableRc(HERE, rc, DIAG_TB_INSERT, notedRegions);
     return txn.end() == tmOk ? ssOk : ssInternal;
@@ -55,7 +55,7 @@ static void forget(const DsRegion& region)
 {
     TmTxn txn(HERE);
     if (lockRegion(txn, region) != ssOk || isUsed(region)) return;
-    const int rc = notedRegions.remove(txn, {0, 0, region.first, region.second});
+    const TbRc rc = notedRegions.remove(txn, {0, 0, region.first, region.second});
     if (rc || txn.end() != tmOk) outDiagf(HERE, "Region %u of volume %u stays noted.", region.second, region.first);
 }
 
@@ -134,7 +134,7 @@ static SsRc shred(const NotedRegion& row)
 
 void dsShredUnfinished()
 {
-    int rc;
+    TbRc rc;
     std::vector<NotedRegion> rows;
     {
         const Locked lock(mutex);

@@ -196,7 +196,7 @@ static void startVolume(const DiskVolume& row)
 static SsRc readVolumes(std::vector<DiskVolume>& rows)
 {
     const TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) rows.push_back(row);
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
 }

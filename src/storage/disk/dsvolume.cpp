@@ -155,7 +155,7 @@ static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const bool isOut = access == VolumeAccess::unavailable || access == VolumeAccess::destroyed;
     if (isOut && !isOffline(volume.id)) return ssVolMustBeOffline;
     const DiskVolume row{volume.id, {}, 0, access};
-    const int failed = diskVolumes.update(txn, row, &DiskVolume::access);
+    const TbRc failed = diskVolumes.update(txn, row, &DiskVolume::access);
     if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, diskVolumes)) return rc;
     if (access == VolumeAccess::destroyed && volume.pool > 0) {
         BvStatus map{};
@@ -205,7 +205,7 @@ static SsRc describeVolume(TmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
 static SsRc describePool(TmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
 {
     double pages = 0, used = 0, writablePages = 0, writableUsed = 0;
-    int rc;
+    TbRc rc;
     for (const DiskVolume& row : diskVolumes.scan(txn, rc)) {
         if (row.pool != pool) continue;
         BvHandle* handle = nullptr;

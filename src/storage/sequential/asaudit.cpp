@@ -337,13 +337,13 @@ int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
 
 static SsRc dropAssignment(TmTxnDesc* txn, const SequentialVolume& row)
 {
-    const int rc = volumeAssignments.remove(txn, asAssignmentOf(row));
+    const TbRc rc = volumeAssignments.remove(txn, asAssignmentOf(row));
     return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_DELETE, volumeAssignments);
 }
 
 static SsRc findSegments(TmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
 {
-    int rc;
+    TbRc rc;
     for (const SequentialSegment& segment : sequentialSegments.scan(txn, rc, volume)) found.add(segment);
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments);
 }

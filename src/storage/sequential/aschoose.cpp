@@ -99,7 +99,7 @@ SsRc Choice::takeLast()
 
 SsRc Choice::takeFullest()
 {
-    int rc;
+    TbRc rc;
     for (const VolumeAssignment& one : volumeAssignments.scanBackwards(txn, rc, pool.id, AsStatus::filling)) {
         if (cluster.isOn && !one.written) return ssNoVol;
         if (cluster.isOn && !cluster.isOn(one.id)) continue;
@@ -110,7 +110,7 @@ SsRc Choice::takeFullest()
 
 SsRc Choice::takeLeastFilled(bool isEmpty)
 {
-    int rc;
+    TbRc rc;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool.id, AsStatus::filling)) {
         if (isEmpty && one.written) return ssNoVol;
         if (isEmpty && chosen.volumes.count(one.id)) continue;
@@ -122,7 +122,7 @@ SsRc Choice::takeLeastFilled(bool isEmpty)
 // Tries all volumes of the pool, since a scan of the assignments misses a row that is just being replaced.
 SsRc Choice::takeAny()
 {
-    int rc;
+    TbRc rc;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
         if (const SsRc failed = take(one.volume); failed != ssNoVol) return failed;
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : ssNoVol;

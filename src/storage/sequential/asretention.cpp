@@ -99,7 +99,7 @@ SsRc asEndWormVolume(TmTxnDesc* txn, SequentialVolume& volume)
 
 static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
 {
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const ReclaimPeriod& row : reclaimPeriods.scan(txn, rc, pool)) {
         if (!hasCome(row.begin)) break;
@@ -150,7 +150,7 @@ SsRc asExtendWormVols(std::int32_t pool, std::uint32_t threshold)
 
 static SsRc findOver(std::int32_t pool, OutStreamDesc* out, std::vector<std::uint32_t>& over)
 {
-    int rc;
+    TbRc rc;
     TmTxn txn(HERE);
     for (const ReclaimDelete& row : reclaimDeletes.scan(txn, rc, pool)) {
         if (!admHasCome(row.end)) break;

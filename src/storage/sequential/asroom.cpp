@@ -172,7 +172,7 @@ SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uin
     for (const auto& [id, one] : volumes)
         if (one.row.pool == pool.id && !passedOver.count(id)) own.addOwn(one.row);
     if (own.take(claim, bytes) == ssOk) return ssOk;
-    int rc;
+    TbRc rc;
     const std::set<std::uint32_t> used = asListOutputs();
     AsRoom some = own, all = own;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool.id, AsStatus::filling))

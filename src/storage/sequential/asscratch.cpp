@@ -221,7 +221,7 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
 static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std::uint32_t>& counts)
 {
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
         const bool isEmptied = row.isScratch && !row.written && row.timesBegun;
         if (row.status == AsStatus::pending || isEmptied) found.insert(row.id);

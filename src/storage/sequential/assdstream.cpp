@@ -261,12 +261,12 @@ SsRc asGiveUpSdVolume(TmTxnDesc* txn, const std::string& className, const std::s
 int icDelObjectSetVols(TmTxnDesc* txn, std::uint32_t time, std::uint64_t object, std::string& deviceClass)
 {
     static constexpr int noDatabaseRoom = 1, noLogRoom = 2, failed = 6, noClass = 19, noVolumes = 26;
-    const auto answer = [](int rc) {
+    const auto answer = [](TbRc rc) {
         return rc == tbNoDbSpace ? noDatabaseRoom : rc == tbNoLogSpace ? noLogRoom : failed;
     };
     if (icLockVolHist(txn)) return failed;
     std::vector<VolHistRow> entries;
-    int rc;
+    TbRc rc;
     for (const VolHistRow& entry :
          volumeHistory.scan(txn, rc, time, VolHistType::backupSet, static_cast<std::uint32_t>(object >> 32),
                             static_cast<std::uint32_t>(object)))

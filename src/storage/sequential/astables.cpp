@@ -76,7 +76,7 @@ SsRc asRemoveVolume(TmTxnDesc* txn, const SequentialVolume& volume)
 SsRc asReplaceVolume(TmTxnDesc* txn, const SequentialVolume& old, const SequentialVolume& changed)
 {
     using V = SequentialVolume;
-    const int failed = sequentialVolumes.update(
+    const TbRc failed = sequentialVolumes.update(
         txn, changed, &V::written, &V::occupancy, &V::logicalOccupancy, &V::status, &V::position, &V::nextSegment,
         &V::lastOfSideA, &V::isTwoSided, &V::attributes, &V::capacity, &V::timesBegun, &V::timesMounted,
         &V::pendingSince, &V::lastWrite, &V::lastRead, &V::location, &V::mediaDate, &V::mediaState, &V::beginReclaim,

@@ -118,7 +118,7 @@ void asCountMounts(SequentialVolume& row, std::uint32_t count)
 static SsRc checkEmpty(TmTxnDesc* txn, std::uint32_t volume)
 {
     SequentialSegment segment;
-    const int rc = sequentialSegments.first(txn, segment, volume);
+    const TbRc rc = sequentialSegments.first(txn, segment, volume);
     if (rc == tbNotFound) return ssOk;
     return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments) : ssVolHasData;
 }
@@ -170,9 +170,9 @@ static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     if (change.location) row.location = change.location->empty() ? std::nullopt : change.location;
     if (!change.mediaDate.isNone()) row.mediaDate = change.mediaDate;
     if (change.mediaState) row.mediaState = change.mediaState;
-    const int failed = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
-                                                &SequentialVolume::location, &SequentialVolume::mediaDate,
-                                                &SequentialVolume::mediaState);
+    const TbRc failed = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
+                                                 &SequentialVolume::location, &SequentialVolume::mediaDate,
+                                                 &SequentialVolume::mediaState);
     if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
@@ -195,7 +195,7 @@ void asNoteError(std::uint32_t volume, VolumeAccess access, std::uint32_t Sequen
     row.hasErrors = 1;
     (row.*errors)++;
     if (asEndWormVolume(txn, row) != ssOk) return;
-    const int rc = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors, errors);
+    const TbRc rc = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors, errors);
     if (rc || txn.end() != tmOk) return outDiagf(HERE, "That %s has errors could not be kept.", row.name.c_str());
     if (row.isScratch) asCountError(row.id, row.name);
     outMsgf(access == VolumeAccess::readOnly ? SS_VOL_NOW_READO_ERR : SS_VOL_IS_UNAV, row.name);
@@ -252,7 +252,7 @@ SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes
 {
     const std::set<std::uint32_t> used = asListOutputs();
     TmTxn txn(HERE);
-    int rc;
+    TbRc rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc))
         if (row.classId == classId)
             volumes.push_back({row.id, row.name, row.position.value_or(""), row.written, used.count(row.id) != 0,
@@ -373,7 +373,7 @@ static void add(Sums& sums, const SequentialVolume& row)
 // The average capacity of full tapes. 0: no tape is full.
 static SsRc measureTapes(TmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes)
 {
-    int rc;
+    TbRc rc;
     std::uint64_t sum = 0, count = 0;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool, AsStatus::full)) {
         sum += one.written;
@@ -386,7 +386,7 @@ static SsRc measureTapes(TmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes
 // Adds up the space of the pool's volumes. `each`: the assumed capacity of a volume that is not full; 0: its own.
 static SsRc addUp(TmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& sums)
 {
-    int rc;
+    TbRc rc;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool)) {
         SequentialVolume row{one.id};
         if (ssFetch(txn, sequentialVolumes, row, ssNoVol) != ssOk) continue; // the volume was just deleted
