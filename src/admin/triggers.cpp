@@ -13,7 +13,7 @@ const Table<BackupTrigger> backupTriggers{"Triggers",
 bool admIsTriggerClass(TmTxnDesc* txn, const std::string& deviceClass)
 {
     BackupTrigger trigger;
-    if (admLock(txn, LockType::triggers)) return true;
+    if (admLock(txn, LockType::triggers) != admOk) return true;
     const TbRc rc = backupTriggers.fetch(txn, trigger);
     return rc != tbNotFound && (rc || trigger.fullClass == deviceClass || trigger.incrementalClass == deviceClass);
 }

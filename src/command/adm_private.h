@@ -57,7 +57,7 @@ template <typename Entry, typename Row>
 [[nodiscard]] AdmAnswer admKeepMistakes(Directory<Entry>& directory, const Row& row, AdmAnswer written)
 {
     const auto known = directory.find(row.name);
-    if (!written || admNoted(written) || !known) return written;
+    if (!written || admNoted(written) != admOk || !known) return written;
     const auto changed = std::make_shared<Entry>(*known);
     admCopyMistakes(*changed, row);
     directory.publish(row.name, changed);

@@ -124,7 +124,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
 {
     WrongPassword wrong;
     const AdmAnswer answer = admInTxn(HERE, [&](TmTxnDesc* txn) { return countWrongPassword(txn, name, wrong); });
-    if (admNoted(answer)) return answer;
+    if (admNoted(answer) != admOk) return answer;
     if (wrong.locksNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, wrong.count);
     if (wrong.isLast) delayWrongPassword();
     return admOk;

@@ -51,7 +51,8 @@ static bool isNodesPassword(std::string_view name, std::string_view password)
 {
     const auto node = nodeDirectory.find(name);
     AdmSecret own;
-    return node && (admDecryptPassword({node->password, node->cipher}, node->id, own.text) || own.text == password);
+    return node &&
+           (admDecryptPassword({node->password, node->cipher}, node->id, own.text) != admOk || own.text == password);
 }
 
 bool admHasUsedAes(AdmParty party, std::string_view name, std::string_view password)

@@ -154,7 +154,7 @@ static AdmAnswer noteWrongPassword(std::string_view name)
         if (!isCounted && !isLockedNow) return admOk;
         return admKeepMistakes(nodeDirectory, node, admUpdateNode(txn, node, &Node::badPasswords, &Node::lockedUntil));
     });
-    if (!admNoted(answer) && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, count);
+    if (admNoted(answer) == admOk && isLockedNow) outMsgf(ADM_LOCKED_BAD_PASSWORDS, name, admLockMinutes, count);
     return admNoted(answer);
 }
 
@@ -266,7 +266,7 @@ AdmAnswer admChangePassword(TmTxnDesc* txn, Node& node, std::string_view passwor
 {
     AdmSecret before;
     const bool isKnown =
-        !admDecryptPassword({node.password, node.cipher}, node.id, before.text) && !before.text.empty();
+        admDecryptPassword({node.password, node.cipher}, node.id, before.text) == admOk && !before.text.empty();
     if (const AdmAnswer answer = admPutPassword(node, password)) return answer;
     if (!isKnown) return admOk;
     for (const auto& admin : adminDirectory.all())

@@ -271,7 +271,7 @@ std::string admFilePassword(std::string_view password, std::string_view server)
 {
     const bool isShared = secretOptions.passwordKeys.get().empty();
     StoredPassword stored;
-    if (password.empty() || admEncryptPassword(password, admNameSum(server), stored, isShared)) return {};
+    if (password.empty() || admEncryptPassword(password, admNameSum(server), stored, isShared) != admOk) return {};
     const auto* const mark = std::find_if(std::begin(fileMarks), std::end(fileMarks),
                                           [&](const auto& one) { return one.second == stored.cipher; });
     return strLower(strToHex(mark->first + stored.bytes));

@@ -165,7 +165,7 @@ static AdmAnswer encipherPassword(const ServerIdentity& identity, StoredPassword
 static TbRc insertSettings(TmTxnDesc* txn, const ServerSettings& settings)
 {
     StoredPassword password;
-    if (encipherPassword(settings, password)) return tbNotAvailable;
+    if (encipherPassword(settings, password) != admOk) return tbNotAvailable;
     std::array<TbColValue, attributeColumns> row = columnsOf(settings);
     row[passwordColumn] = password.bytes;
     row[cipherColumn] = password.cipher;
@@ -182,7 +182,7 @@ static TbRc readSettings(TmTxnDesc* txn, ServerSettings& settings)
     forEachColumn(settings, [&](std::size_t column, auto& field) { tbfield::set(field, row[column]); });
     const StoredPassword password{std::string(row[passwordColumn].text()),
                                   static_cast<std::uint8_t>(row[cipherColumn].number())};
-    if (admDecryptPassword(password, admNameSum(settings.serverName), settings.serverPassword))
+    if (admDecryptPassword(password, admNameSum(settings.serverName), settings.serverPassword) != admOk)
         outDiagf(HERE, "The server's own password cannot be read. Set it again.");
     return tbOk;
 }

@@ -33,7 +33,7 @@ static CcRole roleNow()
 {
     CcRole role;
     TmTxn txn(HERE);
-    if (ccReadRole(txn, role)) return {};
+    if (ccReadRole(txn, role) != tbOk) return {};
     return role;
 }
 

@@ -134,7 +134,7 @@ static ServRc takeConfirmation(SESSDESC& sess, bool& isApplied)
     if (!isApplied || verb[subscribed] != 1) return servOk;
     TmTxn txn(HERE);
     const bool isNoted = ccLockUniverse(txn, LockMode::exclusive) == lockGranted &&
-                         !noteSubscription(txn, sess.id, std::string(verb[profile]), verb[profileVersion]);
+                         noteSubscription(txn, sess.id, std::string(verb[profile]), verb[profileVersion]) == tbOk;
     return isNoted && txn.end() == tmOk ? servOk : servFailed;
 }
 
@@ -181,13 +181,13 @@ static void handleQryProfile(SESSDESC& sess, const Verb& question)
     CcRole role;
     {
         TmTxn txn(HERE);
-        if (ccReadRole(txn, role)) return;
+        if (ccReadRole(txn, role) != tbOk) return;
     }
     VerbBuilder begin(VB_QryProfileResp);
     if (smSendVerb(sess, begin)) return;
-    if (role.isManager && makeOffers(sess.id, only, offers)) return;
+    if (role.isManager && makeOffers(sess.id, only, offers) != servOk) return;
     for (const Offer& offer : offers)
-        if (sendOffer(sess, offer, withObjects, false)) return;
+        if (sendOffer(sess, offer, withObjects, false) != servOk) return;
     (void)end(sess, VB_EndQryProfileResp, vb::EndQryProfileResp::status, role.isManager ? done : managesNobody);
 }
 
@@ -196,7 +196,7 @@ static void handlePingSubscriber(SESSDESC& sess, const Verb& call)
     CcRole role;
     {
         TmTxn txn(HERE);
-        if (ccReadRole(txn, role)) return;
+        if (ccReadRole(txn, role) != tbOk) return;
     }
     const bool isOurs = role.manager == sess.id;
     if (isOurs && call[vb::PingSubscriber::refresh] == 1) ccDoRefresh();
@@ -210,7 +210,7 @@ void smConfigSession(SESSDESC& sess, SignOn&)
     switch (verb.code()) {
     case VB_RefConfig:
         outMsgf(CC_CONFIG_REFRESH_STARTED, sess.id);
-        if (handleRefConfig(sess))
+        if (handleRefConfig(sess) != servOk)
             outMsgf(CC_CONFIG_REFRESH_FAILED, sess.id);
         else
             outMsgf(CC_CONFIG_REFRESH_ENDED, sess.id);

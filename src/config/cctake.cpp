@@ -115,7 +115,7 @@ ServRc Refresh::store(const Profile& profile, CcType type, const std::string& na
     if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
     if (!needs(txn, profile)) return servOk;
     bool isFrom = false;
-    if (ccIsFromManager(txn, type, name, isFrom)) return servFailed;
+    if (ccIsFromManager(txn, type, name, isFrom) != tbOk) return servFailed;
     const CcDeletion reason = isFrom ? CcDeletion::replacesManaged : CcDeletion::replacesLocal;
     const CcObjectKind& kind = ccObjectKind(type);
     CcReceived object{txn, server, name};
@@ -169,7 +169,7 @@ ServRc Refresh::deleteRemovedObjects(const Profile& profile)
         TmTxn txn(HERE);
         if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
         if (!needs(txn, profile)) return servOk;
-        if (ccListObjects(txn, manager, profile.name, known)) return servFailed;
+        if (ccListObjects(txn, manager, profile.name, known) != tbOk) return servFailed;
     }
     for (const ProfileObject& object : known)
         if (object.name != ccAllObjects && !objects.contains({object.type, object.name}))
@@ -183,7 +183,7 @@ ServRc Refresh::apply(Profile profile, bool isWanted, bool isWhole)
 {
     TmTxn txn(HERE);
     CcRole role;
-    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted || ccReadRole(txn, role)) return servFailed;
+    if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted || ccReadRole(txn, role) != tbOk) return servFailed;
     if (role.manager != manager) return servOk; // the last subscription has been deleted meanwhile
     if (ccWasRefreshPaused()) return servOk;    // the next refresh takes the profile
     Subscription mine{manager, ccLocalServer, profile.name};

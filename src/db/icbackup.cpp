@@ -90,7 +90,8 @@ LogLsn IcBackup::addToLog(const IcLoggedBackup& backup)
 IcRc IcBackup::commit(const std::string& deviceClass, const std::vector<std::string>& volumes,
                       const std::string& location)
 try {
-    if (icLockVolHist(*txn) || icAddBackup(*txn, itsId, deviceClass, volumes, location)) return icFailed;
+    if (icLockVolHist(*txn) != lockGranted || icAddBackup(*txn, itsId, deviceClass, volumes, location) != tbOk)
+        return icFailed;
     const bool isSnapshot = type == IcBackupType::snapshot;
     std::vector<IcField> fields{IcField::copyIdUndo, IcField::fullRequiredUndo, IcField::backupDate};
     if (isSnapshot) fields = {IcField::snapshotSeriesUndo};

@@ -100,7 +100,7 @@ TbRc icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
         return tbOk;
     }
     isUsed = true; // until the table says no
-    if (icLockVolHist(txn, LockMode::shared)) return tbNotAvailable;
+    if (icLockVolHist(txn, LockMode::shared) != lockGranted) return tbNotAvailable;
     isUsed = false;
     TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc))

@@ -158,7 +158,7 @@ DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::stri
 static int askForIdleVolume(const Lent& one)
 {
     ServerSession client;
-    if (smServOpenSession({.server = one.client, .mode = OpenMode::librarySharing}, client)) {
+    if (smServOpenSession({.server = one.client, .mode = OpenMode::librarySharing}, client) != servOk) {
         outMsgf(PVR_FAILED_LIB_SESSION, one.client, one.volume);
         return libShareLost;
     }
@@ -185,9 +185,10 @@ static void checkNewVolumes()
     for (NewVolume& one : volumes) {
         ServerSession owner;
         bool isUsed = false; // for this server's own volumes, mmsReleaseSharedLibVol finds that out
-        const bool isKnown = one.owner == admGetServerName() ||
-                             (!smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) &&
-                              !smReportSharedVolumeUsed(*owner, one.name, isUsed));
+        const bool isKnown =
+            one.owner == admGetServerName() ||
+            (smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) == servOk &&
+             !smReportSharedVolumeUsed(*owner, one.name, isUsed));
         if (isKnown && !isUsed) (void)mmsReleaseSharedLibVol(one.library, one.name, one.owner);
         if (isKnown) continue;
         const Locked lock(mutex);
@@ -289,7 +290,7 @@ bool pvrTakeBackDrive(const std::string& library, DeviceType type)
 static bool endUser(const std::string& client, const LibShareClass& of, std::uint32_t token)
 {
     ServerSession session;
-    return !smServOpenSession({.server = client, .mode = OpenMode::librarySharing}, session) &&
+    return smServOpenSession({.server = client, .mode = OpenMode::librarySharing}, session) == servOk &&
            !smPreemptMP(*session, of, token);
 }
 

@@ -173,7 +173,7 @@ static PvrRc makeScratch(const DevClass& devClass, std::uint32_t, const char* en
     static constexpr std::int64_t nineDigits = 1'000'000'000;
     for (bool isNew = false; !isNew;) {
         name = fullName(devClass, devClass.server + ending + "." + std::to_string(nextSecond() % nineDigits));
-        if (VirtualVolume(nameOn(devClass, name)).isNew(isNew)) return pvrUnreachable;
+        if (VirtualVolume(nameOn(devClass, name)).isNew(isNew) != servOk) return pvrUnreachable;
     }
     return pvrOk;
 }
@@ -182,7 +182,7 @@ static PvrRc measure(const DevClass& devClass, const std::string& name, std::uin
 {
     bool isNew = false;
     bytes = 0;
-    if (VirtualVolume(nameOn(devClass, name)).isNew(isNew)) return pvrUnreachable;
+    if (VirtualVolume(nameOn(devClass, name)).isNew(isNew) != servOk) return pvrUnreachable;
     return isNew ? pvrNoVolume : pvrInUse;
 }
 

@@ -139,7 +139,7 @@ DrmPrRc drmPrRequiredVolumes(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
     Places backups;
     std::vector<DrmMedia> media;
-    if (drmListMedia(txn, {.copyPool = "*", .withAllBackups = true}, media)) return drmPrFailed;
+    if (drmListMedia(txn, {.copyPool = "*", .withAllBackups = true}, media) != tbOk) return drmPrFailed;
     for (const DrmMedia& one : media)
         if (!one.library.empty()) plan.inLibraries.insert(one.name);
     if (const DrmPrRc rc = drmPrCollectStgPools(plan, txn, PoolType::copy)) return rc;

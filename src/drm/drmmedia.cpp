@@ -301,7 +301,7 @@ std::string drmMediaPlace(const DrmSettings& settings, State state)
 static SsRc moveBackup(TmTxnDesc* txn, const DrmMedia& media, State to, const std::string& place)
 {
     VolHistRow entry = media.entry;
-    if (icLockVolHist(txn)) return ssLockConflict;
+    if (icLockVolHist(txn) != lockGranted) return ssLockConflict;
     icNoteHistoryChange(txn);
     if (to == State::onsiteRetrieve) {
         if (const TbRc rc = volumeHistory.remove(txn, entry)) return rc == tbNotFound ? ssNoVol : ssInternal;

@@ -106,7 +106,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
     entry.deviceClass = devClass.name;
     entry.location = devClass.server;
     TmTxn txn(HERE);
-    TbRc rc = icLockVolHist(txn) ? tbNotAvailable : tbOk;
+    TbRc rc = icLockVolHist(txn) != lockGranted ? tbNotAvailable : tbOk;
     for (const std::string& volume : volumes) {
         entry.sequence++;
         entry.volume = volume;

@@ -31,7 +31,7 @@ static std::string deviceFile() { return firstOf(options.deviceConfigFiles.get()
 
 DrmPrRc drmPrVolHistory(DrmPlan& plan, TmTxnDesc* txn, std::string& body)
 {
-    if (!icMakeHistory(txn, body)) return drmPrOk;
+    if (icMakeHistory(txn, body) == tbOk) return drmPrOk;
     plan.parms.tell(DRM_QUERY_VOLHIST_FAILED);
     return drmPrTold;
 }

@@ -53,7 +53,7 @@ static Secret secretOf(const XiExport& run, const std::string& owner, const Stor
     Secret secret;
     AdmSecret password;
     if (stored.bytes.empty()) return secret;
-    const bool isKnown = !admDecryptPassword(stored, id, password.text) && !password.text.empty();
+    const bool isKnown = admDecryptPassword(stored, id, password.text) == admOk && !password.text.empty();
     if (!isKnown || !xiProtect(owner, run.parms.cipher, password.text, secret.content)) {
         outMsgf(missing, run.parms.command, owner, owner, owner);
         return {};
@@ -97,7 +97,7 @@ static XiRc emailsOf(const Table<EmailAddress>& table, std::uint32_t id, std::st
 {
     std::vector<std::string> found;
     TmTxn txn(HERE);
-    if (admGetEmailAddrs(txn, table, id, found)) return xiInternal;
+    if (admGetEmailAddrs(txn, table, id, found) != admOk) return xiInternal;
     emails = joined(found);
     return xiOk;
 }
@@ -233,8 +233,8 @@ static XiRc partnersOf(const Node& node, XiNode& record)
     static constexpr std::size_t longestList = 12'000;
     std::vector<std::string> targets, agents;
     TmTxn txn(HERE);
-    if (admProxyPartners(txn, ProxySide::agent, node.id, targets)) return xiInternal;
-    if (admProxyPartners(txn, ProxySide::target, node.id, agents)) return xiInternal;
+    if (admProxyPartners(txn, ProxySide::agent, node.id, targets) != admOk) return xiInternal;
+    if (admProxyPartners(txn, ProxySide::target, node.id, agents) != admOk) return xiInternal;
     for (const auto& [names, list] : {std::pair(&targets, &record.targets), std::pair(&agents, &record.agents)}) {
         for (const std::string& name : *names) *list += name + ",";
         if (list->size() > longestList) list->clear();

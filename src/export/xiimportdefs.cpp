@@ -161,7 +161,7 @@ XiRc XiDefinitions::grantNodeAuthorities()
         bool mayAct = false;
         {
             TmTxn txn(HERE);
-            if (admCheckProxyNode(txn, targetNode->id, agentNode->id, mayAct)) return xiTxnFailed;
+            if (admCheckProxyNode(txn, targetNode->id, agentNode->id, mayAct) != admOk) return xiTxnFailed;
         }
         if (mayAct) continue;
         if (const XiRc rc = give("GRANT PROXYNODE TARGET=" + admQuote(target) + " AGENT=" + admQuote(agent))) return rc;

@@ -235,7 +235,7 @@ int xiInit()
         session.process = 0;
     };
     for (const std::string& identifier : interrupted)
-        if (xiUpdateExportSession(identifier, suspend)) return -1;
+        if (xiUpdateExportSession(identifier, suspend) != tbOk) return -1;
     if (rests.empty()) return 0;
     const auto work = [rests](ProcStatus&) { return deleteRests(rests); };
     return procBeginProcess("DELETE EXPORT", std::make_shared<ProcStatus>(), work) != procOk ? -1 : 0;

@@ -59,7 +59,7 @@ ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out,
     TmTxn txn(HERE);
     DrmSettings settings;
     if (const TbRc rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
-    if (icLockVolHist(txn)) return imLockConflict; // no backup can add its volumes meanwhile
+    if (icLockVolHist(txn) != lockGranted) return imLockConflict; // no backup can add its volumes meanwhile
     std::vector<VolHistRow> old;
     if (const TbRc rc = findOld(txn, settings, now, old, counts.examined))
         return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);

@@ -763,7 +763,7 @@ bool recordBackupSet(const ImObjectSet& set, const std::string& deviceClass, con
     for (const std::string& volume : volumes) {
         entry.sequence++;
         entry.volume = volume;
-        isRecorded = isRecorded && !icInsertVolHist(txn, entry);
+        isRecorded = isRecorded && icInsertVolHist(txn, entry) == tbOk;
     }
     return isRecorded && imInsertObjectSet(txn, set) == imOk && txn.end() == tmOk;
 }

@@ -37,7 +37,7 @@ enum MoverCipher : std::uint8_t { byDes = 1, byAes = 2 }; // the row does not te
 NaRc naPutPassword(DataMover& mover, const std::string& password)
 {
     StoredPassword stored;
-    if (admEncryptPassword(password, admNameSum(mover.name), stored, true)) return naInternal;
+    if (admEncryptPassword(password, admNameSum(mover.name), stored, true) != admOk) return naInternal;
     mover.password = stored.bytes;
     mover.clearPassword.clear();
     return naOk;
@@ -46,8 +46,8 @@ NaRc naPutPassword(DataMover& mover, const std::string& password)
 NaRc naReadDmPassword(const DataMover& mover, std::string& password)
 {
     const std::uint32_t seed = admNameSum(mover.name);
-    const bool isRead = !admDecryptPassword({mover.password, byAes}, seed, password) ||
-                        !admDecryptPassword({mover.password, byDes}, seed, password);
+    const bool isRead = admDecryptPassword({mover.password, byAes}, seed, password) == admOk ||
+                        admDecryptPassword({mover.password, byDes}, seed, password) == admOk;
     return isRead ? naOk : naInternal;
 }
 

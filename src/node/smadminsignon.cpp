@@ -61,7 +61,7 @@ SignOnCode AdminSignOn::findAuthority()
     ownerName = !node.proxy ? sess.id : admGetNodeId(name) ? name : sess.signedOnAs;
     const std::uint32_t id = admGetNodeId(ownerName).value_or(0);
     bool mayAct = id == sess.nodeId;
-    if (!mayAct && admCheckProxyNode(*node.txn, sess.nodeId, id, mayAct)) return signOnInternal;
+    if (!mayAct && admCheckProxyNode(*node.txn, sess.nodeId, id, mayAct) != admOk) return signOnInternal;
     if (!mayAct) return signOnNotAuthorized;
     if (const AdmAnswer answer = admGetNodeAuthority(name, id, authority)) return smRefusalFor(answer).code;
     mayOnlyRead = authority == authAccess;
@@ -111,7 +111,7 @@ bool AdminSignOn::answer(SignOnCode code)
 int AdminSignOn::authenticateBoth()
 {
     if (isOwnName()) {
-        if (admOpenNode(ownerName, sess.platform, sess.sessNum, owner)) return authFailed;
+        if (admOpenNode(ownerName, sess.platform, sess.sessNum, owner) != admOk) return authFailed;
         admCloseNode(ownerName, sess.sessNum);
     }
     const Claim user{hasUser ? std::string_view(name) : std::string_view(), admin.password};

@@ -19,7 +19,7 @@ std::string nodeSessionLabel(const NodeSession& node)
 bool nodeIsOwner(const NodeSession& node, const std::string& name)
 {
     const std::string& user = node.sess.userId;
-    return name == node.sess.id || (!user.empty() && !admAuthOwner(user, name));
+    return name == node.sess.id || (!user.empty() && admAuthOwner(user, name) == admOk);
 }
 
 int nodeDemandOwner(const NodeSession& node, const std::string& name)
@@ -104,7 +104,7 @@ static int doQryAuthNodes(NodeSession& node, const Verb& verb)
     int reason = nodeNotFound;
     admForEach(nodeDirectory, admNames(std::string("*")), [&](const Node& one) {
         if (wanted && one.type != *wanted) return true;
-        if (node.sess.userId.empty() || admAuthOwner(node.sess.userId, one.name)) return true;
+        if (node.sess.userId.empty() || admAuthOwner(node.sess.userId, one.name) != admOk) return true;
         VerbBuilder answer(VB_QryAuthNodesResp);
         answer.set(version, 1).set(vb::QryAuthNodesResp::node, one.name).set(platform, one.platform);
         reason = nodeSend(node, answer.set(domain, one.domain));

@@ -107,7 +107,7 @@ static bool mayKnow(const NodeSession& asking, const Node& node)
     AskedNode asked;
     std::uint16_t authority = 0;
     const std::string& user = asking.sess.userId;
-    if (!user.empty() && !admGetNodeAuthority(user, node.id, authority) && authority) return true;
+    if (!user.empty() && admGetNodeAuthority(user, node.id, authority) == admOk && authority) return true;
     return nodeFindAsked(asking, node.name, asked) == nodeOk;
 }
 

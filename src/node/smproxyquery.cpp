@@ -20,7 +20,7 @@ static int sendPartner(NodeSession& node, const std::string& target, const std::
     using namespace vb::PNQryResp;
     NodeAcceptor acceptor;
     acceptor.node = agent.empty() ? target : agent;
-    if (admGetCadInfo(*node.txn, acceptor)) acceptor.method = NodeAcceptor::noMethod;
+    if (admGetCadInfo(*node.txn, acceptor) != admOk) acceptor.method = NodeAcceptor::noMethod;
     VerbBuilder verb(VB_PNQryResp);
     verb.set(version, 1)
         .set(rc, partnerFollows)
@@ -42,7 +42,8 @@ static int refuse(NodeSession& node, PartnerResult result)
 static int sendTargets(NodeSession& node)
 {
     std::vector<std::string> names;
-    if (admProxyPartners(*node.txn, ProxySide::agent, node.sess.nodeId, names)) return refuse(node, partnerFailed);
+    if (admProxyPartners(*node.txn, ProxySide::agent, node.sess.nodeId, names) != admOk)
+        return refuse(node, partnerFailed);
     for (const std::string& name : names)
         if (const int reason = sendPartner(node, name, {})) return reason;
     return nodeOk;
@@ -52,11 +53,11 @@ static int sendAgents(NodeSession& node, const std::string& name)
 {
     const std::optional<std::uint32_t> target = admGetNodeId(name);
     bool mayAsk = target == node.sess.nodeId;
-    if (target && !mayAsk && admCheckProxyNode(*node.txn, *target, node.sess.nodeId, mayAsk))
+    if (target && !mayAsk && admCheckProxyNode(*node.txn, *target, node.sess.nodeId, mayAsk) != admOk)
         return refuse(node, partnerFailed);
     if (!mayAsk) return refuse(node, partnerNotAllowed);
     std::vector<std::string> agents;
-    if (admProxyPartners(*node.txn, ProxySide::target, *target, agents)) return refuse(node, partnerFailed);
+    if (admProxyPartners(*node.txn, ProxySide::target, *target, agents) != admOk) return refuse(node, partnerFailed);
     agents.push_back(name);
     for (const std::string& agent : agents)
         if (const int reason = sendPartner(node, name, agent)) return reason;

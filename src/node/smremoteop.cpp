@@ -156,7 +156,7 @@ static int doRemoteOpProgress(NodeSession& node, const Verb& verb)
     answer.set(version, 1).set(processId, process).set(date, started);
     if (running)
         answer.set(counter2, running->bytes).set(status, running->isCancelled ? isCancelling : isMoving);
-    else if (admGetActivitySummary(process, started, ended))
+    else if (admGetActivitySummary(process, started, ended) != tbOk)
         answer.set(status, isUnknown).set(rc, nodeNotFound);
     else {
         const BfRc result = nasResultOf(process, started).value_or(ended.hasFailed.value_or(0) ? bfInternal : bfOk);

@@ -96,7 +96,7 @@ static bool startOperation(NodeSession& node, const Verb& verb)
         outMsgf(CS_EVENT_TOKEN_FUTURE_START, name, schedule, dateTimeStr(token), dateTimeStr(now));
         return false;
     }
-    if (csStartScheduledOp(node.sess, schedule, token)) return false;
+    if (csStartScheduledOp(node.sess, schedule, token) != tbOk) return false;
     {
         const Locked locked(node.sess.mutex);
         node.sess.schedule = node.sess.summarySchedule = schedule;

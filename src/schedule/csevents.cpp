@@ -226,7 +226,7 @@ static AdmAnswer deleteGroup(const ScheduleEvent& group, Date before, std::uint3
 {
     const Date now = localDate();
     TmTxn txn(HERE);
-    if (csLockWindow(txn, group.domain, group.schedule, group.node, false)) return admOk;
+    if (csLockWindow(txn, group.domain, group.schedule, group.node, false) != admOk) return admOk;
     std::vector<ScheduleEvent> events;
     TbRc rc = readEvents(txn, group, events);
     std::uint32_t deleted = 0;

@@ -196,9 +196,10 @@ static bool backsUpDatabase(const PendingEntry& entry)
     if (entry.node != csServerNode) return false;
     const TmTxn txn(HERE);
     Schedule schedule;
-    return !readSchedule(txn, entry, schedule) && admGivesLine(txn, schedule.objects, [](const StoredCommand& line) {
-        return admNameOfLine(admReadScriptLine(line.text).text) == "BACKUP DB";
-    });
+    return readSchedule(txn, entry, schedule) == tbOk &&
+           admGivesLine(txn, schedule.objects, [](const StoredCommand& line) {
+               return admNameOfLine(admReadScriptLine(line.text).text) == "BACKUP DB";
+           });
 }
 
 // Reads the schedule, and notes that its command begins. False: it must not begin now.
@@ -209,8 +210,8 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     TmTxn txn(HERE);
     PendingEntry still = entry;
     bool hasRun = false;
-    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
-    if (pendingEntries.fetch(txn, still) != tbOk || readSchedule(txn, entry, schedule)) return false;
+    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false) != admOk) return false;
+    if (pendingEntries.fetch(txn, still) != tbOk || readSchedule(txn, entry, schedule) != tbOk) return false;
     const TbRc rc = noteBegin(txn, entry, hasRun);
     noteResult(entry, rc);
     return rc == tbOk && txn.end() == tmOk && !hasRun;
@@ -220,7 +221,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 static TbRc endCommand(const PendingEntry& entry, std::optional<int> result, bool hasFailed)
 {
     TmTxn txn(HERE);
-    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node)) return tbNoMemory;
+    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node) != admOk) return tbNoMemory;
     ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
     event.completed = localDate();
     event.result = result.value_or(RC_OK);
@@ -351,7 +352,7 @@ static bool treat(PendingEntry entry, Date now)
     if (entry.node == csServerNode && isCommandRunning(entry.schedule)) return true; // its end plans the next window
     if (entry.node == csServerNode && !entry.unreported && now < entry.deadline) return startCommand(entry);
     TmTxn txn(HERE);
-    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false)) return false;
+    if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false) != admOk) return false;
     TbRc rc = pendingEntries.fetch(txn, entry);
     if (rc == tbNotFound) return true;
     if (!rc && entry.unreported) rc = csCheckEventIssue(txn, entry);
@@ -416,7 +417,7 @@ static void csEventDeletionThread(Date before)
 {
     std::uint32_t count = 0;
     outMsgf(CS_DELEVENT_STARTED);
-    if (csDelGenSchedules(count))
+    if (csDelGenSchedules(count) != admOk)
         outMsgf(CS_DELGENSCHED_FAILED);
     else if (count)
         outMsgf(CS_DELGENSCHED_ENDED, count);
@@ -454,7 +455,8 @@ static void csGeneratePendingTable()
     }
     for (Schedule& schedule : all) {
         TmTxn txn(HERE);
-        if (csLockSchedule(txn, schedule.domain, schedule.name) || schedules.fetch(txn, schedule) != tbOk) continue;
+        if (csLockSchedule(txn, schedule.domain, schedule.name) != admOk || schedules.fetch(txn, schedule) != tbOk)
+            continue;
         const TbRc rc = csPlanAnew(txn, schedule);
         if (rc || txn.end() != tmOk)
             outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);

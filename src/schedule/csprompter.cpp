@@ -194,7 +194,7 @@ bool csCallAgain(std::uint32_t node)
     Addresses addresses;
     {
         TmTxn txn(HERE);
-        if (readAddresses(txn, addresses) || !addresses.contains(node)) return false;
+        if (readAddresses(txn, addresses) != tbOk || !addresses.contains(node)) return false;
     }
     const auto run = [to = addresses[node]] {
         const Connection connection = tcpOpen(to.address, to.port);

@@ -118,7 +118,7 @@ TbRc csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date 
     const std::string domain = pmDomainNameForNode(sess.nodeId);
     PendingEntry entry{sess.nodeId, token, domain, schedule};
     TmTxn txn(HERE);
-    if (csLockWindow(txn, domain, schedule, sess.nodeId)) return tbNoMemory;
+    if (csLockWindow(txn, domain, schedule, sess.nodeId) != admOk) return tbNoMemory;
     const TbRc rc = begin(txn, entry, sess.affinityId);
     if (rc == tbExists) outMsgf(CS_PROCESSING_ALREADY_DONE, schedule);
     return rc ? rc : txn.end() == tmOk ? tbOk : tbInUse;
@@ -153,7 +153,7 @@ TbRc csReportResults(const ScheduleResult& result)
     if (!node) return tbNotFound;
     ScheduleEvent event{result.node, node->domain, result.schedule, result.token};
     TmTxn txn(HERE);
-    if (csLockWindow(txn, event.domain, event.schedule, event.node)) return tbNoMemory;
+    if (csLockWindow(txn, event.domain, event.schedule, event.node) != admOk) return tbNoMemory;
     const TbRc rc = end(txn, event, result);
     if (rc == tbExists) {
         outMsgf(CS_PROCESSING_ALREADY_DONE, event.schedule);
@@ -175,7 +175,7 @@ static void csRecordEventResult(SESSDESC& sess)
     ScheduleEvent event{sess.nodeId, pmDomainNameForNode(sess.nodeId), sess.schedule, sess.scheduleDate};
     if (smIsSchedOpRunning(event)) return;
     TmTxn txn(HERE);
-    if (csLockWindow(txn, event.domain, event.schedule, event.node)) return;
+    if (csLockWindow(txn, event.domain, event.schedule, event.node) != admOk) return;
     if (scheduleEvents.fetch(txn, event) != tbOk || !event.isOpen()) return;
     event.completed = localDate();
     event.status = EventStatus::severed;

@@ -225,7 +225,9 @@ static StoredPassword forAgent(TbColumns server)
     StoredPassword stored{std::string(server[passwordColumn].text()),
                           static_cast<std::uint8_t>(server[cipherColumn].number())};
     const std::uint32_t seed = admNameSum(name);
-    if (admDecryptPassword(stored, seed, clear.text) || admEncryptPassword(clear.text, seed, stored, true)) return {};
+    if (admDecryptPassword(stored, seed, clear.text) != admOk ||
+        admEncryptPassword(clear.text, seed, stored, true) != admOk)
+        return {};
     return stored;
 }
 

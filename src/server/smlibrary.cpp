@@ -99,7 +99,7 @@ static bool isStorageAgentOf(const std::string& server, const std::string& agent
     }
     ServerSession session;
     bool isIt = false;
-    if (smServOpenSession({.server = server, .mode = OpenMode::librarySharing}, session) ||
+    if (smServOpenSession({.server = server, .mode = OpenMode::librarySharing}, session) != servOk ||
         smQueryLibraryPath(*session, library, agent, isIt) || !isIt)
         return false;
     const Locked lock(mutex);

@@ -193,7 +193,8 @@ static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isA
         (void)smSendAuthResult(sess, AuthVerdict::refused);
         return;
     }
-    if (isStorageAgent() && admReadSettingsAgain()) return smRefuse(sess, {SESS_REFU_INTERNAL_ERROR, signOnNotNow});
+    if (isStorageAgent() && admReadSettingsAgain() != admOk)
+        return smRefuse(sess, {SESS_REFU_INTERNAL_ERROR, signOnNotNow});
     const bool isProven = isAuthorized && (sess.userId.empty() || sess.userId == sess.id);
     sess.authRequired = admIsAuthenticationOn() && !isProven;
     smFindKind(sess.kind)->signOn(sess, signOn);
@@ -256,7 +257,7 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
     sess.agentKeySize = client.keySize;
     takeSignOn(sess, verb, signOn);
     trSetThreadNode(sess.id);
-    if (!checkRelayed(sess, signOn) && smTakePlace(sess)) smRelayedNodeSetup(sess, signOn, client);
+    if (checkRelayed(sess, signOn) == signOnAccepted && smTakePlace(sess)) smRelayedNodeSetup(sess, signOn, client);
 }
 
 // ---- The session ---------------------------------------------------------------------------------------------------

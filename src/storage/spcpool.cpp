@@ -107,7 +107,7 @@ static std::string prefixOf(const std::string& pool)
 static bool canHold(TmTxnDesc* txn, const StoragePool& pool, std::uint64_t size)
 {
     SpaceStatus space;
-    if (!spcStgCanGrow(pool) || ssGetPoolStatus(txn, pool, space)) return false;
+    if (!spcStgCanGrow(pool) || ssGetPoolStatus(txn, pool, space) != ssOk) return false;
     const double inPool = space.triggerMegabytes * (100 - space.triggerUsedPct) / 100 * bytesInMegabyte;
     std::uint64_t onDisk = UINT64_MAX; // a missing folder will be made
     if (pool.strategy == Strategy::disk)
@@ -121,7 +121,7 @@ SsRc spcStgAwaitVolume(TmTxnDesc* txn, std::int32_t id, std::uint64_t size)
 {
     static constexpr std::uint32_t lookMs = 1000; // a lost client is not signalled
     StoragePool pool;
-    if (ssFindPool(txn, id, pool) || !canHold(txn, pool, size)) return ssNoSpace;
+    if (ssFindPool(txn, id, pool) != ssOk || !canHold(txn, pool, size)) return ssNoSpace;
     const std::uint64_t before = spcStgP.volumesMade;
     spcStgCheckTrigger(pool.name, spcNoRoom);
     const MediaNote note({MediaState::outputMountWait, pool.name});

@@ -152,7 +152,7 @@ SsRc ssUpdateClass(TmTxnDesc* txn, const std::string& administrator, const std::
 static SsRc checkHistory(TmTxnDesc* txn, const std::string& name)
 {
     if (asIsSdClass(name)) return ssClassInHistory;
-    if (icLockVolHist(txn, LockMode::shared)) return ssLockConflict;
+    if (icLockVolHist(txn, LockMode::shared) != lockGranted) return ssLockConflict;
     TbRc rc;
     bool isThere = false;
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))

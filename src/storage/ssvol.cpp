@@ -66,7 +66,7 @@ SsRc ssCheckVolumeFree(TmTxnDesc* txn, const std::string& name, bool takes)
     }
     if (asIsSdVolume(name)) return ssVolInUse;
     bool isUsed = true;
-    if (icIsVolumeUsed(txn, name, isUsed)) return ssVolInUse;
+    if (icIsVolumeUsed(txn, name, isUsed) != tbOk) return ssVolInUse;
     return isUsed ? ssVolExists : ssOk;
 }
 

@@ -158,7 +158,7 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
 static AdmSecret passwordOf(const std::string& name) // empty: no administrator or no password
 {
     AdminOpen admin;
-    if (admOpenAdmin(name, admin)) return {};
+    if (admOpenAdmin(name, admin) != admOk) return {};
     admCloseAdmin(name);
     return {std::move(admin.password)};
 }

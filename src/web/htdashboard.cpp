@@ -322,7 +322,7 @@ static void writeQuestion(HtPage& page, const Question& question, const Answers&
 void htDashboard(HtPage& page, TmTxnDesc* txn)
 {
     const std::string& administrator = page.visitor.administrator();
-    if (admMayQuery(administrator)) return;
+    if (admMayQuery(administrator) != admOk) return;
     const std::shared_ptr<const Answers> answers = findAnswers(txn, administrator);
     page.html << "<div class=\"dashboard\">";
     if (!answers->days.empty()) writeDays(page, answers->days);

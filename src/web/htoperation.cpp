@@ -72,7 +72,7 @@ static void listTasks(HtPage& page, TmTxnDesc* txn, const Task& task)
     std::vector<IdEntry> steps;
     for (const IdTaskMember& member : task.members) {
         IdTask step;
-        if (member.type != IdTaskStep::task || idTaskQuery(txn, member.name, step)) continue;
+        if (member.type != IdTaskStep::task || idTaskQuery(txn, member.name, step) != tbOk) continue;
         steps.push_back({IdMember::task, step.name, step.title});
     }
     begin(page, task.task);

@@ -190,8 +190,9 @@ void HtPage::trail()
         std::string title = above.last()->name;
         IdGroup group;
         IdClass ofClass;
-        if (above.endsIn(HtType::group) && !idGetGroup(txn, title, group)) title = idTitle(group.title, title);
-        if (above.endsIn(HtType::ofClass) && !idClassQuery(txn, title, ofClass)) title = idTitle(ofClass.title, title);
+        if (above.endsIn(HtType::group) && idGetGroup(txn, title, group) == tbOk) title = idTitle(group.title, title);
+        if (above.endsIn(HtType::ofClass) && idClassQuery(txn, title, ofClass) == tbOk)
+            title = idTitle(ofClass.title, title);
         link(above, title);
         if (left > 1) html << " / ";
     }
@@ -245,7 +246,7 @@ bool Tree::isOnPath(const HtContext& place, const IdEntry& entry) const
                page.at.path.front().type == HtType::ofClass;
     };
     std::vector<IdEntry> members;
-    if (entry.type == IdMember::group && idGetGroupMembers(txn, entry.name, members)) return false;
+    if (entry.type == IdMember::group && idGetGroupMembers(txn, entry.name, members) != tbOk) return false;
     return isFirst(entry) || std::any_of(members.begin(), members.end(), isFirst);
 }
 
@@ -275,7 +276,7 @@ void Tree::write(const HtContext& above, std::string_view group, std::size_t dep
 {
     constexpr std::size_t deepest = 5;
     std::vector<IdEntry> members;
-    if (depth > deepest || idGetGroupMembers(txn, group, members)) return;
+    if (depth > deepest || idGetGroupMembers(txn, group, members) != tbOk) return;
     page.html << "<ul>";
     for (const IdEntry& member : members) writeEntry(above, member, depth);
     page.html << "</ul>";

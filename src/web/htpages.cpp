@@ -68,7 +68,7 @@ static bool writeOperations(HtPage& page, TmTxnDesc* txn, const std::string& ofC
 {
     std::vector<IdClassOp> operations;
     const IdWho who{page.visitor.administrator(), object, htFindObject(page.at, "NODE")};
-    if (idClassQueryOps(txn, ofClass, who, operations)) return false;
+    if (idClassQueryOps(txn, ofClass, who, operations) != tbOk) return false;
     std::erase_if(operations, [&](const IdClassOp& one) {
         return idIsObjectOp(one.kind) == object.empty() || !isOffered(one, attributes);
     });
@@ -103,7 +103,7 @@ static void htGroupPage(HtPage& page, TmTxnDesc* txn)
         if (!page.at.path.empty()) return ht404Page(page);
         return htMessagePage(page, ID_MAIN_GROUP, HT_RUN_IDL);
     }
-    if (idGetGroupMembers(txn, name, members)) return htErrorPage(page);
+    if (idGetGroupMembers(txn, name, members) != tbOk) return htErrorPage(page);
     page.begin(idTitle(group.title, name));
     htWriteHelp(page, group.help);
     if (page.at.path.empty()) return htDashboard(page, txn);
@@ -195,7 +195,8 @@ static void writeLink(HtPage& page, const HtContext& to, const std::string& name
 static std::optional<IdClassOp> onlyOperation(HtPage& page, TmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
-    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, htFindObject(page.at, "NODE")}, operations))
+    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, htFindObject(page.at, "NODE")}, operations) !=
+        tbOk)
         return {};
     std::erase_if(operations, [](const IdClassOp& one) { return !idIsObjectOp(one.kind); });
     return operations.size() == 1 ? std::optional(operations.front()) : std::nullopt;
@@ -283,7 +284,8 @@ static void htObjectPage(HtPage& page, TmTxnDesc* txn, const IdClass& ofClass, c
 static void openOperation(HtPage& page, TmTxnDesc* txn, const std::string& ofClass)
 {
     std::vector<IdClassOp> operations;
-    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, {}}, operations)) return htErrorPage(page);
+    if (idClassQueryOps(txn, ofClass, {page.visitor.administrator(), {}, {}}, operations) != tbOk)
+        return htErrorPage(page);
     if (operations.empty()) return htMessagePage(page, HT_NO_AUTH, HT_NO_AUTH_INFO);
     HtPage form(page.output, page.visitor, page.at.with(HtType::operation, operations.front().name));
     htOperationPage(form, txn);
@@ -344,7 +346,7 @@ static void htObjectPage(HtPage& page, TmTxnDesc* txn, const IdClass& ofClass, c
     std::vector<IdEntry> contents;
     const IdRc rc = idObjectQueryAttrs(txn, ofClass, placeOf(page, object), attributes);
     if (rc != IdRc::ok) return rc == IdRc::notFound ? ht404Page(page) : htErrorPage(page);
-    if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents)) return htErrorPage(page);
+    if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents) != tbOk) return htErrorPage(page);
 
     page.begin(htTitleFor(idTitle(ofClass.title, ofClass.name), object),
                {.leadsToServers = ofClass.name == classOfServers});

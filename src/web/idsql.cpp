@@ -53,7 +53,7 @@ bool idExecSQL(TmTxnDesc* txn, const std::string& administrator, const std::stri
 {
     SqlDb* const db = admSqlCatalog();
     if (!db) return false;
-    if (admMayQuery(administrator)) return true; // without the right to query there are no rows
+    if (admMayQuery(administrator) != admOk) return true; // without the right to query there are no rows
     SqlQuery query(*db, "KORB");
     int offset = 0;
     const SqlMoment now = sqlCurrentMoment(offset);

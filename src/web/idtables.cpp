@@ -81,7 +81,7 @@ bool idIsShown(TmTxnDesc* txn, std::string_view name)
     const auto has = [name](std::string_view part) { return name.find(part) != std::string_view::npos; };
     if (!has("_CM") && !has("_MS")) return !has("-$HIDE");
     CcRole role;
-    return !ccReadRole(txn, role) && !has(role.isManager ? "_MS" : "_CM") && !has("-$HIDE");
+    return ccReadRole(txn, role) == tbOk && !has(role.isManager ? "_MS" : "_CM") && !has("-$HIDE");
 }
 
 // ---- Finding one definition ----------------------------------------------------------------------------------------
@@ -131,7 +131,7 @@ static TbRc fetchEntry(TmTxnDesc* txn, IdEntry& entry)
 bool idIsManagedServer(TmTxnDesc* txn)
 {
     CcRole role;
-    return !ccReadRole(txn, role) && !role.manager.empty();
+    return ccReadRole(txn, role) == tbOk && !role.manager.empty();
 }
 
 // False: the task has an operation that is not for managed objects.
@@ -143,7 +143,8 @@ static bool isPossible(TmTxnDesc* txn, const std::string& name, int levels = 10)
         IdClassOp operation;
         const bool isTask = member.type == IdTaskStep::task;
         if (isTask && levels && !isPossible(txn, member.name, levels - 1)) return false;
-        if (!isTask && !idGetOp(txn, task.ofClass, member.name, operation) && operation.kind == IdOpKind::forUnmanaged)
+        if (!isTask && idGetOp(txn, task.ofClass, member.name, operation) == tbOk &&
+            operation.kind == IdOpKind::forUnmanaged)
             return false;
     }
     return true;

@@ -303,7 +303,7 @@ static void webConsole(SESSDESC& sess, const Verb& first)
     url.resize(std::min(url.find('\0'), url.size()));
     HtVisitor visitor;
     if (url.size() > longest || visitor.admitToken(url) != htOk || visitor.mustChangePassword() ||
-        admMayQuery(visitor.administrator()))
+        admMayQuery(visitor.administrator()) != admOk)
         return;
     {
         const Locked locked(sess.mutex);

@@ -149,7 +149,7 @@ static AdmRc checkDeletion(const AdmCmdDesc& cmd, const Deletion& wanted)
 static TbRc deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
 {
     IcNewestBackups newest;
-    if (icLockVolHist(txn)) return tbNotAvailable; // waits for a backup that is being recorded
+    if (icLockVolHist(txn) != lockGranted) return tbNotAvailable; // waits for a backup that is being recorded
     std::vector<VolHistRow> entries;
     TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
@@ -225,7 +225,7 @@ static AdmRc deleteOwned(AdmCmdDesc& cmd, Deletion& wanted)
     const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr;
     if (type) wanted.volume = type->fullName(*devClass, wanted.volume);
     return admChange(cmd, [&](AdmChange& change) {
-        if (icLockVolHist(change)) return admReply(cmd, admInternal);
+        if (icLockVolHist(change) != lockGranted) return admReply(cmd, admInternal);
         std::vector<VolHistRow> found;
         int rc = findOwned(change, wanted, found);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
@@ -261,7 +261,7 @@ static AdmRc deleteHistory(AdmCmdDesc& cmd)
     if (!wanted.volume.empty()) return deleteOwned(cmd, wanted);
     return admChange(cmd, [&](AdmChange& change) {
         std::uint32_t count = 0;
-        if (deleteEntries(change, wanted, count)) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);
+        if (deleteEntries(change, wanted, count) != tbOk) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);
         change.tell(ADM_IC_VH_DELETED, cmd.name, count);
         return RC_OK;
     });
@@ -307,7 +307,7 @@ static AdmRc updateHistory(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         VolHistRow entry;
         const Types types = ~(ofPools | (isForced ? 0 : bitOf(VolHistType::remote)));
-        TbRc rc = icLockVolHist(change) ? tbNotAvailable : findEntry(change, volume, types, entry);
+        TbRc rc = icLockVolHist(change) != lockGranted ? tbNotAvailable : findEntry(change, volume, types, entry);
         if (rc == tbNotFound) return admRefuse(cmd, RC_SYNTAX, ADM_IC_INV_VOLUME_NAME, volume);
         if (location) entry.location = location->empty() ? std::nullopt : location;
         if (state) entry.mediaState = *state;

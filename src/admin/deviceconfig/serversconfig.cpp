@@ -51,7 +51,7 @@ std::string admServerConfigLines()
     std::string lines;
     for (const auto& entry : serverDirectory.all()) {
         ServerDefinition server;
-        if (admLookupServer(entry->name, server)) {
+        if (admLookupServer(entry->name, server) != admOk) {
             outMsgf(ADM_VVOLS_DEVCONFIG_WRITE_SKIP, entry->name);
             continue;
         }

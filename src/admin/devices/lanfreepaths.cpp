@@ -109,7 +109,7 @@ static AdmRc naShowPathQuery(AdmCmdDesc& cmd)
     }
     ServerSession session;
     bool exists = false;
-    if (smServOpenSession({.server = manager, .mode = OpenMode::librarySharing}, session)) {
+    if (smServOpenSession({.server = manager, .mode = OpenMode::librarySharing}, session) != servOk) {
         outPrintf(cmd.out, "~Failure opening library manager session for %s~", destination.c_str());
         return RC_OK;
     }

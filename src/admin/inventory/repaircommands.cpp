@@ -84,7 +84,7 @@ static bool changeMark(const RepairMark& mark, bool stays = true)
 bool DateRepair::isDone(const std::string& node) const
 {
     RepairMark done{.name = node};
-    if (way() != RepairWay::start || readMark(done) || done.place != allDone) return false;
+    if (way() != RepairWay::start || readMark(done) != tbOk || done.place != allDone) return false;
     outPrintf(procListener(), "%s: node %s was completed on %s. FORCE examines it again.~", command.c_str(),
               node.c_str(), dateTimeStr(done.date).c_str());
     return true;
@@ -141,7 +141,7 @@ static void showNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& nod
 {
     for (const std::string& node : nodes) {
         RepairMark mark{.name = node};
-        const bool isDone = !readMark(mark) && mark.place == allDone;
+        const bool isDone = readMark(mark) == tbOk && mark.place == allDone;
         outPrintf(cmd.out, "%s %s~", node.c_str(),
                   isDone ? ("completed on " + dateTimeStr(mark.date)).c_str() : "has not started");
     }

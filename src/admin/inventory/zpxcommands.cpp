@@ -61,12 +61,12 @@ bool ZpxConversion::setLocks(bool locks) const
     TmTxn txn(HERE);
     for (Node node : nodes) {
         FsConversion mark{"IMCSLOCK." + node.name};
-        if (admLockNode(txn, node.name, node)) return false;
+        if (admLockNode(txn, node.name, node) != admOk) return false;
         const TbRc missing = fsConversions.fetch(txn, mark);
         if (missing && missing != tbNotFound) return false;
         if (locks ? node.isLocked : missing == tbNotFound) continue;
         node.isLocked = locks;
-        if (admUpdateNode(txn, node, &Node::isLocked)) return false;
+        if (admUpdateNode(txn, node, &Node::isLocked) != admOk) return false;
         if (locks && missing && fsConversions.insert(txn, mark) != tbOk) return false;
         if (!locks && fsConversions.remove(txn, mark) != tbOk) return false;
     }

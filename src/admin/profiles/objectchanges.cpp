@@ -259,6 +259,6 @@ std::string admManagerOf(const std::string& admin)
     TmTxn txn(HERE);
     CcRole role;
     std::vector<std::string> managing;
-    if (ccReadRole(txn, role) || ccManagingProfiles(txn, administrator, admin, managing)) return {};
+    if (ccReadRole(txn, role) != tbOk || ccManagingProfiles(txn, administrator, admin, managing) != tbOk) return {};
     return managing.empty() ? "" : role.manager;
 }

@@ -63,7 +63,7 @@ static int sendAdmin(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     Administrator admin{name};
     AdmSecret secret;
     if (administrators.fetch(txn, admin) != tbOk ||
-        (!admin.password.empty() && admDecryptPassword({admin.password, admin.cipher}, admin.id, secret.text)))
+        (!admin.password.empty() && admDecryptPassword({admin.password, admin.cipher}, admin.id, secret.text) != admOk))
         return -1;
     bool isSystem = false, isAnalyst = false, isOperator = false, hasAllPolicy = false, hasAllStorage = false;
     std::vector<std::string> domains, pools;
@@ -71,11 +71,11 @@ static int sendAdmin(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
         return [&](const ScopedHolder& row) { row.scope ? some.push_back(*row.scope) : void(all = true); };
     };
     const auto note = [](bool& has) { return [&has](const ClassHolder&) { has = true; }; };
-    if (rightsOf(txn, systemAdmins, admin.id, note(isSystem)) ||
-        rightsOf(txn, analystAdmins, admin.id, note(isAnalyst)) ||
-        rightsOf(txn, operatorAdmins, admin.id, note(isOperator)) ||
-        rightsOf(txn, policyAdmins, admin.id, noteIn(hasAllPolicy, domains)) ||
-        rightsOf(txn, storageAdmins, admin.id, noteIn(hasAllStorage, pools)))
+    if (rightsOf(txn, systemAdmins, admin.id, note(isSystem)) != tbOk ||
+        rightsOf(txn, analystAdmins, admin.id, note(isAnalyst)) != tbOk ||
+        rightsOf(txn, operatorAdmins, admin.id, note(isOperator)) != tbOk ||
+        rightsOf(txn, policyAdmins, admin.id, noteIn(hasAllPolicy, domains)) != tbOk ||
+        rightsOf(txn, storageAdmins, admin.id, noteIn(hasAllStorage, pools)) != tbOk)
         return -1;
     VerbBuilder verb(VB_AdminDef);
     verb.set(vb::AdminDef::admin, name)
@@ -346,7 +346,7 @@ static AdmAnswer removeServerSchedule(TmTxnDesc* txn, const std::string& name, C
 
 static int sendDomain(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
-    if (pmSendManagedDomain(sess, name)) return -1;
+    if (pmSendManagedDomain(sess, name) != admOk) return -1;
     TbRc rc;
     for (const Schedule& row : schedules.scan(txn, rc, name))
         if (!row.isGenerated() && sendSchedule(sess, row, false)) return -1;
@@ -409,7 +409,7 @@ static TbRc changerOfScript(TmTxnDesc* txn, const std::string& name, std::string
 static int sendScript(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     std::vector<StoredCommand> rows;
-    if (admReadScript(txn, name, rows) || rows.empty()) return -1;
+    if (admReadScript(txn, name, rows) != admOk || rows.empty()) return -1;
     for (const StoredCommand& row : rows) {
         VerbBuilder verb(VB_ScriptDef);
         verb.set(vb::ScriptDef::script, name).set(vb::ScriptDef::line, row.line).set(vb::ScriptDef::command, row.text);
@@ -431,7 +431,7 @@ static int sendOptionSet(TmTxnDesc* txn, SESSDESC& sess, const std::string& name
 {
     OptionSet set{name};
     std::vector<ClientOption> options;
-    if (optionSets.fetch(txn, set) != tbOk || rowsOf(txn, clientOptions, name, options)) return -1;
+    if (optionSets.fetch(txn, set) != tbOk || rowsOf(txn, clientOptions, name, options) != tbOk) return -1;
     VerbBuilder head(VB_ClientOptSetDef);
     head.set(vb::ClientOptSetDef::optionSet, name).set(vb::ClientOptSetDef::description, set.description);
     if (smSendVerb(sess, head)) return -1;
@@ -491,7 +491,8 @@ static int sendServer(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
     ServerConnect row{name};
     AdmSecret secret;
     if (serverConnects.fetch(txn, row) != tbOk ||
-        (!row.password.empty() && admDecryptPassword({row.password, row.cipher}, admNameSum(name), secret.text)))
+        (!row.password.empty() &&
+         admDecryptPassword({row.password, row.cipher}, admNameSum(name), secret.text) != admOk))
         return -1;
     VerbBuilder verb(VB_ServerDef);
     verb.set(server, name).set(commMethod, row.method).set(hlAddress, row.highAddress).set(llAddress, row.lowAddress);
@@ -540,7 +541,7 @@ static int sendGroup(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
 {
     ServerGroup group{name};
     std::vector<ServerGroupMember> members;
-    if (serverGroups.fetch(txn, group) != tbOk || rowsOf(txn, serverGroupMembers, name, members)) return -1;
+    if (serverGroups.fetch(txn, group) != tbOk || rowsOf(txn, serverGroupMembers, name, members) != tbOk) return -1;
     VerbBuilder head(VB_SrvGroupDef);
     if (smSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
         return -1;

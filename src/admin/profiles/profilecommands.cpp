@@ -315,7 +315,7 @@ Cell ccProfilesOf(CcType type, const std::string& name)
 {
     std::vector<std::string> managing;
     TmTxn txn(HERE);
-    return !ccManagingProfiles(txn, type, name, managing) ? admNameList(managing) : Cell();
+    return ccManagingProfiles(txn, type, name, managing) == tbOk ? admNameList(managing) : Cell();
 }
 
 namespace
@@ -389,12 +389,12 @@ static AdmRc queryProfile(AdmCmdDesc& cmd)
     CcRole role;
     {
         TmTxn txn(HERE);
-        if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
+        if (ccReadRole(txn, role) != tbOk) return admReply(cmd, admInternal);
         if (server.empty()) server = role.isManager ? self : role.manager;
         if (server.empty()) return admRefuse(cmd, RC_SYNTAX, CC_INV_NOTCC_ARG, "SERVER");
         const bool isOwn = role.isManager && server == self;
         if (isOwn || (isLocal && server == role.manager))
-            if (findHere(txn, isOwn ? ccLocalServer : server, found)) return admReply(cmd, admInternal);
+            if (findHere(txn, isOwn ? ccLocalServer : server, found) != tbOk) return admReply(cmd, admInternal);
     }
     std::erase_if(found, [&wanted](const CcRemoteProfile& one) { return !wanted.fits(one.name); });
     if (found.empty() && server != self)

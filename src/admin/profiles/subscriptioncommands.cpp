@@ -113,7 +113,7 @@ static AdmRc listOffers(const AdmCmdDesc& cmd, const CcRole& role, const std::st
     if (role.manager.empty()) return admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, server);
     TmTxn txn(HERE);
     std::vector<Profile> known;
-    if (ccListProfiles(txn, server, known)) return admReply(cmd, admInternal);
+    if (ccListProfiles(txn, server, known) != tbOk) return admReply(cmd, admInternal);
     for (const Profile& one : known) names.push_back(one.name);
     return RC_OK;
 }
@@ -129,7 +129,7 @@ static AdmRc defineSubscription(AdmCmdDesc& cmd)
         return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
     {
         TmTxn txn(HERE);
-        if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
+        if (ccReadRole(txn, role) != tbOk) return admReply(cmd, admInternal);
     }
     if (const AdmRc rc = chooseManager(cmd, role, server)) return rc;
     if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // may take long, so it comes before the lock
@@ -302,10 +302,10 @@ static AdmRc show(const AdmCmdDesc& cmd, bool asManager, const AdmNames& servers
     std::vector<Shown> found;
     CcRole role;
     TmTxn txn(HERE);
-    if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
+    if (ccReadRole(txn, role) != tbOk) return admReply(cmd, admInternal);
     if (asManager && !role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_CONFIGMGR);
     if (!asManager && role.isManager) return admRefuse(cmd, RC_INVALIDUSE, CC_NOT_MANAGED);
-    if (listShown(txn, found)) return admReply(cmd, admInternal);
+    if (listShown(txn, found) != tbOk) return admReply(cmd, admInternal);
     AdmTable<Shown> table(cmd, asManager ? std::span<const AdmColumn<Shown>>(subscriberColumns) : ownColumns,
                           AdmFormat::standard);
     for (S row : found)
@@ -336,7 +336,7 @@ static AdmRc showRole(AdmCmdDesc& cmd)
     CcRole role;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     TmTxn txn(HERE);
-    if (ccReadRole(txn, role)) return admReply(cmd, admInternal);
+    if (ccReadRole(txn, role) != tbOk) return admReply(cmd, admInternal);
     outPrintf(cmd.out, "Configuration manager: %s~Managed by: %s~Refresh: every %u minutes, last at %s~",
               role.isManager ? "yes" : "no", role.manager.empty() ? "nobody" : role.manager.c_str(),
               role.refreshMinutes, dateTimeStr(role.lastRefresh).c_str());

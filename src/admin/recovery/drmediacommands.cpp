@@ -137,7 +137,7 @@ bool MediaMove::lookAgain(TmTxnDesc* txn, M listed, DrmMedia& media) const
     DrmMediaWanted same = request.wanted;
     std::vector<DrmMedia> found;
     same.volume = listed.name;
-    if (drmListMedia(txn, same, found)) return false;
+    if (drmListMedia(txn, same, found) != tbOk) return false;
     for (DrmMedia& one : found) {
         if (one.name != listed.name || one.kind != listed.kind || one.state != listed.state) continue;
         media = std::move(one);
@@ -227,7 +227,7 @@ bool MediaMove::run()
     request.wanted.batches->out = cmd.out;
     {
         TmTxn txn(HERE);
-        if (drmReadSettings(txn, settings) || drmListMedia(txn, request.wanted, found)) {
+        if (drmReadSettings(txn, settings) != tbOk || drmListMedia(txn, request.wanted, found) != tbOk) {
             outTextLogf(cmd.out, ADM_CMD_FAILED, cmd.name);
             return false;
         }

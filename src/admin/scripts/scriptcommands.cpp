@@ -154,7 +154,7 @@ static AdmRc admUpdateScript(AdmCmdDesc& cmd)
 // administrator: schedules of other administrators then refuse the script.
 static AdmRc noteChange(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, const Rows& left)
 {
-    const bool isTrusted = cmd.administrator == serverConsole || !admAuthSystem(cmd.administrator);
+    const bool isTrusted = cmd.administrator == serverConsole || admAuthSystem(cmd.administrator) == admOk;
     return isTrusted ? RC_OK : putRows(cmd, change, name, left);
 }
 

@@ -143,7 +143,7 @@ AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
     const auto issue = [&](const std::string& name) {
         ServerSession server;
         if (issuer.atServer && admIsAgentsServer(name)) return issueCmd(*issuer.atServer, command);
-        if (issuer.open(name, cmd.out, server)) return int{RC_ERROR};
+        if (issuer.open(name, cmd.out, server) != servOk) return int{RC_ERROR};
         return issueCmd(*server, command);
     };
     const std::vector<int> results = onEach(servers, issue);

@@ -347,7 +347,7 @@ static AdmRc showVirtualVolumes(AdmCmdDesc& cmd)
     VolumeReconciliation there;
     int number = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(server), aPattern(pattern)})) return rc;
-    if (there.beginReconcile(server)) {
+    if (there.beginReconcile(server) != servOk) {
         outPrintf(cmd.out, "ERROR getting virtual volumes.~");
         return RC_ERROR;
     }

@@ -113,7 +113,7 @@ MmsRc mmsCheckOwner(TmTxnDesc* txn, const std::string& volume, const std::string
 MmsRc mmsChangeOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server)
 {
     VolHistRow entry;
-    if (icLockVolHist(txn)) return mmsLockConflict;
+    if (icLockVolHist(txn) != lockGranted) return mmsLockConflict;
     if (const MmsRc rc = findRemoteVolume(txn, volume, entry)) return rc;
     if (!isRenamedServer(entry.location.value_or(""), server))
         if (const MmsRc rc = mmsCheckOwner(txn, volume, server)) return rc;
@@ -233,7 +233,7 @@ MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volu
         if (isOfFiles(library)) ends.emplace(DevClass{.type = DeviceType::file}, volume);
         return removeRemoteVolume(txn, entry);
     };
-    const auto lock = [](TmTxnDesc* txn) { return icLockVolHist(txn) ? mmsLockConflict : mmsOk; };
+    const auto lock = [](TmTxnDesc* txn) { return icLockVolHist(txn) != lockGranted ? mmsLockConflict : mmsOk; };
     if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
     if (mmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // a storage agent may release a volume that is still used
     mmsDeleteVolume(library, volume);

@@ -26,7 +26,7 @@ MmsRc mmsListUsedVolumes(const std::string& library, std::set<std::string>& volu
     const TmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
     if (const MmsRc rc = mmsPools.list(txn, library, volumes)) return rc;
-    if (icLockVolHist(txn, LockMode::shared)) return mmsLockConflict;
+    if (icLockVolHist(txn, LockMode::shared) != lockGranted) return mmsLockConflict;
     TbRc rc;
     for (const VolHistRow& entry : volumeHistory.scan(txn, rc)) {
         const DevClassPointer devClass = pvrFindDevClass(entry.deviceClass);

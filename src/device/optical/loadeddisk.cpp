@@ -37,7 +37,7 @@ PvrRc LoadedDisk::verify()
     itsLosses += loses;
     outMsgf(VERIFYING_LABEL, type().name, before.name, device);
     found = readLabel();
-    if (*found) return *found == pvrIoError || *found == pvrUnreachable ? *found : pvrNoVolume;
+    if (*found != pvrOk) return *found == pvrIoError || *found == pvrUnreachable ? *found : pvrNoVolume;
     if (itsLabel.name == before.name && itsLabel.isSideB == before.isSideB) return loses ? pvrUnreachable : pvrOk;
     outMsgf(VOLUME_SWITCHED, type().name, before.name, device, itsLabel.name);
     return pvrNoVolume;

@@ -168,7 +168,7 @@ bool NasProcess::work()
 BfRc NasProcess::begin(const NasProcessPointer& self)
 {
     NodeOpen node;
-    if (use.begin(common.nodeName, node)) return bfLockConflict;
+    if (use.begin(common.nodeName, node) != admOk) return bfLockConflict;
     started = localDate();
     if (const BfRc rc = admit(self)) return rc;
     const std::string description = outGetMsgText(words.description);

@@ -247,7 +247,8 @@ static bool readFolder(TmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::
     Folder folder;
     if (!openFolder(txn, id, folder)) return false;
     for (const ImObject type : shownTypes)
-        if ((type == ImObject::directory || !foldersOnly) && addStored(txn, folder, type, entries)) return false;
+        if ((type == ImObject::directory || !foldersOnly) && addStored(txn, folder, type, entries) != tbOk)
+            return false;
     return true;
 }
 
@@ -322,7 +323,7 @@ static bool findParent(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& parent)
     const std::string path = folder.path.substr(0, cut), name = path.substr(path.rfind(folder.delimiter) + 1);
     folder.path = path.substr(0, path.size() - name.size() - (path.size() > name.size() ? 1 : 0));
     std::vector<KvsEntry> entries;
-    if (addStored(txn, folder, ImObject::directory, entries)) return false;
+    if (addStored(txn, folder, ImObject::directory, entries) != tbOk) return false;
     for (const KvsEntry& entry : entries)
         if (entry.name == name) parent = entry.id;
     return true;

@@ -67,7 +67,7 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
     const Verb first = client.authRequired ? smRecvVerb(client) : Verb();
     const std::optional<SmTurn> turn = first ? smAwaitTurn(client, AdmParty::admin, client.id) : std::nullopt;
     if (first && !turn) return authFailed;
-    if (smBeginSignOn(server, mustProve)) return refuse(client, SESS_REFU_SERVER_AWAY);
+    if (smBeginSignOn(server, mustProve) != servOk) return refuse(client, SESS_REFU_SERVER_AWAY);
     if (mustProve && !passProof(first, client, *server.sess)) return authFailed;
     const Verb verdict = server.receive(VB_AuthResult);
     if (verdict[vb::AuthResult::result] != static_cast<std::uint8_t>(AuthVerdict::accepted))
@@ -91,7 +91,7 @@ int smProveAtServer(SESSDESC& client)
     const auto server = std::make_shared<SmServSess>(sessionAsAdministrator(client));
     if (const int rc = prove(client, *server, mustProve)) return rc;
     AdmRemote* const accounts = admRemote();
-    if (mustProve && (!accounts || accounts->sessionKey(client.id, server->request.owner, client.key)))
+    if (mustProve && (!accounts || accounts->sessionKey(client.id, server->request.owner, client.key) != admOk))
         return refuse(client, SESS_REFU_SERVER_AWAY);
     server->sess->key = client.key;
     const Locked locked(mutex);

@@ -103,7 +103,7 @@ static bool isCalled(const SESSDESC& sess, std::uint32_t node)
     bool mayAct = false;
     if (!sess.isServerInitiated || sess.nodeId == node) return sess.isServerInitiated;
     const TmTxn txn(HERE);
-    return txn && !admCheckProxyNode(txn, sess.nodeId, node, mayAct) && mayAct;
+    return txn && admCheckProxyNode(txn, sess.nodeId, node, mayAct) == admOk && mayAct;
 }
 
 static void takeNode(SESSDESC& sess, SignOn& signOn)
@@ -459,7 +459,7 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
     if (answer) return smTellRefusal(sess, smRefusalFor(answer).message);
     const AtEnd close([&] { admCloseNode(name, sess.sessNum); });
     takeNode(sess, signOn);
-    if (checkRelayed(sess, signOn.node)) return;
+    if (checkRelayed(sess, signOn.node) != signOnAccepted) return;
     const bool isNode = client.administrator.empty();
     if (!isNode && !useAdministrator(sess, signOn, client.administrator)) return;
     if (client.keySize == aesKeySize)

@@ -74,7 +74,7 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
 static bool beginUse(const SESSDESC& sess, SignOn& signOn)
 {
     ServerDefinition now;
-    if (admLookupServer(sess.id, now)) return false;
+    if (admLookupServer(sess.id, now) != admOk) return false;
     signOn.isInUse = true;
     const AdmSecret known{std::move(now.password)}, other{std::move(now.nodePassword)};
     return known.text == signOn.password;

@@ -118,7 +118,7 @@ static ServRc sendKey(SmServSess& server, std::string_view key)
     VerbBuilder verb(VB_ServerUpdKey);
     verb.set(vb::ServerUpdKey::key, server.toTarget(key));
     std::uint8_t reason = 0;
-    if (!server.beginTxn() && server.send(verb) && !server.endTxn(true, reason)) return servOk;
+    if (server.beginTxn() == servOk && server.send(verb) && server.endTxn(true, reason) == servOk) return servOk;
     outMsgf(SESS_VVOL_KEY_UPD_ERROR, server.request.server);
     return servFailed;
 }
@@ -170,7 +170,7 @@ static ServRc changeThere(SmServSess& server, std::string_view newPassword, bool
     there.definition.highAddress = server.definition.highAddress;
     there.definition.lowAddress = server.definition.lowAddress;
     there.request.mode = OpenMode::passwordRenewal;
-    if (smSignOnToServer(there)) return servFailed;
+    if (smSignOnToServer(there) != servOk) return servFailed;
 
     SecretKey key = there.sess->key;
     const bool aes = key.size() == aesKeySize;
@@ -180,7 +180,8 @@ static ServRc changeThere(SmServSess& server, std::string_view newPassword, bool
     }
     if (!underSessionKey && !smVerifierKey(there.toTarget(server.request.password), aes, key)) return servFailed;
     std::uint8_t reason = 0;
-    if (!there.beginTxn() && sendPasswords(there, key, newPassword) && !there.endTxn(true, reason)) return servOk;
+    if (there.beginTxn() == servOk && sendPasswords(there, key, newPassword) && there.endTxn(true, reason) == servOk)
+        return servOk;
     if (reason == wrongPassword && !underSessionKey) return changeThere(server, newPassword, true);
     outMsgf(SESS_VVOL_PASSWORD_UPD_ERROR, server.request.server);
     return servFailed;
@@ -196,7 +197,7 @@ ServRc smRenewExpiredPassword(SmServSess& server)
         admTellDeviceChange(); // the database may have to be restored from that server
         return smSignOnToServer(server);
     }
-    if (changeThere(server, oldPassword, false)) outMsgf(SESS_VVOL_PASSWORD_MISMATCH, server.request.server);
+    if (changeThere(server, oldPassword, false) != servOk) outMsgf(SESS_VVOL_PASSWORD_MISMATCH, server.request.server);
     server.request.password = oldPassword;
     return servFailed;
 }

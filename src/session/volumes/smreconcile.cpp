@@ -103,7 +103,7 @@ ServRc VolumeReconciliation::markReconcileVolume(const ReconcileVolume& volume, 
 ServRc VolumeReconciliation::renameReconcileVolume(const ReconcileVolume& volume, const std::string& prefix)
 {
     if (const ServRc rc = provideSession()) return rc;
-    if (session->server->beginTxn()) return end(servFailed);
+    if (session->server->beginTxn() != servOk) return end(servFailed);
     for (const VolumeObject& one : volume.objects)
         if (const ServRc rc = session->sendArchRename(one, prefix + "/" + volume.name)) return end(rc);
     return end(session->commit());

@@ -81,7 +81,7 @@ VirtualVolume::VirtualVolume(VirtualVolumeName name) : name(std::move(name)), kn
 
 VirtualVolume::~VirtualVolume()
 {
-    if (session && !session->isLost() && !drain()) smRestVolumeSession(std::move(session), name.restMinutes);
+    if (session && !session->isLost() && drain() == servOk) smRestVolumeSession(std::move(session), name.restMinutes);
 }
 
 // ---- Lost sessions -------------------------------------------------------------------------------------------------
@@ -241,7 +241,7 @@ ServRc VirtualVolume::recordFirstObject()
     if (const ServRc rc = specificArchiveQuery(1, known->first)) return rc;
     known->first.info.first = known->first.id;
     known->first.info.count = 1;
-    if (session->server->beginTxn()) return servFailed;
+    if (session->server->beginTxn() != servOk) return servFailed;
     if (const ServRc rc = session->sendArchUpd(known->first)) return rc;
     return session->commit();
 }
@@ -255,7 +255,7 @@ ServRc VirtualVolume::storeObject()
     if (const ServRc rc = markLeftoversForDeletion()) return rc;
     known->free = 0;
     known->first.info.count = at.object;
-    if (session->server->beginTxn()) return servFailed;
+    if (session->server->beginTxn() != servOk) return servFailed;
     if (const ServRc rc = session->sendArchInsNorm(object, held.size())) return rc;
     if (const ServRc rc = session->sendData(held)) return rc;
     if (POINT("volume.sent")) smAbortSession(*session->server->sess, TermReason::severed);
@@ -347,7 +347,7 @@ ServRc VirtualVolume::startRetrieve(std::uint64_t needed)
         .set(vb::ObjRtrvPartial::mountWait, waitsForMounts)
         .set(vb::ObjRtrvPartial::ranges, range);
     SmServSess& server = *session->server;
-    if (server.beginTxn() || !server.send(question) || !server.receive(VB_BeginObjData)) return servFailed;
+    if (server.beginTxn() != servOk || !server.send(question) || !server.receive(VB_BeginObjData)) return servFailed;
     isSending = true;
     sendFailure = 0;
     coming = at;

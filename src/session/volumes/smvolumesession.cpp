@@ -77,7 +77,7 @@ static std::string buildFsInfo(std::uint32_t graceDays)
 // Sends a question in a transaction of its own.
 ServRc VolumeSession::ask(VerbBuilder& question, const std::function<void(const Verb&)>& take)
 {
-    if (server->beginTxn() || !server->send(question)) return servFailed;
+    if (server->beginTxn() != servOk || !server->send(question)) return servFailed;
     for (;;) {
         const Verb answer = server->receiveAny();
         if (!answer) return servFailed;
@@ -205,7 +205,7 @@ ServRc VolumeSession::setObjectsDeletionMark(std::vector<VolumeObject> objects, 
         info.isMarked = isMarked;
         info.marked = isMarked ? localDate() : noDate;
         const bool isLast = (i + 1) % atOnce == 0 || i + 1 == objects.size();
-        if (i % atOnce == 0 && server->beginTxn()) return servFailed;
+        if (i % atOnce == 0 && server->beginTxn() != servOk) return servFailed;
         if (const ServRc rc = sendArchUpd(objects[i])) return rc;
         if (isLast)
             if (const ServRc rc = commit()) return rc;
@@ -308,7 +308,7 @@ ServRc VolumeSession::updateFilespace()
     verb.set(vb::FSUpd::fsId, fs)
         .set(vb::FSUpd::updateFlags, information)
         .set(vb::FSUpd::fsInfo, textAsBytes(buildFsInfo(server->definition.graceDays)));
-    return server->beginTxn() || !server->send(verb) ? servFailed : commit();
+    return server->beginTxn() != servOk || !server->send(verb) ? servFailed : commit();
 }
 
 ServRc VolumeSession::start()
@@ -318,7 +318,7 @@ ServRc VolumeSession::start()
     if (const ServRc rc = checkNodePolicy()) return rc;
     if (const ServRc rc = getVolumeFilespace(info)) return rc;
     if (!fs || !mayChange() || info == buildFsInfo(server->definition.graceDays)) return servOk;
-    if (updateFilespace()) outDiagf(HERE, "Unable to update filespace information");
+    if (updateFilespace() != servOk) outDiagf(HERE, "Unable to update filespace information");
     return isLost() ? servFailed : servOk;
 }
 
@@ -334,7 +334,7 @@ ServRc VolumeSession::provideFilespace()
         .set(dirDelimiter, '/');
     std::uint8_t reason = 0;
     std::string info;
-    if (server->beginTxn() || !server->send(verb)) return servFailed;
+    if (server->beginTxn() != servOk || !server->send(verb)) return servFailed;
     const ServRc rc = server->endTxn(true, reason);
     if (rc && reason != exists && reason != alsoExists) return rc;
     if (const ServRc failed = getVolumeFilespace(info)) return failed;

@@ -264,7 +264,7 @@ int icDelObjectSetVols(TmTxnDesc* txn, std::uint32_t time, std::uint64_t object,
     const auto answer = [](TbRc rc) {
         return rc == tbNoDbSpace ? noDatabaseRoom : rc == tbNoLogSpace ? noLogRoom : failed;
     };
-    if (icLockVolHist(txn)) return failed;
+    if (icLockVolHist(txn) != lockGranted) return failed;
     std::vector<VolHistRow> entries;
     TbRc rc;
     for (const VolHistRow& entry :

@@ -12,7 +12,7 @@ static constexpr const char* libraryKeywords[] = {"PRIMARYLIBMANAGER", "SECONDAR
 static bool isDefined(const std::string& server)
 {
     ServerDefinition definition;
-    if (admLookupServer(server, definition)) return false;
+    if (admLookupServer(server, definition) != admOk) return false;
     admReleaseServer(server);
     return true;
 }

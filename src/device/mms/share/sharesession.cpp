@@ -56,7 +56,7 @@ static ServerSession open(const std::string& manager)
     if (manager.empty()) return nullptr;
     ServerSession session = takeIdle(manager);
     if (session) return session;
-    if (smServOpenSession({.server = manager, .mode = OpenMode::librarySharing}, session)) return nullptr;
+    if (smServOpenSession({.server = manager, .mode = OpenMode::librarySharing}, session) != servOk) return nullptr;
     smPoolSession(*session->sess);
     return session;
 }
