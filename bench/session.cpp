@@ -48,9 +48,9 @@ struct Mode {
     CrcMode crc;
 };
 
-static std::shared_ptr<SESSDESC> sessionOver(Socket socket, const Mode& mode)
+static std::shared_ptr<SmSession> sessionOver(Socket socket, const Mode& mode)
 {
-    auto sess = std::make_shared<SESSDESC>(1);
+    auto sess = std::make_shared<SmSession>(1);
     const auto connection = std::make_shared<TcpConnection>(std::move(socket), tcpMethodName, std::nullopt);
     connection->prepare();
     sess->connection = connection;
@@ -226,7 +226,7 @@ static void countVerbs()
 
 // ---- A whole server ------------------------------------------------------------------------------------------------
 
-static void answerPings(SESSDESC& sess, SignOn&)
+static void answerPings(SmSession& sess, SignOn&)
 {
     while (smRecvVerb(sess).code() == VB_Ping) require(smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0);
 }

@@ -11,7 +11,7 @@
 
 struct SignOn;
 
-void smConfigSession(SESSDESC& sess, SignOn&);
+void smConfigSession(SmSession& sess, SignOn&);
 
 [[nodiscard]] ServRc ccOpenSession(const std::string& server, ServerSession& session);
 

@@ -10,13 +10,13 @@
 
 enum CcAbort : std::uint16_t { ccWell = 0, ccFailed = 2, ccBusy = 3, ccSkipped = 6 }; // fixed: sent
 
-static ServRc loseSession(const SESSDESC& sess)
+static ServRc loseSession(const SmSession& sess)
 {
     outMsgf(CC_COMM_ERROR, sess.id);
     return servUnreachable;
 }
 
-static ServRc end(SESSDESC& sess, VerbCode code, VerbNumber<std::uint16_t> field, std::uint16_t status)
+static ServRc end(SmSession& sess, VerbCode code, VerbNumber<std::uint16_t> field, std::uint16_t status)
 {
     VerbBuilder verb(code);
     return smSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : servOk;
@@ -33,7 +33,7 @@ static TbRc noteSubscription(TmTxnDesc* txn, const std::string& subscriber, cons
 }
 
 // Stores the subscriptions that the managed server sends, and deletes its other subscriptions.
-static ServRc takeSubscriptions(SESSDESC& sess, bool& hasAny)
+static ServRc takeSubscriptions(SmSession& sess, bool& hasAny)
 {
     std::map<std::string, std::uint64_t> wanted;
     Verb verb = smRecvVerb(sess);
@@ -90,7 +90,7 @@ static ServRc makeOffers(const std::string& subscriber, const std::string& only,
     return rc ? servFailed : servOk;
 }
 
-static ServRc sendObject(SESSDESC& sess, const ProfileObject& object, bool withDefinition)
+static ServRc sendObject(SmSession& sess, const ProfileObject& object, bool withDefinition)
 {
     const auto type = static_cast<std::uint16_t>(static_cast<int>(object.type) - 1);
     const auto frame = [&](VerbCode code) { // the messages before and after an object have the same fields
@@ -107,7 +107,7 @@ static ServRc sendObject(SESSDESC& sess, const ProfileObject& object, bool withD
     return frame(VB_EndAssocObject) ? loseSession(sess) : servOk;
 }
 
-static ServRc sendOffer(SESSDESC& sess, const Offer& offer, bool withObjects, bool withDefinitions)
+static ServRc sendOffer(SmSession& sess, const Offer& offer, bool withObjects, bool withDefinitions)
 {
     using namespace vb::ProfileObject;
     const bool isLocked = offer.profile.isLocked(), isWhole = !isLocked && !offer.isTooOld;
@@ -121,7 +121,7 @@ static ServRc sendOffer(SESSDESC& sess, const Offer& offer, bool withObjects, bo
     return smSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? loseSession(sess) : servOk;
 }
 
-static ServRc takeConfirmation(SESSDESC& sess, bool& isApplied)
+static ServRc takeConfirmation(SmSession& sess, bool& isApplied)
 {
     using namespace vb::RefConfigConfirm;
     const Verb verb = smRecvVerb(sess);
@@ -138,7 +138,7 @@ static ServRc takeConfirmation(SESSDESC& sess, bool& isApplied)
     return isNoted && txn.end() == tmOk ? servOk : servFailed;
 }
 
-static ServRc sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
+static ServRc sendProfiles(SmSession& sess, bool hasSubscriptions, bool& isWhole)
 {
     std::vector<Offer> offers;
     VerbBuilder begin(VB_RefConfigResp);
@@ -157,7 +157,7 @@ static ServRc sendProfiles(SESSDESC& sess, bool hasSubscriptions, bool& isWhole)
     return servOk;
 }
 
-static ServRc handleRefConfig(SESSDESC& sess)
+static ServRc handleRefConfig(SmSession& sess)
 {
     bool hasSubscriptions = false, isWhole = true;
     ServRc rc = takeSubscriptions(sess, hasSubscriptions);
@@ -172,7 +172,7 @@ static ServRc handleRefConfig(SESSDESC& sess)
 
 // ---- Other requests ------------------------------------------------------------------------------------------------
 
-static void handleQryProfile(SESSDESC& sess, const Verb& question)
+static void handleQryProfile(SmSession& sess, const Verb& question)
 {
     enum : std::uint16_t { done = 0, managesNobody = 7 };
     const std::string only(question[vb::QryProfile::profile]);
@@ -191,7 +191,7 @@ static void handleQryProfile(SESSDESC& sess, const Verb& question)
     (void)end(sess, VB_EndQryProfileResp, vb::EndQryProfileResp::status, role.isManager ? done : managesNobody);
 }
 
-static void handlePingSubscriber(SESSDESC& sess, const Verb& call)
+static void handlePingSubscriber(SmSession& sess, const Verb& call)
 {
     CcRole role;
     {
@@ -203,7 +203,7 @@ static void handlePingSubscriber(SESSDESC& sess, const Verb& call)
     (void)end(sess, VB_PingSubscriberAck, vb::PingSubscriberAck::status, isOurs ? 0 : 65535);
 }
 
-void smConfigSession(SESSDESC& sess, SignOn&)
+void smConfigSession(SmSession& sess, SignOn&)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb) return void(loseSession(sess));

@@ -25,7 +25,7 @@ namespace
 class ProgramOutput final : public XiOutput
 {
 public:
-    explicit ProgramOutput(SESSDESC& sess) : sess(sess) { takesData = false; }
+    explicit ProgramOutput(SmSession& sess) : sess(sess) { takesData = false; }
     XiRc open() override { return xiOk; }
     XiRc write(std::span<const std::byte> record) override;
     XiRc writeFilespace(std::span<const std::byte>, const std::string&, const Filespace& row) override
@@ -40,7 +40,7 @@ public:
     bool sendsFilespaces = true;
 
 private:
-    SESSDESC& sess;
+    SmSession& sess;
 };
 } // namespace
 
@@ -135,7 +135,7 @@ namespace
 class Exchange final : public SmExchange
 {
 public:
-    explicit Exchange(SESSDESC& sess) : sess(sess) { wanted.administrator = sess.id; }
+    explicit Exchange(SmSession& sess) : sess(sess) { wanted.administrator = sess.id; }
     bool answer(const Verb& verb, const Run& run) override;
 
 private:
@@ -158,7 +158,7 @@ private:
     int endTxn(int reason);
     static int findMigrated(const Verb& verb);
 
-    SESSDESC& sess;
+    SmSession& sess;
     XiParms wanted;
     std::string adminClasses; // as an operand of QUERY ADMIN
     bool isRestarted = false, skipsKnown = false;
@@ -502,4 +502,4 @@ bool Exchange::answer(const Verb& verb, const Run& run)
     }
 }
 
-std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess) { return std::make_unique<Exchange>(sess); }
+std::unique_ptr<SmExchange> smMakeExchange(SmSession& sess) { return std::make_unique<Exchange>(sess); }

@@ -5,7 +5,7 @@
 #include <memory>
 #include <string>
 
-struct SESSDESC;
+struct SmSession;
 struct SignOn;
 class Verb;
 
@@ -16,6 +16,6 @@ public:
     virtual ~SmExchange() = default;
     virtual bool answer(const Verb& verb, const Run& run) = 0; // false, also from `run`: the session ends
 };
-std::unique_ptr<SmExchange> smMakeExchange(SESSDESC& sess); // to be kept as long as the session
+std::unique_ptr<SmExchange> smMakeExchange(SmSession& sess); // to be kept as long as the session
 
-void smXiImportSession(SESSDESC& sess, SignOn&); // another server exports to this one
+void smXiImportSession(SmSession& sess, SignOn&); // another server exports to this one

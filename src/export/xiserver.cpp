@@ -261,7 +261,7 @@ namespace
 class SourceServer final : public XiInput
 {
 public:
-    SourceServer(SESSDESC& sess, XiParms& parms)
+    SourceServer(SmSession& sess, XiParms& parms)
         : sess(sess), parms(parms), patience(parms, [number = sess.sessNum] { limitPatience(number); })
     {
     }
@@ -274,14 +274,14 @@ public:
 
 private:
     XiRc lose() { return ::lose(parms, isLost); }
-    SESSDESC& sess;
+    SmSession& sess;
     const XiParms& parms;
     bool isLost = false;
     XiCancelHook patience;
 };
 } // namespace
 
-static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
+static std::shared_ptr<XiParms> parmsOf(const SmSession& sess, const Verb& verb)
 {
     namespace V = vb::ImportServerVerb;
     static constexpr std::size_t longestName = 64;
@@ -303,7 +303,7 @@ static std::shared_ptr<XiParms> parmsOf(const SESSDESC& sess, const Verb& verb)
 }
 
 // Imports on the session's thread. False: the session must end.
-static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
+static bool runImport(SmSession& sess, const std::shared_ptr<XiParms>& parms, std::uint32_t processThere)
 {
     XiRc rc = xiInternal;
     const auto import = [&](ProcStatus&) {
@@ -324,7 +324,7 @@ static bool runImport(SESSDESC& sess, const std::shared_ptr<XiParms>& parms, std
     return !rc || rc == xiSuspended;
 }
 
-static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
+static bool smXiHandleImportServer(SmSession& sess, const Verb& verb)
 {
     namespace R = vb::ImportServerRespVerb;
     const AdmAnswer authority = admAuthSystem(sess.id);
@@ -354,7 +354,7 @@ static bool smXiHandleImportServer(SESSDESC& sess, const Verb& verb)
     return smSendVerb(sess, answer) == 0 && smFlushVerb(sess) == 0 && isDone;
 }
 
-void smXiImportSession(SESSDESC& sess, SignOn&)
+void smXiImportSession(SmSession& sess, SignOn&)
 {
     for (;;) {
         const Verb verb = smRecvVerb(sess);

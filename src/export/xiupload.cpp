@@ -117,7 +117,7 @@ static XiSpaceMgRecord migratedOf(const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-XiUpload::XiUpload(SESSDESC& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
+XiUpload::XiUpload(SmSession& sess, bool skipsKnown) : sess(sess), skipsKnown(skipsKnown)
 {
     parms.isImport = parms.mergeFilespaces = true;
     parms.administrator = sess.id;

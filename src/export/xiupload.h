@@ -7,7 +7,7 @@
 class XiUploadInput final : public XiInput, public XiRecords // reads from the program, one object at a time
 {
 public:
-    XiUploadInput(SESSDESC& sess, const XiParms& parms) : XiRecords(*this, parms), sess(sess) {}
+    XiUploadInput(SmSession& sess, const XiParms& parms) : XiRecords(*this, parms), sess(sess) {}
     XiRc open() override { return xiOk; }
     XiRc read(std::span<std::byte>) override { return xiProtocol; }
     XiRc nextData(std::span<const std::byte>& piece) override;
@@ -19,7 +19,7 @@ public:
 
 private:
     bool answer(const XiAccepted& file, int reason);
-    SESSDESC& sess;
+    SmSession& sess;
     bool isAnswered = false;
     std::vector<std::byte> buffer;
 };
@@ -28,7 +28,7 @@ private:
 class XiUpload
 {
 public:
-    XiUpload(SESSDESC& sess, bool skipsKnown);
+    XiUpload(SmSession& sess, bool skipsKnown);
     ~XiUpload() { (void)files.end(xiSuspended); } // the program can go on in another session
     XiUpload(const XiUpload&) = delete;
     XiUpload& operator=(const XiUpload&) = delete;
@@ -43,7 +43,7 @@ private:
     template <typename Record>
     int bring(const XiLayout<Record>& layout, const Record& record, XiRc (XiFileImport::*read)());
 
-    SESSDESC& sess;
+    SmSession& sess;
     const bool skipsKnown;
     XiParms parms{};
     XiUploadInput line{sess, parms};

@@ -11,20 +11,20 @@ class AgentRetrieve;
 class AgentStore;
 
 struct SmStgAgentCtl {
-    explicit SmStgAgentCtl(SESSDESC& client);
+    explicit SmStgAgentCtl(SmSession& client);
     ~SmStgAgentCtl();
 
-    SESSDESC& client;
+    SmSession& client;
     ServerSession server;
     int txnAbortRc = 0; // NodeReason: why the client's transaction must be undone
     std::unique_ptr<AgentStore> store;
     std::unique_ptr<AgentRetrieve> retrieve;
     std::uint64_t lastWordNs = 0; // when the server last got one of the client's verbs, or a ping
 
-    SESSDESC& proxy() const { return *server->sess; }
+    SmSession& proxy() const { return *server->sess; }
     // Asks the server about volumes. An empty verb: the server is lost, or has answered something else.
     [[nodiscard]] Verb ask(VerbBuilder& question, AgentMedia expected);
 };
 
-void smStgAgentSession(SESSDESC& sess, SignOn& signOn);
+void smStgAgentSession(SmSession& sess, SignOn& signOn);
 bool smDoLFPing(); // keeps the server session of this thread's client alive; false: the server is lost

@@ -30,7 +30,7 @@ struct AnswerEnd { // the verb that ends the server's answer; `other` can come i
 };
 } // namespace
 
-static AnswerEnd endOfAnswer(const SESSDESC& client, const Verb& verb)
+static AnswerEnd endOfAnswer(const SmSession& client, const Verb& verb)
 {
     static constexpr AnswerEnd txnEnd{VB_EndTxn, VB_EndTxnEnhanced, true};
     switch (verb.code()) {
@@ -86,7 +86,7 @@ private:
     Verb wrapToken(const Verb& verb, VerbBuilder& signOn);
 
     SmStgAgentCtl& ctl;
-    SESSDESC& client;
+    SmSession& client;
     bool isServerLost = false;
     bool hasToken = false;             // the administrator signs on with a token
     bool getsMountNotesOnly = false;   // the client does not answer verbs about mounts
@@ -377,7 +377,7 @@ static PkMutex mutex{"relayed sessions"};
 static std::map<std::uint32_t, Session> proxies GUARDED_BY(mutex); // by the number of the client's session
 
 // Ends the client's session on the server.
-static void endProxy(SESSDESC& client)
+static void endProxy(SmSession& client)
 {
     Session proxy;
     {
@@ -404,7 +404,7 @@ static void endLostClients()
         }
 }
 
-SmStgAgentCtl::SmStgAgentCtl(SESSDESC& client) : client(client) {}
+SmStgAgentCtl::SmStgAgentCtl(SmSession& client) : client(client) {}
 
 Verb SmStgAgentCtl::ask(VerbBuilder& question, AgentMedia expected)
 {
@@ -427,7 +427,7 @@ SmStgAgentCtl::~SmStgAgentCtl()
 
 // ---- Signing on at the server --------------------------------------------------------------------------------------
 
-static std::uint8_t keyTypeOf(const SESSDESC& client)
+static std::uint8_t keyTypeOf(const SmSession& client)
 {
     enum : std::uint8_t { none = 0, des = 1, aes = 2 }; // fixed: sent
     return client.key.size() == aesKeySize ? aes : client.key.size() ? des : none;
@@ -436,7 +436,7 @@ static std::uint8_t keyTypeOf(const SESSDESC& client)
 static bool signOnByAgent(SmStgAgentCtl& ctl)
 {
     constexpr std::uint8_t ascii = 21;
-    const SESSDESC& client = ctl.client;
+    const SmSession& client = ctl.client;
     VerbBuilder verb(VB_SignOnByStgAgent);
     using namespace vb::SignOnByStgAgent;
     verb.set(version, protocolGeneration.version)
@@ -458,7 +458,7 @@ static bool setupProxySession(SmStgAgentCtl& ctl)
 {
     const std::string name = options.agentServerName.get();
     if (smServOpenSession({.server = name, .mode = OpenMode::agentProxy}, ctl.server) != servOk) return false;
-    SESSDESC& proxy = ctl.proxy();
+    SmSession& proxy = ctl.proxy();
     proxy.funcMap = ctl.client.funcMap;
     {
         const Locked lock(proxy.mutex);
@@ -471,7 +471,7 @@ static bool setupProxySession(SmStgAgentCtl& ctl)
     return signOnByAgent(ctl) && !smHasEnded(ctl.client);
 }
 
-void smStgAgentSession(SESSDESC& sess, SignOn& signOn)
+void smStgAgentSession(SmSession& sess, SignOn& signOn)
 {
     const PvrKeep keep(signOn.node.keepsMountPoint);
     SmStgAgentCtl ctl(sess);

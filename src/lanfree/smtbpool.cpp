@@ -84,7 +84,7 @@ static void smTbReleaseSession(ServerSession server, bool isClean)
 // ---- Ending sessions of other threads ------------------------------------------------------------------------------
 
 // Signs off an idle session. If the last session ends without a sign-off, the server undoes the agent's work.
-static bool endIdle(const SESSDESC& sess) // false: the session is in use
+static bool endIdle(const SmSession& sess) // false: the session is in use
 {
     ServerSession ended; // closed after the mutex is released
     const Locked locked(mutex);
@@ -96,7 +96,7 @@ static bool endIdle(const SESSDESC& sess) // false: the session is in use
     return true;
 }
 
-static bool isIdle(const SESSDESC& sess)
+static bool isIdle(const SmSession& sess)
 {
     const Locked locked(mutex);
     return std::any_of(idle.begin(), idle.end(),
@@ -131,7 +131,7 @@ static void pingServer()
     (void)DbExchange().tryToAsk(ping, VB_Ping);
 }
 
-static void endLongWaits(SESSDESC& user)
+static void endLongWaits(SmSession& user)
 {
     std::vector<Session> ended;
     {
@@ -176,7 +176,7 @@ DbExchange::~DbExchange()
 }
 
 // The wait for an answer, limited by RESOURCETIMEOUT.
-static ResourceWaiter waitOf(const SESSDESC& sess)
+static ResourceWaiter waitOf(const SmSession& sess)
 {
     const auto cancel = [number = sess.sessNum] {
         if (const Session waiting = smFindSession(number)) smAbortSession(*waiting, TermReason::cancelled);

@@ -92,9 +92,9 @@ struct ObjectGroup { // objects that are kept and restored together
 enum class NodeState : std::uint8_t { idle, begun, updates, filespaces };
 
 struct NodeSession {
-    NodeSession(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
+    NodeSession(SmSession& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
 
-    SESSDESC& sess; // sess.nodeId: the node whose objects are used; sess.owner: the node's user, empty: all users
+    SmSession& sess; // sess.nodeId: the node whose objects are used; sess.owner: the node's user, empty: all users
     SignOn& signOn;
     std::unique_ptr<BfSession> storage; // see nodeStorage()
     PolicyPointer policy;
@@ -153,7 +153,7 @@ public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
 const NodeVerb* nodeFindVerb(std::uint32_t code); // null: no handler
-void smNodeSession(SESSDESC& sess, SignOn& signOn);
+void smNodeSession(SmSession& sess, SignOn& signOn);
 [[nodiscard]] int nodeHandle(NodeSession& node, const Verb& verb); // for a verb converted from an older form
 
 // ---- Shared by handlers --------------------------------------------------------------------------------------------

@@ -40,7 +40,7 @@ private:
     int sendResult();
 
     NodeSession& node;
-    SESSDESC& sess;
+    SmSession& sess;
     const std::string name;
     AdminOpen admin;
     std::uint16_t authority = 0;

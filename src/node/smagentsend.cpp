@@ -9,7 +9,7 @@
 #include "storage/sequential/asshared.h"
 
 // Whether the agent has a path to the volume, and the data is worth a request. `volume` gets the agent's name for it.
-static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
+static bool findForAgent(const SmSession& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
@@ -18,8 +18,8 @@ static bool findForAgent(const SESSDESC& sess, const AgentSend& how, std::uint64
     return devClass && isWorthIt && pvrTestLanFreePath(sess.agentName, *devClass, &volume.name);
 }
 
-static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, const std::vector<AgentSegment>& segments,
-                  const std::vector<AgentVolume>& volumes)
+static bool order(SmSession& sess, const AgentSend& how, const BfPlace& place,
+                  const std::vector<AgentSegment>& segments, const std::vector<AgentVolume>& volumes)
 {
     for (const AgentVolume& volume : volumes) {
         VerbBuilder verb = agentMediaVerb(AgentMedia::useVolume);
@@ -39,7 +39,7 @@ static bool order(SESSDESC& sess, const AgentSend& how, const BfPlace& place, co
     return smSendVerb(sess, verb) == 0;
 }
 
-static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
+static BfRc awaitEnd(SmSession& sess, std::uint64_t& sent)
 {
     for (;;) {
         const Verb verb = smRecvVerb(sess);
@@ -61,7 +61,7 @@ static BfRc awaitEnd(SESSDESC& sess, std::uint64_t& sent)
     }
 }
 
-std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
+std::optional<BfRc> smSendByAgent(SmSession& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;

@@ -6,7 +6,7 @@
 
 #include "bitfile/bf.h"
 
-struct SESSDESC;
+struct SmSession;
 
 struct AgentSend {
     bool isPartial = false;
@@ -16,4 +16,4 @@ struct AgentSend {
     bool isOnlyWay = false;      // this server must not send the data
 };
 // Has the agent send an object's data, and adds the arrived bytes to `sent`. No value: this server must send the rest.
-std::optional<BfRc> smSendByAgent(SESSDESC& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);
+std::optional<BfRc> smSendByAgent(SmSession& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);

@@ -10,7 +10,7 @@
 #include "node/smplace.h"
 #include "node/smqueryend.h"
 
-static bool isServer(const SESSDESC& sess) { return sess.kind == SessionKind::serverNode; }
+static bool isServer(const SmSession& sess) { return sess.kind == SessionKind::serverNode; }
 
 // ---- Volumes of other servers --------------------------------------------------------------------------------------
 
@@ -105,7 +105,7 @@ static VerbBuilder describe(const AnswerFields& to, const ImFoundArchive& archiv
     return answer;
 }
 
-static VerbBuilder answerFor(const SESSDESC& sess, const ImFoundArchive& archive, const ObjectPlace& place)
+static VerbBuilder answerFor(const SmSession& sess, const ImFoundArchive& archive, const ObjectPlace& place)
 {
     namespace Old = vb::ArchQryResp;
     namespace New = vb::ArchQryRespEnhanced2;

@@ -13,7 +13,7 @@ bool AskedNode::shows(std::uint32_t fs) const
 
 int nodeFindAsked(const NodeSession& node, std::string_view name, AskedNode& asked, NodeReason withoutNode)
 {
-    const SESSDESC& sess = node.sess;
+    const SmSession& sess = node.sess;
     asked.id = sess.nodeId;
     asked.isOwn = name.empty() || name == sess.id;
     if (asked.isOwn) return nodeOk;

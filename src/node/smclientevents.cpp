@@ -93,7 +93,7 @@ static std::string composed(const ClientEvent& event)
 }
 
 // The receivers of an event. Events of applications can have their own rules, by an identifier in their second insert.
-static ReceiverSet receiversOf(const SESSDESC& sess, const ClientEvent& event)
+static ReceiverSet receiversOf(const SmSession& sess, const ClientEvent& event)
 {
     constexpr std::size_t identifierSize = 7;
     const bool isOfApplication = event.number >= APPL_EVENT_SEVERE.number && event.number <= APPL_EVENT_INFO.number;
@@ -108,7 +108,7 @@ static ReceiverSet receiversOf(const SESSDESC& sess, const ClientEvent& event)
 
 static void issue(const NodeSession& node, const Verb& verb, const ClientEvent& client)
 {
-    const SESSDESC& sess = node.sess;
+    const SmSession& sess = node.sess;
     Event event;
     event.number = client.number;
     event.severity = client.severity;
@@ -135,7 +135,7 @@ namespace
 struct WorkReport {
     std::uint16_t event;
     ObjectReport ClientReports::*report;
-    ObjectCounts SESSDESC::*counts;
+    ObjectCounts SmSession::*counts;
     std::uint32_t ObjectCounts::*failed;
 };
 } // namespace
@@ -144,10 +144,10 @@ struct WorkReport {
 static void count(NodeSession& node, const ClientEvent& event)
 {
     static constexpr WorkReport kinds[] = {
-        {CLIENT_OBJECTS_ARCHIVED.number, &ClientReports::archive, &SESSDESC::archive, &ObjectCounts::failedIn},
-        {CLIENT_OBJECTS_BACKED_UP.number, &ClientReports::backup, &SESSDESC::backup, &ObjectCounts::failedIn},
-        {CLIENT_OBJECTS_RESTORED.number, &ClientReports::restore, &SESSDESC::backup, &ObjectCounts::failedOut},
-        {CLIENT_OBJECTS_RETRIEVED.number, &ClientReports::retrieve, &SESSDESC::archive, &ObjectCounts::failedOut},
+        {CLIENT_OBJECTS_ARCHIVED.number, &ClientReports::archive, &SmSession::archive, &ObjectCounts::failedIn},
+        {CLIENT_OBJECTS_BACKED_UP.number, &ClientReports::backup, &SmSession::backup, &ObjectCounts::failedIn},
+        {CLIENT_OBJECTS_RESTORED.number, &ClientReports::restore, &SmSession::backup, &ObjectCounts::failedOut},
+        {CLIENT_OBJECTS_RETRIEVED.number, &ClientReports::retrieve, &SmSession::archive, &ObjectCounts::failedOut},
     };
     std::uint32_t objects = 0;
     if (event.inserts.empty()) return;

@@ -412,7 +412,7 @@ static int serve(NodeSession& node, const Verb& verb)
                                                              : serveInTxn(node, row, verb);
 }
 
-void smNodeSession(SESSDESC& sess, SignOn& signOn)
+void smNodeSession(SmSession& sess, SignOn& signOn)
 {
     if (const TermReason refused = smJoinRun(sess); refused != TermReason::none) {
         smAbortSession(sess, refused);

@@ -19,7 +19,7 @@
 
 // ---- The policy of a node ------------------------------------------------------------------------------------------
 
-static bool encode(const SESSDESC& sess, const Policy& policy, std::vector<std::string>& pieces)
+static bool encode(const SmSession& sess, const Policy& policy, std::vector<std::string>& pieces)
 {
     TbRc rc = tbOk;
     TmTxn txn(HERE);
@@ -35,7 +35,7 @@ static bool encode(const SESSDESC& sess, const Policy& policy, std::vector<std::
     return rc == tbOk;
 }
 
-static int sendPieces(SESSDESC& sess, std::vector<std::string>& pieces)
+static int sendPieces(SmSession& sess, std::vector<std::string>& pieces)
 {
     if (!sess.funcMap.has(takesPieces)) pieces.resize(1);
     for (const std::string& piece : pieces) {
@@ -46,7 +46,7 @@ static int sendPieces(SESSDESC& sess, std::vector<std::string>& pieces)
     return queryAnswered;
 }
 
-int smSendPSQryResp(SESSDESC& sess, const Verb& question)
+int smSendPSQryResp(SmSession& sess, const Verb& question)
 {
     const bool isShort = question.code() == VB_PSQry;
     const auto node = nodeDirectory.find(isShort ? question[vb::PSQry::node] : question[vb::PSQryEnhanced::node]);
@@ -127,7 +127,7 @@ static int doQryNodes(NodeSession& node, const Verb& verb)
 // Tells another server, which stores data here, the id of its node.
 static int doServerQry(NodeSession& node, const Verb& verb)
 {
-    const SESSDESC& sess = node.sess;
+    const SmSession& sess = node.sess;
     if (sess.clientType != ClientType::serverNode) return nodeRefuse(node, verb);
     if (verb[vb::ServerQry::node] != sess.id) return nodeNotFound;
     VerbBuilder answer(VB_ServerQryResp);
@@ -210,7 +210,7 @@ static int sendRestore(NodeSession& node, const RestoreSession& restore)
 
 static int doRestoreQry(NodeSession& node, const Verb& verb)
 {
-    const SESSDESC& sess = node.sess;
+    const SmSession& sess = node.sess;
     const std::string_view pattern = verb[vb::RestoreQry::owner];
     std::vector<RestoreSession> found;
     TbRc rc;

@@ -159,7 +159,7 @@ static int doCancelRestore(NodeSession& node, const Verb& verb)
     return nodeReasonOf(node, rc);
 }
 
-static const bool wakesRestores = (smAtAbort([](SESSDESC&) { imWakeRestores(); }), true);
+static const bool wakesRestores = (smAtAbort([](SmSession&) { imWakeRestores(); }), true);
 static const NodeVerbs verbs{{VB_NoQueryRestore, NodeRule::restore, doNoQueryRestore},
                              {VB_NoQueryRestoreEnh, NodeRule::restore, doNoQueryRestore},
                              {VB_CancelRestore, NodeRule::query, doCancelRestore}};

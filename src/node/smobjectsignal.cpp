@@ -15,7 +15,7 @@ static int reasonOf(const NodeSession& node, ImRc rc)
 static int doObjectSignal(NodeSession& node, const Verb& verb)
 {
     constexpr std::size_t idSize = 8;
-    const SESSDESC& sess = node.sess;
+    const SmSession& sess = node.sess;
     const std::uint8_t signal = verb[vb::ObjectSignal::signal];
     const std::span<const std::byte> ids = verb[vb::ObjectSignal::objIds];
     const std::size_t count = ids.size() / idSize;

@@ -28,7 +28,7 @@ static void exchange(std::atomic<std::uint64_t>& count, std::uint64_t& other) { 
 
 static void changeNode(NodeSession& node)
 {
-    SESSDESC& sess = node.sess;
+    SmSession& sess = node.sess;
     NodeProxy& other = *node.proxy;
     std::swap(node.signOn.node, other.open);
     std::swap(sess.nodeId, other.nodeId);
@@ -77,7 +77,7 @@ static ProxyResult resultOf(AdmAnswer answer)
     }
 }
 
-static ProxyResult mayWorkFor(const SESSDESC& sess, const std::string& target)
+static ProxyResult mayWorkFor(const SmSession& sess, const std::string& target)
 {
     if (target == sess.id) return proxyIsItself;
     const std::optional<std::uint32_t> id = admGetNodeId(target);
@@ -90,7 +90,7 @@ static ProxyResult mayWorkFor(const SESSDESC& sess, const std::string& target)
 
 static ProxyResult begin(NodeSession& node, const std::string& target, std::uint16_t cluster)
 {
-    SESSDESC& sess = node.sess;
+    SmSession& sess = node.sess;
     if (const ProxyResult result = mayWorkFor(sess, target)) return result;
     const auto proxy = std::make_shared<NodeProxy>();
     NodeOpen& open = proxy->open;
@@ -121,7 +121,7 @@ static ProxyResult begin(NodeSession& node, const std::string& target, std::uint
 
 static int doPNBegin(NodeSession& node, const Verb& verb)
 {
-    SESSDESC& sess = node.sess;
+    SmSession& sess = node.sess;
     if (node.proxy) return nodeRefuse(node, verb);
     const std::string target = strUpper(verb[vb::PNBegin::node]);
     const ProxyResult result = begin(node, target, verb[vb::PNBegin::affinityId]);
@@ -142,7 +142,7 @@ static int doPNBegin(NodeSession& node, const Verb& verb)
 void nodeEndProxy(NodeSession& node)
 {
     if (!node.proxy) return;
-    SESSDESC& sess = node.sess;
+    SmSession& sess = node.sess;
     const std::string target = sess.id;
     outMsgf(SESS_PROXY_ENDED, static_cast<int>(sess.sessNum), sess.signedOnAs, target);
     node.storage.reset();
@@ -157,7 +157,7 @@ void nodeEndProxy(NodeSession& node)
 
 static int doPNEnd(NodeSession& node, const Verb& verb)
 {
-    SESSDESC& sess = node.sess;
+    SmSession& sess = node.sess;
     if (!node.proxy) return nodeRefuse(node, verb);
     if (smSendProxyResp(sess, {ProxyOp::end, proxyDone, sess.id}, &node.signOn.node) != 0 || smFlushVerb(sess) != 0)
         return nodeSessionLost;

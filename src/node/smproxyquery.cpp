@@ -84,7 +84,7 @@ enum AcceptorResult : std::uint32_t { acceptorBadAddress = 500, acceptorLoopback
 static constexpr std::uint8_t overTcp = 1; // fixed: sent
 
 // The address at which the client listens; empty: unknown.
-static std::string addressOf(const SESSDESC& sess, const Verb& verb)
+static std::string addressOf(const SmSession& sess, const Verb& verb)
 {
     const std::string_view told = verb[vb::RegCadInfo::hlAddress];
     if (!told.empty()) return std::string(told);

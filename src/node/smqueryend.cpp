@@ -19,7 +19,7 @@ bool NodeAnswers::keep()
     return true;
 }
 
-static int sendAll(SESSDESC& sess, std::span<std::byte> verbs)
+static int sendAll(SmSession& sess, std::span<std::byte> verbs)
 {
     while (!verbs.empty()) {
         const std::span<std::byte> verb = Verb(verbs).bytes();
@@ -29,7 +29,7 @@ static int sendAll(SESSDESC& sess, std::span<std::byte> verbs)
     return nodeOk;
 }
 
-int NodeAnswers::send(SESSDESC& sess)
+int NodeAnswers::send(SmSession& sess)
 {
     std::vector<std::byte> piece;
     std::uint64_t place = 0;

@@ -25,7 +25,7 @@ public:
     void add(std::span<const std::byte> verb) { newest.insert(newest.end(), verb.begin(), verb.end()); }
     bool isEmpty() const { return newest.empty() && pieces.empty(); }
     bool keep(); // moves many answers to a file; false: it cannot keep more
-    [[nodiscard]] int send(SESSDESC& sess);
+    [[nodiscard]] int send(SmSession& sess);
 
 private:
     std::vector<std::byte> newest;

@@ -9,7 +9,7 @@ static int findFile(const NodeSession& node, const std::string& externalId, Spac
     return nodeReasonOf(node, imRtrvSpaceMg(*node.txn, node.sess.nodeId, externalId, file));
 }
 
-static void countRecall(SESSDESC& sess, std::uint64_t bytes)
+static void countRecall(SmSession& sess, std::uint64_t bytes)
 {
     const Locked lock(sess.mutex);
     sess.spaceManaged.out++;

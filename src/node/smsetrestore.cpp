@@ -210,7 +210,7 @@ static int sendAll(NodeSession& node, const SetRestore& restore, BfSetInput& inp
     return reasonOf(rc);
 }
 
-static void count(SESSDESC& sess, const ObjectSetSend& sent)
+static void count(SmSession& sess, const ObjectSetSend& sent)
 {
     const Locked lock(sess.mutex);
     sess.backup.out += sent.restoredObjects;

@@ -18,9 +18,9 @@ using namespace vb::LFStoreMgr;
 
 // ---- Short exchanges -----------------------------------------------------------------------------------------------
 
-static int send(SESSDESC& sess, VerbBuilder& verb) { return smSendVerb(sess, verb) || smFlushVerb(sess) ? -1 : 0; }
+static int send(SmSession& sess, VerbBuilder& verb) { return smSendVerb(sess, verb) || smFlushVerb(sess) ? -1 : 0; }
 
-int smAnswerPing(SESSDESC& sess)
+int smAnswerPing(SmSession& sess)
 {
     enum : std::uint16_t { alive = 2, notKnown = 3 };
     VerbBuilder answer(VB_LFPing);
@@ -37,7 +37,7 @@ static VerbBuilder decision(AgentOp operation, int reason = 0)
     return verb;
 }
 
-int smReportAgentOperation(SESSDESC& sess, AgentOp operation, int reason)
+int smReportAgentOperation(SmSession& sess, AgentOp operation, int reason)
 {
     VerbBuilder verb = decision(operation, reason);
     return send(sess, verb);
@@ -92,7 +92,7 @@ enum class BitfileStep : std::uint16_t { alone = 1, begin = 2, add = 3, close = 
 class Agent final : public BfAgent
 {
 public:
-    explicit Agent(SESSDESC& sess) : sess(sess) {}
+    explicit Agent(SmSession& sess) : sess(sess) {}
     const std::string& name() const override { return sess.agentName; }
     bool canWrite() const override { return unopened < mostUnopened && !isResting(sess.agentName); }
     BfRc store(AsAgentStore& store, const BfAgentObject& object, std::uint64_t& bytes) override;
@@ -106,7 +106,7 @@ private:
     Verb await(VerbBuilder& order, AsAgentStore& store);
 
     static constexpr int mostUnopened = 3;
-    SESSDESC& sess;
+    SmSession& sess;
     int unopened = 0; // volumes in a row that the agent could not open
     std::string lent; // the volume that the agent got last
 };
@@ -238,4 +238,4 @@ BfRc Agent::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
     return bfWriteFailed;
 }
 
-std::shared_ptr<BfAgent> smMakeAgent(SESSDESC& sess) { return std::make_shared<Agent>(sess); }
+std::shared_ptr<BfAgent> smMakeAgent(SmSession& sess) { return std::make_shared<Agent>(sess); }

@@ -18,7 +18,7 @@ namespace
 struct WorkKind {
     const char* name;
     ObjectReport ClientReports::*report;
-    ObjectCounts SESSDESC::*ofSession;
+    ObjectCounts SmSession::*ofSession;
     ObjectCounts SessionTotals::*ofAll;
     bool isStored;
 };
@@ -29,14 +29,14 @@ struct Work {
 } // namespace
 
 static constexpr WorkKind clientWork[] = {
-    {"ARCHIVE", &ClientReports::archive, &SESSDESC::archive, &SessionTotals::archive, true},
-    {"RETRIEVE", &ClientReports::retrieve, &SESSDESC::archive, &SessionTotals::archive, false},
-    {"BACKUP", &ClientReports::backup, &SESSDESC::backup, &SessionTotals::backup, true},
-    {"RESTORE", &ClientReports::restore, &SESSDESC::backup, &SessionTotals::backup, false},
+    {"ARCHIVE", &ClientReports::archive, &SmSession::archive, &SessionTotals::archive, true},
+    {"RETRIEVE", &ClientReports::retrieve, &SmSession::archive, &SessionTotals::archive, false},
+    {"BACKUP", &ClientReports::backup, &SmSession::backup, &SessionTotals::backup, true},
+    {"RESTORE", &ClientReports::restore, &SmSession::backup, &SessionTotals::backup, false},
 };
 static constexpr WorkKind spaceWork[] = {
-    {"HSM-MIGRATE", &ClientReports::migrate, &SESSDESC::spaceManaged, &SessionTotals::spaceManaged, true},
-    {"RECALL", &ClientReports::recall, &SESSDESC::spaceManaged, &SessionTotals::spaceManaged, false},
+    {"HSM-MIGRATE", &ClientReports::migrate, &SmSession::spaceManaged, &SessionTotals::spaceManaged, true},
+    {"RECALL", &ClientReports::recall, &SmSession::spaceManaged, &SessionTotals::spaceManaged, false},
 };
 
 static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
@@ -48,14 +48,14 @@ static Work workIn(const ObjectCounts& counts, const WorkKind& kind)
 // ---- The session that writes the summary ---------------------------------------------------------------------------
 
 // Whether the summary uses the session's own counts in place of the client's report.
-static bool countsAreItsReport(const SESSDESC& sess)
+static bool countsAreItsReport(const SmSession& sess)
 {
     constexpr std::uint8_t programInterface = 3; // fixed: sent
     return sess.applType == programInterface || !sess.agentName.empty() || !sess.signedOnAs.empty() ||
            !sess.funcMap.has(canUserId);
 }
 
-static void reportWork(SESSDESC& sess, const WorkKind& kind, const Work& work)
+static void reportWork(SmSession& sess, const WorkKind& kind, const Work& work)
 {
     if (!work.objects && !work.bytes && !work.failed) return;
     ObjectReport& report = sess.reports.*kind.report;
@@ -63,7 +63,7 @@ static void reportWork(SESSDESC& sess, const WorkKind& kind, const Work& work)
     report.affected = work.objects;
 }
 
-static bool isReported(const SESSDESC& sess, std::span<const WorkKind> kinds)
+static bool isReported(const SmSession& sess, std::span<const WorkKind> kinds)
 {
     return std::any_of(kinds.begin(), kinds.end(),
                        [&sess](const WorkKind& kind) { return (sess.reports.*kind.report).isGiven; });
@@ -71,7 +71,7 @@ static bool isReported(const SESSDESC& sess, std::span<const WorkKind> kinds)
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-static std::string entityOf(const SESSDESC& sess)
+static std::string entityOf(const SmSession& sess)
 {
     if (!sess.agentName.empty() && options.agentNameInSummary) return sess.id + "(" + sess.agentName + ")";
     if (!sess.signedOnAs.empty()) return sess.id + " (" + sess.signedOnAs + ")";
@@ -83,7 +83,7 @@ static std::string addressOf(const PeerAddress& peer)
     return peer.port.empty() ? peer.address : peer.address + ":" + peer.port;
 }
 
-static std::uint32_t resultOf(const SESSDESC& sess)
+static std::uint32_t resultOf(const SmSession& sess)
 {
     if (smHasEnded(sess)) return static_cast<std::uint32_t>(sess.termReason.load());
     return sess.schedule.empty() ? 0 : static_cast<std::uint32_t>(sess.scheduleRc);
@@ -91,7 +91,7 @@ static std::uint32_t resultOf(const SESSDESC& sess)
 
 static std::uint32_t seconds(std::uint64_t milliseconds) { return static_cast<std::uint32_t>(milliseconds / 1000); }
 
-static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind)
+static ActivitySummary rowOf(const SmSession& sess, const SessionTotals& totals, const WorkKind& kind)
 {
     return {.start = totals.started,
             .number = sess.sessNum,
@@ -105,7 +105,7 @@ static ActivitySummary rowOf(const SESSDESC& sess, const SessionTotals& totals, 
 }
 
 // Adds one row for all sessions of the run. Who leaves after a refusal has failed, even if nothing was stored.
-static void addClientWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
+static void addClientWork(const SmSession& sess, const SessionTotals& totals, const WorkKind& kind,
                           std::vector<ActivitySummary>& rows)
 {
     const ObjectReport& report = sess.reports.*kind.report;
@@ -123,7 +123,7 @@ static void addClientWork(const SESSDESC& sess, const SessionTotals& totals, con
     rows.push_back(std::move(row));
 }
 
-static void addSpaceWork(const SESSDESC& sess, const SessionTotals& totals, const WorkKind& kind,
+static void addSpaceWork(const SmSession& sess, const SessionTotals& totals, const WorkKind& kind,
                          std::vector<ActivitySummary>& rows)
 {
     const std::uint32_t objects = workIn(sess.*kind.ofSession, kind).objects;
@@ -137,7 +137,7 @@ static void addSpaceWork(const SESSDESC& sess, const SessionTotals& totals, cons
     rows.push_back(std::move(row));
 }
 
-static std::vector<ActivitySummary> rowsOf(const SESSDESC& sess, const SessionTotals& totals)
+static std::vector<ActivitySummary> rowsOf(const SmSession& sess, const SessionTotals& totals)
 {
     std::vector<ActivitySummary> rows;
     for (const WorkKind& kind : clientWork) addClientWork(sess, totals, kind, rows);
@@ -147,7 +147,7 @@ static std::vector<ActivitySummary> rowsOf(const SESSDESC& sess, const SessionTo
 
 // ---- Begin and end of a session ------------------------------------------------------------------------------------
 
-TermReason smJoinRun(SESSDESC& sess)
+TermReason smJoinRun(SmSession& sess)
 {
     if (!options.activitySummary) return TermReason::none;
     if (sess.affinityId || smNewAffinityId(sess) == 0) return smAddSessionToAffinityCluster(sess);
@@ -161,7 +161,7 @@ static bool movedClientData(const SessionTotals& totals)
                        [&totals](const WorkKind& kind) { return workIn(totals.*kind.ofAll, kind).bytes != 0; });
 }
 
-static void noteAtNode(const SESSDESC& sess, const SessionTotals& totals)
+static void noteAtNode(const SmSession& sess, const SessionTotals& totals)
 {
     (void)admUpdateNodeSessionStats(sess.id, {.method = sess.methodName,
                                               .bytesReceived = totals.bytesReceived,
@@ -172,13 +172,13 @@ static void noteAtNode(const SESSDESC& sess, const SessionTotals& totals)
                                               .mediaMs = totals.mediaWaitMs});
 }
 
-static void reportAll(SESSDESC& sess, const SessionTotals& totals)
+static void reportAll(SmSession& sess, const SessionTotals& totals)
 {
     if (isReported(sess, clientWork)) return;
     for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(totals.*kind.ofAll, kind));
 }
 
-void smWriteSessionSummary(SESSDESC& sess)
+void smWriteSessionSummary(SmSession& sess)
 {
     if (admIsAccountingOn()) psWriteAccountingRecord(sess, entityOf(sess));
     if (!options.activitySummary || smAddSessionStatsToCluster(sess) != 0) return;

@@ -5,7 +5,7 @@
 
 // Adds the session to the sessions that belong to the same run of the client program. Any reason but `none`: the
 // session cannot belong to that run.
-[[nodiscard]] TermReason smJoinRun(SESSDESC& sess);
+[[nodiscard]] TermReason smJoinRun(SmSession& sess);
 // Writes the records about a session when its work for a node ends. One session of a run waits here for the others, and
 // writes the summary of all.
-void smWriteSessionSummary(SESSDESC& sess);
+void smWriteSessionSummary(SmSession& sess);

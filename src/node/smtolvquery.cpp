@@ -173,7 +173,7 @@ static int tolvBackupQuery(NodeSession& node, const Verb& verb)
 
 // ---- Objects -------------------------------------------------------------------------------------------------------
 
-static int tolvSendObjectData(NodeSession& node, std::uint64_t id, ObjectCounts SESSDESC::*counts)
+static int tolvSendObjectData(NodeSession& node, std::uint64_t id, ObjectCounts SmSession::*counts)
 {
     const std::uint64_t before = node.sess.objectBytes;
     if (const int reason = smRetrieveBitfile(node, {.id = id})) return reason;
@@ -207,7 +207,7 @@ static int tolvArchiveRetrieve(NodeSession& node, const Verb& verb)
     ImRc rc = imFindImportArchive(*node.txn, like, verb[vb::ArchRtrv1::objIdLow], id);
     ImFoundArchive found;
     if (!rc) rc = imTestArchiveObject(*node.txn, {node.sess.nodeId, node.sess.owner}, id, found);
-    return rc ? nodeReasonOf(node, rc) : tolvSendObjectData(node, id, &SESSDESC::archive);
+    return rc ? nodeReasonOf(node, rc) : tolvSendObjectData(node, id, &SmSession::archive);
 }
 
 static int tolvBackupRetrieve(NodeSession& node, const Verb& verb)
@@ -217,7 +217,7 @@ static int tolvBackupRetrieve(NodeSession& node, const Verb& verb)
     std::uint64_t id = 0;
     ImRc rc = imFindImportBackup(*node.txn, like, verb[vb::BackRtrv1::objIdLow], id);
     if (!rc) rc = imRtrv(*node.txn, {node.sess.nodeId, node.sess.owner}, id);
-    return rc ? nodeReasonOf(node, rc) : tolvSendObjectData(node, id, &SESSDESC::backup);
+    return rc ? nodeReasonOf(node, rc) : tolvSendObjectData(node, id, &SmSession::backup);
 }
 
 static const NodeVerbs verbs{{VB_ArchQry1, NodeRule::query, tolvOnly<tolvArchiveQuery>},

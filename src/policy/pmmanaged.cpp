@@ -28,7 +28,7 @@ static TbRc readRows(TmTxnDesc* txn, const std::string& name, PolicyRows& rows)
     return tbOk;
 }
 
-AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain)
+AdmAnswer pmSendManagedDomain(SmSession& sess, const std::string& domain)
 {
     PolicyRows rows;
     {

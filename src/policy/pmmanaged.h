@@ -7,7 +7,7 @@
 
 // ---- On the configuration manager ----------------------------------------------------------------------------------
 
-[[nodiscard]] AdmAnswer pmSendManagedDomain(SESSDESC& sess, const std::string& domain);
+[[nodiscard]] AdmAnswer pmSendManagedDomain(SmSession& sess, const std::string& domain);
 
 // ---- On the managed server -----------------------------------------------------------------------------------------
 

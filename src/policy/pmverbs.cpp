@@ -39,7 +39,7 @@ private:
 
 // ---- Sending -------------------------------------------------------------------------------------------------------
 
-static std::uint16_t archiveDaysFor(const SESSDESC& sess, const PolicyDomain& domain)
+static std::uint16_t archiveDaysFor(const SmSession& sess, const PolicyDomain& domain)
 {
     constexpr std::uint16_t oldMostDays = 9999;
     if (domain.archiveGraceDays <= oldMostDays || sess.clientLevel >= ClientLevel{5, 2}) return domain.archiveGraceDays;
@@ -47,7 +47,7 @@ static std::uint16_t archiveDaysFor(const SESSDESC& sess, const PolicyDomain& do
     return oldMostDays;
 }
 
-static bool takesPools(const SESSDESC& sess)
+static bool takesPools(const SmSession& sess)
 {
     const auto& [version, release, level, sublevel] = sess.clientLevel;
     if (sess.kind != SessionKind::configManager) return false;
@@ -55,7 +55,7 @@ static bool takesPools(const SESSDESC& sess)
     return release == 4 ? level >= 4 : release > 4 && level >= 1;
 }
 
-static int sendDomain(SESSDESC& sess, const PolicyDomain& domain, const std::vector<std::string>& activePools)
+static int sendDomain(SmSession& sess, const PolicyDomain& domain, const std::vector<std::string>& activePools)
 {
     using namespace vb::DomainDefV3; // the other versions begin with the same fields
     const bool isNew = takesPools(sess);
@@ -107,7 +107,7 @@ static std::uint16_t archiveDaysFor(VerbCode code, const CopyGroup& group)
     return oldKeepForever;
 }
 
-static int sendGroup(SESSDESC& sess, const CopyGroup& group)
+static int sendGroup(SmSession& sess, const CopyGroup& group)
 {
     using namespace vb::CopyGroupDefEx;
     const bool isNew = sess.kind != SessionKind::configManager || sess.clientLevel >= ClientLevel{5, 2};
@@ -135,7 +135,7 @@ static int sendGroup(SESSDESC& sess, const CopyGroup& group)
     return smSendVerb(sess, verb);
 }
 
-int pmSendPolicy(SESSDESC& sess, const Policy& policy)
+int pmSendPolicy(SmSession& sess, const Policy& policy)
 {
     PolicyDomain domain{policy.name, " "};
     domain.backupGraceDays = policy.backupGraceDays;
@@ -160,7 +160,7 @@ int pmSendPolicy(SESSDESC& sess, const Policy& policy)
     return 0;
 }
 
-int pmSendRows(SESSDESC& sess, const PolicyRows& rows)
+int pmSendRows(SmSession& sess, const PolicyRows& rows)
 {
     if (sendDomain(sess, rows.domain, rows.activePools)) return -1;
     for (const PolicySet& set : rows.sets) {

@@ -52,7 +52,7 @@ static void call(const PromptAddress& to, const std::string& name)
         if (isNews) outMsgf(CS_PROMPT_PING_FAILED, name, "TCP/IP", to.address, to.port);
         return;
     }
-    (void)smCallClient(connection, to.node, [&name](SESSDESC& sess) {
+    (void)smCallClient(connection, to.node, [&name](SmSession& sess) {
         VerbBuilder ping(VB_CSSchedPing);
         ping.set(vb::CSSchedPing::node, name);
         outMsgf(CS_PROMPT_PING_NODE, name, static_cast<int>(sess.sessNum));
@@ -199,7 +199,7 @@ bool csCallAgain(std::uint32_t node)
     const auto run = [to = addresses[node]] {
         const Connection connection = tcpOpen(to.address, to.port);
         if (!connection) return -1;
-        return smCallClient(connection, to.node, [](SESSDESC& further) {
+        return smCallClient(connection, to.node, [](SmSession& further) {
             VerbBuilder greeting(VB_NewClientSession);
             return smSendVerb(further, greeting) == 0 && smFlushVerb(further) == 0;
         });

@@ -113,7 +113,7 @@ static TbRc begin(TmTxnDesc* txn, PendingEntry& entry, std::uint16_t affinity)
     return rc ? rc : pendingEntries.update(txn, entry, &PendingEntry::affinity);
 }
 
-TbRc csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token)
+TbRc csStartScheduledOp(const SmSession& sess, const std::string& schedule, Date token)
 {
     const std::string domain = pmDomainNameForNode(sess.nodeId);
     PendingEntry entry{sess.nodeId, token, domain, schedule};
@@ -169,7 +169,7 @@ TbRc csReportResults(const ScheduleResult& result)
 }
 
 // Records that a client's session ended before the client reported the end of its run.
-static void csRecordEventResult(SESSDESC& sess)
+static void csRecordEventResult(SmSession& sess)
 {
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;
     ScheduleEvent event{sess.nodeId, pmDomainNameForNode(sess.nodeId), sess.schedule, sess.scheduleDate};

@@ -14,7 +14,7 @@ inline constexpr std::uint32_t csWithoutEnd = 0xFFFFFFFF;
 // Gives the next window of the node; tbNotFound: there is none.
 [[nodiscard]] TbRc csGetPendingSchedule(std::uint32_t node, PendingSchedule& next);
 // Notes that the client begins a run. tbExists: the client has already reported the end of this run.
-[[nodiscard]] TbRc csStartScheduledOp(const SESSDESC& sess, const std::string& schedule, Date token);
+[[nodiscard]] TbRc csStartScheduledOp(const SmSession& sess, const std::string& schedule, Date token);
 struct ScheduleResult {
     std::uint32_t node = 0;
     std::string schedule{};

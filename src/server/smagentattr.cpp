@@ -63,7 +63,7 @@ void smEndAgentUses(const std::string& agent)
 
 static void putByte(Record& record, std::size_t field, std::uint8_t value) { record[field] = std::byte{value}; }
 
-static std::uint32_t answerSettings(SESSDESC&, Question, Record& record)
+static std::uint32_t answerSettings(SmSession&, Question, Record& record)
 {
     using namespace AgentSettings;
     const ServerSettings settings = admGetSettings();
@@ -102,7 +102,7 @@ static void describe(const NodeOpen& node, Record& record)
     agentPutText(record, domain, fixedSize, node.domain);
 }
 
-static std::uint32_t openNode(SESSDESC& sess, Question question, Record& record)
+static std::uint32_t openNode(SmSession& sess, Question question, Record& record)
 {
     const std::string name(question[reqName]);
     NodeOpen node;
@@ -114,13 +114,13 @@ static std::uint32_t openNode(SESSDESC& sess, Question question, Record& record)
     return admOk;
 }
 
-static std::uint32_t endNode(SESSDESC& sess, Question question, Record&)
+static std::uint32_t endNode(SmSession& sess, Question question, Record&)
 {
     endUse({sess.id, UseKind::node, std::string(question[reqName])});
     return admOk;
 }
 
-static std::uint32_t noteNodeSignOn(SESSDESC&, Question question, Record&)
+static std::uint32_t noteNodeSignOn(SmSession&, Question question, Record&)
 {
     SignOnNote note;
     note.platform = question[vb::LFAttrMgr::platform];
@@ -129,7 +129,7 @@ static std::uint32_t noteNodeSignOn(SESSDESC&, Question question, Record&)
     return admUpdateNodeSignOn(question[reqName], note, question[signOnOk] != 0);
 }
 
-static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record)
+static std::uint32_t openAdmin(SmSession& sess, Question question, Record& record)
 {
     using namespace AgentAdmin;
     const std::string name(question[reqName]);
@@ -145,7 +145,7 @@ static std::uint32_t openAdmin(SESSDESC& sess, Question question, Record& record
     return admOk;
 }
 
-static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
+static std::uint32_t endAdmin(SmSession& sess, Question question, Record&)
 {
     endUse({sess.id, UseKind::admin, std::string(question[reqName])});
     return admOk;
@@ -153,7 +153,7 @@ static std::uint32_t endAdmin(SESSDESC& sess, Question question, Record&)
 
 // Gives an agent the key of a session that the agent has opened here for an administrator. The session's `owner` names
 // the agent, so that no other agent gets the key.
-static void tellSessionKey(const SESSDESC& agent, Question question, Record& record)
+static void tellSessionKey(const SmSession& agent, Question question, Record& record)
 {
     const std::string_view mark = question[owner];
     if (!mark.ends_with(" via " + agent.id)) return;
@@ -165,7 +165,7 @@ static void tellSessionKey(const SESSDESC& agent, Question question, Record& rec
 }
 
 // Notes a sign-on at the agent. Wrong passwords of administrators with system authority have been counted already.
-static std::uint32_t noteAdminSignOn(SESSDESC& sess, Question question, Record& record)
+static std::uint32_t noteAdminSignOn(SmSession& sess, Question question, Record& record)
 {
     const std::string_view name = question[reqName];
     const bool isRight = question[signOnFlag] != 0;
@@ -182,21 +182,21 @@ static std::uint32_t answerNumber(AdmAnswer answer, std::uint16_t number, Record
     return admOk;
 }
 
-static std::uint32_t answerAuthority(SESSDESC&, Question question, Record& record)
+static std::uint32_t answerAuthority(SmSession&, Question question, Record& record)
 {
     std::uint16_t authority = 0;
     const AdmAnswer answer = admGetNodeAuthority(question[reqName], question[nodeId], authority);
     return answerNumber(answer, authority, record);
 }
 
-static std::uint32_t answerConversion(SESSDESC&, Question question, Record& record)
+static std::uint32_t answerConversion(SmSession&, Question question, Record& record)
 {
     std::uint16_t state = 0;
     const AdmAnswer answer = getNodeConv(question[reqName], state);
     return answerNumber(answer, state, record);
 }
 
-static std::uint32_t noteCancelled(SESSDESC&, Question question, Record&)
+static std::uint32_t noteCancelled(SmSession&, Question question, Record&)
 {
     return admSetNodeSessCanceled(nullptr, question[reqName], question[owner]);
 }
@@ -207,7 +207,7 @@ namespace
 {
 struct QuestionRow {
     AgentQuestion kind;
-    std::uint32_t (*answer)(SESSDESC& sess, Question question, Record& record); // returns an AdmAnswer
+    std::uint32_t (*answer)(SmSession& sess, Question question, Record& record); // returns an AdmAnswer
 };
 } // namespace
 static constexpr QuestionRow questions[] = {
@@ -223,7 +223,7 @@ static constexpr QuestionRow questions[] = {
     {AgentQuestion::sessionCancelled, noteCancelled},
 };
 
-bool smServerGetLFAttrs(SESSDESC& sess, const Verb& verb)
+bool smServerGetLFAttrs(SmSession& sess, const Verb& verb)
 {
     constexpr std::uint8_t newest = 2;
     const std::uint16_t wanted = verb[kind];

@@ -18,7 +18,7 @@ static std::size_t keySizeOf(std::uint8_t cipher)
     return cipher == aes ? aesKeySize : cipher == des ? desKeySize : 0;
 }
 
-static void doSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
+static void doSignOnByAgent(SmSession& sess, const Verb& verb, SignOn& signOn)
 {
     using namespace vb::SignOnByStgAgent;
     constexpr ClientLevel oldest{5, 2, 0, 0};
@@ -31,7 +31,7 @@ static void doSignOnByAgent(SESSDESC& sess, const Verb& verb, SignOn& signOn)
     smRunRelayed(sess, smRecvVerb(sess), client, signOn);
 }
 
-void smAgentSession(SESSDESC& sess, SignOn& signOn)
+void smAgentSession(SmSession& sess, SignOn& signOn)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb || verbIsSignOff(verb.code())) return;

@@ -24,17 +24,17 @@ static void putNumbers(Record& record, std::initializer_list<std::pair<std::size
     for (const auto& [field, number] : numbers) putBe32(&record[field], number);
 }
 
-static const std::string& agentOf(const SESSDESC& sess) { return sess.agentName.empty() ? sess.id : sess.agentName; }
+static const std::string& agentOf(const SmSession& sess) { return sess.agentName.empty() ? sess.id : sess.agentName; }
 
 // ---- Devices -------------------------------------------------------------------------------------------------------
 
-static bool reaches(const SESSDESC& sess, const DevClass& devClass)
+static bool reaches(const SmSession& sess, const DevClass& devClass)
 {
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
 // Describes a library to the agent as a shared one.
-static bool sendLibrary(SESSDESC& sess, const std::string& name)
+static bool sendLibrary(SmSession& sess, const std::string& name)
 {
     const LibraryPointer known = mmsFindLibDesc(name);
     const std::string manager = known ? known->primaryManager.value_or("") : "";
@@ -49,7 +49,7 @@ static bool sendLibrary(SESSDESC& sess, const std::string& name)
     return smSendVerb(sess, verb.set(libCount, 1).set(library, record)) == 0;
 }
 
-static bool doSendLibraryInfo(SESSDESC& sess)
+static bool doSendLibraryInfo(SmSession& sess)
 {
     std::set<std::string> names;
     for (const DevClassPointer& one : pvrAllDevClasses())
@@ -65,7 +65,7 @@ static std::string joined(const std::vector<std::string>& directories)
     return all;
 }
 
-static bool sendDevClass(SESSDESC& sess, const DevClass& one)
+static bool sendDevClass(SmSession& sess, const DevClass& one)
 {
     enum : std::uint32_t { // flags of the fields that are set
         format = 0x4,
@@ -110,7 +110,7 @@ static bool sendDevClass(SESSDESC& sess, const DevClass& one)
     return smSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record)) == 0;
 }
 
-static bool doSendDevClassInfo(SESSDESC& sess)
+static bool doSendDevClassInfo(SmSession& sess)
 {
     const std::vector<DevClassPointer> all = pvrAllDevClasses();
     return std::all_of(all.begin(), all.end(), [&sess](const DevClassPointer& one) {
@@ -121,14 +121,14 @@ static bool doSendDevClassInfo(SESSDESC& sess)
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
 // The offset from which the places of texts are counted.
-static std::size_t textsFrom(const SESSDESC& sess)
+static std::size_t textsFrom(const SmSession& sess)
 {
     constexpr std::size_t fixedSize = 123;
     const bool isOld = sess.clientLevel.version == 5 && sess.clientLevel.release == 2;
     return isOld ? fixedSize - 2 : fixedSize;
 }
 
-static bool sendPool(SESSDESC& sess, TmTxnDesc* txn, const StoragePool& one, const DevClass& devClass)
+static bool sendPool(SmSession& sess, TmTxnDesc* txn, const StoragePool& one, const DevClass& devClass)
 {
     constexpr std::uint32_t usualFields = 0x47FFB9E, hasNext = 1;
     const std::size_t base = textsFrom(sess);
@@ -167,7 +167,7 @@ static bool sendPool(SESSDESC& sess, TmTxnDesc* txn, const StoragePool& one, con
 
 enum ConfigRc : std::uint16_t { configSent = 0, configFailed = 2, configNoTxn = 257 }; // fixed: sent
 
-static ConfigRc doSendStgPoolInfo(SESSDESC& sess)
+static ConfigRc doSendStgPoolInfo(SmSession& sess)
 {
     const TmTxn txn(HERE);
     TbRc rc;
@@ -181,7 +181,7 @@ static ConfigRc doSendStgPoolInfo(SESSDESC& sess)
 
 // ---- The question --------------------------------------------------------------------------------------------------
 
-bool doSendConfigInfo(SESSDESC& sess, const Verb& verb)
+bool doSendConfigInfo(SmSession& sess, const Verb& verb)
 {
     if (verb[version] > 1 || verb[kind] != static_cast<std::uint16_t>(ConfigPart::question)) {
         smOutOfSequence(sess, verb);

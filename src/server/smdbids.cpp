@@ -2,7 +2,7 @@
 #include "server/smdbserver_private.h"
 #include "session/assignid.h"
 
-bool smDoAssignIds(SESSDESC& sess, const Verb& verb)
+bool smDoAssignIds(SmSession& sess, const Verb& verb)
 {
     namespace V = vb::AssignIDRequestResp;
     constexpr std::uint32_t most = 32;

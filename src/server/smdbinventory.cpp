@@ -217,7 +217,7 @@ static NodeReason answerFor(ImRc rc)
 }
 
 // The verbs of the batch. Empty: the batch is damaged.
-static std::vector<Verb> takeVerbs(SESSDESC& sess, const Verb& batch)
+static std::vector<Verb> takeVerbs(SmSession& sess, const Verb& batch)
 {
     std::vector<Verb> verbs;
     std::span<std::byte> rest = batch[vb::TbBatchOp::verbs];
@@ -278,7 +278,7 @@ static bool readChanges(const std::vector<Verb>& verbs, std::uint64_t& txnIndex,
     return true;
 }
 
-std::uint32_t doInventoryOp(SESSDESC& sess, const Verb& batch)
+std::uint32_t doInventoryOp(SmSession& sess, const Verb& batch)
 {
     std::uint64_t txnIndex = 0;
     std::optional<ImChanges> changes;

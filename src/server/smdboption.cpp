@@ -16,7 +16,7 @@ static void setValue(VerbBuilder& answer, const OptionRow& option)
         answer.set(valueType, valueText).set(stringValue, optShown(option));
 }
 
-bool doGetServerOption(SESSDESC& sess, const Verb& verb)
+bool doGetServerOption(SmSession& sess, const Verb& verb)
 {
     constexpr std::uint32_t notFound = 802;
     const std::string_view name = verb[vb::QueryServerOption::option];

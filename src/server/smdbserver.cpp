@@ -17,25 +17,25 @@
 
 // ---- Short exchanges -----------------------------------------------------------------------------------------------
 
-static bool doPing(SESSDESC& sess, const Verb&)
+static bool doPing(SmSession& sess, const Verb&)
 {
     admResUpdateSess(sess.sessNum, sess.id);
     return smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
 }
 
-static bool doTime(SESSDESC& sess, const Verb&) { return smSendTime(sess) == 0; }
+static bool doTime(SmSession& sess, const Verb&) { return smSendTime(sess) == 0; }
 
 // ---- The agent's next start ----------------------------------------------------------------------------------------
 
 // Whether the session is the agent's own, or one that it runs for a client.
-static bool isOf(SESSDESC& sess, const std::string& agent)
+static bool isOf(SmSession& sess, const std::string& agent)
 {
     const Locked locked(sess.mutex);
     return sess.agentName == agent || (sess.clientType == ClientType::server && sess.id == agent);
 }
 
 // Ends the sessions and transactions that an earlier run of the agent has left, and frees its drives.
-static bool doCancelOldSess(SESSDESC& sess, const Verb& verb)
+static bool doCancelOldSess(SmSession& sess, const Verb& verb)
 {
     const std::string_view name = verb[vb::CancelOldSessions::stAgentName];
     const Date start = verb[vb::CancelOldSessions::startTime];
@@ -80,7 +80,7 @@ static constexpr AgentVerb agentVerbs[] = {
 };
 
 // Whether the verb begins work for an agent that has lost its last path since its sign-on. If so, ends all its work.
-static bool hasLostLastPath(SESSDESC& sess, const Verb& verb)
+static bool hasLostLastPath(SmSession& sess, const Verb& verb)
 {
     const bool beginsWork = verb.code() == VB_BeginTxn || verb.code() == VB_LFAttrMgr;
     if (!beginsWork || smIsAgent(sess.id)) return false;
@@ -90,7 +90,7 @@ static bool hasLostLastPath(SESSDESC& sess, const Verb& verb)
     return true;
 }
 
-static bool serve(SESSDESC& sess, const Verb& verb)
+static bool serve(SmSession& sess, const Verb& verb)
 {
     if (hasLostLastPath(sess, verb)) return false;
     for (const AgentVerb& row : agentVerbs)
@@ -106,7 +106,7 @@ namespace
 class AgentPresence // counts a session of an agent while it exists
 {
 public:
-    explicit AgentPresence(SESSDESC& sess) : sess(sess)
+    explicit AgentPresence(SmSession& sess) : sess(sess)
     {
         const Locked lock(mutex);
         sessionCounts[sess.id]++;
@@ -142,11 +142,11 @@ private:
 
     static inline PkMutex mutex{"sessions of agents"};
     static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex);
-    SESSDESC& sess;
+    SmSession& sess;
 };
 } // namespace
 
-void smDatabaseServerSession(SESSDESC& sess, SignOn&)
+void smDatabaseServerSession(SmSession& sess, SignOn&)
 {
     const AgentPresence presence(sess);
     Verb verb;

@@ -246,7 +246,7 @@ static int encode(std::string_view table, const TbRow& found, std::span<std::byt
     return tbNetEncodeCols(columns, encoded);
 }
 
-static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, const TbRow& found)
+static bool sendRow(SmSession& sess, const Verb& asked, std::string_view name, const TbRow& found)
 {
     std::byte encoded[longestSentRow];
     const int size = encode(name, found, encoded);
@@ -267,7 +267,7 @@ static bool sendRow(SESSDESC& sess, const Verb& asked, std::string_view name, co
     return smSendVerb(sess, answer) == 0;
 }
 
-bool doTableOperation(SESSDESC& sess, const Verb& verb)
+bool doTableOperation(SmSession& sess, const Verb& verb)
 {
     TableOperation operation(verb, true);
     const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex]));
@@ -281,7 +281,7 @@ bool doTableOperation(SESSDESC& sess, const Verb& verb)
 static constexpr std::size_t operationSize = 70; // of a verb without its texts
 
 // The next verb of the batch; none: the rest of the batch is damaged.
-static Verb takeVerb(SESSDESC& sess, std::span<std::byte>& rest)
+static Verb takeVerb(SmSession& sess, std::span<std::byte>& rest)
 {
     if (rest.size() < operationSize) return {};
     const std::size_t size = verbReadHeader(rest.data()).size;
@@ -302,7 +302,7 @@ static TbRc runQueued(const StaTxn& txn, const Verb& verb)
 }
 
 // Runs the operations of a batch. False: the batch is damaged.
-static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
+static bool runBatch(SmSession& sess, const Verb& batch, VerbBuilder& answer)
 {
     std::span<std::byte> rest = batch[vb::TbBatchOp::verbs];
     TbRc worst = tbOk;
@@ -321,7 +321,7 @@ static bool runBatch(SESSDESC& sess, const Verb& batch, VerbBuilder& answer)
     return rest.empty();
 }
 
-bool doDatabaseBatch(SESSDESC& sess, const Verb& batch)
+bool doDatabaseBatch(SmSession& sess, const Verb& batch)
 {
     constexpr std::uint16_t version = 2;
     enum : std::uint16_t { operations = 0, inventoryChanges = 1 }; // fixed: sent

@@ -2,7 +2,7 @@
 #include "server/smdbserver_private.h"
 #include "server/smstacache.h"
 
-bool doBeginTransaction(SESSDESC& sess, const Verb&)
+bool doBeginTransaction(SmSession& sess, const Verb&)
 {
     enum : std::uint32_t { begun = 0, noMemory = 18 };
     std::uint64_t index = 0;
@@ -14,7 +14,7 @@ bool doBeginTransaction(SESSDESC& sess, const Verb&)
     return false;
 }
 
-bool doEndTransaction(SESSDESC& sess, const Verb& verb)
+bool doEndTransaction(SmSession& sess, const Verb& verb)
 {
     enum : std::uint8_t { committed = 1, notCommitted = 2 };
     constexpr std::uint8_t unknown = 1;
@@ -35,14 +35,14 @@ static LockRc lock(const StaTxn& txn, const Verb& verb)
                   verb[vb::TmLock::wait] != 0);
 }
 
-bool doTmLock(SESSDESC& sess, const Verb& verb)
+bool doTmLock(SmSession& sess, const Verb& verb)
 {
     VerbBuilder answer(VB_RC);
     answer.set(vb::RC::rc, lock(StaTxn(sess.id, verb[vb::TmLock::txnIndex]), verb));
     return smSendVerb(sess, answer) == 0;
 }
 
-bool doTmUnLock(SESSDESC& sess, const Verb& verb)
+bool doTmUnLock(SmSession& sess, const Verb& verb)
 {
     using namespace vb::TmUnLock;
     if (const StaTxn txn(sess.id, verb[txnIndex]); txn)

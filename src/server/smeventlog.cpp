@@ -9,7 +9,7 @@
 
 static constexpr std::uint16_t serverEvents = 10'000, firstClientEvent = 14'000, lastClientEvent = 14'999;
 
-static std::optional<ReceiverSet> getEventReceiverSet(const SESSDESC& sess, std::uint16_t number)
+static std::optional<ReceiverSet> getEventReceiverSet(const SmSession& sess, std::uint16_t number)
 {
     const bool isClients = number >= firstClientEvent && number <= lastClientEvent;
     if (number >= serverEvents && !isClients) return {};
@@ -31,7 +31,7 @@ static bool isLogged(const Event& event)
     return false;
 }
 
-static void handleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFirst)
+static void handleEventLogVerb(const SmSession& sess, const Verb& verb, bool isFirst)
 {
     constexpr std::uint8_t ascii = 21, ebcdic = 22;
     constexpr std::uint16_t mostInserts = 12;
@@ -67,7 +67,7 @@ static void handleEventLogVerb(const SESSDESC& sess, const Verb& verb, bool isFi
     if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
 }
 
-void smEventLogSession(SESSDESC& sess, SignOn&)
+void smEventLogSession(SmSession& sess, SignOn&)
 {
     for (bool isFirst = true;; isFirst = false) {
         const Verb verb = smRecvVerb(sess);

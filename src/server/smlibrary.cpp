@@ -64,7 +64,7 @@ static bool serve(LibrarySession& session, const Verb& verb)
     return found->second(session, verb);
 }
 
-void smLibraryServerSession(SESSDESC& sess, SignOn&)
+void smLibraryServerSession(SmSession& sess, SignOn&)
 {
     LibrarySession session{sess};
     for (;;) {

@@ -21,7 +21,7 @@ enum LibraryReason : std::uint8_t { // fixed: sent; why a request is refused
 };
 
 struct LibrarySession {
-    SESSDESC& sess;
+    SmSession& sess;
     std::uint64_t confirmsSinceNs = 0; // time of the first of several confirmations in a row; 0: none
 
     const std::string& peer() const { return sess.id; }

@@ -11,7 +11,7 @@ static std::uint64_t stateOf(const Policy& policy)
     return run + policy.id; // `run` differs after each start of the server, since the ids then begin again
 }
 
-static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& policy, bool isEnd)
+static bool answer(SmSession& sess, const Verb& question, const PolicyPointer& policy, bool isEnd)
 {
     enum : std::uint32_t { loaded = 0, noDomain = 10 };
     constexpr std::uint8_t ascii = 21, end = 10;
@@ -27,7 +27,7 @@ static bool answer(SESSDESC& sess, const Verb& question, const PolicyPointer& po
     return smSendVerb(sess, verb) == 0;
 }
 
-bool doLoadDomain(SESSDESC& sess, const Verb& question)
+bool doLoadDomain(SmSession& sess, const Verb& question)
 {
     const PolicyPointer policy = pmOpenDomain(question[vb::PmLoadDomain::nodeId]);
     const bool isKnown = policy && question[vb::PmLoadDomain::knownState] == stateOf(*policy);
@@ -35,4 +35,4 @@ bool doLoadDomain(SESSDESC& sess, const Verb& question)
     return !policy || isKnown || (pmSendPolicy(sess, *policy) == 0 && answer(sess, question, policy, true));
 }
 
-bool doUnLoadDomain(SESSDESC&, const Verb&) { return true; }
+bool doUnLoadDomain(SmSession&, const Verb&) { return true; }

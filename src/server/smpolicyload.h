@@ -4,5 +4,5 @@
 #include "session/session.h"
 
 // Handlers of an agent's verbs. False: the session is over.
-bool doLoadDomain(SESSDESC& sess, const Verb& verb);
-bool doUnLoadDomain(SESSDESC& sess, const Verb& verb); // has no answer
+bool doLoadDomain(SmSession& sess, const Verb& verb);
+bool doUnLoadDomain(SmSession& sess, const Verb& verb); // has no answer

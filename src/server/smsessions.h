@@ -3,9 +3,9 @@
 
 #include "session/signon/smkind.h"
 
-void smLibraryServerSession(SESSDESC& sess, SignOn&);
-void smEventLogSession(SESSDESC& sess, SignOn&);
-void smDatabaseServerSession(SESSDESC& sess, SignOn&); // a storage agent works with this server's tables
-void smAgentSession(SESSDESC& sess, SignOn& signOn);   // a storage agent passes on the session of a client
+void smLibraryServerSession(SmSession& sess, SignOn&);
+void smEventLogSession(SmSession& sess, SignOn&);
+void smDatabaseServerSession(SmSession& sess, SignOn&); // a storage agent works with this server's tables
+void smAgentSession(SmSession& sess, SignOn& signOn);   // a storage agent passes on the session of a client
 
 bool smHasAgentPath(const std::string& server); // whether the server is a storage agent

@@ -81,11 +81,11 @@ struct ClientReports {
 
 struct SmTransport; // the state of the session's stream of verbs
 
-struct SESSDESC {
-    explicit SESSDESC(std::uint32_t sessNum);
-    ~SESSDESC();
-    SESSDESC(const SESSDESC&) = delete;
-    SESSDESC& operator=(const SESSDESC&) = delete;
+struct SmSession {
+    explicit SmSession(std::uint32_t sessNum);
+    ~SmSession();
+    SmSession(const SmSession&) = delete;
+    SmSession& operator=(const SmSession&) = delete;
 
     // These do not change once the session is in the table.
     const std::uint32_t sessNum;
@@ -162,7 +162,7 @@ struct SESSDESC {
 
     ObjectCounts backup, archive, spaceManaged; // the session's thread writes, with the mutex held
 };
-using Session = std::shared_ptr<SESSDESC>;
+using Session = std::shared_ptr<SmSession>;
 
 // ---- The table -----------------------------------------------------------------------------------------------------
 
@@ -172,23 +172,23 @@ Session smFindSession(std::uint32_t sessNum); // null: has ended, or never was
 
 // Begins a session of the calling thread, and enters it in the table; null while the server halts.
 Session smBeginSession(const Connection& connection, bool isOutbound = false);
-void endSession(SESSDESC& sess);    // frees what components keep for the session, and removes it from the table
-void smEndMessage(SESSDESC& sess);  // logs that the session has ended, and why
-void smPoolSession(SESSDESC& sess); // marks an outbound session as kept for many uses; smHalt does not end it
+void endSession(SmSession& sess);    // frees what components keep for the session, and removes it from the table
+void smEndMessage(SmSession& sess);  // logs that the session has ended, and why
+void smPoolSession(SmSession& sess); // marks an outbound session as kept for many uses; smHalt does not end it
 
 // Registers a routine that frees a component's data of a session. Runs at each session's end, without a mutex held.
-void smAtSessionEnd(void (*routine)(SESSDESC&));
+void smAtSessionEnd(void (*routine)(SmSession&));
 
 // Ends a session, from any thread: records the reason, breaks the connection, and wakes the session wherever it waits.
 // The caller must hold no mutex.
-int smAbortSession(SESSDESC& sess, TermReason reason);
+int smAbortSession(SmSession& sess, TermReason reason);
 // Registers a routine that ends the session's waits in one component. It runs on the thread that aborts the session,
 // and must not wait long.
-void smAtAbort(void (*routine)(SESSDESC&));
-inline bool smHasEnded(const SESSDESC& sess) { return sess.termReason != TermReason::none; }
+void smAtAbort(void (*routine)(SmSession&));
+inline bool smHasEnded(const SmSession& sess) { return sess.termReason != TermReason::none; }
 
-void smSetSessInTxn(SESSDESC& sess);
-void smClearSessInTxn(SESSDESC& sess);
+void smSetSessInTxn(SmSession& sess);
+void smClearSessInTxn(SmSession& sess);
 
 // ---- The session manager -------------------------------------------------------------------------------------------
 
@@ -197,17 +197,17 @@ void smAbortAll();                       // ends all sessions except pooled ones
 void smHalt();                           // ends all sessions except pooled ones, and waits; no new ones can begin
 
 bool smRefusesSessions();
-bool smCountClientSession(SESSDESC& sess); // counts a client that has proved who it is; false: too many
+bool smCountClientSession(SmSession& sess); // counts a client that has proved who it is; false: too many
 FunctionMap smServerFunctions();
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
 // 0, or -1 when the session has ended, with the reason in sess.termReason.
-[[nodiscard]] int smSendVerb(SESSDESC& sess, VerbBuilder& verb);
-[[nodiscard]] int smSendVerb(SESSDESC& sess, std::span<std::byte> verb); // complete, as it was received or stored
-[[nodiscard]] int smFlushVerb(SESSDESC& sess);
+[[nodiscard]] int smSendVerb(SmSession& sess, VerbBuilder& verb);
+[[nodiscard]] int smSendVerb(SmSession& sess, std::span<std::byte> verb); // complete, as it was received or stored
+[[nodiscard]] int smFlushVerb(SmSession& sess);
 // The next verb, checked and deciphered, in the session's buffer until the next call. No verb: the session has ended.
-[[nodiscard]] Verb smRecvVerb(SESSDESC& sess);
+[[nodiscard]] Verb smRecvVerb(SmSession& sess);
 
 // Reports a verb that must not come now, and ends the session as one that broke the protocol.
-void smOutOfSequence(SESSDESC& sess, const Verb& verb);
+void smOutOfSequence(SmSession& sess, const Verb& verb);

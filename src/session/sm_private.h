@@ -22,4 +22,4 @@ extern SmGlobals* SMV; // null before the first start
 
 bool smHasRoomForClient();
 
-void smEndPreemption(SESSDESC& sess); // after a preemption: ends the session if that was requested meanwhile
+void smEndPreemption(SmSession& sess); // after a preemption: ends the session if that was requested meanwhile

@@ -44,7 +44,7 @@ private:
 
 static std::string twoDigits(int number) { return (number < 10 ? "0" : "") + std::to_string(number); }
 
-static std::string lineOf(const SESSDESC& sess, std::string_view node)
+static std::string lineOf(const SmSession& sess, std::string_view node)
 {
     const Date now = localDate();
     const std::uint64_t nowNs = clockMonotonicNs();
@@ -76,7 +76,7 @@ static std::string lineOf(const SESSDESC& sess, std::string_view node)
 
 // ---- The file ------------------------------------------------------------------------------------------------------
 
-void psWriteAccountingRecord(const SESSDESC& sess, std::string_view node)
+void psWriteAccountingRecord(const SmSession& sess, std::string_view node)
 {
     const std::string path = psGetAccountingFileName(), line = lineOf(sess, node);
     File file;

@@ -31,12 +31,12 @@ struct AffinityTable {
     std::map<std::uint16_t, AffinityCluster> clusters GUARDED_BY(mutex);
     std::uint16_t lastId GUARDED_BY(mutex) = 0;
 
-    AffinityCluster* find(const SESSDESC& sess) REQUIRES(mutex)
+    AffinityCluster* find(const SmSession& sess) REQUIRES(mutex)
     {
         const auto entry = clusters.find(sess.affinityId);
         return entry == clusters.end() ? nullptr : &entry->second;
     }
-    AffinityCluster* findOwn(const SESSDESC& sess) REQUIRES(mutex) // null when the session is no member
+    AffinityCluster* findOwn(const SmSession& sess) REQUIRES(mutex) // null when the session is no member
     {
         AffinityCluster* const cluster = find(sess);
         const bool isMember = cluster && std::count(cluster->members.begin(), cluster->members.end(), sess.sessNum);
@@ -48,7 +48,7 @@ struct AffinityTable {
             if (++lastId != 0 && !clusters.count(lastId)) return lastId;
         return 0;
     }
-    void leave(AffinityCluster& cluster, const SESSDESC& sess) REQUIRES(mutex);
+    void leave(AffinityCluster& cluster, const SmSession& sess) REQUIRES(mutex);
 };
 } // namespace
 static AffinityTable table;
@@ -73,7 +73,7 @@ void smDeleteStaleAffinityClusters(int leastSeconds)
     for (ActivitySummary& row : summary) admInsertActivitySummary(std::move(row));
 }
 
-static AffinityCluster newCluster(const SESSDESC& sess)
+static AffinityCluster newCluster(const SmSession& sess)
 {
     AffinityCluster cluster;
     cluster.nodeId = sess.nodeId;
@@ -82,7 +82,7 @@ static AffinityCluster newCluster(const SESSDESC& sess)
     return cluster;
 }
 
-int smNewAffinityId(SESSDESC& sess)
+int smNewAffinityId(SmSession& sess)
 {
     constexpr int allTaken = 22;
     const Locked locked(table.mutex);
@@ -96,7 +96,7 @@ int smNewAffinityId(SESSDESC& sess)
 // ---- Joining -------------------------------------------------------------------------------------------------------
 
 // The sessions of one run work for the same schedule, but the client names it in one of them only.
-static void shareSchedule(SESSDESC& sess, AffinityCluster& cluster)
+static void shareSchedule(SmSession& sess, AffinityCluster& cluster)
 {
     if (sess.kind != SessionKind::node && sess.kind != SessionKind::scheduledNode) return;
     const Locked locked(sess.mutex);
@@ -111,7 +111,7 @@ static void shareSchedule(SESSDESC& sess, AffinityCluster& cluster)
     if (!cluster.scheduleDate.isNone()) sess.scheduleDate = cluster.scheduleDate;
 }
 
-void smShareSchedule(const SESSDESC& sess)
+void smShareSchedule(const SmSession& sess)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
@@ -120,7 +120,7 @@ void smShareSchedule(const SESSDESC& sess)
     cluster->scheduleDate = sess.scheduleDate;
 }
 
-TermReason smAddSessionToAffinityCluster(SESSDESC& sess)
+TermReason smAddSessionToAffinityCluster(SmSession& sess)
 {
     constexpr std::size_t mostMembers = 100;
     const Locked locked(table.mutex);
@@ -175,7 +175,7 @@ static void add(SessionTotals& to, const SessionTotals& totals)
     to.sessions += totals.sessions;
 }
 
-static SessionTotals totalsOf(const SESSDESC& sess)
+static SessionTotals totalsOf(const SmSession& sess)
 {
     SessionTotals totals{.bytesSent = sess.bytesSent,
                          .bytesReceived = sess.bytesReceived,
@@ -192,7 +192,7 @@ static SessionTotals totalsOf(const SESSDESC& sess)
     return totals;
 }
 
-int smAddSessionStatsToCluster(SESSDESC& sess)
+int smAddSessionStatsToCluster(SmSession& sess)
 {
     const SessionTotals totals = totalsOf(sess);
     const Locked locked(table.mutex);
@@ -202,14 +202,14 @@ int smAddSessionStatsToCluster(SESSDESC& sess)
     return 0;
 }
 
-void AffinityTable::leave(AffinityCluster& cluster, const SESSDESC& sess)
+void AffinityTable::leave(AffinityCluster& cluster, const SmSession& sess)
 {
     std::erase(cluster.members, sess.sessNum);
     if (cluster.master == sess.sessNum) cluster.master = 0;
     workersDone.broadcast();
 }
 
-bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals)
+bool smAwaitAffinityCluster(SmSession& sess, bool isMaster, SessionTotals& totals)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
@@ -226,13 +226,13 @@ bool smAwaitAffinityCluster(SESSDESC& sess, bool isMaster, SessionTotals& totals
     return true;
 }
 
-static const bool isWoken = (smAtAbort([](SESSDESC&) {
+static const bool isWoken = (smAtAbort([](SmSession&) {
                                  const Locked locked(table.mutex);
                                  table.workersDone.broadcast();
                              }),
                              true);
 
-void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::vector<ActivitySummary> summary)
+void smReturnAffinityTotals(SmSession& sess, const SessionTotals& totals, std::vector<ActivitySummary> summary)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
@@ -245,7 +245,7 @@ void smReturnAffinityTotals(SESSDESC& sess, const SessionTotals& totals, std::ve
     table.leave(*cluster, sess);
 }
 
-void smDeleteAffinityCluster(SESSDESC& sess)
+void smDeleteAffinityCluster(SmSession& sess)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
@@ -255,7 +255,7 @@ void smDeleteAffinityCluster(SESSDESC& sess)
     sess.affinityId = 0;
 }
 
-int smValidateAffinityCluster(SESSDESC& sess)
+int smValidateAffinityCluster(SmSession& sess)
 {
     const Locked locked(table.mutex);
     AffinityCluster* const cluster = table.findOwn(sess);
@@ -264,7 +264,7 @@ int smValidateAffinityCluster(SESSDESC& sess)
     return 0;
 }
 
-void smLeaveAffinityCluster(SESSDESC& sess)
+void smLeaveAffinityCluster(SmSession& sess)
 {
     if (smValidateAffinityCluster(sess) == 0 || sess.affinityId == 0) return;
     const Locked locked(table.mutex);

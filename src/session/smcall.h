@@ -5,6 +5,6 @@
 
 #include "session/session.h"
 
-using SessionGreeting = std::function<bool(SESSDESC& sess)>; // sends the session's first verb
+using SessionGreeting = std::function<bool(SmSession& sess)>; // sends the session's first verb
 // Runs the session with a node to its end. 0, or 3: the server halts, and there was no session.
 int smCallClient(const Connection& connection, std::uint32_t node, const SessionGreeting& greet);

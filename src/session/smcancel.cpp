@@ -20,7 +20,7 @@
 static PoolCancel poolCancel = nullptr;
 void smSetPoolCancel(PoolCancel cancel) { poolCancel = cancel; }
 
-static int cancelPooled(SESSDESC& sess, OutStreamDesc* out)
+static int cancelPooled(SmSession& sess, OutStreamDesc* out)
 {
     const int number = static_cast<int>(sess.sessNum);
     const SessionWho who = smGetWho(sess);
@@ -29,7 +29,7 @@ static int cancelPooled(SESSDESC& sess, OutStreamDesc* out)
     return isCancelled ? cancelDone : cancelNone;
 }
 
-static int cancel(SESSDESC& sess, OutStreamDesc* out, bool quiet)
+static int cancel(SmSession& sess, OutStreamDesc* out, bool quiet)
 {
     const int number = static_cast<int>(sess.sessNum);
     const SessionWho who = smGetWho(sess);
@@ -50,7 +50,7 @@ int smCancelSessionByNum(std::uint32_t sessNum, OutStreamDesc* out, bool quiet)
     return sess ? cancel(*sess, out, quiet) : cancelNone;
 }
 
-int smCancelSessionPtr(SESSDESC& sess) { return cancel(sess, nullptr, false); }
+int smCancelSessionPtr(SmSession& sess) { return cancel(sess, nullptr, false); }
 
 static CancelNote remoteNote = nullptr;
 void smSetCancelNote(CancelNote note) { remoteNote = note; }
@@ -79,7 +79,7 @@ bool smCancelByCommand(std::uint32_t sessNum, OutStreamDesc* out)
 // ---- Preemption ----------------------------------------------------------------------------------------------------
 
 // Ends a client's session on its storage agent first. Until the agent answers, nothing else may end the session here.
-static bool preemptOnAgent(SESSDESC& sess, const RemoteCancel& there)
+static bool preemptOnAgent(SmSession& sess, const RemoteCancel& there)
 {
     sess.preemptInFlight = true;
     if (const int rc = srvCancelSession(there)) {
@@ -93,7 +93,7 @@ static bool preemptOnAgent(SESSDESC& sess, const RemoteCancel& there)
     return true;
 }
 
-int smPreemptSession(SESSDESC& sess, const std::string& volume)
+int smPreemptSession(SmSession& sess, const std::string& volume)
 {
     constexpr int notPreempted = 11;
     if (sess.termReason == TermReason::cancelled || sess.termReason == TermReason::preempted ||

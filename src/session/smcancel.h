@@ -19,19 +19,19 @@ bool smIsSessionOver(); // whether the calling thread's session has ended; false
 
 enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
 int smCancelSessionByNum(std::uint32_t sessNum, OutStreamDesc* out = nullptr, bool quiet = false); // CancelRc
-int smCancelSessionPtr(SESSDESC& sess);                                                            // CancelRc
+int smCancelSessionPtr(SmSession& sess);                                                           // CancelRc
 
 // For storage agents: sets how their server is told that an administrator has cancelled a node's session.
 using CancelNote = void (*)(const std::string& node, const std::string& owner);
 void smSetCancelNote(CancelNote note);
 
 // The owner of pooled sessions sets the routine that ends a pooled session. False: the session is in use, and goes on.
-using PoolCancel = bool (*)(const SESSDESC& sess);
+using PoolCancel = bool (*)(const SmSession& sess);
 void smSetPoolCancel(PoolCancel cancel);
 
 // Ends the session because other work needs its mount point, or `volume`. If the session works through a storage agent,
 // waits until the agent has answered. 0, or 11: the agent did not end it.
-int smPreemptSession(SESSDESC& sess, const std::string& volume = {});
+int smPreemptSession(SmSession& sess, const std::string& volume = {});
 
 struct RemoteCancel { // a session of another server or storage agent
     std::string server;

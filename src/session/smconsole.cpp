@@ -13,7 +13,7 @@
 // ---- Records -------------------------------------------------------------------------------------------------------
 
 // Sends a record: the head, which ends with room for the length of the text, and the text.
-static bool sendRecord(SESSDESC& sess, std::vector<std::byte> head, std::string_view text)
+static bool sendRecord(SmSession& sess, std::vector<std::byte> head, std::string_view text)
 {
     constexpr std::size_t longest = 32000;
     do {
@@ -30,12 +30,12 @@ static bool sendRecord(SESSDESC& sess, std::vector<std::byte> head, std::string_
     return smFlushVerb(sess) == 0;
 }
 
-static bool sendText(SESSDESC& sess, std::string_view text)
+static bool sendText(SmSession& sess, std::string_view text)
 {
     return sendRecord(sess, {static_cast<std::byte>(RecordKind::text), {}, {}}, text);
 }
 
-static bool sendMessage(SESSDESC& sess, const StreamRecord& message, char lineEnd)
+static bool sendMessage(SmSession& sess, const StreamRecord& message, char lineEnd)
 {
     constexpr std::size_t headSize = 13;
     std::vector<std::byte> head(headSize);
@@ -65,7 +65,7 @@ StreamRecord smEventMessage(const std::vector<std::byte>& bytes)
 
 // ---- The sessions --------------------------------------------------------------------------------------------------
 
-static bool relay(SESSDESC& sess, OutStreamDesc& stream, const StreamRecord& record, char lineEnd)
+static bool relay(SmSession& sess, OutStreamDesc& stream, const StreamRecord& record, char lineEnd)
 {
     switch (record.kind) {
     case RecordKind::text:
@@ -85,7 +85,7 @@ static bool relay(SESSDESC& sess, OutStreamDesc& stream, const StreamRecord& rec
     }
 }
 
-static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lineEnd)
+static void relayAll(SmSession& sess, unsigned catches, StreamType type, char lineEnd)
 {
     const OutStream stream = outOpenStream(options.language.get(), catches, type);
     {
@@ -100,9 +100,9 @@ static void relayAll(SESSDESC& sess, unsigned catches, StreamType type, char lin
 }
 
 // Clients of remote consoles take "~" for the end of a message's last line, mount consoles the usual line end.
-void smRemoteConsoleSession(SESSDESC& sess)
+void smRemoteConsoleSession(SmSession& sess)
 {
     relayAll(sess, catchConsole | catchPeerEvents, StreamType::console, '~');
 }
 
-void smMountConsoleSession(SESSDESC& sess) { relayAll(sess, catchMounts, StreamType::command, '\n'); }
+void smMountConsoleSession(SmSession& sess) { relayAll(sess, catchMounts, StreamType::command, '\n'); }

@@ -5,11 +5,11 @@
 #include <cstddef>
 #include <vector>
 
-struct SESSDESC;
+struct SmSession;
 struct StreamRecord;
 
-void smRemoteConsoleSession(SESSDESC& sess);
-void smMountConsoleSession(SESSDESC& sess);
+void smRemoteConsoleSession(SmSession& sess);
+void smMountConsoleSession(SmSession& sess);
 
 // What a client or another server has reported, as a message that tells where it comes from.
 StreamRecord smEventMessage(const std::vector<std::byte>& event);

@@ -17,7 +17,7 @@
 #include "session/smunauthenticated.h"
 #include "session/verbs/verbs.h"
 
-static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
+static SignOnCode refuse(const SmSession& sess, Message<Int, Text, Text> message, SignOnCode code)
 {
     smTellRefusal(sess, message);
     return code;
@@ -25,7 +25,7 @@ static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message,
 
 // ---- Verbs before the sign-on --------------------------------------------------------------------------------------
 
-static void refuseVerb(SESSDESC& sess, const Verb& verb)
+static void refuseVerb(SmSession& sess, const Verb& verb)
 {
     smOutOfSequence(sess, verb);
     smTellRefusal(sess, SESS_REFU_SIGNONERR);
@@ -38,7 +38,7 @@ static ClientType typeOf(const SessionKindRow* row, ClientType stated)
     return stated == ClientType::serverNode ? stated : ClientType::node;
 }
 
-static void takeLanguage(SESSDESC& sess, std::string_view language)
+static void takeLanguage(SmSession& sess, std::string_view language)
 {
     constexpr char recordMark = 24;
     if (language.starts_with(recordMark))
@@ -47,7 +47,7 @@ static void takeLanguage(SESSDESC& sess, std::string_view language)
         sess.language = language;
 }
 
-static void takeSignOn(SESSDESC& sess, const Verb& verb, SignOn& signOn)
+static void takeSignOn(SmSession& sess, const Verb& verb, SignOn& signOn)
 {
     signOn.protocolLevel = verb[vb::SignOn::clientLevel];
     signOn.statedType = static_cast<ClientType>(verb[vb::SignOn::clientType]);
@@ -66,7 +66,7 @@ static void takeSignOn(SESSDESC& sess, const Verb& verb, SignOn& signOn)
 
 // ---- Admission of the peer -----------------------------------------------------------------------------------------
 
-static SignOnCode checkName(const SESSDESC& sess)
+static SignOnCode checkName(const SmSession& sess)
 {
     if (!sess.id.empty()) return signOnAccepted;
     switch (sess.clientType) {
@@ -79,7 +79,7 @@ static SignOnCode checkName(const SESSDESC& sess)
     }
 }
 
-static SignOnCode checkRetention(const SESSDESC& sess)
+static SignOnCode checkRetention(const SmSession& sess)
 {
     const bool isNeeded = sess.clientType == ClientType::node && smServerFunctions().has(hasRetention);
     if (!isNeeded || sess.funcMap.has(canRetention)) return signOnAccepted;
@@ -87,20 +87,20 @@ static SignOnCode checkRetention(const SESSDESC& sess)
     return refuse(sess, SESS_REFU_CLIENT_NOT_ARCHRETPROT, signOnNotAllowed);
 }
 
-static SignOnCode checkConsoleName(const SESSDESC& sess, bool isAuthorized)
+static SignOnCode checkConsoleName(const SmSession& sess, bool isAuthorized)
 {
     if (sess.clientType != ClientType::admin || isAuthorized || sess.id != serverConsole) return signOnAccepted;
     smTell(SESS_REFU_BAD_ADMINID, sess.id);
     return signOnUnknown;
 }
 
-static SignOnCode checkUnicode(const SESSDESC& sess, const SignOn&)
+static SignOnCode checkUnicode(const SmSession& sess, const SignOn&)
 {
     if (sess.clientType == ClientType::server || !sess.funcMap.has(wantsUnicode)) return signOnAccepted;
     return refuse(sess, SESS_REFU_DLSERVER, signOnInternal);
 }
 
-static SignOnCode checkLevel(const SESSDESC& sess, const SignOn& signOn)
+static SignOnCode checkLevel(const SmSession& sess, const SignOn& signOn)
 {
     struct Levels {
         int lowest, highest;
@@ -123,13 +123,13 @@ static SignOnCode checkLevel(const SESSDESC& sess, const SignOn& signOn)
     return signOnAccepted;
 }
 
-static SignOnCode checkOffers(const SESSDESC& sess, const SignOn&)
+static SignOnCode checkOffers(const SmSession& sess, const SignOn&)
 {
     if (sess.clientType != ClientType::node || !sess.funcMap.has(canSubfileOffers)) return signOnAccepted;
     return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
 }
 
-static SignOnCode checkPort(const SESSDESC& sess, const SignOn&)
+static SignOnCode checkPort(const SmSession& sess, const SignOn&)
 {
     if (smFindKind(sess.kind)->has(usesAnyPort) || options.adminOnClientPort) return signOnAccepted;
     if (sess.isServerInitiated || !sess.connection->onClientPort().value_or(false)) return signOnAccepted;
@@ -137,7 +137,7 @@ static SignOnCode checkPort(const SESSDESC& sess, const SignOn&)
                   sess.funcMap.has(canClientPortAnswer) ? signOnWrongPort : signOnUnknown);
 }
 
-static SignOnCode checkEnabled(const SESSDESC& sess, const SignOn&)
+static SignOnCode checkEnabled(const SmSession& sess, const SignOn&)
 {
     const auto wanted = sess.clientType == ClientType::node ? clientSessions : serverSessions;
     const bool isEnabled =
@@ -146,7 +146,7 @@ static SignOnCode checkEnabled(const SESSDESC& sess, const SignOn&)
     return refuse(sess, SESS_REFU_DISABLED, signOnNotNow);
 }
 
-static SignOnCode checkAnnounced(const SESSDESC& sess, const SignOn& signOn)
+static SignOnCode checkAnnounced(const SmSession& sess, const SignOn& signOn)
 {
     for (const auto check : {checkUnicode, checkLevel, checkOffers, checkPort, checkEnabled})
         if (const SignOnCode code = check(sess, signOn)) return code;
@@ -155,7 +155,7 @@ static SignOnCode checkAnnounced(const SESSDESC& sess, const SignOn& signOn)
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-static void announce(const SESSDESC& sess)
+static void announce(const SmSession& sess)
 {
     const int number = static_cast<int>(sess.sessNum);
     if (sess.clientType == ClientType::server)
@@ -171,7 +171,7 @@ static void announce(const SESSDESC& sess)
            address);
 }
 
-static bool receiveMore(SESSDESC& sess, SignOn& signOn)
+static bool receiveMore(SmSession& sess, SignOn& signOn)
 {
     constexpr ClientLevel levelOfProxies{5, 5, 7, 0}; // proxies do not tell their level
     if (sess.kind == SessionKind::agentNode) sess.clientLevel = levelOfProxies;
@@ -182,7 +182,7 @@ static bool receiveMore(SESSDESC& sess, SignOn& signOn)
 
 // Signs the peer on, as its session kind demands. The peer needs a password, unless authentication is off or the
 // communication method has proved who it is. That proof does not count for an administrator who signs on for a node.
-static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isAuthorized)
+static void signOnAsKind(SmSession& sess, SignOn& signOn, std::optional<bool> isAuthorized)
 {
     if (isAuthorized == false) {
         smTellOfPeer([number = sess.sessNum, method = sess.methodName, name = strWithoutControls(sess.id),
@@ -203,7 +203,7 @@ static void signOnAsKind(SESSDESC& sess, SignOn& signOn, std::optional<bool> isA
     smEndMessage(sess);
 }
 
-static void signOnPeer(SESSDESC& sess, const Verb& verb)
+static void signOnPeer(SmSession& sess, const Verb& verb)
 {
     SignOn signOn;
     takeSignOn(sess, verb, signOn);
@@ -234,7 +234,7 @@ static void signOnPeer(SESSDESC& sess, const Verb& verb)
 
 // ---- Clients of storage agents -------------------------------------------------------------------------------------
 
-static SignOnCode checkRelayed(const SESSDESC& sess, const SignOn& signOn)
+static SignOnCode checkRelayed(const SmSession& sess, const SignOn& signOn)
 {
     SignOnCode code = checkName(sess);
     if (!code) code = checkRetention(sess);
@@ -243,7 +243,7 @@ static SignOnCode checkRelayed(const SESSDESC& sess, const SignOn& signOn)
     return code;
 }
 
-void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn)
+void smRunRelayed(SmSession& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn)
 {
     const auto kind = static_cast<SessionKind>(verb[vb::SignOn::sessType]);
     if (!verb) return;
@@ -263,18 +263,18 @@ void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client,
 // ---- The session ---------------------------------------------------------------------------------------------------
 
 // Logs a session that was cancelled or timed out before its sign-on.
-static void endUnsigned(SESSDESC& sess)
+static void endUnsigned(SmSession& sess)
 {
     const TermReason reason = sess.termReason;
     if (reason == TermReason::commTimeout || reason == TermReason::cancelled) smEndMessage(sess);
 }
 
-static void answerQueryConfig(SESSDESC& sess)
+static void answerQueryConfig(SmSession& sess)
 {
     if (sendQueryConfigResp(sess) == 0 && smFlushVerb(sess) == 0) (void)smRecvVerb(sess); // the proxy's sign-off
 }
 
-static void runIdentified(SESSDESC& sess)
+static void runIdentified(SmSession& sess)
 {
     if (smSendIdentifyResp(sess) != 0) return;
     const Verb verb = smRecvVerb(sess);
@@ -285,7 +285,7 @@ static void runIdentified(SESSDESC& sess)
     refuseVerb(sess, verb);
 }
 
-static bool begin(SESSDESC& sess)
+static bool begin(SmSession& sess)
 {
     sess.state = SessState::recvWait;
     const bool hasBegun = sess.connection->begin(sess.sessNum);
@@ -293,7 +293,7 @@ static bool begin(SESSDESC& sess)
     return hasBegun;
 }
 
-static void runSession(SESSDESC& sess)
+static void runSession(SmSession& sess)
 {
     if (!begin(sess)) return endUnsigned(sess);
     if (sess.methodName.starts_with("HTTP")) return (void)smRunConversation(sess, {});
@@ -305,7 +305,7 @@ static void runSession(SESSDESC& sess)
     refuseVerb(sess, first);
 }
 
-static void runSafely(SESSDESC& sess, const SessionGreeting& greet)
+static void runSafely(SmSession& sess, const SessionGreeting& greet)
 {
     try {
         if (greet && !greet(sess)) return endUnsigned(sess);

@@ -38,7 +38,7 @@ struct Running {
 static PkMutex mutex{"routed commands"};
 static std::vector<Running> running GUARDED_BY(mutex);
 
-void smCancelCommandsOf(SESSDESC& issuer)
+void smCancelCommandsOf(SmSession& issuer)
 {
     std::vector<Session> there; // ended without the mutex: ending a session calls this routine again
     {

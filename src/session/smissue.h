@@ -30,4 +30,4 @@ struct RoutedCommand {
 // Returns the command's return code on the other server, or servFailed.
 int issueCmd(SmServSess& server, RoutedCommand& command);
 
-void smCancelCommandsOf(SESSDESC& issuer);
+void smCancelCommandsOf(SmSession& issuer);

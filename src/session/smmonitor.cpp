@@ -25,7 +25,7 @@ static std::uint64_t idleSeconds() { return static_cast<std::uint64_t>(options.i
 
 static std::uint64_t commSeconds() { return static_cast<std::uint64_t>(options.commTimeoutSeconds); }
 
-static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
+static TermReason overdue(const SmSession& sess, std::uint64_t nowNs)
 {
     const SessState state = sess.state; // read first: stateNs is then the begin of this state or of a later one
     const std::uint64_t seconds = smSecondsSince(sess.stateNs, nowNs);
@@ -42,14 +42,14 @@ static TermReason overdue(const SESSDESC& sess, std::uint64_t nowNs)
 }
 
 // A browser's connection serves one request, and is closed when that has not come within the idle timeout.
-static bool isOldBrowser(const SESSDESC& sess, std::uint64_t nowNs)
+static bool isOldBrowser(const SmSession& sess, std::uint64_t nowNs)
 {
     return sess.methodName.starts_with("HTTP") && sess.state == SessState::recvWait &&
            smSecondsSince(sess.startNs, nowNs) >= idleSeconds() && smGetWho(sess).kind != SessionKind::remoteConsole;
 }
 
 // Console sessions only send. While there is nothing to send, only this check notices that the peer has gone.
-static bool isLostConsole(const SESSDESC& sess)
+static bool isLostConsole(const SmSession& sess)
 {
     if (sess.state != SessState::run || sess.connection->hasPeer()) return false;
     const SessionKind kind = smGetWho(sess).kind;
@@ -59,13 +59,13 @@ static bool isLostConsole(const SESSDESC& sess)
 // ---- Sessions that may wait longer ---------------------------------------------------------------------------------
 
 // A storage agent's pooled session waits for the agent's server. RESOURCETIMEOUT limits that wait.
-static bool waitsForOwnServer(const SESSDESC& sess, const SessionWho& who)
+static bool waitsForOwnServer(const SmSession& sess, const SessionWho& who)
 {
     return who.kind == SessionKind::agentDatabase && sess.isPooled && sess.state == SessState::idleWait;
 }
 
 // Servers, storage agents, and programs that export or import may wait longer, once they have signed on.
-static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
+static bool mayWaitLonger(const SmSession& sess, std::uint64_t nowNs)
 {
     const SessionWho who = smGetWho(sess);
     const bool isProgram = who.kind == SessionKind::exportImport && !sess.inTxn;
@@ -77,13 +77,13 @@ static bool mayWaitLonger(const SESSDESC& sess, std::uint64_t nowNs)
 
 // ---- Throughput ----------------------------------------------------------------------------------------------------
 
-static bool isWaitingForPeer(const SESSDESC& sess)
+static bool isWaitingForPeer(const SmSession& sess)
 {
     const SessState state = sess.state;
     return state == SessState::idleWait || state == SessState::sendWait || state == SessState::recvWait;
 }
 
-static bool isTooSlow(const SESSDESC& sess)
+static bool isTooSlow(const SmSession& sess)
 {
     const std::int64_t leastSeconds = options.throughputTimeThresholdMinutes * 60;
     const std::int64_t leastRate = options.throughputDataThresholdKBPerSecond;
@@ -95,7 +95,7 @@ static bool isTooSlow(const SESSDESC& sess)
 
 // ---- A pass of the monitor -----------------------------------------------------------------------------------------
 
-static void check(SESSDESC& sess, std::uint64_t nowNs)
+static void check(SmSession& sess, std::uint64_t nowNs)
 {
     TermReason reason = overdue(sess, nowNs);
     if (isOldBrowser(sess, nowNs)) reason = TermReason::idleTimeout;

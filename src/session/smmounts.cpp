@@ -32,13 +32,13 @@ struct MountCounts {
 } // namespace
 static MountCounts counts;
 
-static Holder holderOf(const SESSDESC& sess)
+static Holder holderOf(const SmSession& sess)
 {
     const Locked locked(sess.mutex);
     return {sess.id, sess.sessNum};
 }
 
-bool smIncrementMountCount(SESSDESC& sess, int count)
+bool smIncrementMountCount(SmSession& sess, int count)
 {
     constexpr int noLimit = 0xFFFF;
     const Holder holder = holderOf(sess);
@@ -51,7 +51,7 @@ bool smIncrementMountCount(SESSDESC& sess, int count)
     return true;
 }
 
-void smDecrementMountCount(SESSDESC& sess)
+void smDecrementMountCount(SmSession& sess)
 {
     const Holder holder = holderOf(sess);
     const Locked locked(counts.mutex);
@@ -64,7 +64,7 @@ void smDecrementMountCount(SESSDESC& sess)
     if (--entry->second == 0) counts.held.erase(entry);
 }
 
-void smRemoveSessMountCount(SESSDESC& sess)
+void smRemoveSessMountCount(SmSession& sess)
 {
     const Locked locked(counts.mutex);
     std::erase_if(counts.held, [&sess](const auto& entry) { return entry.first.sessNum == sess.sessNum; });

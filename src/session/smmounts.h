@@ -4,10 +4,10 @@
 #include <cstdint>
 #include <string_view>
 
-struct SESSDESC;
+struct SmSession;
 
 // Counts further mount points for a session. False: its node would have too many, and nothing has been counted.
-[[nodiscard]] bool smIncrementMountCount(SESSDESC& sess, int count = 1);
-void smDecrementMountCount(SESSDESC& sess);  // when the session has given back a mount point
-void smRemoveSessMountCount(SESSDESC& sess); // when the session has given back all mount points
+[[nodiscard]] bool smIncrementMountCount(SmSession& sess, int count = 1);
+void smDecrementMountCount(SmSession& sess);  // when the session has given back a mount point
+void smRemoveSessMountCount(SmSession& sess); // when the session has given back all mount points
 int smGetSessMountCount(std::string_view node, std::uint32_t sessNum);

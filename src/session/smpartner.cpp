@@ -25,7 +25,7 @@ static std::map<Place, Answer> answers GUARDED_BY(mutex);
 
 static std::uint64_t limitNs() { return static_cast<std::uint64_t>(options.commTimeoutSeconds) * 1'000'000'000; }
 
-static Place placeOf(const SESSDESC& sess)
+static Place placeOf(const SmSession& sess)
 {
     if (sess.isOutbound) return {sess.peer.address, sess.peer.port};
     const auto known = serverDirectory.find([&sess] {
@@ -64,14 +64,14 @@ static int ask(const Place& place)
 }
 
 // An import may wait four hours for the exporting server.
-static bool mayBeSilent(const SESSDESC& sess, std::uint64_t nowNs)
+static bool mayBeSilent(const SmSession& sess, std::uint64_t nowNs)
 {
     static constexpr std::uint64_t longestSeconds = 4 * 3600;
     const bool isImport = sess.kind == SessionKind::serverExport && !sess.isOutbound;
     return !isImport || smSecondsSince(sess.stateNs, nowNs) < longestSeconds;
 }
 
-bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs)
+bool smIsPartnerThere(const SmSession& sess, std::uint64_t nowNs)
 {
     const Place place = placeOf(sess);
     if (!mayBeSilent(sess, nowNs)) return false;

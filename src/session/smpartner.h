@@ -5,4 +5,4 @@
 
 // Whether the partner still runs. A thread pings it; the result is false when a ping was not answered for COMMTIMEOUT,
 // or when an import has waited for four hours. This routine itself never waits.
-bool smIsPartnerThere(const SESSDESC& sess, std::uint64_t nowNs);
+bool smIsPartnerThere(const SmSession& sess, std::uint64_t nowNs);

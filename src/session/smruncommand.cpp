@@ -73,7 +73,7 @@ struct CommandEnd {
 };
 } // namespace
 
-static void giveStream(SESSDESC* peer, const OutStream& out)
+static void giveStream(SmSession* peer, const OutStream& out)
 {
     if (!peer) return;
     const Locked locked(peer->mutex);

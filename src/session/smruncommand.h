@@ -7,7 +7,7 @@
 #include "output/tableformat.h"
 
 struct AdmSessionState;
-struct SESSDESC;
+struct SmSession;
 
 struct CommandRun {
     std::string administrator{}, text{};
@@ -17,7 +17,7 @@ struct CommandRun {
     bool impliedCommit = true;                  // false: the transaction stays open for the session's next command
     bool isAutoRefresh = false;                 // given by a browser's page, not by its user
     bool isAtConsole = false;                   // the output goes where the server's messages are shown
-    SESSDESC* peer = nullptr;                   // the session that reads the output; the command ends with it
+    SmSession* peer = nullptr;                  // the session that reads the output; the command ends with it
 };
 struct CommandOutcome {
     bool hasFailed = true;

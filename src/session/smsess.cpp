@@ -70,7 +70,7 @@ void smHalt()
     while (!std::all_of(SMV->sessTable.begin(), SMV->sessTable.end(), isPooled)) SMV->changed.wait(SMV->mutex);
 }
 
-void smPoolSession(SESSDESC& sess)
+void smPoolSession(SmSession& sess)
 {
     const Locked locked(SMV->mutex);
     sess.isPooled = true;
@@ -119,7 +119,7 @@ bool smHasRoomForClient()
     return SMV->clientSessCount < smMostClients();
 }
 
-bool smCountClientSession(SESSDESC& sess)
+bool smCountClientSession(SmSession& sess)
 {
     const Locked locked(SMV->mutex);
     if (sess.isCounted || SMV->clientSessCount >= smMostClients()) return sess.isCounted;
@@ -129,9 +129,9 @@ bool smCountClientSession(SESSDESC& sess)
 
 // ---- Begin and end -------------------------------------------------------------------------------------------------
 
-SESSDESC::SESSDESC(std::uint32_t sessNum) : sessNum(sessNum), startDate(localDate()), startNs(clockMonotonicNs()) {}
+SmSession::SmSession(std::uint32_t sessNum) : sessNum(sessNum), startDate(localDate()), startNs(clockMonotonicNs()) {}
 
-SESSDESC::~SESSDESC() { wipeMemory(std::as_writable_bytes(std::span(password))); }
+SmSession::~SmSession() { wipeMemory(std::as_writable_bytes(std::span(password))); }
 
 static std::uint32_t nextSessionNumber() REQUIRES(SMV->mutex)
 {
@@ -144,7 +144,7 @@ Session smBeginSession(const Connection& connection, bool isOutbound)
 {
     const Locked locked(SMV->mutex);
     if (SMV->isHalting) return nullptr;
-    const Session sess = std::make_shared<SESSDESC>(nextSessionNumber());
+    const Session sess = std::make_shared<SmSession>(nextSessionNumber());
     sess->threadIndex = pkGetThreadIndex();
     sess->isOutbound = isOutbound;
     sess->connection = connection;
@@ -159,24 +159,24 @@ Session smBeginSession(const Connection& connection, bool isOutbound)
     return sess;
 }
 
-static std::vector<void (*)(SESSDESC&)>& endRoutines()
+static std::vector<void (*)(SmSession&)>& endRoutines()
 {
-    static std::vector<void (*)(SESSDESC&)> routines; // filled while the components start
+    static std::vector<void (*)(SmSession&)> routines; // filled while the components start
     return routines;
 }
 
-static void enter(std::vector<void (*)(SESSDESC&)>& routines, void (*routine)(SESSDESC&))
+static void enter(std::vector<void (*)(SmSession&)>& routines, void (*routine)(SmSession&))
 {
     if (std::find(routines.begin(), routines.end(), routine) == routines.end()) routines.push_back(routine);
 }
 
-void smAtSessionEnd(void (*routine)(SESSDESC&)) { enter(endRoutines(), routine); }
+void smAtSessionEnd(void (*routine)(SmSession&)) { enter(endRoutines(), routine); }
 
-void endSession(SESSDESC& sess)
+void endSession(SmSession& sess)
 {
     TRACE(SESSION, "session %u ends", sess.sessNum);
     if (!smHasEnded(sess)) (void)smFlushVerb(sess);
-    for (void (*const routine)(SESSDESC&) : endRoutines()) routine(sess);
+    for (void (*const routine)(SmSession&) : endRoutines()) routine(sess);
     mediaForget({.session = sess.sessNum});
 
     const Locked locked(SMV->mutex);
@@ -186,15 +186,15 @@ void endSession(SESSDESC& sess)
     if (!sess.isOutbound) pkSetThreadSession(0);
 }
 
-static std::vector<void (*)(SESSDESC&)>& abortRoutines()
+static std::vector<void (*)(SmSession&)>& abortRoutines()
 {
-    static std::vector<void (*)(SESSDESC&)> routines; // filled while the components start
+    static std::vector<void (*)(SmSession&)> routines; // filled while the components start
     return routines;
 }
 
-void smAtAbort(void (*routine)(SESSDESC&)) { enter(abortRoutines(), routine); }
+void smAtAbort(void (*routine)(SmSession&)) { enter(abortRoutines(), routine); }
 
-static void wake(SESSDESC& sess)
+static void wake(SmSession& sess)
 {
     OutStream stream;
     {
@@ -202,12 +202,12 @@ static void wake(SESSDESC& sess)
         stream = sess.adminStream;
     }
     if (stream) outCancelStream(*stream);
-    for (void (*const routine)(SESSDESC&) : abortRoutines()) routine(sess);
+    for (void (*const routine)(SmSession&) : abortRoutines()) routine(sess);
 }
 
 // True: the session is being preempted, and smEndPreemption will end it. The reason is stored before preemptInFlight is
 // read again, so that at least one of the two threads ends the session.
-static bool defersToPreemption(SESSDESC& sess, TermReason reason)
+static bool defersToPreemption(SmSession& sess, TermReason reason)
 {
     if (!sess.preemptInFlight) return false;
     TermReason none = TermReason::none;
@@ -215,13 +215,13 @@ static bool defersToPreemption(SESSDESC& sess, TermReason reason)
     return sess.preemptInFlight;
 }
 
-void smEndPreemption(SESSDESC& sess)
+void smEndPreemption(SmSession& sess)
 {
     sess.preemptInFlight = false;
     if (const TermReason reason = sess.reasonToEndNext; reason != TermReason::none) smAbortSession(sess, reason);
 }
 
-int smAbortSession(SESSDESC& sess, TermReason reason)
+int smAbortSession(SmSession& sess, TermReason reason)
 {
     if (defersToPreemption(sess, reason)) return 0;
     TermReason none = TermReason::none;
@@ -233,13 +233,13 @@ int smAbortSession(SESSDESC& sess, TermReason reason)
     return 0;
 }
 
-void smSetSessInTxn(SESSDESC& sess) { sess.inTxn = true; }
+void smSetSessInTxn(SmSession& sess) { sess.inTxn = true; }
 
-void smClearSessInTxn(SESSDESC& sess) { sess.inTxn = false; }
+void smClearSessInTxn(SmSession& sess) { sess.inTxn = false; }
 
 // ---- The end message -----------------------------------------------------------------------------------------------
 
-static void reportGoodEnd(const SESSDESC& sess)
+static void reportGoodEnd(const SmSession& sess)
 {
     const int number = static_cast<int>(sess.sessNum);
     switch (sess.clientType) {
@@ -252,7 +252,7 @@ static void reportGoodEnd(const SESSDESC& sess)
     }
 }
 
-static void reportSevered(const SESSDESC& sess)
+static void reportSevered(const SmSession& sess)
 {
     const int number = static_cast<int>(sess.sessNum);
     const bool isPartner = sess.clientType == ClientType::server || sess.kind == SessionKind::exportImport;
@@ -267,7 +267,7 @@ static void reportSevered(const SESSDESC& sess)
     }
 }
 
-void smEndMessage(SESSDESC& sess)
+void smEndMessage(SmSession& sess)
 {
     if (smHasEnded(sess) && sess.preemptInFlight) sess.termReason = TermReason::preempted;
     const int number = static_cast<int>(sess.sessNum);
@@ -301,7 +301,7 @@ void smEndMessage(SESSDESC& sess)
 
 // ---- Reports about verbs -------------------------------------------------------------------------------------------
 
-void smOutOfSequence(SESSDESC& sess, const Verb& verb)
+void smOutOfSequence(SmSession& sess, const Verb& verb)
 {
     smTell(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess.sessNum), sess.id, sess.platform, verb.name());
     smAbortSession(sess, TermReason::protocol);

@@ -15,7 +15,7 @@ static void showCounts(OutStreamDesc* out, const char* name, const ObjectCounts&
               outFmtNumber64(counts.bytesIn).c_str(), counts.out, outFmtNumber64(counts.bytesOut).c_str());
 }
 
-static void showSession(OutStreamDesc* out, const SESSDESC& sess)
+static void showSession(OutStreamDesc* out, const SmSession& sess)
 {
     const SessionView view = smGetView(sess, clockMonotonicNs());
     const SessionWho& who = view.who;

@@ -178,7 +178,7 @@ void smNoteAuthenticated()
 
 // ---- Messages ------------------------------------------------------------------------------------------------------
 
-static void part(SESSDESC& sess)
+static void part(SmSession& sess)
 {
     if (mine && !sess.isOutbound) mine->part();
 }
@@ -201,7 +201,7 @@ void smReportOmitted(std::uint64_t monotonicNs)
 
 // ---- Room ----------------------------------------------------------------------------------------------------------
 
-static bool isWaitingStranger(const SESSDESC& sess)
+static bool isWaitingStranger(const SmSession& sess)
 {
     const SessState state = sess.state;
     const bool isWaiting = state == SessState::recvWait || state == SessState::sendWait || state == SessState::idleWait;
@@ -226,7 +226,7 @@ static CrowdSize largestCrowd() REQUIRES(mutex)
     return largest;
 }
 
-static bool isInCrowd(const SESSDESC& sess, const CrowdSize& size)
+static bool isInCrowd(const SmSession& sess, const CrowdSize& size)
 {
     const Locked locked(mutex);
     const auto address = addresses.find(sess.threadIndex);

@@ -9,13 +9,13 @@
 
 // ---- The session's peer --------------------------------------------------------------------------------------------
 
-static std::string nameOf(const SESSDESC& sess)
+static std::string nameOf(const SmSession& sess)
 {
     if (sess.clientType == ClientType::server && !sess.userId.empty()) return sess.userId;
     return sess.signedOnAs.empty() ? sess.id : sess.id + " (" + sess.signedOnAs + ")";
 }
 
-SessionWho smGetWho(const SESSDESC& sess)
+SessionWho smGetWho(const SmSession& sess)
 {
     const LockedUnlessHeld locked(sess.mutex);
     const std::string& client = sess.signedOnAs.empty() ? sess.id : sess.signedOnAs;
@@ -54,7 +54,7 @@ std::uint64_t smSecondsSince(std::uint64_t thenNs, std::uint64_t nowNs)
     return nowNs < thenNs ? 0 : (nowNs - thenNs) / nsPerSecond;
 }
 
-SessionLoad smGetLoad(const SESSDESC& sess)
+SessionLoad smGetLoad(const SmSession& sess)
 {
     const std::int64_t begin = sess.firstDataTime;
     if (begin == 0) return {};
@@ -65,7 +65,7 @@ SessionLoad smGetLoad(const SESSDESC& sess)
     return {seconds, kilobytes / seconds};
 }
 
-SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs)
+SessionView smGetView(const SmSession& sess, std::uint64_t nowNs)
 {
     const SessState state = sess.state;
     const bool waitsForPeer =

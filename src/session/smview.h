@@ -14,13 +14,13 @@ struct SessionWho {
 
     bool isExport() const { return kind == SessionKind::serverExport; }
 };
-SessionWho smGetWho(const SESSDESC& sess);
+SessionWho smGetWho(const SmSession& sess);
 
 struct SessionLoad {          // of a session since its first data, without waits for media
     std::int64_t seconds = 0; // 0: not known yet
     std::int64_t kilobytesPerSecond = 0;
 };
-SessionLoad smGetLoad(const SESSDESC& sess);
+SessionLoad smGetLoad(const SmSession& sess);
 
 struct StateWord { // a word in the output of commands, and its code for programs
     Message<> text;
@@ -41,7 +41,7 @@ struct SessionView {
     std::vector<Media> media;
     std::uint64_t nowNs = 0;
 };
-SessionView smGetView(const SESSDESC& sess, std::uint64_t nowNs);
+SessionView smGetView(const SmSession& sess, std::uint64_t nowNs);
 
 void smShowSessions(OutStreamDesc* out); // all of them, for diagnosis
 

@@ -75,7 +75,7 @@ static ServRc askServer()
 }
 
 // Serves a client that signs on while the server has no path for this agent. Asks the server again.
-static bool serveEarly(SESSDESC& client)
+static bool serveEarly(SmSession& client)
 {
     constexpr std::uint32_t momentMs = 20;
     if (askServer() == servOk) {

@@ -48,14 +48,14 @@ constinit ScheduledSessions smScheduledSessions{csStartSession, csEndSession};
 constinit SessionRoutines smSessionRoutines = [] {
     SessionRoutines of;
     of[SessionKind::none] = smWebProxySession;
-    of[SessionKind::openRegistration] = [](SESSDESC& sess, SignOn&) { smOpenRegSession(sess); };
-    of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SESSDESC& sess, SignOn& signOn) {
+    of[SessionKind::openRegistration] = [](SmSession& sess, SignOn&) { smOpenRegSession(sess); };
+    of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SmSession& sess, SignOn& signOn) {
         (void)smPwUpdateSession(sess, signOn.password); // the peer knows the result
     };
     of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = smNodeSession;
     of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = smAdminSession;
-    of[SessionKind::remoteConsole] = [](SESSDESC& sess, SignOn&) { smRemoteConsoleSession(sess); };
-    of[SessionKind::mountConsole] = [](SESSDESC& sess, SignOn&) { smMountConsoleSession(sess); };
+    of[SessionKind::remoteConsole] = [](SmSession& sess, SignOn&) { smRemoteConsoleSession(sess); };
+    of[SessionKind::mountConsole] = [](SmSession& sess, SignOn&) { smMountConsoleSession(sess); };
     of[SessionKind::eventServer] = smEventLogSession;
     of[SessionKind::configManager] = smConfigSession;
     of[SessionKind::libraryClient] = smLibraryServerSession;

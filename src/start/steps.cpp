@@ -127,7 +127,7 @@ static void haltRemoteTables()
 
 // The server's date is also watched when sessions end: the server can be killed soon after it has stored data.
 static const bool isDateWatched =
-    (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SESSDESC&) { admWatchServerDate(); }), true);
+    (smAtMonitorPass(admWatchServerDate), smAtSessionEnd([](SmSession&) { admWatchServerDate(); }), true);
 
 static int startAdministration(const StartRequest&)
 {

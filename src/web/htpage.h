@@ -12,7 +12,7 @@
 #include "web/htcontext.h"
 #include "web/html.h"
 
-struct SESSDESC;
+struct SmSession;
 
 struct HtAnswer { // for the headers that precede the page
     const char* status = "200 OK";
@@ -30,7 +30,7 @@ public:
     virtual void send(std::string_view text) = 0;
     virtual void flush() {}
     virtual bool isEnciphered() const { return false; }
-    virtual SESSDESC* session() { return nullptr; } // commands that the page runs end with this session
+    virtual SmSession* session() { return nullptr; } // commands that the page runs end with this session
 };
 
 class HtPage

@@ -25,10 +25,10 @@
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-static bool isEnciphered(const SESSDESC& sess) { return sess.methodName == "HTTPS"; }
+static bool isEnciphered(const SmSession& sess) { return sess.methodName == "HTTPS"; }
 
 // Each port has a cookie name of its own, since browsers send a cookie to all ports of a machine.
-static std::string cookieName(const SESSDESC& sess)
+static std::string cookieName(const SmSession& sess)
 {
     return "korb" + std::to_string(isEnciphered(sess) ? platformOptions.httpsPort : platformOptions.httpPort);
 }
@@ -38,18 +38,18 @@ namespace
 class BrowserOutput final : public HtOutput
 {
 public:
-    BrowserOutput(SESSDESC& sess, const std::string& method) : sess(sess), takesPage(method != "HEAD") {}
+    BrowserOutput(SmSession& sess, const std::string& method) : sess(sess), takesPage(method != "HEAD") {}
     void begin(const HtAnswer& answer) override { begin(answer, "text/html; charset=utf-8"); }
     void begin(const HtAnswer& answer, std::string_view type);
     void send(std::string_view text) override;
     void flush() override;
     bool isEnciphered() const override { return ::isEnciphered(sess); }
-    SESSDESC* session() override { return &sess; }
+    SmSession* session() override { return &sess; }
 
 private:
     template <typename Call> void transfer(Call call);
     void sendNow(std::string_view text);
-    SESSDESC& sess;
+    SmSession& sess;
     const bool takesPage;
 };
 } // namespace
@@ -101,7 +101,7 @@ void BrowserOutput::begin(const HtAnswer& answer, std::string_view type)
 
 // ---- Files ---------------------------------------------------------------------------------------------------------
 
-static void httpSendFile(SESSDESC& sess, BrowserOutput& output, const std::string& name)
+static void httpSendFile(SmSession& sess, BrowserOutput& output, const std::string& name)
 {
     static constexpr std::pair<std::string_view, std::string_view> types[] = {
         {".gif", "image/gif"}, {".jpg", "image/jpeg"}, {".htm", "text/html"}, {".html", "text/html"}};
@@ -127,7 +127,7 @@ static void httpSendFile(SESSDESC& sess, BrowserOutput& output, const std::strin
 
 // ---- Messages of the server ----------------------------------------------------------------------------------------
 
-void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string&)>& take)
+void smWatchServer(SmSession& sess, const std::function<bool(const std::string&)>& take)
 {
     const OutStream stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::console);
     {
@@ -157,7 +157,7 @@ static void redirect(BrowserOutput& output, const std::string& path, const std::
     output.begin({"303 See Other", isOwn ? path : "/", cookie});
 }
 
-static void greet(SESSDESC& sess, const HtVisitor& visitor)
+static void greet(SmSession& sess, const HtVisitor& visitor)
 {
     {
         const Locked locked(sess.mutex);
@@ -167,7 +167,7 @@ static void greet(SESSDESC& sess, const HtVisitor& visitor)
     smNoteAuthenticated();
 }
 
-static void answerSignOn(SESSDESC& sess, BrowserOutput& output, const HttpRequest& request)
+static void answerSignOn(SmSession& sess, BrowserOutput& output, const HttpRequest& request)
 {
     const HtForm form(request.body);
     HtVisitor visitor;
@@ -201,7 +201,7 @@ static const char* refusalOf(const HttpRequest& request)
     return request.header("transfer-encoding").empty() ? nullptr : "411 Length Required";
 }
 
-static void announce(const SESSDESC& sess)
+static void announce(const SmSession& sess)
 {
     if (isEnciphered(sess)) dynamic_cast<SslConnection&>(*sess.connection).tellCipher();
     const std::string address = sess.peer.address + (sess.peer.port.empty() ? "" : "(" + sess.peer.port + ")");
@@ -221,7 +221,7 @@ static void answerVisitor(BrowserOutput& output, HtVisitor& visitor, const HttpR
 }
 
 // Accepts a token in the URL, from a link on another server.
-static bool takeToken(SESSDESC& sess, BrowserOutput& output, const HttpRequest& request)
+static bool takeToken(SmSession& sess, BrowserOutput& output, const HttpRequest& request)
 {
     std::string url = request.url;
     HtVisitor visitor;
@@ -232,7 +232,7 @@ static bool takeToken(SESSDESC& sess, BrowserOutput& output, const HttpRequest& 
     return true;
 }
 
-static void answer(SESSDESC& sess, const HttpRequest& request)
+static void answer(SmSession& sess, const HttpRequest& request)
 {
     static constexpr std::string_view files = "/file/";
     BrowserOutput output(sess, request.method);
@@ -271,7 +271,7 @@ static void answer(SESSDESC& sess, const HttpRequest& request)
     if (visitor.isNew() || (smHasEnded(sess) && !isLeft)) smEndMessage(sess);
 }
 
-static void smHttpSession(SESSDESC& sess, const Verb&)
+static void smHttpSession(SmSession& sess, const Verb&)
 {
     {
         const Locked locked(sess.mutex);
@@ -289,13 +289,13 @@ static void smHttpSession(SESSDESC& sess, const Verb&)
 
 // ---- Console programs ----------------------------------------------------------------------------------------------
 
-static bool tell(SESSDESC& sess, const std::string& line)
+static bool tell(SmSession& sess, const std::string& line)
 {
     return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->flush();
 }
 
 // The console program sends the token of a web page, then gets lines of text.
-static void webConsole(SESSDESC& sess, const Verb& first)
+static void webConsole(SmSession& sess, const Verb& first)
 {
     constexpr std::size_t longest = 256;
     const std::string_view sent(reinterpret_cast<const char*>(first.bytes().data()), first.bytes().size());

@@ -5,7 +5,7 @@
 #include <map>
 #include <string>
 
-struct SESSDESC;
+struct SmSession;
 struct SignOn;
 
 struct HttpRequest {
@@ -21,12 +21,12 @@ struct HttpRequest {
 };
 // Reads a request. After the headers, `isKnown` tells whether the browser has signed on. If not, only a short request
 // is taken. False: the session is over.
-[[nodiscard]] bool httpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown);
+[[nodiscard]] bool httpReadRequest(SmSession& sess, HttpRequest& request, const std::function<bool()>& isKnown);
 
 // From now on browsers get pages.
 void smServeBrowsers();
 
-void smWebProxySession(SESSDESC& sess, SignOn&); // a web proxy, which requests pages for browsers
+void smWebProxySession(SmSession& sess, SignOn&); // a web proxy, which requests pages for browsers
 
 // Passes the server's messages to `take` until it answers false or the session ends.
-void smWatchServer(SESSDESC& sess, const std::function<bool(const std::string& line)>& take);
+void smWatchServer(SmSession& sess, const std::function<bool(const std::string& line)>& take);

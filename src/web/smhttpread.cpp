@@ -20,7 +20,7 @@ std::string HttpRequest::cookie(const std::string& name) const
     return {};
 }
 
-static bool receiveMore(SESSDESC& sess, std::string& received)
+static bool receiveMore(SmSession& sess, std::string& received)
 {
     constexpr std::size_t pieceSize = 32768;
     std::string piece(pieceSize, 0);
@@ -50,7 +50,7 @@ static bool takeHead(std::string& received, std::vector<std::string>& lines)
     return false;
 }
 
-static bool readHead(SESSDESC& sess, HttpRequest& request, std::vector<std::string>& lines)
+static bool readHead(SmSession& sess, HttpRequest& request, std::vector<std::string>& lines)
 {
     for (int receives = 1; receiveMore(sess, request.body); receives++) {
         if (takeHead(request.body, lines)) return true;
@@ -89,7 +89,7 @@ static const char* readBodySize(const HttpRequest& request, std::size_t& size)
     return error == std::errc() && end == text.data() + text.size() ? nullptr : badRequest;
 }
 
-bool httpReadRequest(SESSDESC& sess, HttpRequest& request, const std::function<bool()>& isKnown)
+bool httpReadRequest(SmSession& sess, HttpRequest& request, const std::function<bool()>& isKnown)
 {
     constexpr std::size_t longestOfStranger = 32768;
     std::vector<std::string> lines;

@@ -16,21 +16,21 @@ namespace
 class ProxyPage final : public HtOutput
 {
 public:
-    explicit ProxyPage(SESSDESC& sess) : sess(sess) {}
+    explicit ProxyPage(SmSession& sess) : sess(sess) {}
     void begin(const HtAnswer& answer) override
     {
         text = std::string("HTTP/1.0 ") + answer.status + "\nServer: KORB_HTTP/0.1\nContent-type: text/html\n\n";
     }
     void send(std::string_view more) override { text += more; }
-    SESSDESC* session() override { return &sess; }
+    SmSession* session() override { return &sess; }
     std::string text;
 
 private:
-    SESSDESC& sess;
+    SmSession& sess;
 };
 } // namespace
 
-template <typename Call> static bool transfer(SESSDESC& sess, SessState state, Call call)
+template <typename Call> static bool transfer(SmSession& sess, SessState state, Call call)
 {
     sess.stateNs = clockMonotonicNs();
     sess.state = state;
@@ -40,7 +40,7 @@ template <typename Call> static bool transfer(SESSDESC& sess, SessState state, C
     return isDone && !smHasEnded(sess);
 }
 
-static bool reply(SESSDESC& sess, const char* code, std::span<const std::byte> page = {})
+static bool reply(SmSession& sess, const char* code, std::span<const std::byte> page = {})
 {
     const std::string line = std::string(code) + ' ' + std::to_string(page.size()) + '\0';
     return transfer(sess, SessState::sendWait, [&] {
@@ -50,7 +50,7 @@ static bool reply(SESSDESC& sess, const char* code, std::span<const std::byte> p
 }
 
 // Ends the text with a zero byte and fills it up to whole cipher blocks.
-static bool replyPage(SESSDESC& sess, std::string& text)
+static bool replyPage(SmSession& sess, std::string& text)
 {
     std::vector<std::byte> page;
     text.resize((text.size() / desKeySize + 1) * desKeySize);
@@ -73,7 +73,7 @@ static bool isWhole(std::string_view text)
     return true;
 }
 
-static bool receive(SESSDESC& sess, std::string& request)
+static bool receive(SmSession& sess, std::string& request)
 {
     static constexpr std::size_t longest = 1'024'000;
     std::vector<std::byte> sent(longest), clear;
@@ -115,7 +115,7 @@ static bool takeKeyword(std::string_view& rest, std::string_view keyword)
     return true;
 }
 
-static bool serve(SESSDESC& sess, const std::string& request) // false: the session is over
+static bool serve(SmSession& sess, const std::string& request) // false: the session is over
 {
     static constexpr std::string_view mark = "HTML";
     if (request.starts_with("BYE")) return false;
@@ -147,7 +147,7 @@ static bool serve(SESSDESC& sess, const std::string& request) // false: the sess
     return replyPage(sess, page.text);
 }
 
-void smWebProxySession(SESSDESC& sess, SignOn&)
+void smWebProxySession(SmSession& sess, SignOn&)
 {
     std::string request;
     for (bool goesOn = true; goesOn && receive(sess, request); smForget(request)) goesOn = serve(sess, request);

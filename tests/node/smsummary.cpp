@@ -13,8 +13,8 @@
 
 namespace
 {
-struct ClientSession : SESSDESC {
-    explicit ClientSession(std::uint32_t number, std::uint16_t affinity = 0) : SESSDESC(number)
+struct ClientSession : SmSession {
+    explicit ClientSession(std::uint32_t number, std::uint16_t affinity = 0) : SmSession(number)
     {
         id = "ANN";
         nodeId = 1;

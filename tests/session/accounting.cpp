@@ -46,10 +46,10 @@ TEST(Media, WaitsAtTheSameTimeCountOnceAndWorkDoesNot)
 
 TEST(Mounts, ANodeHasItsLimitOverAllSessions)
 {
-    SESSDESC first(1), second(2), other(3);
+    SmSession first(1), second(2), other(3);
     first.id = second.id = "ANN";
     other.id = "ANNA";
-    for (SESSDESC* const sess : {&first, &second, &other}) sess->maxMountPoints = 5;
+    for (SmSession* const sess : {&first, &second, &other}) sess->maxMountPoints = 5;
     EXPECT_TRUE(smIncrementMountCount(first, 2) && smIncrementMountCount(second, 2) && smIncrementMountCount(other));
     EXPECT_FALSE(smIncrementMountCount(first, 2));
     EXPECT_TRUE(smIncrementMountCount(second, -1)); // -1 counts as one
@@ -68,7 +68,7 @@ TEST(Mounts, ANodeHasItsLimitOverAllSessions)
 
 TEST(Mounts, WhatIsTakenForOneNodeIsGivenBackWhileWorkingForAnother)
 {
-    SESSDESC sess(7);
+    SmSession sess(7);
     sess.maxMountPoints = 9;
     sess.id = "TARGET";
     EXPECT_TRUE(smIncrementMountCount(sess, 2));
@@ -84,8 +84,8 @@ TEST(Mounts, WhatIsTakenForOneNodeIsGivenBackWhileWorkingForAnother)
 
 // ---- Affinity clusters ---------------------------------------------------------------------------------------------
 
-struct Member : SESSDESC {
-    Member(std::uint32_t number, std::uint16_t affinity, std::uint32_t node = 1) : SESSDESC(number)
+struct Member : SmSession {
+    Member(std::uint32_t number, std::uint16_t affinity, std::uint32_t node = 1) : SmSession(number)
     {
         affinityId = affinity;
         nodeId = node;

@@ -31,7 +31,7 @@ static std::vector<std::byte> joined(std::initializer_list<std::span<const std::
 
 // ---- From the client -----------------------------------------------------------------------------------------------
 
-static void sendVerbs(SESSDESC& sess, std::initializer_list<std::pair<std::uint32_t, std::size_t>> verbs)
+static void sendVerbs(SmSession& sess, std::initializer_list<std::pair<std::uint32_t, std::size_t>> verbs)
 {
     for (const auto& [code, size] : verbs) {
         std::vector<std::byte> verb = testVerb(code, size);
@@ -40,7 +40,7 @@ static void sendVerbs(SESSDESC& sess, std::initializer_list<std::pair<std::uint3
     ASSERT_EQ(smFlushVerb(sess), 0);
 }
 
-static int readObject(SESSDESC& sess, std::size_t pull, std::vector<std::byte>& object)
+static int readObject(SmSession& sess, std::size_t pull, std::vector<std::byte>& object)
 {
     for (;;) {
         std::vector<std::byte> buffer(pull);

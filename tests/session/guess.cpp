@@ -46,7 +46,7 @@ struct Try {
     void isRight(const char* name) { smNoteRight(sess, party, name, turn); }
 
     const AdmParty party;
-    SESSDESC sess{1};
+    SmSession sess{1};
     const std::shared_ptr<Guest> guest;
     std::optional<SmTurn> turn;
 };

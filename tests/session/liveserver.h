@@ -41,7 +41,7 @@ protected:
         set(&ServerSettings::serverPassword, std::string("OWN"));
     }
 
-    static void serve(SESSDESC& sess, SignOn&)
+    static void serve(SmSession& sess, SignOn&)
     {
         while (const Verb verb = smRecvVerb(sess)) {
             const bool isObject = verb.code() == VB_BeginTxn;
@@ -54,7 +54,7 @@ protected:
     TestServer server;
 
 private:
-    static bool giveBackObject(SESSDESC& sess)
+    static bool giveBackObject(SmSession& sess)
     {
         constexpr std::size_t mostBytes = 1 << 24;
         std::vector<std::byte> object(mostBytes);

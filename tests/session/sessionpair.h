@@ -22,7 +22,7 @@ struct SessionPair {
     void setCrc(CrcMode mode) { client.crcMode = server.crcMode = mode; }
 
     MemoryConnection::Ptr clientEnd, serverEnd;
-    SESSDESC client{1}, server{2};
+    SmSession client{1}, server{2};
 };
 
 inline std::vector<std::byte> testVerb(std::uint32_t code, std::size_t bodySize)

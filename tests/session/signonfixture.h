@@ -58,7 +58,7 @@ protected:
     }
 
 private:
-    static void serve(SESSDESC& sess, SignOn& signOn)
+    static void serve(SmSession& sess, SignOn& signOn)
     {
         EXPECT_EQ(sess.state, SessState::run);
         EXPECT_TRUE(signOn.password.empty() && signOn.node.password.empty());

@@ -213,7 +213,9 @@ TEST(Trans, AClientMayDeclineWhatComesNext)
 TEST(Trans, AnAbortWakesWhoeverWaitsForThePeer)
 {
     SessionPair pair;
-    const auto receive = [](void* sess) -> void* { return smRecvVerb(*static_cast<SESSDESC*>(sess)) ? sess : nullptr; };
+    const auto receive = [](void* sess) -> void* {
+        return smRecvVerb(*static_cast<SmSession*>(sess)) ? sess : nullptr;
+    };
     pthread_t thread;
     ASSERT_EQ(pthread_create(&thread, nullptr, receive, &pair.server), 0);
     pair.clientEnd->awaitWaitingEnd();
@@ -246,7 +248,7 @@ TEST(Trans, KeysOfObjectsTravelWrapped)
     std::vector<std::byte> key(20, std::byte{9}), wrapped, clear;
     putBe32(key.data(), wrappedKeyMark);
     for (const std::size_t keySize : {0u, 8u, 16u}) {
-        SESSDESC sess(1);
+        SmSession sess(1);
         sess.key = testKey(keySize);
         sess.password = "SECRET";
         ASSERT_EQ(smCryptKey(sess, KeyWrap::encipher, key, wrapped), 0);

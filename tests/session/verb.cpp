@@ -151,7 +151,7 @@ protected:
     }
     std::string faults(VerbBuilder& verb) { return faults(Verb(verb.finish())); }
 
-    SESSDESC sess{7};
+    SmSession sess{7};
 };
 
 TEST_F(VerbCheckTest, AcceptsEveryVerbOfTheCatalogue)
@@ -310,7 +310,7 @@ protected:
     const OutStream out = outOpenStream("AMENG", catchNothing, StreamType::command);
     const TestFolder folder;
     const std::string path = folder / "trace";
-    SESSDESC sess{7};
+    SmSession sess{7};
 };
 
 TEST_F(VerbTraceTest, ShowsAllFieldsButNoSecret)

@@ -22,7 +22,7 @@ protected:
         sess->kind = SessionKind::node;
         return sess;
     }
-    static TermReason reasonAfter(SESSDESC& sess, std::uint64_t seconds)
+    static TermReason reasonAfter(SmSession& sess, std::uint64_t seconds)
     {
         sess.stateNs = second;
         smMonitorPass((seconds + 1) * second);

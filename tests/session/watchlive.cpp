@@ -151,7 +151,7 @@ TEST_F(WatchedServer, AnAgentsSessionIsPreemptedWhereItRuns)
     static std::atomic<std::uint16_t> answer;
     static std::string asked;
     static std::function<void()> meanwhile;
-    smSessionRoutines[SessionKind::libraryClient] = [](SESSDESC& sess, SignOn&) {
+    smSessionRoutines[SessionKind::libraryClient] = [](SmSession& sess, SignOn&) {
         const Verb verb = smRecvVerb(sess);
         using namespace vb::SrvCancelSess;
         asked = std::string(verb[sessId]) + std::to_string(verb[sessNum]) + std::string(verb[volume]);

@@ -92,7 +92,7 @@ public:
     bool enter(const TestSignOn& as, const std::string& password, const std::string& serversPassword = {});
     bool isServed(); // whether the server answers
 
-    SESSDESC sess{1};
+    SmSession sess{1};
     std::vector<std::byte> nodeAttributes; // the SignOnEResp, if there was one
 };
 

@@ -169,7 +169,7 @@ private:
 };
 } // namespace
 
-static void stay(SESSDESC& sess, SignOn&) // until the client leaves
+static void stay(SmSession& sess, SignOn&) // until the client leaves
 {
     while (smRecvVerb(sess)) continue;
 }

@@ -108,7 +108,7 @@ static AdmRc restart(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-static void restartAtEnd(SESSDESC& sess)
+static void restartAtEnd(SmSession& sess)
 {
     std::size_t others;
     endHoldOf(sess.sessNum, others);

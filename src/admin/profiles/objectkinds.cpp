@@ -57,7 +57,7 @@ template <typename Row> static TbRc rightsOf(TmTxnDesc* txn, const Table<Row>& t
 // Values of AdminDef::adminAttr; fixed: sent. Older configuration managers send 0, which leaves a lock as it is.
 constexpr std::uint16_t mayEnter = 1, isLockedOut = 2;
 
-static int sendAdmin(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendAdmin(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     using namespace vb::AdminDef;
     Administrator admin{name};
@@ -219,7 +219,7 @@ static const ScheduleForm* formOf(VerbCode code)
     return form == std::end(forms) ? nullptr : form;
 }
 
-static int sendSchedule(SESSDESC& sess, const Schedule& row, bool isActive)
+static int sendSchedule(SmSession& sess, const Schedule& row, bool isActive)
 {
     const auto bytes = [](const DaySet& set) { return std::as_bytes(std::span(set)); };
     const bool isOfServer = row.isServerCommand(), hasSets = row.isEnhanced();
@@ -288,7 +288,7 @@ static TbRc listServerSchedules(TmTxnDesc* txn, std::vector<std::string>& names)
     return rc;
 }
 
-static int sendServerSchedule(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendServerSchedule(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     Schedule row{csServerDomain, name};
     return schedules.fetch(txn, row) != tbOk ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
@@ -344,7 +344,7 @@ static AdmAnswer removeServerSchedule(TmTxnDesc* txn, const std::string& name, C
 
 // ---- Domains -------------------------------------------------------------------------------------------------------
 
-static int sendDomain(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendDomain(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     if (pmSendManagedDomain(sess, name) != admOk) return -1;
     TbRc rc;
@@ -406,7 +406,7 @@ static TbRc changerOfScript(TmTxnDesc* txn, const std::string& name, std::string
     return rc;
 }
 
-static int sendScript(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendScript(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     std::vector<StoredCommand> rows;
     if (admReadScript(txn, name, rows) != admOk || rows.empty()) return -1;
@@ -427,7 +427,7 @@ static AdmAnswer takeScript(CcReceived& object, const Verb& verb)
 
 // ---- Option sets ---------------------------------------------------------------------------------------------------
 
-static int sendOptionSet(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendOptionSet(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     OptionSet set{name};
     std::vector<ClientOption> options;
@@ -485,7 +485,7 @@ static AdmAnswer removeOptionSet(TmTxnDesc* txn, const std::string& name, CcDele
 
 // ---- Servers and their groups --------------------------------------------------------------------------------------
 
-static int sendServer(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendServer(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     using namespace vb::ServerDef;
     ServerConnect row{name};
@@ -537,7 +537,7 @@ static AdmAnswer removeServer(TmTxnDesc* txn, const std::string& name, CcDeletio
     return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate);
 }
 
-static int sendGroup(TmTxnDesc* txn, SESSDESC& sess, const std::string& name)
+static int sendGroup(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     ServerGroup group{name};
     std::vector<ServerGroupMember> members;

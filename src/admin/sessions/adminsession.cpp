@@ -24,19 +24,19 @@
 // ---- Languages -----------------------------------------------------------------------------------------------------
 
 // A byte of the record in which newer clients describe their language.
-static unsigned languageByte(const SESSDESC& sess, std::size_t index)
+static unsigned languageByte(const SmSession& sess, std::size_t index)
 {
     return index < sess.languageRecord.size() ? static_cast<unsigned char>(sess.languageRecord[index]) : 0;
 }
 
-static bool wantsDocuments(const SESSDESC& sess)
+static bool wantsDocuments(const SmSession& sess)
 {
     enum { version = 1, form = 4, firstVersion = 3, xmlForm = 1 }; // fixed: sent
     return sess.funcMap.has(wantsXml) && languageByte(sess, version) >= firstVersion &&
            languageByte(sess, form) == xmlForm;
 }
 
-static bool writesUtf8(const SESSDESC& sess)
+static bool writesUtf8(const SmSession& sess)
 {
     enum { codePage = 5, utf8 = 3 }; // fixed: sent
     return sess.isUnicode || (wantsDocuments(sess) && languageByte(sess, codePage) == utf8);
@@ -59,7 +59,7 @@ namespace
 class OutputSender
 {
 public:
-    OutputSender(SESSDESC& sess, OutStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
+    OutputSender(SmSession& sess, OutStreamDesc& out) : sess(sess), out(out), mayBeginDocument(wantsDocuments(sess)) {}
     bool sendRecords(); // false: the output or the session broke off
 
 private:
@@ -76,7 +76,7 @@ private:
     void putText(std::string_view text);
     void send();
 
-    SESSDESC& sess;
+    SmSession& sess;
     OutStreamDesc& out;
     std::array<std::byte, 2048> verb; // fixed: peers take no longer ones
     std::size_t used = shortVerbHeader;
@@ -214,12 +214,12 @@ bool OutputSender::sendRecords()
 namespace
 {
 struct AdminSession {
-    SESSDESC& sess;
+    SmSession& sess;
     const OutStream out;
     AdmCmdDesc cmd{};
     std::unique_ptr<SmExchange> exchange{}; // of a program that exports or imports
 
-    explicit AdminSession(SESSDESC& sess);
+    explicit AdminSession(SmSession& sess);
     ~AdminSession();
     void serve();
 
@@ -346,7 +346,7 @@ bool AdminSession::answer(const Verb& verb)
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-AdminSession::AdminSession(SESSDESC& sess)
+AdminSession::AdminSession(SmSession& sess)
     : sess(sess), out(outOpenStream(sess.language, catchNothing, StreamType::command))
 {
     cmd.out = out.get();
@@ -371,6 +371,6 @@ void AdminSession::serve()
     for (Verb verb = smRecvVerb(sess); verb && answer(verb);) verb = smRecvVerb(sess);
 }
 
-void smAdminSession(SESSDESC& sess, SignOn&) { AdminSession(sess).serve(); }
+void smAdminSession(SmSession& sess, SignOn&) { AdminSession(sess).serve(); }
 
 static const bool areCancelled = (smAtAbort(smCancelCommandsOf), true);

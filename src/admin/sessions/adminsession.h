@@ -3,4 +3,4 @@
 
 #include "session/signon/smkind.h"
 
-void smAdminSession(SESSDESC& sess, SignOn&); // returns when the session is over
+void smAdminSession(SmSession& sess, SignOn&); // returns when the session is over

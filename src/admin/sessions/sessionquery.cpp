@@ -186,7 +186,7 @@ static AdmRc readOperands(const AdmCmdDesc& cmd, Wanted& wanted)
     return wrong.empty() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, wrong);
 }
 
-static bool fits(const SESSDESC& sess, const Wanted& wanted)
+static bool fits(const SmSession& sess, const Wanted& wanted)
 {
     if (wanted.number && sess.sessNum != wanted.number) return false;
     const bool hasLimit = wanted.leastSeconds || wanted.mostKilobytes;

@@ -26,8 +26,8 @@ struct Mounted {
     bool isResting = false; // the library's manager may take the volume out
     bool isMoving = true;
     int users = 1;
-    std::optional<std::weak_ptr<SESSDESC>> session{}; // the volume stays longer for this client of a storage agent
-    std::uint64_t number = 0;                         // identifies the mount
+    std::optional<std::weak_ptr<SmSession>> session{}; // the volume stays longer for this client of a storage agent
+    std::uint64_t number = 0;                          // identifies the mount
     std::uint64_t idleSinceNs = 0;
     std::uint64_t neededUntilNs = 0; // until then a new scratch volume stays
 };

@@ -10,22 +10,22 @@
 
 #include "session/verbs/verb.h"
 
-struct SESSDESC;
+struct SmSession;
 
 // ---- From the client -----------------------------------------------------------------------------------------------
 
 // Begins to receive the client's next object. smRecvVerb must not be called until the object has ended or was dropped.
 // The storage gets `header` in front of the data. 0, or -1: the session has ended.
-[[nodiscard]] int smBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header = {});
+[[nodiscard]] int smBeginDataRecv(SmSession& sess, std::span<const std::byte> header = {});
 
 // Fills the buffer for the storage. Fewer bytes: the object has ended. -1: the object has not arrived completely.
-[[nodiscard]] int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received);
+[[nodiscard]] int smRecvNextData(SmSession& sess, std::span<std::byte> buffer, std::size_t& received);
 
 // Drops what is left of the object. A client that asks whether it shall go on is told not to.
-[[nodiscard]] int smAbsorbData(SESSDESC& sess);
+[[nodiscard]] int smAbsorbData(SmSession& sess);
 
 // Whether a verb that came since the last call had a wrong checksum. True: the transaction must not be committed.
-bool smTakeCrcFailure(SESSDESC& sess);
+bool smTakeCrcFailure(SmSession& sess);
 
 // ---- To the client -------------------------------------------------------------------------------------------------
 
@@ -38,8 +38,8 @@ struct ObjectSend {
 };
 
 // Begins to send an object. smSetRetrieveLength then gets the stored size, header included.
-void smBeginDataSend(SESSDESC& sess, const ObjectSend& object);
-[[nodiscard]] int smSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize); // -1: the session has ended
+void smBeginDataSend(SmSession& sess, const ObjectSend& object);
+[[nodiscard]] int smSetRetrieveLength(SmSession& sess, std::uint64_t storedSize); // -1: the session has ended
 
 enum SendDataRc {
     sendDataFailed = -1, // the session has ended, or the client gets no more of the object
@@ -49,10 +49,10 @@ enum SendDataRc {
     sendDataShredded = 24,
 };
 // Sends the object's next piece.
-[[nodiscard]] int smSendData(SESSDESC& sess, std::span<const std::byte> piece);
+[[nodiscard]] int smSendData(SmSession& sess, std::span<const std::byte> piece);
 
 // Asks the client whether it wants the data that comes next. 0: yes.
-[[nodiscard]] int smSendConfirm(SESSDESC& sess);
+[[nodiscard]] int smSendConfirm(SmSession& sess);
 
 // The 4 bytes that replace a stored object whose data was shredded.
 std::span<const std::byte> smGetDummyShredVerb();
@@ -97,7 +97,7 @@ struct SmRestore {
     std::function<int()> sendBackupVerb = nullptr;      // describes the object as the inventory knows it; 0: sent
     std::function<int()> sendMigratedVerb = nullptr;    // describes a space-managed file; 0: sent
 };
-SmRestore& smRestoreOf(SESSDESC& sess);
+SmRestore& smRestoreOf(SmSession& sess);
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 

@@ -6,7 +6,7 @@
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbs.h"
 
-int smBeginDataRecv(SESSDESC& sess, std::span<const std::byte> header)
+int smBeginDataRecv(SmSession& sess, std::span<const std::byte> header)
 {
     SmTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;
@@ -31,7 +31,7 @@ namespace
 enum class Next { data, end, failed };
 }
 
-static Next endObject(SESSDESC& sess, SmTransport& transport, const VerbHeader& header)
+static Next endObject(SmSession& sess, SmTransport& transport, const VerbHeader& header)
 {
     if (!smReceiveVerb(sess, transport, header, transport.pushed)) return Next::failed;
     transport.hasPushed = true;
@@ -40,7 +40,7 @@ static Next endObject(SESSDESC& sess, SmTransport& transport, const VerbHeader& 
 }
 
 // Receives the header of the next data verb, or the verb that ends the object.
-static Next nextDataVerb(SESSDESC& sess, SmTransport& transport, bool wantsMore)
+static Next nextDataVerb(SmSession& sess, SmTransport& transport, bool wantsMore)
 {
     VerbHeader header;
     for (;;) {
@@ -57,7 +57,7 @@ static Next nextDataVerb(SESSDESC& sess, SmTransport& transport, bool wantsMore)
 }
 
 // Receives data. Its checksum is computed in pieces, while these are in the processor's cache.
-static bool receiveData(SESSDESC& sess, SmTransport& transport, std::span<std::byte> place)
+static bool receiveData(SmSession& sess, SmTransport& transport, std::span<std::byte> place)
 {
     static constexpr std::size_t cachePiece = 128 * 1024;
     while (!place.empty()) {
@@ -81,7 +81,7 @@ static std::size_t takeHeader(SmTransport& transport, std::span<std::byte> buffe
     return count;
 }
 
-int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& received)
+int smRecvNextData(SmSession& sess, std::span<std::byte> buffer, std::size_t& received)
 {
     received = 0;
     SmTransport& transport = smTransportOf(sess);
@@ -107,14 +107,14 @@ int smRecvNextData(SESSDESC& sess, std::span<std::byte> buffer, std::size_t& rec
 
 // ---- Dropping unwanted data ----------------------------------------------------------------------------------------
 
-static bool dropData(SESSDESC& sess, SmTransport& transport, std::span<std::byte> scratch)
+static bool dropData(SmSession& sess, SmTransport& transport, std::span<std::byte> scratch)
 {
     while (transport.dataLeft > 0)
         if (!receiveData(sess, transport, scratch.first(std::min(scratch.size(), transport.dataLeft)))) return false;
     return true;
 }
 
-int smAbsorbData(SESSDESC& sess)
+int smAbsorbData(SmSession& sess)
 {
     SmTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return -1;

@@ -7,9 +7,9 @@
 #include "session/verbs/verbcheck.h"
 #include "session/verbs/verbs.h"
 
-SmRestore& smRestoreOf(SESSDESC& sess) { return smTransportOf(sess).restore; }
+SmRestore& smRestoreOf(SmSession& sess) { return smTransportOf(sess).restore; }
 
-void smBeginDataSend(SESSDESC& sess, const ObjectSend& object)
+void smBeginDataSend(SmSession& sess, const ObjectSend& object)
 {
     SmTransport& transport = smTransportOf(sess);
     transport.object = object;
@@ -19,7 +19,7 @@ void smBeginDataSend(SESSDESC& sess, const ObjectSend& object)
     transport.restore.objectBytes = 0;
 }
 
-int smSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize)
+int smSetRetrieveLength(SmSession& sess, std::uint64_t storedSize)
 {
     if (smHasEnded(sess)) return -1;
     smTransportOf(sess).storedSize = storedSize;
@@ -28,7 +28,7 @@ int smSetRetrieveLength(SESSDESC& sess, std::uint64_t storedSize)
 
 // ---- Data ----------------------------------------------------------------------------------------------------------
 
-static bool sendDataVerb(SESSDESC& sess, std::uint32_t code, std::span<const std::byte> data)
+static bool sendDataVerb(SmSession& sess, std::uint32_t code, std::span<const std::byte> data)
 {
     std::array<std::byte, longVerbHeader> bytes{};
     const std::span<std::byte> header = std::span(bytes).first(verbHeaderSize(code));
@@ -39,7 +39,7 @@ static bool sendDataVerb(SESSDESC& sess, std::uint32_t code, std::span<const std
 
 static constexpr std::size_t shortDataLimit = shortVerbLimit - shortVerbHeader;
 
-static VerbCode dataCode(const SESSDESC& sess, const SmTransport& transport)
+static VerbCode dataCode(const SmSession& sess, const SmTransport& transport)
 {
     if (transport.object.isPartial) return VB_PartialObjData;
     return sess.funcMap.has(canExtendedData) ? VB_ExtendedData : VB_Data;
@@ -54,7 +54,7 @@ static std::size_t dataSize(VerbCode code, std::size_t left)
 }
 
 // Sends several short verbs with data at once. `data` keeps the rest.
-static bool sendShortVerbs(SESSDESC& sess, VerbCode code, std::span<const std::byte>& data)
+static bool sendShortVerbs(SmSession& sess, VerbCode code, std::span<const std::byte>& data)
 {
     constexpr std::size_t most = 8;
     std::array<std::array<std::byte, shortVerbHeader>, most> headers;
@@ -95,7 +95,7 @@ static bool isThresholdReached(SmTransport& transport)
     return true;
 }
 
-static int sendData(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> data)
+static int sendData(SmSession& sess, SmTransport& transport, std::span<const std::byte> data)
 {
     const VerbCode code = dataCode(sess, transport);
     transport.restore.objectBytes += data.size();
@@ -115,14 +115,14 @@ static int sendData(SESSDESC& sess, SmTransport& transport, std::span<const std:
 
 // ---- The beginning of an object ------------------------------------------------------------------------------------
 
-static int refuseHeader(const SESSDESC& sess, const char* what, std::size_t size)
+static int refuseHeader(const SmSession& sess, const char* what, std::size_t size)
 {
     outDiagf(HERE, "Session %u: the stored header of an object %s (%zu bytes).", sess.sessNum, what, size);
     return sendDataBadHeader;
 }
 
 // Finds the size of the stored header; 0: there is none. Returns a SendDataRc.
-static int findHeader(const SESSDESC& sess, int expected, std::span<const std::byte> start, std::size_t& size)
+static int findHeader(const SmSession& sess, int expected, std::span<const std::byte> start, std::size_t& size)
 {
     size = 0;
     if (smIsShredded(start)) return sendDataShredded;
@@ -160,7 +160,7 @@ static std::uint64_t objectSize(const Verb& header)
     }
 }
 
-static int describeObject(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> stored)
+static int describeObject(SmSession& sess, SmTransport& transport, std::span<const std::byte> stored)
 {
     SmRestore& restore = transport.restore;
     if (stored.empty() || (!restore.isRunning && !transport.object.sendsHeader)) return 0;
@@ -178,7 +178,7 @@ static int describeObject(SESSDESC& sess, SmTransport& transport, std::span<cons
 }
 
 // Describes an object that was stored without a header.
-static int describeFromInventory(SESSDESC& sess, SmRestore& restore)
+static int describeFromInventory(SmSession& sess, SmRestore& restore)
 {
     const bool isDescribed = restore.state == NqrState::described || restore.state == NqrState::announced;
     if (!restore.isRunning || isDescribed) return 0;
@@ -190,7 +190,7 @@ static int describeFromInventory(SESSDESC& sess, SmRestore& restore)
     return 0;
 }
 
-static int sendOn(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> data)
+static int sendOn(SmSession& sess, SmTransport& transport, std::span<const std::byte> data)
 {
     if (data.empty()) return 0;
     if (const int rc = describeFromInventory(sess, transport.restore)) return rc;
@@ -198,7 +198,7 @@ static int sendOn(SESSDESC& sess, SmTransport& transport, std::span<const std::b
 }
 
 // Sends an object's beginning, or keeps it until the whole stored header has come.
-static int sendStart(SESSDESC& sess, SmTransport& transport, std::span<const std::byte> start)
+static int sendStart(SmSession& sess, SmTransport& transport, std::span<const std::byte> start)
 {
     std::size_t headerSize = 0;
     if (start.size() >= shortVerbHeader)
@@ -215,7 +215,7 @@ static int sendStart(SESSDESC& sess, SmTransport& transport, std::span<const std
     return sendOn(sess, transport, start.subspan(headerSize));
 }
 
-int smSendData(SESSDESC& sess, std::span<const std::byte> piece)
+int smSendData(SmSession& sess, std::span<const std::byte> piece)
 {
     SmTransport& transport = smTransportOf(sess);
     if (piece.empty()) return 0;

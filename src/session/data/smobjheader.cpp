@@ -80,7 +80,7 @@ static void setNames(VerbBuilder& verb, const Verb& stored, const ObjectNow& now
         .set(vb::objInfo, textAsBytes(now.objInfo));
 }
 
-static int sendPlainHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& now)
+static int sendPlainHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
 {
     VerbBuilder verb(VB_BackInsNorm);
     takeFixedPart(verb, stored, vb::BackInsNormEnhanced::hasBase.offset); // both forms begin with this part
@@ -101,7 +101,7 @@ static void setBase(VerbBuilder& verb, const ObjectNow& now)
         .set(vb::baseObjId, hasBase ? now.baseObjId : 0);
 }
 
-static int sendEnhancedHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& now)
+static int sendEnhancedHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
 {
     namespace vb = vb::BackInsNormEnhanced;
     enum { active = 1, inactive = 2 };
@@ -123,7 +123,7 @@ static int sendEnhancedHeader(SESSDESC& sess, const Verb& stored, const ObjectNo
     return smSendVerb(sess, verb);
 }
 
-static int sendMigratedHeader(SESSDESC& sess, const Verb& stored, const ObjectNow& now)
+static int sendMigratedHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
 {
     namespace vb = vb::MigrInsNorm;
     VerbBuilder verb(VB_MigrInsNorm);
@@ -139,7 +139,7 @@ static int sendMigratedHeader(SESSDESC& sess, const Verb& stored, const ObjectNo
     return smSendVerb(sess, verb);
 }
 
-int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData)
+int smSendStoredHeader(SmSession& sess, const Verb& stored, bool& noData)
 {
     const SmTransport& transport = smTransportOf(sess);
     const SmRestore& restore = transport.restore;

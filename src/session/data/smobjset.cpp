@@ -27,12 +27,12 @@ static ObjectSetRc fail(ObjectSetSend& set, std::uint8_t status)
 
 // ---- Forms that older clients understand ---------------------------------------------------------------------------
 
-static bool takesCurrentForms(const SESSDESC& sess)
+static bool takesCurrentForms(const SmSession& sess)
 {
     return sess.funcMap.has(takesNewSets) && sess.funcMap.has(takesNewerSets);
 }
 
-static void lowerVersion(const SESSDESC& sess, std::span<std::byte> verb, std::uint8_t version)
+static void lowerVersion(const SmSession& sess, std::span<std::byte> verb, std::uint8_t version)
 {
     std::byte& present = verb[longVerbHeader]; // the verb's version: all of these verbs have it here
     if (!takesCurrentForms(sess)) present = std::min(present, std::byte{version});
@@ -58,14 +58,14 @@ static void renameFilespace(const ObjectSetSend& set, std::vector<std::byte>& ve
         addText(verb, vb::ObjectInsNorm::filespace.offset, name->second);
 }
 
-static ObjectSetRc send(SESSDESC& sess, ObjectSetSend& set, std::span<std::byte> verb)
+static ObjectSetRc send(SmSession& sess, ObjectSetSend& set, std::span<std::byte> verb)
 {
     return smSendVerb(sess, verb) == 0 ? objectSetOk : fail(set, 1);
 }
 
 // ---- The set and its objects ---------------------------------------------------------------------------------------
 
-static ObjectSetRc sendSet(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
+static ObjectSetRc sendSet(SmSession& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
 {
     if (set.mode != ObjectSetMode::restore) return objectSetOk;
     if (!takesCurrentForms(sess) && verb[longVerbHeader] > std::byte{1}) {
@@ -77,7 +77,7 @@ static ObjectSetRc sendSet(SESSDESC& sess, ObjectSetSend& set, std::vector<std::
 }
 
 // Answers a query with the set's filespaces, which come before all objects.
-static ObjectSetRc answerQuery(SESSDESC& sess, ObjectSetSend& set, const Verb& object)
+static ObjectSetRc answerQuery(SmSession& sess, ObjectSetSend& set, const Verb& object)
 {
     if (object[vb::ObjectInsNorm::objType] != filespaceRecord) return objectSetEnd;
     if (!matchPattern(object[vb::ObjectInsNorm::filespace], set.filespacePattern)) return objectSetOk;
@@ -92,7 +92,7 @@ static ObjectSetRc answerQuery(SESSDESC& sess, ObjectSetSend& set, const Verb& o
     return objectSetOk;
 }
 
-static ObjectSetRc beginTxn(SESSDESC& sess, ObjectSetSend& set)
+static ObjectSetRc beginTxn(SmSession& sess, ObjectSetSend& set)
 {
     VerbBuilder verb(VB_BeginTxn);
     if (smSendVerb(sess, verb) != 0 || set.beginTxn() != 0) return fail(set, 1);
@@ -102,13 +102,13 @@ static ObjectSetRc beginTxn(SESSDESC& sess, ObjectSetSend& set)
     return objectSetOk;
 }
 
-static bool isDeclined(SESSDESC& sess, const SmRestore& restore, std::uint64_t size)
+static bool isDeclined(SmSession& sess, const SmRestore& restore, std::uint64_t size)
 {
     if (restore.confirm == ConfirmMode::largeObjects || size <= restore.confirmSize) return false;
     return smSendConfirm(sess) != 0;
 }
 
-static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& bytes)
+static ObjectSetRc sendObject(SmSession& sess, ObjectSetSend& set, std::vector<std::byte>& bytes)
 {
     SmRestore& restore = smRestoreOf(sess);
     renameFilespace(set, bytes);
@@ -139,7 +139,7 @@ static ObjectSetRc sendObject(SESSDESC& sess, ObjectSetSend& set, std::vector<st
     return objectSetOk;
 }
 
-static ObjectSetRc sendFrame(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored)
+static ObjectSetRc sendFrame(SmSession& sess, ObjectSetSend& set, std::span<const std::byte> stored)
 {
     constexpr std::size_t dataOffset = vb::FramedData::data.offset;
     const NqrState state = smRestoreOf(sess).state;
@@ -161,7 +161,7 @@ static ObjectSetRc sendFrame(SESSDESC& sess, ObjectSetSend& set, std::span<const
 
 // ---- The end of an object ------------------------------------------------------------------------------------------
 
-static ObjectSetRc endTxn(SESSDESC& sess, ObjectSetSend& set)
+static ObjectSetRc endTxn(SmSession& sess, ObjectSetSend& set)
 {
     const int rc = set.endTxn(set.status);
     smClearSessInTxn(sess);
@@ -170,7 +170,7 @@ static ObjectSetRc endTxn(SESSDESC& sess, ObjectSetSend& set)
     return rc == 0 ? objectSetOk : fail(set, 1);
 }
 
-static ObjectSetRc countObject(SESSDESC& sess, ObjectSetSend& set)
+static ObjectSetRc countObject(SmSession& sess, ObjectSetSend& set)
 {
     if (set.onlyObject || !set.isInTxn || smRestoreOf(sess).state != NqrState::described) return objectSetOk;
     set.txnBytes += set.objectBytes;
@@ -182,7 +182,7 @@ static ObjectSetRc countObject(SESSDESC& sess, ObjectSetSend& set)
     return isFull ? endTxn(sess, set) : objectSetOk;
 }
 
-static ObjectSetRc endObject(SESSDESC& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
+static ObjectSetRc endObject(SmSession& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
 {
     if (set.mode == ObjectSetMode::readOnly || smRestoreOf(sess).state == NqrState::skipped) return objectSetOk;
     set.status = Verb(verb)[vb::EndFramedData::status];
@@ -215,7 +215,7 @@ static bool isWhole(std::span<const std::byte> stored)
            info->fixedSize <= header.size;
 }
 
-int smSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored)
+int smSendObject(SmSession& sess, ObjectSetSend& set, std::span<const std::byte> stored)
 {
     if (stored.empty()) return objectSetOk;
     if (smHasEnded(sess)) return objectSetFailed;

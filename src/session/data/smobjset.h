@@ -11,7 +11,7 @@
 
 #include "session/verbs/verb.h"
 
-struct SESSDESC;
+struct SmSession;
 
 enum class ObjectSetMode : std::uint8_t { restore = 0, readOnly = 1, filespaceQuery = 2 };
 
@@ -44,4 +44,4 @@ struct ObjectSetSend { // one restore or query; the caller fills all but the pro
 enum ObjectSetRc { objectSetFailed = -1, objectSetOk = 0, objectSetEnd = 91 };
 
 // Sends the set's next stored verb, unless the client does not want its object. objectSetEnd: no more verbs are needed.
-[[nodiscard]] int smSendObject(SESSDESC& sess, ObjectSetSend& set, std::span<const std::byte> stored);
+[[nodiscard]] int smSendObject(SmSession& sess, ObjectSetSend& set, std::span<const std::byte> stored);

@@ -29,7 +29,7 @@ std::shared_ptr<SmServSess> smSessionAtServer(std::uint32_t client)
     return relay == relays.end() ? nullptr : relay->second;
 }
 
-static void endRelay(SESSDESC& client)
+static void endRelay(SmSession& client)
 {
     std::shared_ptr<SmServSess> ended; // signs off when the mutex is free
     const Locked locked(mutex);
@@ -43,16 +43,16 @@ static const bool isWatching = (smAtSessionEnd(endRelay), true);
 
 // ---- The proof -----------------------------------------------------------------------------------------------------
 
-static Verb pass(const Verb& verb, SESSDESC& to) { return verb && smSendVerb(to, verb.bytes()) == 0 ? verb : Verb(); }
+static Verb pass(const Verb& verb, SmSession& to) { return verb && smSendVerb(to, verb.bytes()) == 0 ? verb : Verb(); }
 
-static int refuse(SESSDESC& client, Message<Int, Text, Text> reason)
+static int refuse(SmSession& client, Message<Int, Text, Text> reason)
 {
     smTellRefusal(client, reason);
     (void)smSendAuthResult(client, AuthVerdict::refused);
     return authFailed;
 }
 
-static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
+static bool passProof(const Verb& first, SmSession& client, SmSession& server)
 {
     if (!pass(first, server)) return false;
     const Verb answer = pass(smRecvVerb(server), client);
@@ -61,7 +61,7 @@ static bool passProof(const Verb& first, SESSDESC& client, SESSDESC& server)
 }
 
 // Has the administrator prove the password to the server. Guesses of passwords are slowed down here.
-static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
+static int prove(SmSession& client, SmServSess& server, bool& mustProve)
 {
     if (!client.funcMap.has(canAes)) return refuse(client, SESS_REFU_DLCLIENT);
     const Verb first = client.authRequired ? smRecvVerb(client) : Verb();
@@ -77,7 +77,7 @@ static int prove(SESSDESC& client, SmServSess& server, bool& mustProve)
 }
 
 // A session in the administrator's name. `owner` names this agent, so that no other agent gets the session's key.
-static ServOpen sessionAsAdministrator(const SESSDESC& client)
+static ServOpen sessionAsAdministrator(const SmSession& client)
 {
     return {.server = options.agentServerName.get(),
             .mode = OpenMode::routedCommand,
@@ -85,7 +85,7 @@ static ServOpen sessionAsAdministrator(const SESSDESC& client)
             .owner = std::to_string(client.sessNum) + " via " + admGetServerName()};
 }
 
-int smProveAtServer(SESSDESC& client)
+int smProveAtServer(SmSession& client)
 {
     bool mustProve = false;
     const auto server = std::make_shared<SmServSess>(sessionAsAdministrator(client));
@@ -114,7 +114,7 @@ static std::vector<std::byte> asOutput(std::string_view text)
     return output;
 }
 
-void smAnswerAgentNotReady(SESSDESC& client, const std::string& reason)
+void smAnswerAgentNotReady(SmSession& client, const std::string& reason)
 {
     bool mustProve = false;
     SmServSess server(sessionAsAdministrator(client));

@@ -96,12 +96,12 @@ using ServerSession = std::unique_ptr<SmServSess>;
 // Connects without any sign-on; null: there is no session.
 Session smOpenSession(SessionKind kind, ClientType type, const std::string& peerName, const std::string& highAddress,
                       const std::string& lowAddress);
-void smCloseSession(SESSDESC& sess);
+void smCloseSession(SmSession& sess);
 
 // ---- Defining servers over a session -------------------------------------------------------------------------------
 
 int smSendRegServ(SmServSess& server, std::string_view command); // 0: the other server has carried the command out
-int regServ(SESSDESC& sess);                                     // serves smSendRegServ of another server
+int regServ(SmSession& sess);                                    // serves smSendRegServ of another server
 
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
@@ -110,4 +110,4 @@ ServRc smRenewExpiredPassword(SmServSess& server); // there, and then in the def
 
 // Asks a storage agent's server for its time. From then on the agent's own dates follow that clock.
 ServRc smSyncServerTime(SmServSess& server);
-int smSendTime(SESSDESC& sess); // serves smSyncServerTime of a storage agent
+int smSendTime(SmSession& sess); // serves smSyncServerTime of a storage agent

@@ -19,7 +19,7 @@ ServRc smSignOnToServer(SmServSess& server); // also connects
 void smDisconnect(SmServSess& server);
 
 // Turns on the session's checksums after the sign-on, if the other server's definition demands them.
-void smProtect(SESSDESC& sess, const std::string& server);
+void smProtect(SmSession& sess, const std::string& server);
 
 enum class KeyVerdict : std::uint8_t { verified = 1, noKeyThere = 3, differs = 4 }; // fixed: sent
 inline constexpr ServRc servVerificationFailed{100}; // a result that only the routines of the sign-on use

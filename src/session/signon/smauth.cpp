@@ -17,7 +17,7 @@
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
-static bool usesAes(const SESSDESC& sess, ClientType type)
+static bool usesAes(const SmSession& sess, ClientType type)
 {
     return isAesAvailable() && sess.funcMap.has(type == ClientType::server ? canServerAes : canAes);
 }
@@ -33,7 +33,7 @@ static AdmParty partyOf(ClientType type)
     return type == ClientType::admin ? AdmParty::admin : type == ClientType::server ? AdmParty::server : AdmParty::node;
 }
 
-static int noKeys(SESSDESC& sess)
+static int noKeys(SmSession& sess)
 {
     outDiagf(HERE, "Session %u: no keys can be made to authenticate %s.", sess.sessNum, sess.id.c_str());
     smAbortSession(sess, TermReason::internal);
@@ -115,7 +115,7 @@ bool Proof::isGood(std::span<const std::byte> message, const SecretKey& ourChall
     return equalSecrets(clear, ourChallenge.bytes());
 }
 
-static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
+static Verb receiveFirst(SmSession& sess, VerbCode expected)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb || verb.code() == expected) return verb;
@@ -125,7 +125,7 @@ static Verb receiveFirst(SESSDESC& sess, VerbCode expected)
 }
 
 // Receives the last message. If the peer ends the session instead, its password counts as wrong.
-static Verb receiveLast(SESSDESC& sess, VerbCode expected)
+static Verb receiveLast(SmSession& sess, VerbCode expected)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb || verb.code() == expected) return verb;
@@ -133,14 +133,14 @@ static Verb receiveLast(SESSDESC& sess, VerbCode expected)
     return {};
 }
 
-static bool sendAuth(SESSDESC& sess, std::span<const std::byte> data)
+static bool sendAuth(SmSession& sess, std::span<const std::byte> data)
 {
     VerbBuilder verb(VB_SignOnAuth);
     verb.set(vb::SignOnAuth::authData, data);
     return smSendVerb(sess, verb) == 0;
 }
 
-int smAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
+int smAuthenticate(SmSession& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
 {
     if (!sess.authRequired) return authOk;
     const bool aes = usesAes(sess, type);
@@ -169,7 +169,7 @@ int smAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::
     return authOk;
 }
 
-bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password)
+bool smOpenProven(const SmSession& sess, const std::string& name, std::string_view password)
 {
     AdminOpen now;
     AdmAnswer answer = admOpenAdmin(name, now);
@@ -210,7 +210,7 @@ static void look(Party& party, const Party& other, const Verb& first)
 
 // Waits until the node's password may be tried, and then the administrator's, unless the client has sent none for the
 // administrator, or the node's password for both. The node comes first, since look() tries the node's password.
-static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& first)
+static bool awaitTurns(SmSession& sess, Party& user, Party& node, const Verb& first)
 {
     if (node.takesPart) node.turn = smAwaitTurn(sess, node.kind, node.claim.name);
     if (node.takesPart && !node.turn) return false;
@@ -221,7 +221,7 @@ static bool awaitTurns(SESSDESC& sess, Party& user, Party& node, const Verb& fir
     return user.turn.has_value();
 }
 
-static void blame(const SESSDESC& sess, const Party& party)
+static void blame(const SmSession& sess, const Party& party)
 {
     (void)(party.kind == AdmParty::admin ? admUpdateAdminSignOn(party.claim.name, false)
                                          : admUpdateNodeSignOn(party.claim.name, {}, false));
@@ -230,7 +230,7 @@ static void blame(const SESSDESC& sess, const Party& party)
 
 // Called when one party has proved its password. A wrong password for the other party counts as a guess only with AES:
 // DES does not show whether the client has sent one password for both.
-static void endTurns(const SESSDESC& sess, const Party& proven, const Party& other, bool aes)
+static void endTurns(const SmSession& sess, const Party& proven, const Party& other, bool aes)
 {
     smNoteRight(sess, proven.kind, proven.claim.name, proven.turn);
     if (aes && other.isSent && !other.isOthers && other.result != authOk)
@@ -253,7 +253,7 @@ static int openAll(std::span<Party> parties, const Verb& first)
     return opened;
 }
 
-static bool answerAll(SESSDESC& sess, std::span<const Party> parties, const SecretKey& challenge)
+static bool answerAll(SmSession& sess, std::span<const Party> parties, const SecretKey& challenge)
 {
     VerbBuilder verb(VB_SignOnAuthEx);
     std::vector<std::byte> answer;
@@ -265,13 +265,13 @@ static bool answerAll(SESSDESC& sess, std::span<const Party> parties, const Secr
     return smSendVerb(sess, verb) == 0;
 }
 
-static void keepPassword(SESSDESC& sess, std::string_view password)
+static void keepPassword(SmSession& sess, std::string_view password)
 {
     smForget(sess.password);
     sess.password = password;
 }
 
-int smDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
+int smDualAuthenticate(SmSession& sess, const Claim& node, const Claim& user, SignOnResults& results, bool isSecondary)
 {
     if (!sess.authRequired) return authOk;
     const bool hasUser = !user.name.empty(), aes = usesAes(sess, sess.clientType);
@@ -321,14 +321,14 @@ static int merge(const SignOnResults& results)
     return results.user != authWrong ? results.user : results.node;
 }
 
-static int authenticateOne(SESSDESC& sess, const Claim& claim, ClientType type, int& result)
+static int authenticateOne(SmSession& sess, const Claim& claim, ClientType type, int& result)
 {
     result = smAuthenticate(sess, claim.name, type, claim.password);
     if (result == authOk) keepPassword(sess, claim.password);
     return result;
 }
 
-int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
+int smAuthenticateSignOn(SmSession& sess, std::string_view nodePassword, std::string_view userPassword,
                          SignOnResults& results)
 {
     constexpr int foundExpired = 2;
@@ -350,7 +350,7 @@ int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::str
 
 // ---- This server proves who it is ----------------------------------------------------------------------------------
 
-static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
+static int receiveFromServer(SmSession& sess, VerbCode expected, Verb& verb)
 {
     constexpr std::uint8_t expired = 3;
     verb = smRecvVerb(sess);
@@ -363,7 +363,7 @@ static int receiveFromServer(SESSDESC& sess, VerbCode expected, Verb& verb)
 
 // Proves the password to the other server. If the other server has not shown that it knows the password, the last
 // message is random: a right answer could be used to test passwords.
-int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
+int smProveTo(SmSession& sess, std::string_view password, SecretKey& key)
 {
     const bool aes = usesAes(sess, ClientType::server);
     SecretKey passwordKey, challenge, echo, theirs;
@@ -382,7 +382,7 @@ int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key)
     return isRight ? authOk : authWrong;
 }
 
-int dualAuthServer(SESSDESC& sess)
+int dualAuthServer(SmSession& sess)
 {
     if (!admHasServerPassword()) {
         smTell(SESS_REFU_NO_SERVER_PW);

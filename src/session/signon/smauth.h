@@ -16,7 +16,7 @@ enum AuthRc : int {
 enum class AuthText : std::uint8_t { ascii, ebcdic }; // how the peer writes its password when it makes a key of it
 
 // Has the peer prove that it is `name`, if the session demands a proof. With an empty password the proof always fails.
-[[nodiscard]] int smAuthenticate(SESSDESC& sess, std::string_view name, ClientType type, std::string_view password,
+[[nodiscard]] int smAuthenticate(SmSession& sess, std::string_view name, ClientType type, std::string_view password,
                                  AuthText text = AuthText::ascii);
 
 struct Claim { // who a peer says it is, and the password that it should know
@@ -28,21 +28,21 @@ struct SignOnResults { // AuthRc of the node, and of the administrator who signs
 // Has the peer prove the node's password, the administrator's, or both in one exchange; `results` tells which were
 // right. Without a user name only the node's password counts; with a user name that differs from the node's name, only
 // the administrator's. With isSecondary, the agreed key becomes the session's secondary key.
-[[nodiscard]] int smDualAuthenticate(SESSDESC& sess, const Claim& node, const Claim& user, SignOnResults& results,
+[[nodiscard]] int smDualAuthenticate(SmSession& sess, const Claim& node, const Claim& user, SignOnResults& results,
                                      bool isSecondary = false);
 
 // Has a client that signs on prove who it is. On entry `results` holds the SignOnCodes of node and administrator.
-[[nodiscard]] int smAuthenticateSignOn(SESSDESC& sess, std::string_view nodePassword, std::string_view userPassword,
+[[nodiscard]] int smAuthenticateSignOn(SmSession& sess, std::string_view nodePassword, std::string_view userPassword,
                                        SignOnResults& results);
 
 // Called when an administrator has proved this password. Marks the administrator as in use until admCloseAdmin, and
 // notes the sign-on. False, after a message: the administrator may no longer sign on.
-[[nodiscard]] bool smOpenProven(const SESSDESC& sess, const std::string& name, std::string_view password);
+[[nodiscard]] bool smOpenProven(const SmSession& sess, const std::string& name, std::string_view password);
 
 bool smIsAdminEnabled(std::string_view name);
 
 // Both sides prove to each other that they know a password. The caller must then receive the other side's verdict.
-[[nodiscard]] int smProveTo(SESSDESC& sess, std::string_view password, SecretKey& key);
+[[nodiscard]] int smProveTo(SmSession& sess, std::string_view password, SecretKey& key);
 
 // This server proves its own password to another one.
-[[nodiscard]] int dualAuthServer(SESSDESC& sess);
+[[nodiscard]] int dualAuthServer(SmSession& sess);

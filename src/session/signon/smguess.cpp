@@ -14,7 +14,7 @@ static Times debts GUARDED_BY(mutex);   // a try moves its time ahead of the clo
 static constexpr std::string_view thisMachine = "local";
 
 // The session's try of a password. It counts for the numeric address, since a peer can choose its own host name.
-static SmTurn turnOf(const SESSDESC& sess, AdmParty party, std::string_view name, bool isToken = false)
+static SmTurn turnOf(const SmSession& sess, AdmParty party, std::string_view name, bool isToken = false)
 {
     constexpr std::size_t longest = 80; // no valid name is longer
     const SmConnection& connection = *sess.connection;
@@ -59,7 +59,7 @@ static bool takeTurn(const SmTurn& turn)
     return true;
 }
 
-static std::optional<SmTurn> awaitTurn(const SESSDESC& sess, SmTurn turn)
+static std::optional<SmTurn> awaitTurn(const SmSession& sess, SmTurn turn)
 {
     constexpr std::uint64_t longestNs = 60 * nsPerSecond;
     constexpr std::uint32_t lookMs = 200;
@@ -72,7 +72,7 @@ static std::optional<SmTurn> awaitTurn(const SESSDESC& sess, SmTurn turn)
     return turn;
 }
 
-std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name, bool isToken)
+std::optional<SmTurn> smAwaitTurn(SmSession& sess, AdmParty party, std::string_view name, bool isToken)
 {
     if (sess.isOutbound) return SmTurn();
     const SessState before = sess.state;
@@ -82,7 +82,7 @@ std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_vi
     return turn;
 }
 
-void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn)
+void smNoteRight(const SmSession& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn)
 {
     if (sess.isOutbound) return;
     const Locked locked(mutex);

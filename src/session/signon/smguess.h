@@ -19,7 +19,7 @@ struct SmTurn {
 };
 // Waits until the name may try a password or token. None: the wait took too long, or the session is over. Tokens count
 // separately.
-[[nodiscard]] std::optional<SmTurn> smAwaitTurn(SESSDESC& sess, AdmParty party, std::string_view name,
+[[nodiscard]] std::optional<SmTurn> smAwaitTurn(SmSession& sess, AdmParty party, std::string_view name,
                                                 bool isToken = false);
 // Notes that the password or token was right. The try no longer counts, and the session's address is known from now on.
-void smNoteRight(const SESSDESC& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn);
+void smNoteRight(const SmSession& sess, AdmParty party, std::string_view name, const std::optional<SmTurn>& turn);

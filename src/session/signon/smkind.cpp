@@ -49,9 +49,9 @@ bool smIsAdminKind(SessionKind kind)
 
 // ---- Running sessions ----------------------------------------------------------------------------------------------
 
-std::atomic<bool (*)(SESSDESC& sess)> smServeEarly{nullptr};
+std::atomic<bool (*)(SmSession& sess)> smServeEarly{nullptr};
 
-void smNoteSignedOn(SESSDESC& sess)
+void smNoteSignedOn(SmSession& sess)
 {
     sess.isSignedOn = true;
     sess.longestVerb = longVerbLimit;
@@ -59,7 +59,7 @@ void smNoteSignedOn(SESSDESC& sess)
     smNoteAuthenticated();
 }
 
-void smRunSession(SESSDESC& sess, SignOn& signOn)
+void smRunSession(SmSession& sess, SignOn& signOn)
 {
     smClearSessInTxn(sess);
     sess.state = SessState::run;
@@ -68,19 +68,19 @@ void smRunSession(SESSDESC& sess, SignOn& signOn)
     outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
 }
 
-static bool tellPlace(const SESSDESC& sess, bool isThere)
+static bool tellPlace(const SmSession& sess, bool isThere)
 {
     if (isThere) return true;
     smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform, smMostClients());
     return false;
 }
 
-bool smFindPlace(const SESSDESC& sess)
+bool smFindPlace(const SmSession& sess)
 {
     return tellPlace(sess, sess.clientType != ClientType::node || smHasRoomForClient());
 }
 
-bool smTakePlace(SESSDESC& sess)
+bool smTakePlace(SmSession& sess)
 {
     return tellPlace(sess, sess.clientType != ClientType::node || smCountClientSession(sess));
 }
@@ -109,7 +109,7 @@ void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine
     if (Conversation* const conversation = findConversation(firstVerb)) conversation->routine = routine;
 }
 
-bool smRunConversation(SESSDESC& sess, const Verb& first)
+bool smRunConversation(SmSession& sess, const Verb& first)
 {
     const Conversation* const conversation = findConversation(first ? std::uint32_t{first.code()} : httpRequest);
     if (!conversation || !conversation->routine) return false;

@@ -31,7 +31,7 @@ struct SignOn { // what the sign-on has found out, for the session's routine
 
 // Checks whether a client is new enough for the session's node, and notes how the client names filespaces. Returns
 // signOnAccepted, or another code after a message.
-[[nodiscard]] SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node);
+[[nodiscard]] SignOnCode smAdmitClient(const SmSession& sess, const NodeOpen& node);
 
 struct RelayedClient {           // a client that has signed on at a storage agent
     std::string administrator{}; // who signed on in place of the node; empty: the node itself
@@ -40,9 +40,9 @@ struct RelayedClient {           // a client that has signed on at a storage age
 };
 // Turns a storage agent's session into that of a client that has signed on at the agent. Returns when the session is
 // over.
-void smRunRelayed(SESSDESC& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn);
+void smRunRelayed(SmSession& sess, const Verb& verb, const RelayedClient& client, SignOn& signOn);
 
-using SessionRoutine = void (*)(SESSDESC& sess, SignOn& signOn); // returns when the session is over
+using SessionRoutine = void (*)(SmSession& sess, SignOn& signOn); // returns when the session is over
 class SessionRoutines
 {
 public:
@@ -56,7 +56,7 @@ extern SessionRoutines smSessionRoutines; // storage agents have routines of the
 extern bool (*const smIsAgent)(const std::string& server);
 
 // Serves peers that sign on before the program's start is complete. False: the sign-on goes on as usual.
-extern std::atomic<bool (*)(SESSDESC& sess)> smServeEarly;
+extern std::atomic<bool (*)(SmSession& sess)> smServeEarly;
 
 // Counts the sessions of client schedules; the scheduler may refuse a session. An accepted `begin` needs one `end`.
 struct ScheduledSessions {
@@ -67,5 +67,5 @@ extern ScheduledSessions smScheduledSessions;
 
 // Conversations without the usual sign-on are registered by first verb, requests of web browsers as httpRequest.
 inline constexpr std::uint32_t httpRequest = 0;
-using ConversationRoutine = void (*)(SESSDESC& sess, const Verb& first);
+using ConversationRoutine = void (*)(SmSession& sess, const Verb& first);
 void smRegisterConversation(std::uint32_t firstVerb, ConversationRoutine routine);

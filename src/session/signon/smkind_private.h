@@ -33,34 +33,34 @@ private:
 };
 
 // Runs the session after the peer has signed on.
-void smRunSession(SESSDESC& sess, SignOn& signOn);
-void smNoteSignedOn(SESSDESC& sess);
+void smRunSession(SmSession& sess, SignOn& signOn);
+void smNoteSignedOn(SmSession& sess);
 
 // MAXSESSIONS limits the clients that are signed on. smFindPlace only checks whether a place is free; smTakePlace takes
 // it. False, after a message: no place is free.
-[[nodiscard]] bool smFindPlace(const SESSDESC& sess);
-[[nodiscard]] bool smTakePlace(SESSDESC& sess);
+[[nodiscard]] bool smFindPlace(const SmSession& sess);
+[[nodiscard]] bool smTakePlace(SmSession& sess);
 
 // Runs a conversation without the usual sign-on, by its first verb. False: no routine is registered for that verb.
-bool smRunConversation(SESSDESC& sess, const Verb& first);
-void smTolvSession(SESSDESC& sess, const Verb& verb); // a client of the former protocol level
+bool smRunConversation(SmSession& sess, const Verb& first);
+void smTolvSession(SmSession& sess, const Verb& verb); // a client of the former protocol level
 
 // The sign-on routines of single kinds.
-void smOpenRegistration(SESSDESC& sess, SignOn& signOn);
-void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn);
+void smOpenRegistration(SmSession& sess, SignOn& signOn);
+void smNodePasswordSetup(SmSession& sess, SignOn& signOn);
 // Looks up the session's node, and calls `goOn` if the node can be used. It is not marked as in use before smAdmitNode.
-[[nodiscard]] AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&));
+[[nodiscard]] AdmAnswer smWithNode(SmSession& sess, SignOn& signOn, void (*goOn)(SmSession&, SignOn&));
 // Marks the node as in use if `proof`, an AuthRc, says that the peer knows the password. False: the session ends
 // without another answer.
-[[nodiscard]] bool smAdmitNode(SESSDESC& sess, SignOn& signOn, int proof, std::uint16_t names);
-void handleNodeSession(SESSDESC& sess, SignOn& signOn);
-void smServerNodeSetup(SESSDESC& sess, SignOn& signOn);
-void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client);
-void smAdminSetup(SESSDESC& sess, SignOn& signOn);
-void smProxySetup(SESSDESC& sess, const Verb& first);
-void smServerSetup(SESSDESC& sess, SignOn& signOn);
-void smServerRegistration(SESSDESC& sess, SignOn& signOn);
-void doDbServer(SESSDESC& sess, SignOn& signOn);
+[[nodiscard]] bool smAdmitNode(SmSession& sess, SignOn& signOn, int proof, std::uint16_t names);
+void handleNodeSession(SmSession& sess, SignOn& signOn);
+void smServerNodeSetup(SmSession& sess, SignOn& signOn);
+void smRelayedNodeSetup(SmSession& sess, SignOn& signOn, const RelayedClient& client);
+void smAdminSetup(SmSession& sess, SignOn& signOn);
+void smProxySetup(SmSession& sess, const Verb& first);
+void smServerSetup(SmSession& sess, SignOn& signOn);
+void smServerRegistration(SmSession& sess, SignOn& signOn);
+void doDbServer(SmSession& sess, SignOn& signOn);
 
 // Checks the verification key that the other server shows before its password, and answers. False: the session is over.
-[[nodiscard]] bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state);
+[[nodiscard]] bool smCompareKeys(SmSession& sess, std::string_view known, KeyState& state);

@@ -12,7 +12,7 @@
 #include "session/signon/smkind_private.h"
 #include "session/verbs/verbs.h"
 
-static void refusePassword(SESSDESC& sess)
+static void refusePassword(SmSession& sess)
 {
     (void)admUpdateAdminSignOn(sess.id, false);
     smTellRefusal(sess, SESS_REFU_BADPASSW_ADMIN);
@@ -21,7 +21,7 @@ static void refusePassword(SESSDESC& sess)
 
 // Whether the administrator may sign on, or must first change an expired password. Administrators who are managed by
 // another server may always sign on, since they cannot change their passwords here.
-static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
+static bool mayPassExpired(SmSession& sess, const AdminOpen& admin)
 {
     if (!admin.passwordExpired || !sess.authRequired || sess.kind == SessionKind::adminPassword) return true;
     if (!admin.managedBy.empty()) {
@@ -34,7 +34,7 @@ static bool mayPassExpired(SESSDESC& sess, const AdminOpen& admin)
 }
 
 // Whether the administrator may open a session of this kind. Consoles need the right to use QUERY commands.
-static bool mayListen(SESSDESC& sess)
+static bool mayListen(SmSession& sess)
 {
     const bool listens = sess.kind == SessionKind::remoteConsole || sess.kind == SessionKind::mountConsole;
     if (!listens || admMayQuery(sess.id) == admOk) return true;
@@ -43,7 +43,7 @@ static bool mayListen(SESSDESC& sess)
     return false;
 }
 
-static bool authenticate(SESSDESC& sess, const SignOn& signOn, const AdminOpen& admin)
+static bool authenticate(SmSession& sess, const SignOn& signOn, const AdminOpen& admin)
 {
     if (smSendSignOnResp(sess, signOnAccepted) != 0) return false;
     const bool isServersBusiness = isStorageAgent() && signOn.password.empty();
@@ -53,7 +53,7 @@ static bool authenticate(SESSDESC& sess, const SignOn& signOn, const AdminOpen& 
     return rc == authOk && mayPassExpired(sess, admin) && mayListen(sess);
 }
 
-void smAdminSetup(SESSDESC& sess, SignOn& signOn)
+void smAdminSetup(SmSession& sess, SignOn& signOn)
 {
     const std::string name = sess.id;
     AdminOpen admin;
@@ -67,7 +67,7 @@ void smAdminSetup(SESSDESC& sess, SignOn& signOn)
     smRunSession(sess, signOn);
 }
 
-void smProxySetup(SESSDESC& sess, const Verb& first)
+void smProxySetup(SmSession& sess, const Verb& first)
 {
     {
         const Locked locked(sess.mutex);

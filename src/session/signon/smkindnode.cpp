@@ -16,7 +16,7 @@
 #include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 
-static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message, SignOnCode code)
+static SignOnCode refuse(const SmSession& sess, Message<Int, Text, Text> message, SignOnCode code)
 {
     smTellRefusal(sess, message);
     return code;
@@ -27,20 +27,20 @@ static SignOnCode refuse(const SESSDESC& sess, Message<Int, Text, Text> message,
 // How a node's clients name its filespaces.
 enum NameState : std::uint16_t { olderNames = 2, convertedNames = 3, allLanguages = 5 }; // fixed: stored
 
-static std::uint16_t namesOf(const SESSDESC& sess)
+static std::uint16_t namesOf(const SmSession& sess)
 {
     if (sess.funcMap.has(canLanguages)) return allLanguages;
     return sess.funcMap.has(canConverted) ? convertedNames : olderNames;
 }
 
-static bool hasUnicodeNames(const SESSDESC& sess)
+static bool hasUnicodeNames(const SmSession& sess)
 {
     const std::optional<std::uint32_t> node = admGetNodeId(sess.id);
     TmTxn txn(HERE);
     return node && (!txn || admInventory.hasUnicodeFs(txn, *node));
 }
 
-static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
+static SignOnCode smCheckNodeConversion(const SmSession& sess)
 {
     std::uint16_t state = 0;
     const AdmAnswer answer = getNodeConv(sess.id, state);
@@ -51,7 +51,7 @@ static SignOnCode smCheckNodeConversion(const SESSDESC& sess)
     return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
 }
 
-static AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t names)
+static AdmAnswer smUpdateNodeConversion(const SmSession& sess, std::uint16_t names)
 {
     std::uint16_t state = 0;
     if (const AdmAnswer answer = getNodeConv(sess.id, state)) return answer;
@@ -60,21 +60,21 @@ static AdmAnswer smUpdateNodeConversion(const SESSDESC& sess, std::uint16_t name
 
 // ---- Checks for all nodes ------------------------------------------------------------------------------------------
 
-static SignOnCode checkType(const SESSDESC& sess, const NodeOpen& node)
+static SignOnCode checkType(const SmSession& sess, const NodeOpen& node)
 {
     const bool isServer = sess.clientType == ClientType::serverNode;
     const bool fits = node.type == NodeType::nas || isServer == (node.type == NodeType::server);
     return fits ? signOnAccepted : refuse(sess, SESS_VVOL_INVALID_NODE_TYPE, signOnUnknown);
 }
 
-static SignOnCode checkAbilities(const SESSDESC& sess, const NodeOpen& node)
+static SignOnCode checkAbilities(const SmSession& sess, const NodeOpen& node)
 {
     const bool isTooOld = (node.hasSubfiles && !sess.funcMap.has(canSubfiles)) ||
                           (node.validateProtocol != 0 && !sess.funcMap.has(canCrc));
     return isTooOld ? refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld) : signOnAccepted;
 }
 
-SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node)
+SignOnCode smAdmitClient(const SmSession& sess, const NodeOpen& node)
 {
     if (const SignOnCode code = smCheckNodeConversion(sess)) return code;
     if (const SignOnCode code = checkAbilities(sess, node)) return code;
@@ -82,7 +82,7 @@ SignOnCode smAdmitClient(const SESSDESC& sess, const NodeOpen& node)
     return answer ? refuse(sess, smRefusalFor(answer).message, smRefusalFor(answer).code) : signOnAccepted;
 }
 
-static SignOnCode checkNas(const SESSDESC& sess, const NodeOpen& node)
+static SignOnCode checkNas(const SmSession& sess, const NodeOpen& node)
 {
     const bool isNas = node.type == NodeType::nas;
     if (isNas && !sess.funcMap.has(canNas)) return refuse(sess, SESS_REFU_DLCLIENT, signOnWrongType);
@@ -92,13 +92,13 @@ static SignOnCode checkNas(const SESSDESC& sess, const NodeOpen& node)
     return signOnWrongType;
 }
 
-static SignOnCode goodAnswer(const SESSDESC& sess, const NodeOpen& node)
+static SignOnCode goodAnswer(const SmSession& sess, const NodeOpen& node)
 {
     return node.lastSessionCancelled && sess.funcMap.has(canEnhancedSignOn) ? signOnAfterCancel : signOnAccepted;
 }
 
 // Whether this server has begun the session by a call to the node, or to another node for which the node may act.
-static bool isCalled(const SESSDESC& sess, std::uint32_t node)
+static bool isCalled(const SmSession& sess, std::uint32_t node)
 {
     bool mayAct = false;
     if (!sess.isServerInitiated || sess.nodeId == node) return sess.isServerInitiated;
@@ -106,7 +106,7 @@ static bool isCalled(const SESSDESC& sess, std::uint32_t node)
     return txn && admCheckProxyNode(txn, sess.nodeId, node, mayAct) == admOk && mayAct;
 }
 
-static void takeNode(SESSDESC& sess, SignOn& signOn)
+static void takeNode(SmSession& sess, SignOn& signOn)
 {
     const NodeOpen& node = signOn.node;
     sess.isServerInitiated = isCalled(sess, node.id);
@@ -116,7 +116,7 @@ static void takeNode(SESSDESC& sess, SignOn& signOn)
     if (node.txnGroupMax != 0) sess.txnGroupMax = node.txnGroupMax;
 }
 
-AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&))
+AdmAnswer smWithNode(SmSession& sess, SignOn& signOn, void (*goOn)(SmSession&, SignOn&))
 {
     const std::string name = sess.id;
     if (const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node)) return answer;
@@ -130,7 +130,7 @@ AdmAnswer smWithNode(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, Sig
 }
 
 // Marks the node as in use, and checks that it was not changed or removed during the proof.
-static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
+static AdmAnswer beginUse(const SmSession& sess, SignOn& signOn)
 {
     NodeOpen now;
     if (const AdmAnswer answer = admOpenNode(sess.id, sess.platform, sess.sessNum, now)) return answer;
@@ -140,7 +140,7 @@ static AdmAnswer beginUse(const SESSDESC& sess, SignOn& signOn)
 }
 
 // Marks the node as in use when the peer has proved the password. False: the session ends without an answer.
-static bool noteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
+static bool noteNode(SmSession& sess, SignOn& signOn, std::uint16_t names)
 {
     if (!smTakePlace(sess)) return false;
     AdmAnswer answer = beginUse(sess, signOn);
@@ -152,7 +152,7 @@ static bool noteNode(SESSDESC& sess, SignOn& signOn, std::uint16_t names)
 
 // ---- One password: other servers, and changes of passwords ---------------------------------------------------------
 
-bool smAdmitNode(SESSDESC& sess, SignOn& signOn, int proof, std::uint16_t names)
+bool smAdmitNode(SmSession& sess, SignOn& signOn, int proof, std::uint16_t names)
 {
     if (proof == authOk) return noteNode(sess, signOn, names);
     if (proof == authFailed) return false;
@@ -164,24 +164,24 @@ bool smAdmitNode(SESSDESC& sess, SignOn& signOn, int proof, std::uint16_t names)
     return false;
 }
 
-static bool authenticateNode(SESSDESC& sess, SignOn& signOn)
+static bool authenticateNode(SmSession& sess, SignOn& signOn)
 {
     const int proof = smAuthenticate(sess, sess.id, sess.clientType, signOn.password);
     return smAdmitNode(sess, signOn, proof, namesOf(sess));
 }
 
-static SignOnCode checkForPassword(const SESSDESC& sess, const NodeOpen& node)
+static SignOnCode checkForPassword(const SmSession& sess, const NodeOpen& node)
 {
     if (node.hasSubfiles && !sess.funcMap.has(canSubfiles)) return refuse(sess, SESS_REFU_DLCLIENT, signOnTooOld);
     return checkType(sess, node);
 }
 
-static void openNodeAnd(SESSDESC& sess, SignOn& signOn, void (*goOn)(SESSDESC&, SignOn&))
+static void openNodeAnd(SmSession& sess, SignOn& signOn, void (*goOn)(SmSession&, SignOn&))
 {
     if (const AdmAnswer answer = smWithNode(sess, signOn, goOn)) smRefuse(sess, smRefusalFor(answer));
 }
 
-static void changePassword(SESSDESC& sess, SignOn& signOn)
+static void changePassword(SmSession& sess, SignOn& signOn)
 {
     if (const SignOnCode code = checkForPassword(sess, signOn.node)) return (void)smSendSignOnResp(sess, code);
     if (smSendSignOnResp(sess, goodAnswer(sess, signOn.node), &signOn.node) != 0) return;
@@ -189,14 +189,14 @@ static void changePassword(SESSDESC& sess, SignOn& signOn)
     if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) == 0) smRunSession(sess, signOn);
 }
 
-void smNodePasswordSetup(SESSDESC& sess, SignOn& signOn)
+void smNodePasswordSetup(SmSession& sess, SignOn& signOn)
 {
     const SignOnCode code = sess.clientType == ClientType::node ? smCheckNodeConversion(sess) : signOnAccepted;
     if (code) return (void)smSendSignOnResp(sess, code);
     openNodeAnd(sess, signOn, changePassword);
 }
 
-static void serveServerNode(SESSDESC& sess, SignOn& signOn)
+static void serveServerNode(SmSession& sess, SignOn& signOn)
 {
     if (signOn.node.type != NodeType::server) {
         smTell(SESS_VVOL_INBOUND_NOT_ALLOWED, sess.id);
@@ -214,7 +214,7 @@ static void serveServerNode(SESSDESC& sess, SignOn& signOn)
     if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) == 0) smRunSession(sess, signOn);
 }
 
-void smServerNodeSetup(SESSDESC& sess, SignOn& signOn)
+void smServerNodeSetup(SmSession& sess, SignOn& signOn)
 {
     sess.authRequired = true; // also when authentication is off
     openNodeAnd(sess, signOn, serveServerNode);
@@ -227,7 +227,7 @@ namespace
 class ClientSignOn
 {
 public:
-    ClientSignOn(SESSDESC& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
+    ClientSignOn(SmSession& sess, SignOn& signOn) : sess(sess), signOn(signOn) {}
     ~ClientSignOn();
     void run();
 
@@ -246,7 +246,7 @@ private:
     bool accept();
     void keepProvenUser();
 
-    SESSDESC& sess;
+    SmSession& sess;
     SignOn& signOn;
     AdminOpen user;
     bool hasUser = false, isUserKnown = false, isScheduled = false;
@@ -346,7 +346,7 @@ SignOnCode ClientSignOn::checkOrigin() const
     return refuse(sess, SESS_REFU_CLIENT_ON_ADMIN_THREAD, signOnOnAdminPort);
 }
 
-static SignOnCode beginScheduled(const SESSDESC& sess)
+static SignOnCode beginScheduled(const SmSession& sess)
 {
     constexpr int notNow = 13;
     const int rc = smScheduledSessions.begin();
@@ -403,16 +403,16 @@ void ClientSignOn::run()
     smRunSession(sess, signOn);
 }
 
-static void serveClient(SESSDESC& sess, SignOn& signOn) { ClientSignOn(sess, signOn).run(); }
+static void serveClient(SmSession& sess, SignOn& signOn) { ClientSignOn(sess, signOn).run(); }
 
-static void serveScheduled(SESSDESC& sess, SignOn& signOn)
+static void serveScheduled(SmSession& sess, SignOn& signOn)
 {
     if (const SignOnCode code = beginScheduled(sess)) return (void)smSendSignOnResp(sess, code);
     smScheduledSessions.end(); // the session is counted only after the proof
     openNodeAnd(sess, signOn, serveClient);
 }
 
-void handleNodeSession(SESSDESC& sess, SignOn& signOn)
+void handleNodeSession(SmSession& sess, SignOn& signOn)
 {
     if (const SignOnCode code = smCheckNodeConversion(sess)) return (void)smSendSignOnResp(sess, code);
     if (sess.kind == SessionKind::scheduledNode) return serveScheduled(sess, signOn);
@@ -423,7 +423,7 @@ void handleNodeSession(SESSDESC& sess, SignOn& signOn)
 
 // Clients of a storage agent have already proved to the agent who they are.
 
-static SignOnCode checkRelayed(const SESSDESC& sess, const NodeOpen& node)
+static SignOnCode checkRelayed(const SmSession& sess, const NodeOpen& node)
 {
     SignOnCode code = smAdmitClient(sess, node);
     if (!code) code = checkNas(sess, node);
@@ -432,7 +432,7 @@ static SignOnCode checkRelayed(const SESSDESC& sess, const NodeOpen& node)
     return code;
 }
 
-static bool useAdministrator(SESSDESC& sess, SignOn& signOn, const std::string& name)
+static bool useAdministrator(SmSession& sess, SignOn& signOn, const std::string& name)
 {
     AdminOpen user;
     std::uint16_t authority = 0;
@@ -452,7 +452,7 @@ static bool useAdministrator(SESSDESC& sess, SignOn& signOn, const std::string& 
     return true;
 }
 
-void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& client)
+void smRelayedNodeSetup(SmSession& sess, SignOn& signOn, const RelayedClient& client)
 {
     const std::string name = sess.id;
     const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node);
@@ -473,7 +473,7 @@ void smRelayedNodeSetup(SESSDESC& sess, SignOn& signOn, const RelayedClient& cli
 
 // ---- Registration --------------------------------------------------------------------------------------------------
 
-void smOpenRegistration(SESSDESC& sess, SignOn& signOn)
+void smOpenRegistration(SmSession& sess, SignOn& signOn)
 {
     if (!admIsOpenRegistration()) return smRefuse(sess, {SESS_REFU_CLOSEDREG, signOnNoRegistration});
     sess.authRequired = false; // a new node has no password yet

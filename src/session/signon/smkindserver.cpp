@@ -17,7 +17,7 @@
 
 // ---- Keys ----------------------------------------------------------------------------------------------------------
 
-bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state)
+bool smCompareKeys(SmSession& sess, std::string_view known, KeyState& state)
 {
     enum : std::uint16_t { compare = 1, establish = 4 };
     enum Verdict : std::uint8_t { same = 1, none = 3, different = 4 };
@@ -40,7 +40,7 @@ bool smCompareKeys(SESSDESC& sess, std::string_view known, KeyState& state)
     return smSendVerb(sess, answer) == 0;
 }
 
-static bool takeNewKey(SESSDESC& sess)
+static bool takeNewKey(SmSession& sess)
 {
     const auto serve = [&sess](TmTxnDesc* txn, const Verb& verb) {
         const std::string_view key = verb[vb::ServerUpdKey::key];
@@ -52,7 +52,7 @@ static bool takeNewKey(SESSDESC& sess)
     return smRunRequest(sess, VB_ServerUpdKey, serve, false) == requestDone;
 }
 
-static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
+static bool agreeOnKey(SmSession& sess, SignOn& signOn)
 {
     switch (signOn.keyState) {
     case KeyState::verified:
@@ -71,7 +71,7 @@ static bool agreeOnKey(SESSDESC& sess, SignOn& signOn)
 // ---- Sign-on -------------------------------------------------------------------------------------------------------
 
 // Marks the server as in use, and checks that it was not changed or removed during the proof.
-static bool beginUse(const SESSDESC& sess, SignOn& signOn)
+static bool beginUse(const SmSession& sess, SignOn& signOn)
 {
     ServerDefinition now;
     if (admLookupServer(sess.id, now) != admOk) return false;
@@ -80,7 +80,7 @@ static bool beginUse(const SESSDESC& sess, SignOn& signOn)
     return known.text == signOn.password;
 }
 
-static bool smCheckServerPassword(SESSDESC& sess, SignOn& signOn)
+static bool smCheckServerPassword(SmSession& sess, SignOn& signOn)
 {
     int rc = smAuthenticate(sess, sess.id, ClientType::server, signOn.password);
     if (rc == authFailed) return false;
@@ -92,7 +92,7 @@ static bool smCheckServerPassword(SESSDESC& sess, SignOn& signOn)
     return false;
 }
 
-static void recordStats(const SESSDESC& sess, const std::string& name)
+static void recordStats(const SmSession& sess, const std::string& name)
 {
     constexpr std::uint64_t millisecond = 1'000'000;
     admRecordServerStats(
@@ -106,7 +106,7 @@ static void recordStats(const SESSDESC& sess, const std::string& name)
 }
 
 // Runs the session after the sign-on. A storage agent's session for a client is cancelled if it stays silent too long.
-static void runSession(SESSDESC& sess, SignOn& signOn)
+static void runSession(SmSession& sess, SignOn& signOn)
 {
     std::optional<ResourceWait> wait;
     const auto cancel = [number = sess.sessNum] {
@@ -117,7 +117,7 @@ static void runSession(SESSDESC& sess, SignOn& signOn)
     smRunSession(sess, signOn);
 }
 
-static void signOnServer(SESSDESC& sess, SignOn& signOn, const std::string& key)
+static void signOnServer(SmSession& sess, SignOn& signOn, const std::string& key)
 {
     const bool hasKey = smFindKind(sess.kind)->has(comparesKeys);
     if (smSendSignOnResp(sess, signOnAccepted) != 0) return;
@@ -130,7 +130,7 @@ static void signOnServer(SESSDESC& sess, SignOn& signOn, const std::string& key)
     runSession(sess, signOn);
 }
 
-static bool hasPassword(SESSDESC& sess)
+static bool hasPassword(SmSession& sess)
 {
     if (admHasServerPassword()) return true;
     smTell(SESS_REFU_NO_SERVER_PW);
@@ -139,7 +139,7 @@ static bool hasPassword(SESSDESC& sess)
 }
 
 // Refuses a server that would send its events in Unicode when the options have switched Unicode off.
-static bool takesUnicode(SESSDESC& sess)
+static bool takesUnicode(SmSession& sess)
 {
     if (sess.kind != SessionKind::eventServer || !sess.funcMap.has(wantsUnicode)) return true;
     sess.isUnicode = options.unicodeEnabled;
@@ -147,7 +147,7 @@ static bool takesUnicode(SESSDESC& sess)
     return sess.isUnicode;
 }
 
-void smServerSetup(SESSDESC& sess, SignOn& signOn)
+void smServerSetup(SmSession& sess, SignOn& signOn)
 {
     sess.authRequired = true; // also when authentication is off
     if (!takesUnicode(sess) || !hasPassword(sess)) return;
@@ -167,7 +167,7 @@ void smServerSetup(SESSDESC& sess, SignOn& signOn)
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
-static bool hasGoodLevel(SESSDESC& sess)
+static bool hasGoodLevel(SmSession& sess)
 {
     constexpr ClientLevel oldest{5, 2, 3, 0}, newest{5, 5, 7, 0xFFFF};
     if (sess.clientLevel >= oldest && sess.clientLevel <= newest) return true;
@@ -177,7 +177,7 @@ static bool hasGoodLevel(SESSDESC& sess)
     return false;
 }
 
-static bool isAgent(SESSDESC& sess)
+static bool isAgent(SmSession& sess)
 {
     if (smIsAgent(sess.id)) return true;
     smTell(SM_STA_NO_PATH, static_cast<int>(sess.sessNum), sess.id);
@@ -185,7 +185,7 @@ static bool isAgent(SESSDESC& sess)
     return false;
 }
 
-void doDbServer(SESSDESC& sess, SignOn& signOn)
+void doDbServer(SmSession& sess, SignOn& signOn)
 {
     if (hasGoodLevel(sess) && isAgent(sess)) smServerSetup(sess, signOn);
 }
@@ -194,7 +194,7 @@ void doDbServer(SESSDESC& sess, SignOn& signOn)
 
 // Signs on a server that is not defined here yet. It can only prove that it knows this server's password. The proof
 // needs AES: with DES, any peer could find the password.
-void smServerRegistration(SESSDESC& sess, SignOn&)
+void smServerRegistration(SmSession& sess, SignOn&)
 {
     sess.authRequired = true;
     if (!isAesAvailable() || !sess.funcMap.has(canServerAes)) return smRefuse(sess, {SESS_REFU_DLCLIENT, signOnTooOld});

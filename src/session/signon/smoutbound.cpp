@@ -129,7 +129,7 @@ Session smOpenSession(SessionKind kind, ClientType type, const std::string& peer
     return nullptr;
 }
 
-void smCloseSession(SESSDESC& sess)
+void smCloseSession(SmSession& sess)
 {
     if (!smHasEnded(sess)) (void)smFlushVerb(sess);
     endSession(sess);
@@ -223,7 +223,7 @@ static ServRc identify(SmServSess& server)
     server.targetName = server.fromTarget(answer[serverName]);
     server.targetLevel = {answer[version], answer[release], answer[level], answer[sublevel]};
     server.targetFunctions.assign(answer[functionMap]);
-    SESSDESC& sess = *server.sess;
+    SmSession& sess = *server.sess;
     const Locked locked(sess.mutex);
     sess.platform = server.fromTarget(answer[platform]);
     sess.clientLevel = server.targetLevel;
@@ -386,7 +386,7 @@ static ServRc receiveAuthResult(SmServSess& server)
 
 static ServRc letThemProve(SmServSess& server)
 {
-    SESSDESC& sess = *server.sess;
+    SmSession& sess = *server.sess;
     const SecretKey agreed = sess.key; // the session keeps the key of the first exchange
     sess.authRequired = true;
     const int rc = smAuthenticate(sess, server.request.server, ClientType::server, server.definition.password);
@@ -481,7 +481,7 @@ static ServRc lookUp(SmServSess& server)
     return servOk;
 }
 
-void smProtect(SESSDESC& sess, const std::string& server)
+void smProtect(SmSession& sess, const std::string& server)
 {
     const auto known = serverDirectory.find(server);
     if (known && known->validateProtocol == static_cast<std::uint16_t>(CrcMode::all)) sess.crcMode = CrcMode::all;
@@ -495,7 +495,7 @@ ServRc smBeginSignOn(SmServSess& server, bool& mustProve)
 
 static void announce(const SmServSess& server)
 {
-    SESSDESC& sess = *server.sess;
+    SmSession& sess = *server.sess;
     smProtect(sess, server.request.server);
     {
         const Locked locked(sess.mutex);

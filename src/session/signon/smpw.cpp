@@ -14,7 +14,7 @@
 
 static constexpr std::size_t longestVerifier = 80; // the longest password, filled up to whole blocks of AES
 
-static std::uint8_t store(SESSDESC& sess, TmTxnDesc* txn, std::string_view password)
+static std::uint8_t store(SmSession& sess, TmTxnDesc* txn, std::string_view password)
 {
     const AdmAnswer answer = smIsAdminKind(sess.kind) ? admSetAdminPassword(txn, sess.id, password)
                                                       : admSetNodePassword(txn, sess.id, password);
@@ -37,7 +37,7 @@ static std::uint8_t store(SESSDESC& sess, TmTxnDesc* txn, std::string_view passw
 }
 
 // Deciphers the new password and stores it. Without a key the password has come in clear text.
-static std::uint8_t pwSetNewVerifier(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, const SecretKey& key)
+static std::uint8_t pwSetNewVerifier(SmSession& sess, TmTxnDesc* txn, const Verb& verb, const SecretKey& key)
 {
     const std::span<std::byte> verifier = verb[vb::VerUpd::newVerifier];
     std::vector<std::byte> password(verifier.begin(), verifier.end());
@@ -59,7 +59,7 @@ static bool pwCheckOldVerifier(const Verb& verb, std::string_view current, const
     return isRight;
 }
 
-static std::uint8_t update(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current)
+static std::uint8_t update(SmSession& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current)
 {
     if (sess.key.size() == 0) return pwSetNewVerifier(sess, txn, verb, sess.key); // the old password is not checked
     SecretKey key;
@@ -71,7 +71,7 @@ static std::uint8_t update(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, std
     return reasonBadPassword;
 }
 
-RequestRc smPwUpdateSession(SESSDESC& sess, std::string_view current)
+RequestRc smPwUpdateSession(SmSession& sess, std::string_view current)
 {
     const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
     const RequestRc rc = smRunRequest(sess, VB_VerUpd, serve, true);
@@ -82,7 +82,7 @@ RequestRc smPwUpdateSession(SESSDESC& sess, std::string_view current)
 // ---- The former protocol level -------------------------------------------------------------------------------------
 
 // Reads a password, which the client has enciphered with the session's key or, if there is no key, sent in clear text.
-static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, std::vector<std::byte>& password)
+static bool readTolvPassword(const SmSession& sess, std::span<std::byte> field, std::vector<std::byte>& password)
 {
     const std::vector<std::byte> sent(field.begin(), field.end());
     verbWipe(field);
@@ -93,7 +93,7 @@ static bool readTolvPassword(const SESSDESC& sess, std::span<std::byte> field, s
     return true;
 }
 
-static std::uint8_t tolvUpdatePassword(SESSDESC& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current)
+static std::uint8_t tolvUpdatePassword(SmSession& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current)
 {
     using namespace vb::UpdIDParms1;
     std::vector<std::byte> old, next;
@@ -109,7 +109,7 @@ static std::uint8_t tolvUpdatePassword(SESSDESC& sess, TmTxnDesc* txn, const Ver
     return reason;
 }
 
-RequestRc tolvPasswordExchange(SESSDESC& sess, std::string_view current)
+RequestRc tolvPasswordExchange(SmSession& sess, std::string_view current)
 {
     const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return tolvUpdatePassword(sess, txn, verb, current); };
     return smRunRequest(sess, VB_UpdIDParms1, serve, true);

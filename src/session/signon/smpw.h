@@ -8,9 +8,9 @@
 enum RequestRc : int;
 
 // Runs a session that changes the peer's password; `current` is the password so far.
-[[nodiscard]] RequestRc smPwUpdateSession(SESSDESC& sess, std::string_view current);
+[[nodiscard]] RequestRc smPwUpdateSession(SmSession& sess, std::string_view current);
 
 // Does the same for clients of the former protocol level.
-[[nodiscard]] RequestRc tolvPasswordExchange(SESSDESC& sess, std::string_view current);
+[[nodiscard]] RequestRc tolvPasswordExchange(SmSession& sess, std::string_view current);
 
-void smOpenRegSession(SESSDESC& sess); // registers the session's node
+void smOpenRegSession(SmSession& sess); // registers the session's node

@@ -19,7 +19,7 @@ struct Failure {
 };
 } // namespace
 
-static std::uint8_t explain(const SESSDESC& sess, AdmAnswer answer)
+static std::uint8_t explain(const SmSession& sess, AdmAnswer answer)
 {
     static constexpr Failure failures[] = {
         {admNodeExists, SESS_OPENREG_NODE_EXISTS, reasonNodeExists},
@@ -40,7 +40,7 @@ static std::uint8_t explain(const SESSDESC& sess, AdmAnswer answer)
     return reasonError;
 }
 
-static AdmAnswer registerBoth(const SESSDESC& sess, TmTxnDesc* txn, const NodeRegistration& node)
+static AdmAnswer registerBoth(const SmSession& sess, TmTxnDesc* txn, const NodeRegistration& node)
 {
     if (const AdmAnswer answer = admRegisterNode(txn, node)) return answer;
     AdminRegistration admin{
@@ -51,7 +51,7 @@ static AdmAnswer registerBoth(const SESSDESC& sess, TmTxnDesc* txn, const NodeRe
     return answer == admAdminExists ? admOk : answer;
 }
 
-static std::uint8_t doOpenRegistration(const SESSDESC& sess, TmTxnDesc* txn, const Verb& verb)
+static std::uint8_t doOpenRegistration(const SmSession& sess, TmTxnDesc* txn, const Verb& verb)
 {
     constexpr std::uint16_t stateOfOldNames = 2, stateOfNewNames = 3;
     const std::span<std::byte> verifier = verb[vb::OpenReg::verifier];
@@ -68,7 +68,7 @@ static std::uint8_t doOpenRegistration(const SESSDESC& sess, TmTxnDesc* txn, con
     return answer ? explain(sess, answer) : std::uint8_t{0};
 }
 
-void smOpenRegSession(SESSDESC& sess)
+void smOpenRegSession(SmSession& sess)
 {
     const auto serve = [&sess](TmTxnDesc* txn, const Verb& verb) { return doOpenRegistration(sess, txn, verb); };
     (void)smRunRequest(sess, VB_OpenReg, serve, true);

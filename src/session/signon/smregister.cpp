@@ -16,7 +16,7 @@
 
 int smSendRegServ(SmServSess& server, std::string_view command)
 {
-    const SESSDESC& sess = *server.sess;
+    const SmSession& sess = *server.sess;
     std::string text = server.toTarget(command);
     std::vector<std::byte> enciphered;
     const bool done = smEncrypt(sess.key, std::as_bytes(std::span(text)), enciphered); // the command contains passwords
@@ -69,7 +69,7 @@ static bool hasPresentPassword(const std::vector<AdmToken>& words)
     return isProven;
 }
 
-static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
+static int runRegistration(SmSession& sess, std::span<const std::byte> text)
 {
     AdmCmdDesc cmd;
     cmd.administrator = sess.id;
@@ -88,7 +88,7 @@ static int runRegistration(SESSDESC& sess, std::span<const std::byte> text)
     return rc;
 }
 
-int regServ(SESSDESC& sess)
+int regServ(SmSession& sess)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb) return admTxnAborted;

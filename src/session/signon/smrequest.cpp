@@ -7,7 +7,7 @@
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"
 
-static RequestRc expect(SESSDESC& sess, VerbCode code, Verb& verb)
+static RequestRc expect(SmSession& sess, VerbCode code, Verb& verb)
 {
     verb = smRecvVerb(sess);
     if (!verb) return requestLost;
@@ -16,7 +16,7 @@ static RequestRc expect(SESSDESC& sess, VerbCode code, Verb& verb)
     return requestProtocol;
 }
 
-static std::uint8_t commit(const SESSDESC& sess, TmTxn& txn)
+static std::uint8_t commit(const SmSession& sess, TmTxn& txn)
 {
     const std::string number = tmFormatTsn(tmGetTsn(txn));
     switch (txn.end()) {
@@ -31,7 +31,7 @@ static std::uint8_t commit(const SESSDESC& sess, TmTxn& txn)
     }
 }
 
-static RequestRc answer(SESSDESC& sess, std::uint8_t reason)
+static RequestRc answer(SmSession& sess, std::uint8_t reason)
 {
     enum : std::uint8_t { committed = 1, undone = 2 };
     VerbBuilder verb(VB_EndTxn);
@@ -40,7 +40,7 @@ static RequestRc answer(SESSDESC& sess, std::uint8_t reason)
     return reason ? requestNotDone : requestDone;
 }
 
-static RequestRc runInTxn(SESSDESC& sess, VerbCode request, const ServeRequest& serve)
+static RequestRc runInTxn(SmSession& sess, VerbCode request, const ServeRequest& serve)
 {
     constexpr std::uint8_t undo = 2;
     TmTxn txn(HERE);
@@ -56,7 +56,7 @@ static RequestRc runInTxn(SESSDESC& sess, VerbCode request, const ServeRequest& 
     return answer(sess, reason);
 }
 
-static RequestRc awaitSignOff(SESSDESC& sess)
+static RequestRc awaitSignOff(SmSession& sess)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb) return requestLost;
@@ -65,7 +65,7 @@ static RequestRc awaitSignOff(SESSDESC& sess)
     return requestProtocol;
 }
 
-RequestRc smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
+RequestRc smRunRequest(SmSession& sess, VerbCode request, const ServeRequest& serve, bool endsSession)
 {
     Verb begin = smRecvVerb(sess);
     if (begin.code() == VB_ClientFuncMap1) { // older peers send their function map only now

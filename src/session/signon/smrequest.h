@@ -28,4 +28,4 @@ enum RequestReason : std::uint8_t { // fixed: sent; 0: done
 // Serves the request inside the transaction, and returns its RequestReason.
 using ServeRequest = std::function<std::uint8_t(TmTxnDesc* txn, const Verb& request)>;
 // Runs a session for one request. With endsSession, the peer can only sign off afterwards.
-[[nodiscard]] RequestRc smRunRequest(SESSDESC& sess, VerbCode request, const ServeRequest& serve, bool endsSession);
+[[nodiscard]] RequestRc smRunRequest(SmSession& sess, VerbCode request, const ServeRequest& serve, bool endsSession);

@@ -53,12 +53,12 @@ const Refusal& smRefusalFor(AdmAnswer answer)
     return row != std::end(rows) ? row->refusal : unexpected;
 }
 
-void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message)
+void smTellRefusal(const SmSession& sess, Message<Int, Text, Text> message)
 {
     smTell(message, static_cast<int>(sess.sessNum), sess.id, sess.platform);
 }
 
-void smRefuse(SESSDESC& sess, const Refusal& refusal)
+void smRefuse(SmSession& sess, const Refusal& refusal)
 {
     smTellRefusal(sess, refusal.message);
     (void)smSendSignOnResp(sess, refusal.code);
@@ -66,7 +66,7 @@ void smRefuse(SESSDESC& sess, const Refusal& refusal)
 
 // ---- Attributes of this server -------------------------------------------------------------------------------------
 
-int smSendIdentifyResp(SESSDESC& sess)
+int smSendIdentifyResp(SmSession& sess)
 {
     using namespace vb::IdentifyResp;
     VerbBuilder verb(VB_IdentifyResp);
@@ -83,7 +83,7 @@ int smSendIdentifyResp(SESSDESC& sess)
     return smSendVerb(sess, verb);
 }
 
-int sendQueryConfigResp(SESSDESC& sess)
+int sendQueryConfigResp(SmSession& sess)
 {
     const ServerSettings settings = admGetSettings();
     VerbBuilder verb(VB_QueryConfigResp);
@@ -115,7 +115,7 @@ static constexpr EnhancedFields secondForm = [] {
     return EnhancedFields{version, release, level, sublevel, osLevel, applType, userId, authority, affinityId};
 }();
 
-static void takeEnhanced(SESSDESC& sess, const Verb& verb, const EnhancedFields& fields)
+static void takeEnhanced(SmSession& sess, const Verb& verb, const EnhancedFields& fields)
 {
     sess.clientLevel = {verb[fields.version], verb[fields.release], verb[fields.level], verb[fields.sublevel]};
     sess.applType = verb[fields.applType];
@@ -126,7 +126,7 @@ static void takeEnhanced(SESSDESC& sess, const Verb& verb, const EnhancedFields&
     sess.userId = strUpper(verb[fields.userId]);
 }
 
-static void takeNote(const SESSDESC& sess, const Verb& verb, SignOnNote& note)
+static void takeNote(const SmSession& sess, const Verb& verb, SignOnNote& note)
 {
     note.platform = sess.platform;
     note.level = sess.clientLevel;
@@ -138,7 +138,7 @@ static void takeNote(const SESSDESC& sess, const Verb& verb, SignOnNote& note)
     note.guid = hexDump(verb[vb::SignOnEnhanced2::guid], dumpHex);
 }
 
-int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note)
+int smSignOnEnhanced(SmSession& sess, SignOnNote* note)
 {
     Verb verb = smRecvVerb(sess);
     const std::uint32_t code = verb.code();
@@ -159,7 +159,7 @@ int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note)
 static std::uint8_t yesOrNo(bool yes) { return yes ? 1 : 2; }
 
 // Whether the client shall compress. The compression of some clients can corrupt data.
-static std::uint8_t compressionAnswer(const SESSDESC& sess, const NodeOpen* node)
+static std::uint8_t compressionAnswer(const SmSession& sess, const NodeOpen* node)
 {
     enum : std::uint8_t { yes = 1, no = 2, clientDecides = 3 };
     static constexpr std::uint8_t answers[] = {clientDecides, no, yes};
@@ -184,7 +184,7 @@ static std::uint16_t mountPointsAnswer(const NodeOpen* node)
     return mountPoints == noLimit ? noLimitSent : mountPoints;
 }
 
-static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAnswer& user)
+static int sendNodeAttributes(SmSession& sess, const NodeOpen* node, const UserAnswer& user)
 {
     const bool hasUser = sess.funcMap.has(canUserId) && !sess.userId.empty();
 
@@ -202,7 +202,7 @@ static int sendNodeAttributes(SESSDESC& sess, const NodeOpen* node, const UserAn
     return smSendVerb(sess, verb);
 }
 
-int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
+int smSendSignOnResp(SmSession& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
 {
     const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
     if (isNewNode && node && sess.affinityId == 0) (void)smNewAffinityId(sess);
@@ -223,7 +223,7 @@ int smSendSignOnResp(SESSDESC& sess, SignOnCode code, const NodeOpen* node, cons
     return smSendVerb(sess, verb);
 }
 
-int smSendProxyResp(SESSDESC& sess, const ProxyAnswer& answer, const NodeOpen* open)
+int smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen* open)
 {
     using namespace vb::PNOpResp;
     VerbBuilder verb(VB_PNOpResp);
@@ -250,7 +250,7 @@ int smSendProxyResp(SESSDESC& sess, const ProxyAnswer& answer, const NodeOpen* o
 
 // ---- The answer to the password ------------------------------------------------------------------------------------
 
-int smSendAuthResult(SESSDESC& sess, AuthVerdict verdict, Date lastAccess)
+int smSendAuthResult(SmSession& sess, AuthVerdict verdict, Date lastAccess)
 {
     VerbBuilder verb(VB_AuthResult);
     verb.set(vb::AuthResult::result, static_cast<std::uint8_t>(verdict));
@@ -276,7 +276,7 @@ static std::uint8_t verdictFor(int result)
     }
 }
 
-static int sendResultOfBoth(SESSDESC& sess, const SignOnOutcome& outcome)
+static int sendResultOfBoth(SmSession& sess, const SignOnOutcome& outcome)
 {
     using namespace vb::AuthResultEx;
     VerbBuilder verb(VB_AuthResultEx);
@@ -292,7 +292,7 @@ static int sendResultOfBoth(SESSDESC& sess, const SignOnOutcome& outcome)
     return smSendVerb(sess, verb);
 }
 
-int smSendSignOnAuthResult(SESSDESC& sess, const SignOnOutcome& outcome)
+int smSendSignOnAuthResult(SmSession& sess, const SignOnOutcome& outcome)
 {
     if (sess.funcMap.has(canUserId) || sess.userId == sess.id) return sendResultOfBoth(sess, outcome);
     const int result = sess.userId.empty() ? outcome.node : outcome.user;

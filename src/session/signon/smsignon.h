@@ -45,24 +45,24 @@ struct Refusal {
     SignOnCode code;
 };
 const Refusal& smRefusalFor(AdmAnswer answer);
-void smRefuse(SESSDESC& sess, const Refusal& refusal);
-void smTellRefusal(const SESSDESC& sess, Message<Int, Text, Text> message); // only the message, no answer to the peer
+void smRefuse(SmSession& sess, const Refusal& refusal);
+void smTellRefusal(const SmSession& sess, Message<Int, Text, Text> message); // only the message, no answer to the peer
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
 // Results are 0, or -1: the session is over.
 
-[[nodiscard]] int smSendIdentifyResp(SESSDESC& sess);
-[[nodiscard]] int sendQueryConfigResp(SESSDESC& sess); // this server's name and addresses
+[[nodiscard]] int smSendIdentifyResp(SmSession& sess);
+[[nodiscard]] int sendQueryConfigResp(SmSession& sess); // this server's name and addresses
 
 // Receives what newer peers say of themselves after the SignOn. `note` gets what the node's row will keep.
-[[nodiscard]] int smSignOnEnhanced(SESSDESC& sess, SignOnNote* note = nullptr);
+[[nodiscard]] int smSignOnEnhanced(SmSession& sess, SignOnNote* note = nullptr);
 
 struct UserAnswer { // about the administrator who signs on as a node
     std::uint8_t result = 0;
     std::uint16_t authority = 0;
 };
-[[nodiscard]] int smSendSignOnResp(SESSDESC& sess, SignOnCode result, const NodeOpen* node = nullptr,
+[[nodiscard]] int smSendSignOnResp(SmSession& sess, SignOnCode result, const NodeOpen* node = nullptr,
                                    const UserAnswer& user = {});
 
 enum class ProxyOp : std::uint8_t { begin = 1, end = 2 }; // fixed: sent
@@ -71,13 +71,13 @@ struct ProxyAnswer { // to a session that begins or ends its work in the name of
     std::uint16_t result = 0; // fixed: see verbs.tsv
     std::string_view node{};
 };
-[[nodiscard]] int smSendProxyResp(SESSDESC& sess, const ProxyAnswer& answer, const NodeOpen* node = nullptr);
+[[nodiscard]] int smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen* node = nullptr);
 
 enum class AuthVerdict : std::uint8_t { accepted = 1, refused = 2, expired = 3 }; // fixed: sent
-[[nodiscard]] int smSendAuthResult(SESSDESC& sess, AuthVerdict verdict, Date lastAccess = noDate);
+[[nodiscard]] int smSendAuthResult(SmSession& sess, AuthVerdict verdict, Date lastAccess = noDate);
 
 struct SignOnOutcome {
     int node = 0, user = 0; // AuthRc, or the SignOnCode of a later refusal
     Date nodeDate, userDate;
 };
-[[nodiscard]] int smSendSignOnAuthResult(SESSDESC& sess, const SignOnOutcome& outcome);
+[[nodiscard]] int smSendSignOnAuthResult(SmSession& sess, const SignOnOutcome& outcome);

@@ -40,7 +40,7 @@ static std::string textOf(std::string_view sent)
     return text;
 }
 
-static int tolvSendSignOnResp(SESSDESC& sess, std::uint8_t code)
+static int tolvSendSignOnResp(SmSession& sess, std::uint8_t code)
 {
     using namespace vb::SignOnResp1;
     VerbBuilder answer(VB_SignOnResp1);
@@ -50,13 +50,13 @@ static int tolvSendSignOnResp(SESSDESC& sess, std::uint8_t code)
     return smSendVerb(sess, answer);
 }
 
-static std::uint8_t refuse(const SESSDESC& sess, Message<Int, Text, Text> message, std::uint8_t code)
+static std::uint8_t refuse(const SmSession& sess, Message<Int, Text, Text> message, std::uint8_t code)
 {
     smTellRefusal(sess, message);
     return code;
 }
 
-static std::uint8_t refuse(const SESSDESC& sess, AdmAnswer answer)
+static std::uint8_t refuse(const SmSession& sess, AdmAnswer answer)
 {
     const Refusal& refusal = smRefusalFor(answer);
     return refuse(sess, refusal.message, refusal.code);
@@ -64,7 +64,7 @@ static std::uint8_t refuse(const SESSDESC& sess, AdmAnswer answer)
 
 // ---- Admission of the client ---------------------------------------------------------------------------------------
 
-static std::uint8_t admit(const SESSDESC& sess, const Verb& verb)
+static std::uint8_t admit(const SmSession& sess, const Verb& verb)
 {
     using namespace vb::SignOn1;
     constexpr std::uint8_t administrator = 1;
@@ -80,7 +80,7 @@ static std::uint8_t admit(const SESSDESC& sess, const Verb& verb)
     return signOnAccepted;
 }
 
-static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
+static std::uint8_t admitToNode(const SmSession& sess, const NodeOpen& node)
 {
     if (node.type != NodeType::client) return refuse(sess, SESS_VVOL_INVALID_NODE_TYPE, signOnUnknown);
     if (node.hasSubfiles || node.validateProtocol) return refuse(sess, SESS_REFU_DLCLIENT, tolvWrongLevel);
@@ -93,7 +93,7 @@ static std::uint8_t admitToNode(const SESSDESC& sess, const NodeOpen& node)
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-static void serveNode(SESSDESC& sess, SignOn& signOn)
+static void serveNode(SmSession& sess, SignOn& signOn)
 {
     const std::uint8_t code = admitToNode(sess, signOn.node);
     if (tolvSendSignOnResp(sess, code) != 0 || code) return;
@@ -106,13 +106,13 @@ static void serveNode(SESSDESC& sess, SignOn& signOn)
     (void)tolvPasswordExchange(sess, signOn.password);
 }
 
-static void signOnNode(SESSDESC& sess, SignOn& signOn)
+static void signOnNode(SmSession& sess, SignOn& signOn)
 {
     if (const AdmAnswer answer = smWithNode(sess, signOn, serveNode))
         (void)tolvSendSignOnResp(sess, refuse(sess, answer));
 }
 
-static void takeNames(SESSDESC& sess, const Verb& verb)
+static void takeNames(SmSession& sess, const Verb& verb)
 {
     using namespace vb::SignOn1;
     const Locked lock(sess.mutex);
@@ -123,7 +123,7 @@ static void takeNames(SESSDESC& sess, const Verb& verb)
     sess.owner = textOf(verb[owner]);
 }
 
-void smTolvSession(SESSDESC& sess, const Verb& verb)
+void smTolvSession(SmSession& sess, const Verb& verb)
 {
     const std::uint8_t kind = verb[vb::SignOn1::sessType];
     takeNames(sess, verb);

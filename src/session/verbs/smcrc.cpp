@@ -12,14 +12,14 @@ static bool isData(std::uint32_t code)
     return code == VB_Data || code == VB_ExtendedData || code == VB_PartialObjData || code == VB_FramedData;
 }
 
-bool smSendsCrc(const SESSDESC& sess, std::uint32_t code)
+bool smSendsCrc(const SmSession& sess, std::uint32_t code)
 {
     if (code == VB_Ping || code == VB_SignOffEnhanced) return false;
     const CrcMode mode = sess.crcMode;
     return mode == CrcMode::all || (mode == CrcMode::data && isData(code));
 }
 
-VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t crc)
+VerbBuilder smCrcVerb(const SmSession& sess, std::uint32_t code, std::uint32_t crc)
 {
     TRACE(CRCPROTO, "session %u sends checksum %u for a verb %s", sess.sessNum, crc, smGetVerbName(code));
     VerbBuilder verb(VB_CRCVerb);
@@ -29,20 +29,20 @@ VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t cr
 
 // ---- Receiving -----------------------------------------------------------------------------------------------------
 
-static bool breakOff(SESSDESC& sess, TermReason reason)
+static bool breakOff(SmSession& sess, TermReason reason)
 {
     smAbortSession(sess, reason);
     return false;
 }
 
 // Protects this side's verbs in the same way as the peer protects its own.
-static void followPeer(SESSDESC& sess, std::uint32_t code)
+static void followPeer(SmSession& sess, std::uint32_t code)
 {
     if (code == VB_Confirm || code == VB_Ping || sess.crcMode == CrcMode::all) return;
     sess.crcMode = code == VB_Data || code == VB_ExtendedData ? CrcMode::data : CrcMode::all;
 }
 
-bool smReceiveCrc(SESSDESC& sess, SmTransport& transport, const VerbHeader& header)
+bool smReceiveCrc(SmSession& sess, SmTransport& transport, const VerbHeader& header)
 {
     std::array<std::byte, 21> bytes;
     if (header.size != bytes.size()) {
@@ -67,7 +67,7 @@ static bool mayComeBetween(std::uint32_t code)
            code == VB_Identify || code == VB_PSQryEnhanced || code == VB_QueryConfig;
 }
 
-bool smCheckAnnounced(SESSDESC& sess, SmTransport& transport, const VerbHeader& header)
+bool smCheckAnnounced(SmSession& sess, SmTransport& transport, const VerbHeader& header)
 {
     if (!transport.announced || transport.announced->code == header.code) return true;
     TRACE(CRCPROTO, "session %u: a checksum for %s came before %s", sess.sessNum,
@@ -77,7 +77,7 @@ bool smCheckAnnounced(SESSDESC& sess, SmTransport& transport, const VerbHeader& 
 }
 
 // Whether a damaged verb aborts only the session's transaction, and not the session itself.
-static bool hasClientTxns(const SESSDESC& sess)
+static bool hasClientTxns(const SmSession& sess)
 {
     switch (sess.kind) {
     case SessionKind::node:
@@ -91,7 +91,7 @@ static bool hasClientTxns(const SESSDESC& sess)
     }
 }
 
-bool smCheckCrc(SESSDESC& sess, SmTransport& transport, std::uint32_t crc)
+bool smCheckCrc(SmSession& sess, SmTransport& transport, std::uint32_t crc)
 {
     const SmTransport::Announced expected = *transport.announced;
     transport.announced.reset();
@@ -104,4 +104,4 @@ bool smCheckCrc(SESSDESC& sess, SmTransport& transport, std::uint32_t crc)
     return breakOff(sess, TermReason::internal);
 }
 
-bool smTakeCrcFailure(SESSDESC& sess) { return std::exchange(smTransportOf(sess).isCrcWrong, false); }
+bool smTakeCrcFailure(SmSession& sess) { return std::exchange(smTransportOf(sess).isCrcWrong, false); }

@@ -6,7 +6,7 @@
 #include <span>
 #include <vector>
 
-struct SESSDESC;
+struct SmSession;
 
 enum class KeyWrap : std::uint8_t { encipher, decipher };
 inline constexpr std::uint32_t wrappedKeyMark =
@@ -14,5 +14,5 @@ inline constexpr std::uint32_t wrappedKeyMark =
 inline constexpr int cryptKeyFailed = 2; // the cipher has failed, or the deciphered key has no mark
 
 // Wraps or unwraps a key, and returns 0 or cryptKeyFailed. In a session without encryption the key stays as it is.
-[[nodiscard]] int smCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key,
+[[nodiscard]] int smCryptKey(const SmSession& sess, KeyWrap operation, std::span<const std::byte> key,
                              std::vector<std::byte>& result);

@@ -12,7 +12,7 @@ static bool holdsDefinitions(std::uint32_t code)
     return code >= VB_EndRefConfig && code <= VB_AdminDefV2;
 }
 
-bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code)
+bool smIsEnciphered(const SmSession& sess, std::uint32_t code)
 {
     static constexpr ClientLevel firstWithCipher{5, 2, 4, 0};
     if (!verbIsLong(code) || sess.key.size() == 0) return false;
@@ -20,7 +20,7 @@ bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code)
     return holdsDefinitions(code);
 }
 
-bool smDecipherVerb(SESSDESC& sess, SmTransport& transport, std::span<std::byte> verb)
+bool smDecipherVerb(SmSession& sess, SmTransport& transport, std::span<std::byte> verb)
 {
     const VerbHeader header = verbReadHeader(verb.data());
     const std::span<std::byte> body = verb.subspan(header.headerSize);
@@ -44,7 +44,7 @@ static bool hasMark(std::span<const std::byte> key)
     return key.size() >= sizeof(std::uint32_t) && be32(key.data()) == wrappedKeyMark;
 }
 
-int smCryptKey(const SESSDESC& sess, KeyWrap operation, std::span<const std::byte> key, std::vector<std::byte>& result)
+int smCryptKey(const SmSession& sess, KeyWrap operation, std::span<const std::byte> key, std::vector<std::byte>& result)
 {
     result.assign(key.begin(), key.end());
     const std::size_t keySize = sess.agentName.empty() ? sess.key.size() : sess.agentKeySize;

@@ -4,9 +4,9 @@
 #include <cstddef>
 #include <span>
 
-struct SESSDESC;
+struct SmSession;
 
 // Sends the bytes as they are: callers must encipher secrets. Returns 0, or -1 if the session has ended. The bytes may
 // wait in a buffer until the next smFlushVerb or receive.
-[[nodiscard]] int smSendStream(SESSDESC& sess, std::span<const std::byte> bytes);
-[[nodiscard]] int smRecvStream(SESSDESC& sess, std::span<std::byte> bytes); // fills all of `bytes`
+[[nodiscard]] int smSendStream(SmSession& sess, std::span<const std::byte> bytes);
+[[nodiscard]] int smRecvStream(SmSession& sess, std::span<std::byte> bytes); // fills all of `bytes`

@@ -16,7 +16,7 @@
 #include "session/verbs/verbinfo.h"
 #include "session/verbs/verbs.h"
 
-SmTransport& smTransportOf(SESSDESC& sess)
+SmTransport& smTransportOf(SmSession& sess)
 {
     if (!sess.transport) sess.transport = std::make_shared<SmTransport>();
     return *sess.transport;
@@ -36,14 +36,14 @@ static void countWait(std::atomic<std::uint64_t>& totalMs, std::uint64_t& restNs
     restNs %= millisecond;
 }
 
-static void noteSevered(SESSDESC& sess)
+static void noteSevered(SmSession& sess)
 {
     TermReason none = TermReason::none;
     sess.termReason.compare_exchange_strong(none, TermReason::severed);
 }
 
 // Runs a call that may wait for the peer. Meanwhile the session is in `state`, and the waiting time is counted.
-template <typename Call> static bool transfer(SESSDESC& sess, SessState state, const Call& call)
+template <typename Call> static bool transfer(SmSession& sess, SessState state, const Call& call)
 {
     if (smHasEnded(sess)) return false;
     const SessState before = sess.state;
@@ -68,7 +68,7 @@ template <typename Call> static bool transfer(SESSDESC& sess, SessState state, c
     return !smHasEnded(sess);
 }
 
-bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data)
+bool smSendBytes(SmSession& sess, std::span<const std::byte> data)
 {
     while (!data.empty()) {
         const std::span<const std::byte> piece = data.first(std::min(data.size(), transferPiece));
@@ -79,14 +79,14 @@ bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data)
     return true;
 }
 
-bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces)
+bool smSendPieces(SmSession& sess, std::span<const std::span<const std::byte>> pieces)
 {
     if (!transfer(sess, SessState::sendWait, [pieces](SmConnection& to) { return to.sendAll(pieces); })) return false;
     for (const std::span<const std::byte> piece : pieces) sess.bytesSent += piece.size();
     return true;
 }
 
-bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data)
+bool smReceiveBytes(SmSession& sess, std::span<std::byte> data)
 {
     const SessState state = sess.inTxn ? SessState::recvWait : SessState::idleWait;
     while (!data.empty()) {
@@ -98,17 +98,17 @@ bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data)
     return true;
 }
 
-int smFlushVerb(SESSDESC& sess)
+int smFlushVerb(SmSession& sess)
 {
     return transfer(sess, SessState::sendWait, [](SmConnection& to) { return to.flush(); }) ? 0 : -1;
 }
 
-int smSendStream(SESSDESC& sess, std::span<const std::byte> bytes) { return smSendBytes(sess, bytes) ? 0 : -1; }
-int smRecvStream(SESSDESC& sess, std::span<std::byte> bytes) { return smReceiveBytes(sess, bytes) ? 0 : -1; }
+int smSendStream(SmSession& sess, std::span<const std::byte> bytes) { return smSendBytes(sess, bytes) ? 0 : -1; }
+int smRecvStream(SmSession& sess, std::span<std::byte> bytes) { return smReceiveBytes(sess, bytes) ? 0 : -1; }
 
 // ---- Sending -------------------------------------------------------------------------------------------------------
 
-bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body)
+bool smSendParts(SmSession& sess, std::span<std::byte> header, std::span<const std::byte> body)
 {
     const Verb verb(header);
     sess.lastVerb = verb.code();
@@ -120,7 +120,7 @@ bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const st
     return smSendBytes(sess, header) && smSendBytes(sess, body);
 }
 
-static bool canTakeNames(const SESSDESC& sess, const Verb& verb)
+static bool canTakeNames(const SmSession& sess, const Verb& verb)
 {
     const std::size_t longest = sess.funcMap.has(canLongNames) ? 512 : 256;
     const VerbInfo* const info = verbFind(verb.code());
@@ -135,14 +135,14 @@ static bool canTakeNames(const SESSDESC& sess, const Verb& verb)
 
 static std::size_t longestVerb(std::uint32_t code) { return verbIsLong(code) ? longVerbLimit : shortVerbLimit; }
 
-static int refuseToSend(SESSDESC& sess, const Verb& verb, std::size_t size)
+static int refuseToSend(SmSession& sess, const Verb& verb, std::size_t size)
 {
     outDiagf(HERE, "Session %u cannot send a verb %s of %zu bytes.", sess.sessNum, verb.name(), size);
     smAbortSession(sess, TermReason::internal);
     return -1;
 }
 
-static int sendEnciphered(SESSDESC& sess, const Verb& verb)
+static int sendEnciphered(SmSession& sess, const Verb& verb)
 {
     std::vector<std::byte>& body = smTransportOf(sess).cipherText;
     const std::size_t headerSize = verbHeaderSize(verb.code());
@@ -154,7 +154,7 @@ static int sendEnciphered(SESSDESC& sess, const Verb& verb)
     return smSendParts(sess, std::span(header).first(headerSize), body) ? 0 : -1;
 }
 
-static int sendVerb(SESSDESC& sess, std::span<std::byte> bytes)
+static int sendVerb(SmSession& sess, std::span<std::byte> bytes)
 {
     const Verb verb(bytes);
     if (verb.bytes().size() != bytes.size() || bytes.size() > longestVerb(verb.code()))
@@ -166,9 +166,9 @@ static int sendVerb(SESSDESC& sess, std::span<std::byte> bytes)
     return smSendParts(sess, bytes, {}) ? 0 : -1;
 }
 
-int smSendVerb(SESSDESC& sess, VerbBuilder& verb) { return sendVerb(sess, verb.finish()); }
+int smSendVerb(SmSession& sess, VerbBuilder& verb) { return sendVerb(sess, verb.finish()); }
 
-int smSendVerb(SESSDESC& sess, std::span<std::byte> verb)
+int smSendVerb(SmSession& sess, std::span<std::byte> verb)
 {
     if (verb.size() >= shortVerbHeader) verb[3] = verbMagic;
     return sendVerb(sess, verb);
@@ -176,13 +176,13 @@ int smSendVerb(SESSDESC& sess, std::span<std::byte> verb)
 
 // ---- Receiving -----------------------------------------------------------------------------------------------------
 
-void smRefuseLength(SESSDESC& sess)
+void smRefuseLength(SmSession& sess)
 {
     smTell(SESS_PROTO_BADLEN, static_cast<int>(sess.sessNum), sess.id, sess.platform);
     smAbortSession(sess, TermReason::protocol);
 }
 
-static bool isSound(SESSDESC& sess, const VerbHeader& header)
+static bool isSound(SmSession& sess, const VerbHeader& header)
 {
     if (!header.hasMagic) {
         smTell(SESS_PROTO_BADHDR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
@@ -195,7 +195,7 @@ static bool isSound(SESSDESC& sess, const VerbHeader& header)
     return false;
 }
 
-static bool receiveOneHeader(SESSDESC& sess, SmTransport& transport, VerbHeader& header)
+static bool receiveOneHeader(SmSession& sess, SmTransport& transport, VerbHeader& header)
 {
     const std::span<std::byte> bytes(transport.header);
     std::fill(bytes.begin(), bytes.end(), std::byte{0});
@@ -208,7 +208,7 @@ static bool receiveOneHeader(SESSDESC& sess, SmTransport& transport, VerbHeader&
     return isSound(sess, header);
 }
 
-bool smReceiveHeader(SESSDESC& sess, SmTransport& transport, VerbHeader& header)
+bool smReceiveHeader(SmSession& sess, SmTransport& transport, VerbHeader& header)
 {
     transport.announced.reset();
     for (;;) {
@@ -222,7 +222,7 @@ bool smReceiveHeader(SESSDESC& sess, SmTransport& transport, VerbHeader& header)
 }
 
 // Receives a verb's body. The buffer grows with the arriving bytes, so that a large length alone takes no memory.
-static bool receiveBody(SESSDESC& sess, const VerbHeader& header, std::vector<std::byte>& buffer)
+static bool receiveBody(SmSession& sess, const VerbHeader& header, std::vector<std::byte>& buffer)
 {
     constexpr std::size_t firstPiece = 32768, growth = 4;
     for (std::size_t got = header.headerSize; got < header.size;) {
@@ -234,7 +234,7 @@ static bool receiveBody(SESSDESC& sess, const VerbHeader& header, std::vector<st
     return true;
 }
 
-bool smReceiveVerb(SESSDESC& sess, SmTransport& transport, const VerbHeader& header, std::vector<std::byte>& buffer)
+bool smReceiveVerb(SmSession& sess, SmTransport& transport, const VerbHeader& header, std::vector<std::byte>& buffer)
 {
     if (buffer.size() < header.headerSize) buffer.resize(header.headerSize);
     if (!receiveBody(sess, header, buffer)) return false;
@@ -250,14 +250,14 @@ static bool isChecked(std::uint32_t code)
     return options.verbCheck || (verb && verb->isAlwaysChecked);
 }
 
-static Verb handOut(SESSDESC& sess, SmTransport& transport, VerbWay way)
+static Verb handOut(SmSession& sess, SmTransport& transport, VerbWay way)
 {
     const Verb verb(transport.received);
     smTraceVerb(sess, verb, way);
     return !isChecked(verb.code()) || smIsValidVerbEx(sess, verb, true) ? verb : Verb();
 }
 
-bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& header, bool wantsMore)
+bool smAnswerConfirm(SmSession& sess, SmTransport& transport, const VerbHeader& header, bool wantsMore)
 {
     if (!smReceiveVerb(sess, transport, header, transport.received)) return false;
     VerbBuilder answer(VB_ConfirmResp);
@@ -265,7 +265,7 @@ bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& h
     return smSendVerb(sess, answer) == 0;
 }
 
-Verb smRecvVerb(SESSDESC& sess)
+Verb smRecvVerb(SmSession& sess)
 {
     SmTransport& transport = smTransportOf(sess);
     if (smHasEnded(sess)) return {};
@@ -314,7 +314,7 @@ static int takeWishes(SmRestore& restore, const Verb& answer)
     }
 }
 
-int smSendConfirm(SESSDESC& sess)
+int smSendConfirm(SmSession& sess)
 {
     VerbBuilder question(VB_Confirm);
     if (smSendVerb(sess, question) != 0) return -1;

@@ -35,38 +35,39 @@ struct SmTransport {
 
     std::uint64_t idleWaitNs = 0, commWaitNs = 0; // not yet in the session's totals
 };
-SmTransport& smTransportOf(SESSDESC& sess);
+SmTransport& smTransportOf(SmSession& sess);
 
 // These routines return false when the session has ended; the session's termReason tells why.
 
-[[nodiscard]] bool smSendBytes(SESSDESC& sess, std::span<const std::byte> data);
-[[nodiscard]] bool smSendPieces(SESSDESC& sess, std::span<const std::span<const std::byte>> pieces);
-[[nodiscard]] bool smReceiveBytes(SESSDESC& sess, std::span<std::byte> data);
+[[nodiscard]] bool smSendBytes(SmSession& sess, std::span<const std::byte> data);
+[[nodiscard]] bool smSendPieces(SmSession& sess, std::span<const std::span<const std::byte>> pieces);
+[[nodiscard]] bool smReceiveBytes(SmSession& sess, std::span<std::byte> data);
 
 // Sends a verb from its header and body, with a checksum if the session uses checksums.
-[[nodiscard]] bool smSendParts(SESSDESC& sess, std::span<std::byte> header, std::span<const std::byte> body);
+[[nodiscard]] bool smSendParts(SmSession& sess, std::span<std::byte> header, std::span<const std::byte> body);
 
 // Receives the next verb's header, and keeps its bytes in transport.header.
-[[nodiscard]] bool smReceiveHeader(SESSDESC& sess, SmTransport& transport, VerbHeader& header);
+[[nodiscard]] bool smReceiveHeader(SmSession& sess, SmTransport& transport, VerbHeader& header);
 // Receives the rest of the verb. The buffer then begins with the whole verb, checked and deciphered.
-[[nodiscard]] bool smReceiveVerb(SESSDESC& sess, SmTransport& transport, const VerbHeader& header,
+[[nodiscard]] bool smReceiveVerb(SmSession& sess, SmTransport& transport, const VerbHeader& header,
                                  std::vector<std::byte>& buffer);
-[[nodiscard]] bool smAnswerConfirm(SESSDESC& sess, SmTransport& transport, const VerbHeader& header,
+[[nodiscard]] bool smAnswerConfirm(SmSession& sess, SmTransport& transport, const VerbHeader& header,
                                    bool wantsMore); // answers a VB_Confirm whose header has been received
-void smRefuseLength(SESSDESC& sess);
+void smRefuseLength(SmSession& sess);
 
 // ---- Checksums -----------------------------------------------------------------------------------------------------
 
-bool smSendsCrc(const SESSDESC& sess, std::uint32_t code);
-VerbBuilder smCrcVerb(const SESSDESC& sess, std::uint32_t code, std::uint32_t crc); // to be sent before the verb `code`
-[[nodiscard]] bool smReceiveCrc(SESSDESC& sess, SmTransport& transport, const VerbHeader& header);
-[[nodiscard]] bool smCheckAnnounced(SESSDESC& sess, SmTransport& transport, const VerbHeader& header);
-[[nodiscard]] bool smCheckCrc(SESSDESC& sess, SmTransport& transport, std::uint32_t crc);
+bool smSendsCrc(const SmSession& sess, std::uint32_t code);
+VerbBuilder smCrcVerb(const SmSession& sess, std::uint32_t code,
+                      std::uint32_t crc); // to be sent before the verb `code`
+[[nodiscard]] bool smReceiveCrc(SmSession& sess, SmTransport& transport, const VerbHeader& header);
+[[nodiscard]] bool smCheckAnnounced(SmSession& sess, SmTransport& transport, const VerbHeader& header);
+[[nodiscard]] bool smCheckCrc(SmSession& sess, SmTransport& transport, std::uint32_t crc);
 
 // ---- Encryption ----------------------------------------------------------------------------------------------------
 
-bool smIsEnciphered(const SESSDESC& sess, std::uint32_t code);
-[[nodiscard]] bool smDecipherVerb(SESSDESC& sess, SmTransport& transport, std::span<std::byte> verb); // in place
+bool smIsEnciphered(const SmSession& sess, std::uint32_t code);
+[[nodiscard]] bool smDecipherVerb(SmSession& sess, SmTransport& transport, std::span<std::byte> verb); // in place
 
 // ---- Stored headers ------------------------------------------------------------------------------------------------
 
@@ -83,4 +84,4 @@ StoredHeader smReadStoredHeader(std::span<const std::byte> start);
 
 // Sends the client an object's stored header, with names and attributes brought up to date. `noData`: the client gets
 // the object without data. Returns 0 if the header was sent.
-[[nodiscard]] int smSendStoredHeader(SESSDESC& sess, const Verb& stored, bool& noData);
+[[nodiscard]] int smSendStoredHeader(SmSession& sess, const Verb& stored, bool& noData);

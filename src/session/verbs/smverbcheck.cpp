@@ -15,7 +15,7 @@ namespace
 class VerbCheck
 {
 public:
-    VerbCheck(SESSDESC& sess, const Verb& verb, bool terminateOnError)
+    VerbCheck(SmSession& sess, const Verb& verb, bool terminateOnError)
         : sess(sess), verb(verb), terminateOnError(terminateOnError)
     {
     }
@@ -35,7 +35,7 @@ private:
     void checkSize();
     void expect(bool isGood, const char* field, std::size_t offset);
 
-    SESSDESC& sess;
+    SmSession& sess;
     const Verb& verb;
     const bool terminateOnError;
     bool isValid = true;
@@ -170,7 +170,7 @@ bool VerbCheck::run()
     return isValid;
 }
 
-bool smIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError)
+bool smIsValidVerbEx(SmSession& sess, const Verb& verb, bool terminateOnError)
 {
     if (VerbCheck(sess, verb, terminateOnError).run()) return true;
     if (isTraced(TraceClass::SESSION) || isTraced(TraceClass::SESSIOND) || isTraced(TraceClass::VERBDUMP) ||

@@ -136,7 +136,7 @@ static std::string boxOf(const Verb& verb)
 }
 
 // Draws a verb as an arrow between columns: clients, threads that run sessions, all other threads, and servers.
-static void drawVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
+static void drawVerb(const SmSession& sess, const Verb& verb, VerbWay way)
 {
     static std::atomic<ThreadIndex> lastThread{-1};
     static constexpr char empty[] = "        "; // as wide as an arrow
@@ -172,7 +172,7 @@ static const char* wayText(VerbWay way)
     return "Recv Pushed Verb";
 }
 
-void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
+void smShowVerb(const SmSession& sess, const Verb& verb, VerbWay way)
 {
     if (!verb) return;
     if (isTraced(TraceClass::SESSION))

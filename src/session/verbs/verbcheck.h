@@ -4,11 +4,11 @@
 #include "output/trace.h"
 #include "session/verbs/verb.h"
 
-struct SESSDESC;
+struct SmSession;
 
 // Checks that the verb has a known kind and an allowed length, and that its texts and blocks lie within it and are not
 // too long. Each bad field is reported. Called by the session's thread, without the session's mutex.
-[[nodiscard]] bool smIsValidVerbEx(SESSDESC& sess, const Verb& verb, bool terminateOnError);
+[[nodiscard]] bool smIsValidVerbEx(SmSession& sess, const Verb& verb, bool terminateOnError);
 
 // ---- The trace -----------------------------------------------------------------------------------------------------
 
@@ -16,11 +16,11 @@ enum class VerbWay : std::uint8_t { sent, received, handedOutAgain };
 
 // Writes a verb to the trace, once for each enabled trace class that shows verbs. Secrets are shown only by their
 // length, and clients' data not at all.
-void smShowVerb(const SESSDESC& sess, const Verb& verb, VerbWay way);
+void smShowVerb(const SmSession& sess, const Verb& verb, VerbWay way);
 
 void smDumpVerb(const Verb& verb); // even if no trace class is enabled
 
-inline void smTraceVerb(const SESSDESC& sess, const Verb& verb, VerbWay way)
+inline void smTraceVerb(const SmSession& sess, const Verb& verb, VerbWay way)
 {
     if (isTraced(TraceClass::SESSION) || isTraced(TraceClass::INTERACTION) || isTraced(TraceClass::VERBDUMP))
         [[unlikely]]

@@ -52,7 +52,7 @@ static std::vector<Session> beginning()
     return found;
 }
 
-static void endSessionsOf(SESSDESC& ended)
+static void endSessionsOf(SmSession& ended)
 {
     std::vector<Resting> over;
     std::vector<Session> users;
@@ -107,7 +107,7 @@ bool smIsVolumeWorkUnwanted(const ThreadContext& user)
 
 // ---- Taking an idle session ----------------------------------------------------------------------------------------
 
-static void forget(const SESSDESC& session) REQUIRES(mutex)
+static void forget(const SmSession& session) REQUIRES(mutex)
 {
     std::erase_if(inUse, [&](const Used& one) { return one.session.get() == &session; });
 }

@@ -149,7 +149,7 @@ void asCountError(std::uint32_t volume, const std::string& name); // for scratch
 [[nodiscard]] SsRc asChooseVolume(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devClass,
                                   const std::set<std::uint32_t>& passedOver, SequentialVolume& volume,
                                   std::uint32_t& busy, bool isForAgent = false);
-struct SESSDESC;
+struct SmSession;
 // Counts mount points against the node's limit MAXNUMMP.
 class AsMountCount
 {
@@ -161,7 +161,7 @@ public:
     [[nodiscard]] bool take(); // also true if the mount point is already counted
 
 private:
-    std::shared_ptr<SESSDESC> session{};
+    std::shared_ptr<SmSession> session{};
 };
 
 struct AsChosen {

@@ -4,7 +4,7 @@
 #include "session/smmounts.h"
 #include "storage/sequential/as_private.h"
 
-static bool isOfNode(const SESSDESC& session)
+static bool isOfNode(const SmSession& session)
 {
     const Locked lock(session.mutex);
     return session.clientType == ClientType::node;
