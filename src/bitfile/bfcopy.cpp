@@ -14,7 +14,6 @@
 #include "messages/bitfile.h"
 #include "process/process.h"
 #include "session/assignid.h"
-#include "storage/spcpool.h"
 #include "storage/ssformat.h"
 
 // ---- Usage by copies -----------------------------------------------------------------------------------------------
@@ -49,73 +48,6 @@ BfRc bfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bo
     if (const BfRc rc = layer.erase(part.txn, copy, keepsData)) return rc;
     if (!copy.isCached) bfAdd(part.clusters[copy.cluster].less, bfUsageOf(copy.takes(), aggregate));
     return bfOk;
-}
-
-// ---- Pools for new copies ------------------------------------------------------------------------------------------
-
-static bool isRefusal(SsRc rc)
-{
-    static constexpr SsRc refusals[] = {ssTooLarge, ssNoSpace, ssVolInUse, ssPoolNotWritable};
-    return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
-}
-
-// Opens the store in one pool. For an aggregate's copy, MAXSIZE limits the single files, not the aggregate.
-static SsRc openIn(TmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
-                   SsStore& store)
-{
-    const SsGroup group{0, wanted.id};
-    if (wanted.without && wanted.without->count(pool.id)) return ssPoolNotWritable;
-    const SsRc rc = store.open(txn, pool.id, group, wanted.size, wish);
-    if (rc != ssTooLarge || !wanted.copied) return rc;
-    std::vector<AggregatedFile> files;
-    const bool isSource = pool.id == wanted.source; // it has the files already, whatever their size
-    if (!isSource && (bfReadAggregate(txn, wanted.copied, files) != bfOk || files.empty())) return rc;
-    SsWish allowed{wish.together, wish.insists, 1};
-    for (const AggregatedFile& file : files) allowed.largest = std::max(allowed.largest, file.length);
-    return store.open(txn, pool.id, group, wanted.size, allowed);
-}
-
-static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,
-                      std::unique_ptr<SsStore>& store)
-{
-    StoragePool pool{std::string(wanted.pool)};
-    std::vector<std::int32_t> full;
-    BfRc refusal = bfTooLarge;
-    for (SsRc missing = ssFindTarget(txn, pool);; missing = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
-        if (missing) return bfStorageRc(missing);
-        if (!wanted.copied && poolTypeOf(pool.id) != PoolType::primary) return bfNoPool; // would be the only copy
-        cluster.strategy = pool.strategy;
-        cluster.pool = pool.id;
-        if (pool.reclamationType && wanted.copied)
-            if (const BfRc rc = bfKeepCopied(txn, wanted.copied)) return rc;
-        store = std::make_unique<SsStore>();
-        bfCollocate(txn, pool, cluster);
-        const SsRc rc = openIn(txn, pool, wanted, wish, *store);
-        if (!isRefusal(rc)) return bfStorageRc(rc);
-        if (rc != ssTooLarge) refusal = bfNoSpace;
-        if (rc == ssNoSpace) full.push_back(pool.id);
-        if (rc == ssNoSpace && pool.strategy == Strategy::disk) dfTellWatch(pool.id, bfNoRoom);
-        const bool isLast =
-            pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
-        if (!isLast) continue;
-        if (!wish.insists || pool.next) return refusal;
-        for (const std::int32_t one : full) {
-            const SsRc none = spcStgAwaitVolume(txn, one, wanted.size);
-            if (!none) return openFirst(txn, wanted, wish, cluster, store);
-            if (none != ssNoSpace) return bfStorageRc(none);
-        }
-        return refusal;
-    }
-}
-
-// Tries pools with room for the whole group of objects, then for this bitfile alone, then waits for volumes in use, and
-// for those that space triggers make.
-BfRc bfOpenStore(TmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster, std::unique_ptr<SsStore>& store)
-{
-    BfRc rc = bfNoSpace;
-    if (wanted.together > wanted.size) rc = openFirst(txn, wanted, {wanted.together}, cluster, store);
-    if (rc == bfNoSpace) rc = openFirst(txn, wanted, {}, cluster, store);
-    return rc == bfNoSpace ? openFirst(txn, wanted, {0, true}, cluster, store) : rc;
 }
 
 // ---- Copies in other pools -----------------------------------------------------------------------------------------
