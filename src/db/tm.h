@@ -30,7 +30,8 @@ enum TmRc {
     tmOk = 0,
     tmAborted = 2, // the transaction was aborted instead of committed
     tmNoTxn = 3,
-    tmProtocol = 4, // the transaction's state does not allow the call, or a storage agent's server has not ended it
+    tmProtocol = 4,    // the transaction's state does not allow the call
+    tmUnconfirmed = 5, // aborted, since a storage agent's server has not confirmed its end
 };
 
 [[nodiscard]] TmRc tmBegin(SourceLine creator, TmTxnDesc*& txn);

@@ -268,8 +268,8 @@ TmRc tmEnd(TmTxnDesc* txn)
     if (!beginEnd(*txn)) return tmProtocol;
     const bool commits = prepare(*txn) != TmVote::abort;
     const bool isEndedAtServer = endAtServer(*txn, commits);
-    finish(*txn, !commits || !isEndedAtServer);
-    if (!isEndedAtServer) return tmProtocol;
+    finish(*txn, !commits || !isEndedAtServer); // without the server's confirmation, it counts as undone
+    if (!isEndedAtServer) return tmUnconfirmed;
     return commits ? tmOk : tmAborted;
 }
 

@@ -1,5 +1,4 @@
-// The server's transactions and locks, as its storage agent uses them. A transaction counts as undone unless the server
-// has confirmed its commit.
+// The server's transactions and locks, as its storage agent uses them.
 #include "command/admres.h"
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote_private.h"

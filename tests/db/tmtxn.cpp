@@ -272,7 +272,7 @@ TEST_F(TmAgent, EndsTheServersTransactionWithItsOwn)
         {"R", true, true, tmOk, "?DB flush500 commit "},
         {"A", true, true, tmAborted, "?DB abort -DB lock "},
         {"C", true, false, tmAborted, "?DB flush500 abort -DB lock "},
-        {"C", false, true, tmProtocol, "?DB flush500 commit -DB lock "},
+        {"C", false, true, tmUnconfirmed, "?DB flush500 commit -DB lock "},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.calls);
