@@ -22,6 +22,7 @@ enum AdmRc : int {
     RC_IOERROR = 15,
     RC_NOTXN = 16,
     RC_NOLOCK = 17,
+    RC_DENIED = 18, // has no name in scripts
     RC_NOTHREAD = 19,
     RC_INVDEST = 21,
     RC_IFILEOPEN = 22,

@@ -69,7 +69,6 @@ struct NewVolume {
     bool waits = false;
 };
 } // namespace
-static constexpr auto rcNotInSync = static_cast<AdmRc>(18); // fixed: a return code that AdmRc does not name
 static constexpr std::size_t longestName = 1024;
 
 // ---- Names and answers ---------------------------------------------------------------------------------------------
@@ -252,7 +251,7 @@ template <const Kind& kind> static AdmRc deleteVolume(AdmCmdDesc& cmd)
     if (const LvmRc rc = lvmDelVol(name, process))
         return reply(cmd, kind, rc,
                      {{lvmNoRoomToMove, kind.deletionNeedsRoom, kind.noRoom},
-                      {lvmMirrorsNotInSync, kind.deletionNeedsCopy, rcNotInSync}},
+                      {lvmMirrorsNotInSync, kind.deletionNeedsCopy, RC_DENIED}},
                      name);
     if (process)
         outTextf(cmd.out, kind.isBeingDeleted, name, process);
@@ -306,8 +305,8 @@ static AdmRc varyOffline(AdmCmdDesc& cmd)
     if (const LvmRc rc = lvmVaryOff(name))
         return reply(cmd, *kind, rc,
                      {{lvmAlreadyOffline, ADM_VOLUME_NOT_ONLINE, RC_NOTFOUND},
-                      {lvmNoOtherCopy, kind->offlineNeedsSync, rcNotInSync},
-                      {lvmOnlyCopy, kind->offlineNeedsCopy, rcNotInSync}},
+                      {lvmNoOtherCopy, kind->offlineNeedsSync, RC_DENIED},
+                      {lvmOnlyCopy, kind->offlineNeedsCopy, RC_DENIED}},
                      name);
     outTextf(cmd.out, kind->isOffline, name);
     return RC_OK;

@@ -5,8 +5,6 @@
 #include "admin/triggers.h"
 #include "messages/admin.h"
 
-static constexpr auto rcIsNeeded = static_cast<AdmRc>(18); // fixed: a return code that AdmRc does not name
-
 static AdmRc checkName(const AdmCmdDesc& cmd, const std::string& name)
 {
     return admIsObjectName(name, ssLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_DEVCLASS_NAME, name);
@@ -17,8 +15,8 @@ static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const std::string& name)
     return admStorageReply(cmd, rc,
                            {{ssClassExists, ADM_DEVCLASS_ALREADY_DEFINED, RC_EXISTS},
                             {ssNoClass, ADM_DEVCLASS_NOT_DEFINED, RC_NOTFOUND},
-                            {ssClassIsNeeded, ADM_DEVCLASS_DELETE_DENIED, rcIsNeeded},
-                            {ssClassIsFixed, ADM_DEVCLASS_UPDATE_DENIED, rcIsNeeded},
+                            {ssClassIsNeeded, ADM_DEVCLASS_DELETE_DENIED, RC_DENIED},
+                            {ssClassIsFixed, ADM_DEVCLASS_UPDATE_DENIED, RC_DENIED},
                             {ssClassHasPools, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED},
                             {ssClassInHistory, ADM_DEVCLASS_HAS_POOLS, RC_ISREFERENCED}},
                            name);

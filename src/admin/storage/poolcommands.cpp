@@ -18,7 +18,6 @@
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
 
-static constexpr auto rcContradiction = static_cast<AdmRc>(18); // fixed: a return code that AdmRc does not name
 static constexpr std::size_t longestText = 255;
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
@@ -195,7 +194,7 @@ static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
                                {{ssNoReclaimPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
                                 {ssReclaimNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
                                 {ssReclaimNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX},
-                                {ssReclaimIsSelf, ADM_STGPOOL_NEXT_CYCLE, rcContradiction}},
+                                {ssReclaimIsSelf, ADM_STGPOOL_NEXT_CYCLE, RC_DENIED}},
                                request.reclaimPool);
     case ssNoClass:
         return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, request.className);
@@ -215,8 +214,8 @@ static AdmRc reply(const AdmCmdDesc& cmd, SsRc rc, const PoolRequest& request)
         return admStorageReply(cmd, rc,
                                {{ssNeedsSequential, ADM_DEVCLASS_DISK_INVALID, RC_SYNTAX},
                                 {ssNoNextPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND},
-                                {ssNextPoolLoops, ADM_STGPOOL_NEXT_CYCLE, rcContradiction},
-                                {ssHighBelowLow, ADM_STGPOOL_HIGHM_GT_LOWM, rcContradiction},
+                                {ssNextPoolLoops, ADM_STGPOOL_NEXT_CYCLE, RC_DENIED},
+                                {ssHighBelowLow, ADM_STGPOOL_HIGHM_GT_LOWM, RC_DENIED},
                                 {ssNextNotPrimary, ADM_STGPOOL_NOT_PRIMARYPOOL, RC_SYNTAX},
                                 {ssNextNotSequential, ADM_STGPOOL_NOT_SEQUENTIALPOOL, RC_SYNTAX}},
                                request.nextPool);
