@@ -15,13 +15,12 @@ AdmRc admQueryInLibraries(AdmCmdDesc& cmd, const Table<Row>& rows, std::span<con
     if (const AdmRc rc =
             admOperands(cmd, 0, {aPattern(libraryPattern), aPattern(pattern)}, {{"FORMAT", aFormat(format)}}))
         return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        const AdmNames libraryNames = admNames(libraryPattern), names = admNames(pattern);
-        AdmTable<Shown> table(cmd, columns, format);
-        TbRc rc;
-        for (const Row& row : rows.scan(change, rc))
-            if (libraryNames.fits(row.library) && names.fits(row.name) && !table.put(look(row))) break;
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
-    });
+    TmTxn txn(HERE);
+    const AdmNames libraryNames = admNames(libraryPattern), names = admNames(pattern);
+    AdmTable<Shown> table(cmd, columns, format);
+    TbRc rc;
+    for (const Row& row : rows.scan(txn, rc))
+        if (libraryNames.fits(row.library) && names.fits(row.name) && !table.put(look(row))) break;
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }

@@ -91,21 +91,15 @@ static AdmRc deleteDrive(AdmCmdDesc& cmd)
 
 // ---- Alerts of tape drives -----------------------------------------------------------------------------------------
 
-static AdmRc readAlerts(const AdmCmdDesc& cmd, TmTxnDesc* txn, MmsGlobals& globals)
-{
-    const TbRc rc = mmsGlobals.fetch(txn, globals);
-    return rc == tbNotFound ? RC_OK : admReply(cmd, admAnswerOfTable(rc));
-}
-
 static AdmRc queryAlerts(AdmCmdDesc& cmd)
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        MmsGlobals globals;
-        if (const AdmRc rc = readAlerts(cmd, change, globals)) return rc;
-        outTextf(cmd.out, MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
-        return RC_OK;
-    });
+    TmTxn txn(HERE);
+    MmsGlobals globals;
+    const int rc = mmsGlobals.fetch(txn, globals);
+    if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
+    outTextf(cmd.out, MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
+    return RC_OK;
 }
 
 static AdmRc setAlerts(AdmCmdDesc& cmd)

@@ -84,15 +84,14 @@ static AdmRc queryLibrary(AdmCmdDesc& cmd)
     std::string pattern = "*";
     AdmFormat format = AdmFormat::standard;
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)}, {{"FORMAT", aFormat(format)}})) return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        const AdmNames names = admNames(pattern);
-        AdmTable<Library> table(cmd, libraryColumns, format);
-        TbRc rc;
-        for (const Library& library : libraries.scan(change, rc))
-            if (names.fits(library.name) && !table.put(library)) break;
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
-        return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
-    });
+    TmTxn txn(HERE);
+    const AdmNames names = admNames(pattern);
+    AdmTable<Library> table(cmd, libraryColumns, format);
+    TbRc rc;
+    for (const Library& library : libraries.scan(txn, rc))
+        if (names.fits(library.name) && !table.put(library)) break;
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 
 // ---- QUERY DRIVE ---------------------------------------------------------------------------------------------------
