@@ -17,6 +17,8 @@ void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t p
 
 // ---- Aggregates ----------------------------------------------------------------------------------------------------
 
+using RemoveCopies = std::function<void(std::uint64_t id)>; // removes a bitfile's copies in all pools
+
 namespace
 {
 using Places = std::vector<AggregatedFile>;
@@ -300,8 +302,8 @@ void AggregateAudit::run(const std::vector<AggregateMember>& members, const Plac
     if (checkPlaces()) checkAttributes();
 }
 
-void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
-                       const RemoveCopies& removeCopies)
+static void auditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
+                            const RemoveCopies& removeCopies)
 {
     std::map<std::uint64_t, Places> strangers;
     tables.each(aggregatedFiles, [&](const AggregatedFile& place) {
@@ -358,7 +360,7 @@ int bfAudit(AuditControl& control)
     afRestoreSegments(control, tables);
     onDisk.checkFiles();
     onSequential.checkFiles();
-    bfAuditAggregates(control, tables, owners, [&](std::uint64_t id) {
+    auditAggregates(control, tables, owners, [&](std::uint64_t id) {
         removeCopies(tables, onDisk, diskBitfiles, id);
         removeCopies(tables, onSequential, sequentialBitfiles, id);
     });

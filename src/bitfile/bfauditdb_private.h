@@ -1,8 +1,6 @@
 // The steps of the audit of stored files.
 #pragma once
 
-#include <functional>
-
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "db/audittables.h"
@@ -11,9 +9,6 @@
 // Reports that an object has lost its data in this pool, unless the inventory does not have the object.
 void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t pool);
 void bfAuditServers(AuditControl& control, AuditTables& tables);
-using RemoveCopies = std::function<void(std::uint64_t id)>; // removes a bitfile's copies in all pools
-void bfAuditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
-                       const RemoveCopies& removeCopies);
 void bfAuditCollocation(AuditControl& control, AuditTables& tables);
 void dfAuditShredList(AuditControl& control, AuditTables& tables);
 

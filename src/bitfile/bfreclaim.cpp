@@ -259,7 +259,7 @@ BfRc ReclaimAudit::examineCopies(Finding& finding, bool& isSuspect) const
         finding.isMarked = finding.isMarked || (isPrimary(copy) && !copy.isCached && !rc);
     }
     isSuspect = finding.isMarked;
-    return changes.end() != tmOk ? bfAborted : bfOk;
+    return changes.end() == tmOk ? bfOk : bfAborted;
 }
 
 BfRc ReclaimAudit::record(std::uint64_t file, bool isPossible, bool isMarked)

@@ -130,13 +130,13 @@ AdmAnswer admDefineServer(TmTxnDesc* txn, const ServerDefinition& definition)
     if (!admIsName(name)) return admBadName;
     ServerConnect connect;
     ServerInfo info;
-    const AdmAnswer found = lockServer(txn, name, connect, info);
-    if (found && found != admNoServer) return found;
+    const AdmAnswer missing = lockServer(txn, name, connect, info);
+    if (missing && missing != admNoServer) return missing;
     if (const AdmAnswer answer = setPasswords(definition, connect, info)) return answer;
     fill(definition, connect, info);
 
     TbRc rc = tbOk;
-    if (found == admOk) {
+    if (!missing) {
         rc = serverConnects.remove(txn, connect);
         if (!rc) rc = serverInfos.remove(txn, info);
     } else if (const AdmAnswer answer = admGetNextServerId(info.id)) {

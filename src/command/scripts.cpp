@@ -76,7 +76,7 @@ void admAddRun(const std::string& command, std::vector<std::string>& scripts)
 bool admGivesLine(TmTxnDesc* txn, const std::string& command, const std::function<bool(const StoredCommand&)>& isMeant)
 {
     std::vector<std::string> reached;
-    std::vector<StoredCommand> rows{{{}, 1, command, {}, {}}};
+    std::vector<StoredCommand> rows{{{}, 1, command, {}, {}}}; // the command, as line 1 of a script without a name
     for (std::size_t i = 0;; i++) {
         for (const StoredCommand& row : rows) {
             if (isMeant(row)) return true;

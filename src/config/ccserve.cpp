@@ -52,7 +52,7 @@ static ServRc takeSubscriptions(SmSession& sess, bool& hasAny)
         if (!rc) rc = subscriptions.remove(txn, row);
     for (const auto& [profile, version] : wanted)
         if (!rc) rc = noteSubscription(txn, sess.id, profile, version);
-    return rc || txn.end() != tmOk ? servFailed : servOk;
+    return !rc && txn.end() == tmOk ? servOk : servFailed;
 }
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------

@@ -4,7 +4,6 @@
 
 #include <string>
 
-#include "command/admanswer.h"
 #include "db/table.h"
 
 inline constexpr const char* ccLocalServer = "$$LOCALSERVER$$"; // fixed: stored

@@ -199,7 +199,7 @@ ServRc Refresh::apply(Profile profile, bool isWanted, bool isWhole)
         if (!rc) rc = ccNoteUndeletedObject(txn, object);
     if (!rc && isWanted && !hasFailed)
         rc = subscriptions.replace(txn, {manager, ccLocalServer, profile.name, profile.version, localDate()});
-    return rc || txn.end() != tmOk ? servFailed : servOk;
+    return !rc && txn.end() == tmOk ? servOk : servFailed;
 }
 
 ServRc Refresh::noteLocked(Profile profile)
@@ -210,7 +210,7 @@ ServRc Refresh::noteLocked(Profile profile)
     if (rc == tbNotFound) return servOk;
     profile.lockedUntil = foreverDate;
     if (!rc) rc = profiles.update(txn, profile, &Profile::lockedUntil);
-    return rc || txn.end() != tmOk ? servFailed : servOk;
+    return !rc && txn.end() == tmOk ? servOk : servFailed;
 }
 
 ServRc Refresh::confirm(const Profile& profile, bool isWanted, bool isApplied)
@@ -344,5 +344,5 @@ int ccNotifyServer(const std::string& name)
     for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), name)) rows.push_back(row);
     for (const Subscription& row : rows)
         if (!rc) rc = subscriptions.remove(txn, row);
-    return rc || txn.end() != tmOk ? servFailed : servOk;
+    return !rc && txn.end() == tmOk ? servOk : servFailed;
 }

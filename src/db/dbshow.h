@@ -14,7 +14,7 @@ class OutStreamDesc;
 // ---- Objects (dbshow.cpp) ------------------------------------------------------------------------------------------
 
 int dbShowScan(OutStreamDesc* out); // checks the objects; returns the number of damaged ones
-enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 };
+enum DbTableCheck { tableSound = 0, tableNotFound = 11, tableBad = 16 }; // the numbers are return codes of commands
 DbTableCheck dbShowTableCheck(OutStreamDesc* out, const std::string& name);
 void dbShowObjectDirectory(OutStreamDesc* out);
 void dbShowObjects(OutStreamDesc* out, bool onlyOpen, bool isBrief);

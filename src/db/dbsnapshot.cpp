@@ -1,7 +1,6 @@
 #include "db/dbsnapshot.h"
 
 #include <atomic>
-#include <cerrno>
 
 #include "db/db_private.h"
 #include "kernel/paths.h"

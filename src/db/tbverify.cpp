@@ -1,6 +1,4 @@
 // Checks b-trees and the whole database, and displays nodes.
-#include <algorithm>
-
 #include "db/dbsmp.h"
 #include "db/tbcol.h"
 #include "db/tbsplit.h"

@@ -182,10 +182,10 @@ public:
     virtual std::uint64_t capacity() const { return 0; }
     virtual std::string attributes() const { return {}; }
     virtual bool isTwoSided() const { return false; }
-    // Whether each part of an object is stored as a unit. Then the writer ends each part with endPart, which returns
+    // Whether each piece of an object is stored as a unit. Then the writer ends each piece with endPiece, which returns
     // its position.
-    virtual bool keepsParts() const { return false; }
-    [[nodiscard]] virtual PvrRc endPart(std::string&) { return pvrOk; }
+    virtual bool keepsPieces() const { return false; }
+    [[nodiscard]] virtual PvrRc endPiece(std::string&) { return pvrOk; }
 
     virtual void leaveToOthers() {} // the calling thread no longer uses the volume
 

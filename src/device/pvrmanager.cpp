@@ -134,7 +134,8 @@ static bool fits(const DevClass& own, const LibShareClass& of)
            familyOf(static_cast<std::uint32_t>(own.type)) == familyOf(of.deviceType);
 }
 
-DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client)
+// The device class that fits the client's class best; null after a message.
+static DevClassPointer findClass(const LibShareClass& of, const std::string& client)
 {
     const DevClassPointer named = pvrFindDevClass(of.name);
     if (named && fits(*named, of)) return named;
@@ -300,7 +301,7 @@ int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, 
     static constexpr std::uint32_t most = 1000;
     tokens.clear();
     if (wanted.inputs > most || wanted.outputs > most) return pvrMgrRefused;
-    const DevClassPointer devClass = pvrFindServerClassMatch(of, client);
+    const DevClassPointer devClass = findClass(of, client);
     if (!devClass) return pvrMgrNoDrives;
     const std::vector<DevClassPointer> classes(wanted.inputs + wanted.outputs, devClass);
     std::vector<PvrMountPoint> acquired;
@@ -494,7 +495,8 @@ static void dismount(const LentPointer& idle, bool waits)
         Claim own = claimNext([&idle](const Lent& one) { return &one == idle.get(); });
         if (own) recover(own, true); // else another thread is taking the volume back
     };
-    waits ? work() : mmsDoLater(work);
+    if (waits) return work();
+    mmsDoLater(work);
 }
 
 int pvrMgrCloseVol(const std::string& client, const LibShareClose& close, std::uint32_t& token)

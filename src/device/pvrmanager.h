@@ -20,9 +20,6 @@ enum PvrMgrRc : int { // fixed: sent
     pvrMgrNoMountPoint = 50, // no free mount point has this token
 };
 
-// The device class that fits the client's class best; null after a message.
-DevClassPointer pvrFindServerClassMatch(const LibShareClass& of, const std::string& client);
-
 [[nodiscard]] int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of,
                                           const LibShareWanted& wanted, std::vector<LibShareToken>& tokens);
 [[nodiscard]] int pvrMgrReleaseMountPoint(const std::string& client, const LibShareToken& token);

@@ -109,7 +109,7 @@ public:
     explicit PvrOpenVolume(PvrRequest wanted);
     ~PvrOpenVolume() override;
     PvrRc open(PvrMountPoint on);
-    bool canLieDown() const { return user == pkGetThreadIndex() && mountPoint && !request.staysOpen && !keepsParts(); }
+    bool canLieDown() const { return user == pkGetThreadIndex() && mountPoint && !request.staysOpen && !keepsPieces(); }
     void layDown();
     void takeUp(PvrMountPoint on, PvrRc rc);
 
@@ -139,9 +139,9 @@ public:
     {
         return use([this](PvrVolume& on) { return noted(on.flush()); });
     }
-    PvrRc endPart(std::string& part) override
+    PvrRc endPiece(std::string& position) override
     {
-        return use([&part](PvrVolume& on) { return on.endPart(part); });
+        return use([&position](PvrVolume& on) { return on.endPiece(position); });
     }
     PvrRc readAhead(std::uint64_t blocks, std::span<std::byte> block, std::size_t& size) override
     {
@@ -152,7 +152,7 @@ public:
     std::uint64_t capacity() const override { return medium ? medium->capacity() : 0; }
     std::string attributes() const override { return medium ? medium->attributes() : ""; }
     bool isTwoSided() const override { return medium && medium->isTwoSided(); }
-    bool keepsParts() const override { return medium && medium->keepsParts(); }
+    bool keepsPieces() const override { return medium && medium->keepsPieces(); }
     void leaveToOthers() override { user = -1; }
 
 private:

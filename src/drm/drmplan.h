@@ -79,7 +79,6 @@ struct DrmPlan { // the recovery plan being written; its stanzas share these dat
     // The beginning of the names of files that are made from stanzas, without the folder.
     std::string fileBase() const { return prefix.substr(prefix.rfind('/') + 1) + (prefix.ends_with('/') ? "" : "."); }
 };
-std::string drmPrJoin(const std::string& prefix, const std::string& name);
 std::string drmPrStamp(const Date& date); // the date as it stands in a plan's name
 
 // Write the content of a stanza, between its first and last line.

@@ -35,7 +35,7 @@ bool DrmPrParms::setStanza(const std::string& name)
 
 // ---- Names ---------------------------------------------------------------------------------------------------------
 
-std::string drmPrJoin(const std::string& prefix, const std::string& name)
+static std::string join(const std::string& prefix, const std::string& name)
 {
     return prefix + (prefix.ends_with('/') ? "" : ".") + name;
 }
@@ -61,7 +61,7 @@ std::string drmPrStamp(const Date& date)
 
 template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
-    const std::string file = drmPrJoin(plan.instructionsPrefix, outGetMsgText(name));
+    const std::string file = join(plan.instructionsPrefix, outGetMsgText(name));
     if (fileReadAll(file, body) == 0) return drmPrOk;
     const bool isExpected = name.number == DRM_REC_INST_000.number; // people need no further files
     if (isExpected) plan.parms.tell(DRM_INSTR_FILE_NOT_FOUND, file);
@@ -163,9 +163,7 @@ static DrmPrRc findMachine(DrmPlan& plan)
     TmTxn txn(HERE);
     if (drmLockUniverse(txn, LockMode::shared) != lockGranted) return drmPrLockConflict;
     TbRc rc;
-    bool hasMachines = false;
     for (const Machine& machine : machines.scan(txn, rc)) {
-        hasMachines = true;
         if (!machine.holdsServer) continue;
         if (plan.machine) {
             outDiagf(HERE, "Only one machine can be defined as containing this server.~");
@@ -175,7 +173,7 @@ static DrmPrRc findMachine(DrmPlan& plan)
     }
     if (rc)
         plan.parms.tell(DRM_QUERY_MACHINE_FAILED);
-    else if (hasMachines && !plan.machine)
+    else if (Machine any; !plan.machine && machines.first(txn, any) == tbOk)
         plan.parms.tell(DRM_MACH_NOT_DEFINED, admGetSettings().serverName);
     return rc ? drmPrTold : drmPrOk;
 }
@@ -276,7 +274,7 @@ static DrmPrRc keep(const DrmPlan& plan, const std::string& file, const std::str
 bool drmPrCreatePlanFile(DrmPrParms& parms)
 {
     DrmPlan plan{parms, qualify(parms.settings.planPrefix), qualify(parms.settings.instructionsPrefix)};
-    const std::string file = drmPrJoin(plan.prefix, drmPrStamp(plan.date));
+    const std::string file = join(plan.prefix, drmPrStamp(plan.date));
     std::string text;
     DrmPrRc rc = findMachine(plan);
     if (!rc) rc = writeStanzas(plan, file, text);

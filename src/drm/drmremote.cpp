@@ -112,7 +112,7 @@ static DrmPrRc enterInHistory(const DrmPlan& plan, const std::vector<std::string
         entry.volume = volume;
         if (!rc) rc = icInsertVolHist(txn, entry);
     }
-    return rc || txn.end() != tmOk ? drmPrFailed : drmPrOk;
+    return !rc && txn.end() == tmOk ? drmPrOk : drmPrFailed;
 }
 
 DrmPrRc drmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, std::string& name)

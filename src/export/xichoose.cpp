@@ -140,7 +140,7 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
         const TbRc rc = exportObjects.update(marks, file, &ExportObject::isExported);
         if (rc && rc != tbNotFound) return tellTable(HERE, rc, DIAG_TB_UPDATE);
     }
-    return marks.end() != tmOk ? xiTxnFailed : xiOk;
+    return marks.end() == tmOk ? xiOk : xiTxnFailed;
 }
 
 XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>>& from)
@@ -161,7 +161,7 @@ XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>
     }
     if (rc) return tellTable(HERE, rc, DIAG_TB_FETCH);
     from = std::move(found);
-    return steps.end() != tmOk ? xiTxnFailed : xiOk;
+    return steps.end() == tmOk ? xiOk : xiTxnFailed;
 }
 
 // ---- The choice ----------------------------------------------------------------------------------------------------

@@ -96,7 +96,7 @@ ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std:
         if (!rc) rc = imGetFsId(own, node, name, fs);
     } else if (!rc)
         rc = updateFilespace(own, node, fs, record);
-    return !rc && own.end() != tmOk ? imAborted : rc;
+    return rc || own.end() == tmOk ? rc : imAborted;
 }
 
 XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string& name, Target& target)

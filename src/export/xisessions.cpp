@@ -77,7 +77,7 @@ TbRc xiUpdateExportSession(const std::string& identifier, const std::function<vo
     if (const TbRc rc = exportSessions.fetch(txn, session)) return rc;
     change(session);
     if (const TbRc rc = exportSessions.replace(txn, session)) return rc;
-    return txn.end() != tmOk ? tbNotAvailable : tbOk;
+    return txn.end() == tmOk ? tbOk : tbNotAvailable;
 }
 
 TbRc imDelExportObjects(const std::string& identifier, std::uint64_t& count)
@@ -118,7 +118,7 @@ TbRc xiDeleteExport(const std::string& identifier)
         if (!rc) rc = exportFilespaces.remove(txn, row);
     if (!rc) rc = exportSessions.remove(txn, {identifier});
     if (rc) return rc;
-    return txn.end() != tmOk ? tbNotAvailable : tbOk;
+    return txn.end() == tmOk ? tbOk : tbNotAvailable;
 }
 
 // ---- The life of an export -----------------------------------------------------------------------------------------
@@ -134,7 +134,7 @@ static TbRc insertSession(const XiParms& parms, const std::string& identifier, P
     TmTxn txn(HERE);
     if (!xiLockExport(txn, identifier)) return tbInUse;
     if (const TbRc rc = exportSessions.insert(txn, session)) return rc;
-    return txn.end() != tmOk ? tbNotAvailable : tbOk;
+    return txn.end() == tmOk ? tbOk : tbNotAvailable;
 }
 
 AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)

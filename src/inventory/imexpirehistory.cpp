@@ -70,7 +70,7 @@ ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out,
         if (!isOnServer(entry, out, counts.errors)) continue;
         if (const TbRc rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
         if (asGiveUpSdVolume(txn, entry.deviceClass, entry.volume) != ssOk) return imNoMemory;
-        icIsRecoveryPlan(entry.type) ? plans++ : backups++;
+        (icIsRecoveryPlan(entry.type) ? plans : backups)++;
     }
     if (backups + plans == 0) return imOk;
     icNoteHistoryChange(txn);

@@ -77,7 +77,7 @@ ImRc imLockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode acc
     return imLockConflict;
 }
 
-void imUnlockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
+static void unlockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)
 {
     tmUnlock(txn, LockType::filespace, 0, keyOf(node, fs));
     unlockNodeWithin(txn, node);
@@ -120,7 +120,7 @@ ImFsLocked::ImFsLocked(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, Loc
 }
 ImFsLocked::~ImFsLocked()
 {
-    if (held) imUnlockFs(txn, node, fs);
+    if (held) unlockFs(txn, node, fs);
 }
 
 ImRc imAwaitOlderTxns(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs)

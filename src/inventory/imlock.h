@@ -14,9 +14,8 @@
 [[nodiscard]] ImRc imLockOnlyNode(TmTxnDesc* txn, std::uint32_t node, LockMode mode, bool waits = true);
 [[nodiscard]] ImRc imLockOnlyFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode, bool waits = true);
 
-// These lock and unlock the levels above, too.
+// These lock the levels above, too.
 [[nodiscard]] ImRc imLockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode access, bool waits = true);
-void imUnlockFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs);
 [[nodiscard]] ImRc imLockNodeOrFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, bool nodeOnly, LockMode mode,
                                   bool waits = true);
 [[nodiscard]] ImRc imLockVfs(TmTxnDesc* txn, std::uint32_t node, std::string_view name, LockMode access);

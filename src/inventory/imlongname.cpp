@@ -284,8 +284,8 @@ ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter)
         if (texts.front().size() == partSize) return imOk;
         NamePart part, child;
         if (const ImRc rc = fetchOrRestore(tree, id, part)) return rc;
-        const TbRc hasChild = nameParts.first(*tree.parts, child, tree.node, tree.fs, id);
-        if (hasChild != tbNotFound) return imTableRc(HERE, hasChild, DIAG_TB_FETCH, nameParts);
+        const TbRc noChild = nameParts.first(*tree.parts, child, tree.node, tree.fs, id);
+        if (noChild != tbNotFound) return imTableRc(HERE, noChild, DIAG_TB_FETCH, nameParts);
         const ImRc rc = part.uses ? moveName(tree, part, joinDirectories(texts, delimiter)) : removePart(tree, part);
         if (rc) return rc;
         id = part.parent;

@@ -1,7 +1,6 @@
 // Checked memory and the pool of pages. The list of live blocks and the pool are split into parts with a mutex each.
 #include "kernel/pkmem.h"
 
-#include <algorithm>
 #include <cstdint>
 #include <cstdlib>
 #include <cstring>

@@ -74,7 +74,7 @@ bool AgentRetrieve::sendData(const Verb& order)
     std::uint64_t taken = 0;
     if (!rc) rc = openBitfile(order, static_cast<SsFormat>(wanted.format));
     const bool isPartial = wanted.kind == VB_PartialObjData;
-    const int headerSize = static_cast<int>(order[bfCount]);
+    const auto headerSize = static_cast<std::uint16_t>(order[bfCount]);
     smBeginDataSend(ctl.client, {.headerSize = headerSize,
                                  .sendsHeader = order[lockMode] != 0,
                                  .isPartial = isPartial,

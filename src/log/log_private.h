@@ -129,7 +129,9 @@ struct alignas(64) LogHead {
     std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of the head page, whose header is written later
 };
 
-struct alignas(64) LogCopier { // a record that is being copied into the ring; the writer waits for it
+// A record that is being copied into the ring. It is entered before the head moves past it: whoever has read the head
+// finds here each earlier record that is not copied yet, and can wait for it.
+struct alignas(64) LogCopier {
     static constexpr LogLsn idle = ~LogLsn{0};
     std::atomic<LogLsn> lsn{idle};
 };

@@ -145,7 +145,6 @@ std::uint32_t lvmPhysicalPage(const LvmLPEntry& entry, std::uint32_t page);
 // ---- Transfers (lvmio.cpp). Call them under the mutex, which they release meanwhile --------------------------------
 [[nodiscard]] LvmRc lvmOpenDisk(LvmDisk& disk); // also measures a new volume; lvmNotAvailable: failed
 void lvmCloseDisk(LvmDisk& disk);               // waits for current transfers
-void lvmWaitWhileHalting();                     // call it without any latch
 
 // A transfer, for which the halt waits. During the halt a thread can begin one only while another transfer runs.
 class LvmUnderway

@@ -46,7 +46,8 @@ static double millisecondsSince(std::uint64_t startNs)
 
 // ---- The halt ------------------------------------------------------------------------------------------------------
 
-void lvmWaitWhileHalting() REQUIRES(LVMV->mutex)
+// Call it without any latch.
+static void waitWhileHalting() REQUIRES(LVMV->mutex)
 {
     while (LVMV->halting) LVMV->haltCond.wait(LVMV->mutex);
 }
@@ -777,7 +778,7 @@ LvmRc lvmBatchWrite(LvId id, std::span<const LvmPage> pages)
     const Locked lock(LVMV->mutex);
     LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume || !isBatch(pages)) return lvmFailed;
-    lvmWaitWhileHalting();
+    waitWhileHalting();
     const LvmUnderway underway;
     if (LVMV->writes != LvmWrites::done) {
         keep(*volume, pages);
@@ -817,7 +818,7 @@ static LvmRc readPages(LvId id, std::span<const LvmPage> pages, std::vector<LvmP
     const Locked lock(LVMV->mutex);
     LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume || !isBatch(pages)) return lvmFailed;
-    lvmWaitWhileHalting();
+    waitWhileHalting();
     const LvmUnderway underway;
     const std::uint64_t start = clockMonotonicNs();
     std::vector<LvmPage> others;
@@ -868,7 +869,7 @@ std::vector<LvmImage> lvmReadImages(LvId id, std::uint32_t page)
     const Locked lock(LVMV->mutex);
     LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return result;
-    lvmWaitWhileHalting();
+    waitWhileHalting();
     const LvmUnderway underway;
     const PagePointer buffer = pkNewPage();
     const LvmPage one{page, buffer.get()};

@@ -248,7 +248,7 @@ LvmRc lvmShowPage(OutStreamDesc* out, LvId volume, std::uint32_t page)
     }
     outPrintf(out, "Displaying Page %u for %s%s.~", page, lvmLVName(volume),
               image.isGood ? "" : ", which is damaged or was never written");
-    outDumpBuffer(out, image.bytes);
+    outMemDump(out, image.bytes);
     return lvmOk;
 }
 

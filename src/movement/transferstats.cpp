@@ -10,7 +10,7 @@ static std::map<std::pair<Transfer, std::int32_t>, TransferStats> last GUARDED_B
 
 void TransferWork::note(const BfMoved& moved, bool hasCommitted)
 {
-    hasCommitted ? transactions++ : aborted++;
+    (hasCommitted ? transactions : aborted)++;
     if (!hasCommitted) return;
     bitfiles += moved.bitfiles;
     files += moved.files;

@@ -1,6 +1,4 @@
 // Loads paths and data movers at the start, and answers libraries that ask for the devices of drives and changers.
-#include <algorithm>
-
 #include "bitfile/bfremote.h"
 #include "command/admadmin.h"
 #include "device/mms/mms.h"

@@ -66,7 +66,7 @@ static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
     drive.serial = serial;
     const TbRc rc = drives.update(txn, drive, &Drive::serial);
     TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(), rc);
-    return rc || txn.end() != tmOk ? naInternal : naOk;
+    return !rc && txn.end() == tmOk ? naOk : naInternal;
 }
 
 static bool isElsewhere(int error) // the device is missing or cannot be opened

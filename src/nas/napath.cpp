@@ -272,7 +272,7 @@ template <typename Work> static NaRc inTxn(TmTxnDesc* txn, Work work)
     if (txn) return work(txn);
     TmTxn own(HERE);
     if (const NaRc rc = work(own)) return rc;
-    return own.end() != tmOk ? naInternal : naOk;
+    return own.end() == tmOk ? naOk : naInternal;
 }
 
 NaRc naMarkPathOnline(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline)

@@ -14,4 +14,3 @@ std::string hexDump(std::span<const std::byte> bytes, HexDumpMode mode);
 // Lines of 16 bytes in both modes, each with its offset. Lines equal to the one before are left out.
 std::string memDump(std::span<const std::byte> memory);
 void outMemDump(OutStreamDesc* out, std::span<const std::byte> memory);
-inline void outDumpBuffer(OutStreamDesc* out, std::span<const std::byte> buffer) { outMemDump(out, buffer); }

@@ -222,7 +222,8 @@ static void show(OutStreamDesc& reader, OutStreamDesc& stream, const ServerMessa
 void outPutText(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)
 {
     ServerMessage message = outMakeMessage(number, inserts);
-    stream ? show(*stream, *stream, message) : say(std::move(message));
+    if (stream) return show(*stream, *stream, message);
+    say(std::move(message));
 }
 
 void outPutTextLog(OutStreamDesc* stream, std::uint16_t number, std::initializer_list<Insert> inserts)

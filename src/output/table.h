@@ -46,7 +46,7 @@ struct Column {
     std::string_view text;
     std::uint16_t width; // in characters
     Alignment alignment;
-    std::uint16_t tag; // names the column to programs that read the table, unless 0; a tag in use never changes
+    std::uint16_t tag; // names the column to existing programs, and never changes; 0: none, as for all new columns
 };
 
 class Cell

@@ -9,7 +9,6 @@
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/output.h"
-#include "output/dump.h"
 #include "output/out_private.h"
 #include "output/outmsg.h"
 #include "output/trace_private.h"

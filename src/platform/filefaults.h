@@ -13,7 +13,6 @@
 //     clock SECONDS               the wall clock is set ahead
 #pragma once
 
-#include <cerrno>
 #include <cstddef>
 #include <cstdint>
 #include <string>

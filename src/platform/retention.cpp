@@ -6,7 +6,6 @@
 
 #include <cerrno>
 #include <cstdio>
-#include <cstdlib>
 
 static int resultOf(int answer) { return answer < 0 ? errno : 0; }
 

@@ -90,43 +90,31 @@ private:
 };
 
 inline thread_local int latchesHeld = 0; // by this thread: those that it holds for a scope, and of database pages
+struct CountedLatch {
+    CountedLatch() { latchesHeld++; }
+    ~CountedLatch() { latchesHeld--; }
+    CountedLatch(const CountedLatch&) = delete;
+    CountedLatch& operator=(const CountedLatch&) = delete;
+};
 
 // Hold one of the latches above for a scope.
 template <typename RwLatch> class SCOPED_CAPABILITY LatchedShared
 {
 public:
-    explicit LatchedShared(RwLatch& latch) ACQUIRE_SHARED(latch) : latch(latch)
-    {
-        latch.acquireShared();
-        latchesHeld++;
-    }
-    ~LatchedShared() RELEASE()
-    {
-        latchesHeld--;
-        latch.releaseShared();
-    }
-    LatchedShared(const LatchedShared&) = delete;
-    LatchedShared& operator=(const LatchedShared&) = delete;
+    explicit LatchedShared(RwLatch& latch) ACQUIRE_SHARED(latch) : latch(latch) { latch.acquireShared(); }
+    ~LatchedShared() RELEASE() { latch.releaseShared(); }
 
 private:
     RwLatch& latch;
+    const CountedLatch counted{};
 };
 template <typename RwLatch> class SCOPED_CAPABILITY LatchedAlone
 {
 public:
-    explicit LatchedAlone(RwLatch& latch) ACQUIRE(latch) : latch(latch)
-    {
-        latch.acquire();
-        latchesHeld++;
-    }
-    ~LatchedAlone() RELEASE()
-    {
-        latchesHeld--;
-        latch.release();
-    }
-    LatchedAlone(const LatchedAlone&) = delete;
-    LatchedAlone& operator=(const LatchedAlone&) = delete;
+    explicit LatchedAlone(RwLatch& latch) ACQUIRE(latch) : latch(latch) { latch.acquire(); }
+    ~LatchedAlone() RELEASE() { latch.release(); }
 
 private:
     RwLatch& latch;
+    const CountedLatch counted{};
 };

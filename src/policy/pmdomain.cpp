@@ -15,7 +15,7 @@ AdmAnswer pmLock(TmTxnDesc* txn, LockType lock, std::string_view name)
 const PmBelongings* pmBelongings;
 void pmSetBelongings(const PmBelongings* belongings) { pmBelongings = belongings; }
 
-AdmAnswer pmAssignNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
+static AdmAnswer assign(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
 {
     PolicyDomain domain;
     if (const AdmAnswer answer = pmLockDomain(txn, name, domain)) return answer;
@@ -53,7 +53,7 @@ AdmAnswer pmRemoveNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId)
     return answer ? answer : removeMember(txn, member);
 }
 
-AdmAnswer pmChangeNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
+static AdmAnswer changeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
 {
     DomainMember member{nodeId};
     if (const AdmAnswer answer = findMember(txn, member)) return answer;
@@ -62,7 +62,7 @@ AdmAnswer pmChangeNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_v
     for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // sorted by name
         if (const AdmAnswer answer = pmLockDomain(txn, next, domain)) return answer;
     const AdmAnswer answer = removeMember(txn, member);
-    return answer ? answer : pmAssignNodeDomain(txn, nodeId, name);
+    return answer ? answer : assign(txn, nodeId, name);
 }
 
 std::string pmDomainNameForNode(std::uint32_t nodeId)
@@ -73,8 +73,8 @@ std::string pmDomainNameForNode(std::uint32_t nodeId)
 
 static AdmAnswer putNode(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain)
 {
-    const AdmAnswer answer = pmChangeNodeDomain(txn, nodeId, domain);
-    return answer == admNoNode ? pmAssignNodeDomain(txn, nodeId, domain) : answer;
+    const AdmAnswer answer = changeDomain(txn, nodeId, domain);
+    return answer == admNoNode ? assign(txn, nodeId, domain) : answer;
 }
 
 static std::vector<std::string> allDomains()

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 
 #include "command/admanswer.h"
 
@@ -13,11 +12,9 @@ class TmTxnDesc;
 int pmInit();
 void pmHalt();
 
-// Put a node into a domain, or take it out. Called in the transaction that registers, changes or removes the node, with
-// the node locked. admNoDomain; admNoPolicySet: the domain has no active set; admLockConflict, ...
-[[nodiscard]] AdmAnswer pmAssignNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
-[[nodiscard]] AdmAnswer pmChangeNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain);
-[[nodiscard]] AdmAnswer pmRemoveNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId); // admNoNode: the node is in no domain
+// Takes a node out of its domain, in the transaction that removes the node, with the node locked. admNoNode: the node
+// is in no domain.
+[[nodiscard]] AdmAnswer pmRemoveNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId);
 
 std::string pmDomainNameForNode(std::uint32_t nodeId);
 

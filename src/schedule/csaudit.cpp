@@ -1,8 +1,6 @@
 // Audits schedules. Schedules whose domain is gone and events whose node is gone are deleted.
 #include "schedule/csaudit.h"
 
-#include <algorithm>
-
 #include "command/admadmin.h"
 #include "command/admdirectory.h"
 #include "db/audittables.h"

@@ -20,7 +20,7 @@ Date csAddTime(Date date, std::uint32_t count, TimeUnit unit)
     return addMonths(date, static_cast<int>(unit == TimeUnit::years ? 12 * count : count));
 }
 
-std::uint32_t csDayOfWeek(Date date)
+static std::uint32_t dayOfWeek(Date date) // 0: Sunday
 {
     static constexpr Date sunday{60, 5, 1};
     const int days = date >= sunday ? daysBetween(date, sunday) : 7 - daysBetween(sunday, date) % 7;
@@ -47,7 +47,7 @@ bool csFitsPeriod(const Schedule& schedule)
 
 static bool isOn(Date date, std::uint32_t wanted)
 {
-    const std::uint32_t day = csDayOfWeek(date);
+    const std::uint32_t day = dayOfWeek(date);
     const bool isWeekend = day == csSunday || day == csSaturday;
     return wanted == csAnyDay || (wanted == csWeekend && isWeekend) || (wanted == csWeekday && !isWeekend) ||
            wanted == day;
@@ -141,7 +141,7 @@ static bool fitsWeek(const Schedule& schedule, Date date)
     const int step = csHas(schedule.weeksOfMonth, csFirstWeek) ? -1 : 1;
     if (csHas(days, csOnWeekdays) && isOutermost(date, csWeekday, step)) return true;
     if (csHas(days, csOnWeekends) && isOutermost(date, csWeekend, step)) return true;
-    return !csHas(days, csOnWeekdays) && !csHas(days, csOnWeekends) && csHas(days, csSun + csDayOfWeek(date));
+    return !csHas(days, csOnWeekdays) && !csHas(days, csOnWeekends) && csHas(days, csSun + dayOfWeek(date));
 }
 
 static bool fits(const Schedule& schedule, Date date)

@@ -4,7 +4,6 @@
 #include "schedule/cstables.h"
 
 Date csAddTime(Date date, std::uint32_t count, TimeUnit unit);
-std::uint32_t csDayOfWeek(Date date); // 0: Sunday
 
 bool csRunsSeveralTimesADay(const Schedule& schedule);
 bool csFitsPeriod(const Schedule& schedule); // classic style: whether a window fits into the period

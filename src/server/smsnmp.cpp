@@ -115,7 +115,7 @@ private:
     bool signOn();
     void signOff();
     bool beat();
-    bool askForPort();
+    bool tellPort();
     bool retrySubAgent();
     void keepAlive();
     bool rest(std::uint64_t nanoseconds); // false: the server halts
@@ -204,7 +204,7 @@ bool SnmpInfo::signOn()
     failedTraps = 0;
     isRegistered = true;
     TRACE(SESSION, "Succesful registation index is %u", index.load());
-    (void)askForPort();
+    (void)tellPort();
     return true;
 }
 
@@ -214,7 +214,7 @@ void SnmpInfo::signOff()
 }
 
 // Tells the subagent the port at which it can sign on to run scripts.
-bool SnmpInfo::askForPort()
+bool SnmpInfo::tellPort()
 {
     SnmpMessage port = messageOf(SnmpType::portData, index), answer;
     putBe32(&port[headerSize], static_cast<std::uint32_t>(platformOptions.tcpAdminPort ? platformOptions.tcpAdminPort
@@ -363,12 +363,6 @@ void smSnmpHalt()
     if (info) info->halt();
 }
 
-bool snmpTrap(const EventRecord& record)
-{
-    const std::shared_ptr<SnmpInfo> info = current();
-    return info && info->trap(record);
-}
-
 namespace
 {
 class SnmpReceiver : public EventWriter
@@ -389,15 +383,13 @@ static const bool isServed = serveReceiver(receiverSnmp, [](const std::string&, 
 
 static AdmRc sendTestTrap(AdmCmdDesc& cmd)
 {
-    constexpr std::string_view text =
-        "KVQ9999E Test SNMP trap. This trap was designed to be longer that 64 characters.  "
-        "As it turns out, it is 120 bytes long.";
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
-    EventRecord record{};
-    bytes::store(&record[4], std::uint16_t{4});
-    bytes::store(&record[12], std::uint32_t{2});
-    std::memcpy(&record[398], text.data(), text.size());
-    const bool isSent = snmpTrap(record);
+    Event event;
+    event.severity = 4;
+    event.text = "KVQ9999E Test SNMP trap. This trap was designed to be longer that 64 characters.  "
+                 "As it turns out, it is 120 bytes long.";
+    const std::shared_ptr<SnmpInfo> info = current();
+    const bool isSent = info && info->trap(eventRecord(event));
     outPrintf(cmd.out, isSent ? "Test SNMP trap issued.~" : "Call to  snmpTrap failed.~");
     return isSent ? RC_OK : RC_ERROR;
 }

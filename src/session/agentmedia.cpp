@@ -1,8 +1,6 @@
 // Makes and reads the records about volumes and data.
 #include "session/agentmedia.h"
 
-#include <algorithm>
-
 #include "session/agentattr.h"
 #include "session/verbs/verbs.h"
 

@@ -78,19 +78,41 @@ bool smCancelByCommand(std::uint32_t sessNum, OutStreamDesc* out)
 
 // ---- Preemption ----------------------------------------------------------------------------------------------------
 
-// Ends a client's session on its storage agent first. Until the agent answers, nothing else may end the session here.
-static bool preemptOnAgent(SmSession& sess, const RemoteCancel& there)
+// Has a storage agent end its session with this number. 0, a ServRc, or another reason of the agent.
+static int endOnAgent(const SessionWho& who, std::uint32_t number, const std::string& forVolume)
 {
+    constexpr std::size_t longestName = 64;
+    const auto fits = [](const std::string& name) { return !name.empty() && name.size() <= longestName; };
+    if (!fits(who.agentName) || !fits(who.id)) return servFailed;
+
+    ServerSession agent;
+    if (const int rc = smServOpenSession({.server = who.agentName, .mode = OpenMode::librarySharing}, agent)) return rc;
+    using namespace vb::SrvCancelSess;
+    VerbBuilder verb(VB_SrvCancelSess);
+    verb.set(reqName, agent->toTarget(admGetServerName()))
+        .set(sessId, agent->toTarget(who.id))
+        .set(sessNum, number)
+        .set(preempt, 1);
+    if (!forVolume.empty()) verb.set(volume, agent->toTarget(forVolume));
+    const Verb answer = agent->send(verb) ? agent->receive(VB_SrvCancelSessResp) : Verb();
+    if (answer) return answer[vb::SrvCancelSessResp::rc];
+    outMsgf(CC_COMM_ERROR, who.agentName);
+    return servUnreachable;
+}
+
+// Ends a client's session on its storage agent first. Until the agent answers, nothing else may end the session here.
+static bool preemptOnAgent(SmSession& sess, const SessionWho& who, const std::string& volume)
+{
+    const std::uint32_t number = sess.agentSessNum;
     sess.preemptInFlight = true;
-    if (const int rc = srvCancelSession(there)) {
+    const int rc = endOnAgent(who, number, volume);
+    if (rc)
         TRACE(SESSION, "session %u: storage agent %s did not end its session %u: %d", sess.sessNum,
-              there.server.c_str(), there.sessNum, rc);
-        smEndPreemption(sess);
-        return false;
-    }
-    sess.reasonToEndNext = TermReason::preempted;
+              who.agentName.c_str(), number, rc);
+    else
+        sess.reasonToEndNext = TermReason::preempted;
     smEndPreemption(sess);
-    return true;
+    return !rc;
 }
 
 int smPreemptSession(SmSession& sess, const std::string& volume)
@@ -105,10 +127,7 @@ int smPreemptSession(SmSession& sess, const std::string& volume)
         outMsgf(SESS_MOUNTPOINT_PREEMPT, number, who.name, who.platform);
     else
         outMsgf(SESS_VOLUME_PREEMPT, volume, number, who.name, who.platform);
-    if (!who.agentName.empty() && sess.agentSessNum) {
-        const RemoteCancel there{who.agentName, who.id, sess.agentSessNum, true, volume};
-        return preemptOnAgent(sess, there) ? 0 : notPreempted;
-    }
+    if (!who.agentName.empty() && sess.agentSessNum) return preemptOnAgent(sess, who, volume) ? 0 : notPreempted;
     smAbortSession(sess, TermReason::preempted);
     return 0;
 }
@@ -138,29 +157,4 @@ bool smIsSessionOver()
             smAbortSession(*sess, TermReason::severed);
     }
     return smHasEnded(*sess);
-}
-
-// ---- On another server ---------------------------------------------------------------------------------------------
-
-int srvCancelSession(const RemoteCancel& cancel)
-{
-    enum { badName = 2, noAnswer = 8 };
-    constexpr std::size_t longestName = 64;
-    const auto fits = [](const std::string& name) { return !name.empty() && name.size() <= longestName; };
-    if (!fits(cancel.server) || !fits(cancel.name)) return badName;
-
-    ServerSession server;
-    if (const ServRc rc = smServOpenSession({.server = cancel.server, .mode = OpenMode::librarySharing}, server))
-        return rc;
-    using namespace vb::SrvCancelSess;
-    VerbBuilder verb(VB_SrvCancelSess);
-    verb.set(reqName, server->toTarget(admGetServerName()))
-        .set(sessId, server->toTarget(cancel.name))
-        .set(sessNum, cancel.sessNum)
-        .set(preempt, cancel.preempts ? 1 : 0);
-    if (!cancel.volume.empty()) verb.set(volume, server->toTarget(cancel.volume));
-    const Verb answer = server->send(verb) ? server->receive(VB_SrvCancelSessResp) : Verb();
-    if (answer) return answer[vb::SrvCancelSessResp::rc];
-    outMsgf(CC_COMM_ERROR, cancel.server);
-    return noAnswer;
 }

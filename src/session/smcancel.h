@@ -32,12 +32,3 @@ void smSetPoolCancel(PoolCancel cancel);
 // Ends the session because other work needs its mount point, or `volume`. If the session works through a storage agent,
 // waits until the agent has answered. 0, or 11: the agent did not end it.
 int smPreemptSession(SmSession& sess, const std::string& volume = {});
-
-struct RemoteCancel { // a session of another server or storage agent
-    std::string server;
-    std::string name; // the id of the session's peer
-    std::uint32_t sessNum = 0;
-    bool preempts = false;
-    std::string volume{};
-};
-int srvCancelSession(const RemoteCancel& cancel); // 0: that server has ended the session; else a reason

@@ -202,7 +202,8 @@ static SqlBoundPtr makeNamed(const char* name, const SqlTree& tree, SqlRun& run,
     return std::make_unique<SqlScalar>(run, tree.token, function, variant ? variant : function.variant);
 }
 
-SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run)
+// Makes the node for a function call. The caller adds the operands. Null: the status has the error.
+static SqlBoundPtr makeCall(const SqlTree& tree, SqlRun& run)
 {
     struct Conversion {
         std::string_view name;
@@ -262,7 +263,7 @@ static SqlBoundPtr make(const SqlTree& tree, SqlRun& run)
     case SqlTreeKind::caseOf:
         return sqlMakeCase(tree, run);
     case SqlTreeKind::call:
-        return sqlMakeCall(tree, run);
+        return makeCall(tree, run);
     case SqlTreeKind::currentDate:
     case SqlTreeKind::currentTime:
     case SqlTreeKind::currentTimestamp:

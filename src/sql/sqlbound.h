@@ -34,9 +34,6 @@ using SqlBoundPtr = std::unique_ptr<SqlBound>;
 // enumerated type. False: the status has the error.
 bool sqlCoerce(SqlNode& a, SqlNode& b);
 
-// Makes the node for a function call. The caller adds the operands. Null: the status has the error.
-SqlBoundPtr sqlMakeCall(const SqlTree& tree, SqlRun& run);
-
 SqlBoundPtr sqlMakeComparison(const SqlTree& tree, SqlRun& run); // comparisons and all other conditions
 SqlBoundPtr sqlMakeCase(const SqlTree& tree, SqlRun& run);
 SqlBoundPtr sqlMakeArithmetic(SqlRun& run, int token, SqlArithmetic operation, const SqlType* qualifier);

@@ -8,10 +8,12 @@
 static constexpr int cycleDays = 146097;    // in 400 years
 static constexpr int daysBeforeMarch = 306; // from 0000-03-01 to 0001-01-01
 
+static bool isLeapYear(int year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
+
 static int monthLength(int year, int month)
 {
     static constexpr std::int8_t lengths[] = {31, 28, 31, 30, 31, 30, 31, 31, 30, 31, 30, 31};
-    return month == 2 && sqlIsLeapYear(year) ? 29 : lengths[month - 1];
+    return month == 2 && isLeapYear(year) ? 29 : lengths[month - 1];
 }
 
 template <typename Number> static Number within(Number number, int low, int high)
@@ -34,8 +36,6 @@ static bool sqlIsTime(const SqlTime& time)
     return time.hour >= 0 && time.hour < 24 && time.minute >= 0 && time.minute < 60 && time.second >= 0 &&
            time.second < 60 && time.microsecond >= 0 && time.microsecond < 1'000'000;
 }
-
-bool sqlIsLeapYear(int year) { return year % 4 == 0 && (year % 100 != 0 || year % 400 == 0); }
 
 // ---- Counting ------------------------------------------------------------------------------------------------------
 
@@ -90,7 +90,7 @@ int sqlDaysInMonth(const SqlDate& date)
     return monthLength(in.year, in.month);
 }
 
-int sqlDaysInYear(const SqlDate& date) { return sqlIsLeapYear(nearestDate(date).year) ? 366 : 365; }
+int sqlDaysInYear(const SqlDate& date) { return isLeapYear(nearestDate(date).year) ? 366 : 365; }
 int sqlDayOfYear(const SqlDate& date) { return sqlDayNumber(date) - sqlDayNumber({date.year, 1, 1}) + 1; }
 int sqlDayOfWeek(const SqlDate& date) { return (sqlDayNumber(date) + 6) % 7; } // 0001-01-01 was a Monday
 int sqlWeekOfYear(const SqlDate& date) { return (sqlDayOfYear(date) + 6) / 7; }

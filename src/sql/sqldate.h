@@ -38,7 +38,6 @@ SqlTime sqlTimeOfMicroseconds(std::int64_t sinceMidnight);
 // False: the result would be outside of the calendar.
 [[nodiscard]] bool sqlAddMonths(SqlDate& date, std::int64_t months); // the day is cut to the length of the new month
 
-bool sqlIsLeapYear(int year);
 int sqlDaysInMonth(const SqlDate& date);
 int sqlDaysInYear(const SqlDate& date);
 int sqlDayOfYear(const SqlDate& date);

@@ -1,6 +1,4 @@
 // Conversions between types, functions on dates and times, CURRENT_DATE and the like, and the row counter.
-#include <algorithm>
-
 #include "sql/sqlbound.h"
 
 // ---- Conversions ---------------------------------------------------------------------------------------------------

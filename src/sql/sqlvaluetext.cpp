@@ -1,6 +1,5 @@
 // Parses and formats values, and matches patterns. Texts are UTF-8; lengths count bytes.
 #include <algorithm>
-#include <cmath>
 
 #include "kernel/convert.h"
 #include "kernel/strings.h"

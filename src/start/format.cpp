@@ -122,7 +122,10 @@ static bool provideFile(const Volume& volume, std::vector<std::string>& made)
     PsVolumeFormat status(volume.path, volume.megabytes);
     status.tellNewFolder(nullptr);
     const FmtRc rc = psFormatVolumeSerially(status);
-    rc ? psTellFormatFault(nullptr, volume.path, rc) : made.push_back(volume.path);
+    if (rc == FMT_OK)
+        made.push_back(volume.path);
+    else
+        psTellFormatFault(nullptr, volume.path, rc);
     return rc == FMT_OK;
 }
 
@@ -201,8 +204,10 @@ static int extendDatabase(std::uint32_t megabytes)
     const DbRc rc = taken < megabytes ? dbExtend(megabytes - taken) : dbOk;
     if (!rc)
         outMsgf(ADM_DB_EXTENDED);
+    else if (rc == dbNoVolumeSpace)
+        tellNoRoom(lvDb);
     else
-        rc == dbNoVolumeSpace ? tellNoRoom(lvDb) : outMsgf(ADM_DBEXTEND_OUTPUT_ERROR, "EXTEND DB");
+        outMsgf(ADM_DBEXTEND_OUTPUT_ERROR, "EXTEND DB");
     return rc;
 }
 

@@ -53,7 +53,7 @@ static SsRc refuse(PoolRequest& request, std::span<const K> keywords, SsRc rc)
     return ssOk;
 }
 
-static bool keepsParts(std::uint32_t classId)
+static bool keepsPieces(std::uint32_t classId)
 {
     const DevClassPointer devClass = pvrFindDevClass(classId);
     return devClass && devClass->type == DeviceType::centera;
@@ -62,12 +62,12 @@ static bool keepsParts(std::uint32_t classId)
 bool ssIsCenteraPoolName(TmTxnDesc* txn, const std::string& name)
 {
     StoragePool pool{name};
-    return !name.empty() && ssFindTarget(txn, pool) == ssOk && keepsParts(pool.classId);
+    return !name.empty() && ssFindTarget(txn, pool) == ssOk && keepsPieces(pool.classId);
 }
 
-static SsRc checkParts(PoolRequest& request, std::uint32_t classId)
+static SsRc checkPieces(PoolRequest& request, std::uint32_t classId)
 {
-    if (!keepsParts(classId)) return ssOk;
+    if (!keepsPieces(classId)) return ssOk;
     if (request.type != PoolType::primary) return ssBadForClass;
     return refuse(request, notForCentera, ssBadForClass);
 }
@@ -232,9 +232,9 @@ static void fillDefaults(const PoolRequest& request, StoragePool& pool)
     const bool isCopy = request.type != PoolType::primary;
     if (!request.has(K::collocate) && pool.strategy == Strategy::sequential && !isCopy)
         pool.collocation = Collocation::group;
-    if (!request.has(K::reclaim) && (isCopy || keepsParts(pool.classId) || !ssIsNative(pool))) pool.reclaimPct = 100;
+    if (!request.has(K::reclaim) && (isCopy || keepsPieces(pool.classId) || !ssIsNative(pool))) pool.reclaimPct = 100;
     static constexpr std::uint32_t manyVolumes = 1'000'000;
-    if (!request.has(K::maxScratch) && keepsParts(pool.classId)) pool.maxScratch = manyVolumes;
+    if (!request.has(K::maxScratch) && keepsPieces(pool.classId)) pool.maxScratch = manyVolumes;
     if (!ssIsNative(pool)) pool.highMig = 100;
 }
 
@@ -248,8 +248,8 @@ static SsRc checkNew(TmTxnDesc* txn, PoolRequest& request, DeviceClass& one)
     if (const SsRc rc = ssFetch(txn, deviceClasses, one, ssNoClass)) return rc;
     if (request.type != PoolType::primary && one.strategy == Strategy::disk) return ssNeedsSequential;
     if (const SsRc rc = checkKeywords(request, one.strategy)) return rc;
-    if (const SsRc rc = checkParts(request, one.id)) return rc;
-    const bool needsLimit = one.strategy == Strategy::sequential && !keepsParts(one.id);
+    if (const SsRc rc = checkPieces(request, one.id)) return rc;
+    const bool needsLimit = one.strategy == Strategy::sequential && !keepsPieces(one.id);
     return needsLimit && !request.has(K::maxScratch) ? ssNeedsMaxScratch : ssOk;
 }
 
@@ -321,7 +321,7 @@ SsRc ssUpdatePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest&
     request.type = poolTypeOf(old.id);
     request.className = ssClassName(txn, old.classId);
     if (const SsRc rc = checkKeywords(request, old.strategy)) return rc;
-    if (const SsRc rc = checkParts(request, old.classId)) return rc;
+    if (const SsRc rc = checkPieces(request, old.classId)) return rc;
     if (const SsRc rc = ssIsNative(old) ? ssOk : refuse(request, notForFilers, ssBadForFormat)) return rc;
     merge(old, request);
     if (const SsRc rc = findPools(txn, request, request.pool)) return rc;

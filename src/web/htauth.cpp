@@ -279,5 +279,5 @@ HtRc HtVisitor::changePassword(std::string_view password)
     TmTxn txn(HERE);
     const AdmAnswer answer = admSetAdminPassword(txn, name, strUpper(password));
     if (answer == admBadPassword) return htRefused;
-    return answer || txn.end() != tmOk ? htInternal : htOk;
+    return answer == admOk && txn.end() == tmOk ? htOk : htInternal;
 }

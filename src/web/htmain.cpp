@@ -63,7 +63,8 @@ static void linkToHelp(HtPage& page, std::string_view& line)
     line.remove_prefix(end);
 }
 
-static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isAutoRefresh)
+// Runs commands, and writes their output into the page. Several commands are one transaction. False: failed.
+static bool runCommands(HtPage& page, const std::vector<std::string>& commands, bool isAutoRefresh = false)
 {
     constexpr int width = 110;
     const bool isHelp = strUpper(page.at.fixed).starts_with("/HELP");
@@ -93,11 +94,6 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     page.html << "</pre>";
     leadTo(page, process);
     return rc == RC_OK || (!outcome.hasFailed && run.impliedCommit); // a query that finds nothing is no failure
-}
-
-bool htRunCommands(HtPage& page, const std::vector<std::string>& commands)
-{
-    return runCommands(page, commands, false);
 }
 
 void htShowQuery(HtPage& page, const std::string& command) { (void)runCommands(page, {command}, true); }
@@ -267,7 +263,7 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
     HtPage page(output, visitor, returnPage(std::string(form.get("$FORM"))));
     if (commands.lines.empty()) return htMessagePage(page, HT_SERVER_NOCMD, HT_NO_CMD_SPEC);
     page.begin(HT_OUTPUT);
-    if (!htRunCommands(page, commands.lines)) {
+    if (!runCommands(page, commands.lines)) {
         page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
         return showAgain(page, form);
     }
@@ -312,5 +308,5 @@ void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path
     if (path != "/COMMANDFRAME") return runForm(output, visitor, form);
     HtPage page(output, visitor);
     page.beginBare();
-    htRunCommands(page, htBuildCommands(form).lines);
+    runCommands(page, htBuildCommands(form).lines);
 }

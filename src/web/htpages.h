@@ -31,8 +31,6 @@ struct HtCommands {
     bool isCancelled = false;
 };
 HtCommands htBuildCommands(const HtForm& form);
-// Runs commands, and writes their output into the page. Several commands are one transaction. False: failed.
-bool htRunCommands(HtPage& page, const std::vector<std::string>& commands);
 void htShowQuery(HtPage& page, const std::string& command); // a query that belongs to the page, not typed by a user
 void htWriteMessages(HtPage& page, std::string_view text);
 

@@ -148,9 +148,6 @@ std::vector<std::string> idList(std::string_view list); // items of a text with 
 
 bool idIsManagedServer(TmTxnDesc* txn); // whether this server gets objects from a configuration manager
 
-// Whether this server shows an element. Names with "_CM" are for configuration managers, "_MS" for other servers.
-bool idIsShown(TmTxnDesc* txn, std::string_view name);
-
 // ---- Finding definitions -------------------------------------------------------------------------------------------
 
 // Each routine reads a definition.

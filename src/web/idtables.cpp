@@ -76,7 +76,8 @@ std::vector<std::string> idList(std::string_view list)
     return items;
 }
 
-bool idIsShown(TmTxnDesc* txn, std::string_view name)
+// Whether this server shows an element. Names with "_CM" are for configuration managers, "_MS" for other servers.
+static bool isShown(TmTxnDesc* txn, std::string_view name)
 {
     const auto has = [name](std::string_view part) { return name.find(part) != std::string_view::npos; };
     if (!has("_CM") && !has("_MS")) return !has("-$HIDE");
@@ -153,7 +154,7 @@ static bool isPossible(TmTxnDesc* txn, const std::string& name, int levels = 10)
 // A missing element is skipped; DAUDIT reports it.
 static TbRc addEntry(TmTxnDesc* txn, IdMember type, const std::string& name, std::vector<IdEntry>& entries)
 {
-    if (!idIsShown(txn, name)) return tbOk;
+    if (!isShown(txn, name)) return tbOk;
     if (type == IdMember::task && idIsManagedServer(txn) && !isPossible(txn, name)) return tbOk;
     IdEntry entry{type, name};
     const TbRc rc = fetchEntry(txn, entry);
@@ -205,7 +206,7 @@ TbRc idClassQueryOps(TmTxnDesc* txn, std::string_view ofClass, const IdWho& who,
     TbRc rc;
     for (const IdClassOp& operation : idClassOps.scan(txn, rc, strUpper(ofClass))) {
         const std::uint8_t held = operation.rights & idInFull ? inFull : inPart;
-        if (idIsShown(txn, operation.name) && mayUse(operation.rights, held)) operations.push_back(operation);
+        if (isShown(txn, operation.name) && mayUse(operation.rights, held)) operations.push_back(operation);
     }
     return rc;
 }

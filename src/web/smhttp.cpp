@@ -127,7 +127,8 @@ static void httpSendFile(SmSession& sess, BrowserOutput& output, const std::stri
 
 // ---- Messages of the server ----------------------------------------------------------------------------------------
 
-void smWatchServer(SmSession& sess, const std::function<bool(const std::string&)>& take)
+// Passes the server's messages to `take` until it answers false or the session ends.
+static void watchServer(SmSession& sess, const std::function<bool(const std::string&)>& take)
 {
     const OutStream stream = outOpenStream(options.language.get(), catchConsole | catchPeerEvents, StreamType::console);
     {
@@ -320,7 +321,7 @@ static void webConsole(SmSession& sess, const Verb& first)
         return;
     announce(sess);
     sess.state = SessState::run;
-    smWatchServer(sess, [&](std::string line) {
+    watchServer(sess, [&](std::string line) {
         for (char& character : line)
             if (character == '~' || character == '\n') character = ' ';
         return visitor.isCurrent() && tell(sess, line + (isAscii ? '~' : '\n'));

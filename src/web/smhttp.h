@@ -27,6 +27,3 @@ struct HttpRequest {
 void smServeBrowsers();
 
 void smWebProxySession(SmSession& sess, SignOn&); // a web proxy, which requests pages for browsers
-
-// Passes the server's messages to `take` until it answers false or the session ends.
-void smWatchServer(SmSession& sess, const std::function<bool(const std::string& line)>& take);

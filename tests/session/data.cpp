@@ -205,7 +205,7 @@ TEST(DataSend, StoredHeadersAreTakenOffWhereverPiecesEnd)
                                     header.size() + 1, object.size()}) {
         SCOPED_TRACE(first);
         SessionPair pair;
-        smBeginDataSend(pair.server, {.headerSize = static_cast<int>(header.size())});
+        smBeginDataSend(pair.server, {.headerSize = static_cast<std::uint16_t>(header.size())});
         ASSERT_EQ(smSetRetrieveLength(pair.server, object.size()), 0);
         ASSERT_EQ(smSendData(pair.server, std::span(object).first(first)), 0);
         ASSERT_EQ(smSendData(pair.server, std::span(object).subspan(first)), 0);
@@ -218,10 +218,10 @@ TEST(DataSend, TheBeginningOfAnObjectIsJudged)
     const std::vector<std::byte> good = storedHeader();
     std::vector<std::byte> tooShort = good;
     putBe16(tooShort.data(), 50);
-    const int size = static_cast<int>(good.size());
+    const std::size_t size = good.size();
     struct {
         const char* name;
-        int expectedSize;
+        std::size_t expectedSize;
         std::vector<std::byte> object;
         int result;
         std::size_t dataSize;
@@ -240,7 +240,7 @@ TEST(DataSend, TheBeginningOfAnObjectIsJudged)
         SCOPED_TRACE(name);
         SessionPair pair;
         const std::vector<std::byte> object = joined({start, std::vector<std::byte>(100)});
-        smBeginDataSend(pair.server, {.headerSize = expectedSize});
+        smBeginDataSend(pair.server, {.headerSize = static_cast<std::uint16_t>(expectedSize)});
         ASSERT_EQ(smSetRetrieveLength(pair.server, object.size()), 0);
         EXPECT_EQ(smSendData(pair.server, object), result);
         EXPECT_EQ(received(pair).data.size(), dataSize);
@@ -276,7 +276,7 @@ TEST(DataSend, ARestoreDescribesObjectsAsTheyAreNow)
         SmRestore& restore = smRestoreOf(pair.server);
         restore = {.isRunning = true, .confirm = ConfirmMode::largeObjects, .confirmSize = 5001};
         restore.describe = describeMoved;
-        smBeginDataSend(pair.server, {.headerSize = static_cast<int>(header.size())});
+        smBeginDataSend(pair.server, {.headerSize = static_cast<std::uint16_t>(header.size())});
         ASSERT_EQ(smSetRetrieveLength(pair.server, object.size()), 0);
         ASSERT_EQ(smSendData(pair.server, object), 0);
         EXPECT_EQ(restore.state, NqrState::described);

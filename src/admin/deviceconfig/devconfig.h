@@ -11,9 +11,8 @@ int ssReadDevConfig(const std::string& deviceClass = {});
 
 enum class DevConfigRc { written, noFiles, failed }; // failures have been reported
 DevConfigRc ssWriteDevConfig();
-bool ssWriteDevConfigFile(const std::string& file); // false: failed, with a message
-std::string ssMakeDevConfig();                      // the text of the files, with passwords
-bool ssIsDevConfig(std::string_view start);         // whether a device configuration file can begin with this text
+std::string ssMakeDevConfig();              // the text of the files, with passwords
+bool ssIsDevConfig(std::string_view start); // whether a device configuration file can begin with this text
 
 DevConfigRc ssAddToDevConfig(const std::string& lines);
 // Adds the keys of stored passwords to the files that lack them.

@@ -37,7 +37,7 @@ static bool write(const std::string& path, const std::string& text) REQUIRES(wri
     return !error;
 }
 
-bool ssWriteDevConfigFile(const std::string& file)
+static bool writeFile(const std::string& file)
 {
     const Locked locked(writing);
     return write(psInInstance(file), ssMakeDevConfig());
@@ -59,7 +59,7 @@ static DevConfigRc forAllFiles(bool (*work)(const std::string& file, const std::
 
 DevConfigRc ssWriteDevConfig()
 {
-    return forAllFiles([](const std::string& file, const std::string&) { return ssWriteDevConfigFile(file); });
+    return forAllFiles([](const std::string& file, const std::string&) { return writeFile(file); });
 }
 
 static bool addTo(const std::string& file, const std::string& lines)
@@ -91,7 +91,7 @@ void ssKeepKeysInDevConfig()
         std::string missing;
         if (fileExists(path) && (psCheckList(path, ssIsDevConfig) || fileReadAll(path, text.text))) continue;
         if (text.text.empty()) {
-            if (folderIsOwn(folderOf(path))) (void)ssWriteDevConfigFile(file);
+            if (folderIsOwn(folderOf(path))) (void)writeFile(file);
             continue;
         }
         for (const std::string& line : admKeyConfigLines())
@@ -123,7 +123,7 @@ static AdmRc backUpDevConfig(AdmCmdDesc& cmd)
     if (files.empty()) return backUpAll(cmd);
     AdmRc rc = RC_OK;
     for (const std::string& file : files)
-        if (ssWriteDevConfigFile(file))
+        if (writeFile(file))
             outTextf(cmd.out, ADM_DEVCONFIG_WRITTEN, cmd.name, file);
         else
             rc = admRefuse(cmd, RC_OFILEOPEN, ADM_DEVCONFIG_FILE_ERROR, file);

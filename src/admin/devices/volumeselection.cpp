@@ -60,8 +60,8 @@ AdmRc VolumeOperands::read(const AdmCmdDesc& cmd, const std::string& volume, Vol
     if (const AdmRc rc = admReadVolumeList(cmd, list)) return rc;
     if (!list.empty() && (!volume.empty() || !range.empty())) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLLIST");
     if (!range.empty() && !volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "VOLRANGE");
-    for (const std::string& name : list)
-        if (const std::string upper = strUpper(name); !selection.contains(upper) || selection.names.empty())
+    for (const std::string& name : list) // an empty selection contains all names
+        if (const std::string upper = strUpper(name); selection.names.empty() || !selection.contains(upper))
             selection.names.push_back(upper);
     if (range.empty()) return RC_OK;
     const std::string text = strUpper(strTrim(range));

@@ -1,6 +1,4 @@
 // Client option sets: a node's clients get the options of its set from the server.
-#include <algorithm>
-
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "command/admchange.h"

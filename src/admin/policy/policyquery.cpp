@@ -1,6 +1,4 @@
 // Queries of policy. The rows are read completely before they are shown, since output can be slow.
-#include <algorithm>
-
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/policy/policychecks.h"

@@ -68,7 +68,12 @@ static int sendAdmin(TmTxnDesc* txn, SmSession& sess, const std::string& name)
     bool isSystem = false, isAnalyst = false, isOperator = false, hasAllPolicy = false, hasAllStorage = false;
     std::vector<std::string> domains, pools;
     const auto noteIn = [](bool& all, std::vector<std::string>& some) {
-        return [&](const ScopedHolder& row) { row.scope ? some.push_back(*row.scope) : void(all = true); };
+        return [&](const ScopedHolder& row) {
+            if (row.scope)
+                some.push_back(*row.scope);
+            else
+                all = true;
+        };
     };
     const auto note = [](bool& has) { return [&has](const ClassHolder&) { has = true; }; };
     if (rightsOf(txn, systemAdmins, admin.id, note(isSystem)) != tbOk ||

@@ -1,6 +1,4 @@
 // The operands of schedules, and which are valid together. The enhanced style uses sets of days, weeks and months.
-#include <algorithm>
-
 #include "admin/admoperand.h"
 #include "admin/schedules/schedulecommands.h"
 #include "kernel/format.h"

@@ -1,6 +1,4 @@
 // Server groups: names for several servers, to which commands can be sent. Groups can contain groups.
-#include <algorithm>
-
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/managing.h"

@@ -1,6 +1,4 @@
 // QUERY SESSION. The sessions are copied first, so that a slow reader of the answer holds up none of them.
-#include <algorithm>
-
 #include "command/admnames.h"
 #include "command/command.h"
 #include "kernel/strings.h"

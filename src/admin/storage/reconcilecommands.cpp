@@ -1,6 +1,5 @@
 // RECONCILE VOLUMES: compares the volumes of device classes of type SERVER with what the other servers have stored.
 #include <map>
-#include <set>
 
 #include "admin/storage/storagecommands.h"
 #include "command/admnames.h"

@@ -77,7 +77,7 @@ BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last, const std::functio
         for (const MigrationBitfile& row :
              migrationBitfiles.scanBetween(txn, rc, {hasBegun ? key : node, node, hasBegun})) {
             isTooLow = row.id < first;
-            if (isTooLow) { // the next scan begins at `first` in the same group
+            if (isTooLow) { // there can be many such rows: a new scan goes on at `first` in the same group
                 last = row;
                 last.id = first - 1;
                 break;

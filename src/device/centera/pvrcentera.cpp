@@ -5,7 +5,7 @@
 #include "device/centera/spicentera.h"
 #include "output/outmsg.h"
 
-static constexpr std::size_t placeSize = 4; // position() only returns zeros; endPart() returns the clip's name
+static constexpr std::size_t placeSize = 4; // position() only returns zeros; endPiece() returns the clip's name
 
 namespace
 {
@@ -20,8 +20,8 @@ public:
     PvrRc read(std::span<std::byte> block) override;
     PvrRc readNext(std::span<std::byte>, std::size_t&) override { return pvrFailed; }
     PvrRc flush() override { return pvrOk; } // a clip is safe when it has a name
-    bool keepsParts() const override { return true; }
-    PvrRc endPart(std::string& position) override;
+    bool keepsPieces() const override { return true; }
+    PvrRc endPiece(std::string& position) override;
 
 private:
     const DevClass devClass;
@@ -57,7 +57,7 @@ PvrRc CenteraVolume::write(std::span<std::byte> block)
     return clip->write(block.subspan(pvrBlockHeader)) != spiOk ? pvrUnreachable : pvrOk;
 }
 
-PvrRc CenteraVolume::endPart(std::string& position)
+PvrRc CenteraVolume::endPiece(std::string& position)
 {
     const std::unique_ptr<CenteraClip> ended = std::move(clip);
     return ended && ended->finish(position) == spiOk ? pvrOk : pvrUnreachable;

@@ -45,7 +45,3 @@ const char* mmsEndingOf(std::uint32_t lastUse); // how the names of volumes with
 unsigned mmsRun();          // counts the starts of the server in this process
 const MmsPaths* mmsPaths(); // null: nothing has a path yet
 void mmsConvertDevices(const MmsPaths& paths);
-
-// Until the transaction ends, the drive gets no new work; with `removes`, nor does the library, which must be idle.
-[[nodiscard]] MmsRc mmsReserveDrive(TmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly);
-[[nodiscard]] MmsRc mmsReserveLibrary(TmTxnDesc* txn, const std::string& name, bool removes);

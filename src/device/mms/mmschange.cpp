@@ -70,7 +70,8 @@ MmsRc mmsFetchDrive(TmTxnDesc* txn, Drive& drive) { return fetch(txn, drives, dr
 
 // ---- Reservations --------------------------------------------------------------------------------------------------
 
-MmsRc mmsReserveLibrary(TmTxnDesc* txn, const std::string& name, bool removes)
+// With `removes`, the library must be idle, and gets no new work until the transaction ends.
+static MmsRc reserveLibrary(TmTxnDesc* txn, const std::string& name, bool removes)
 {
     if (!removes) {
         const Locked locked(mmsMutex);
@@ -91,7 +92,8 @@ MmsRc mmsReserveLibrary(TmTxnDesc* txn, const std::string& name, bool removes)
     return mmsInternal;
 }
 
-MmsRc mmsReserveDrive(TmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly)
+// Until the transaction ends, the drive gets no new work.
+static MmsRc reserveDrive(TmTxnDesc* txn, const Drive& drive, DriveChange change, bool isFreeOnly)
 {
     const auto mark = [library = drive.library, name = drive.name, isFreeOnly](DriveChange next,
                                                                                bool isRepaired = false) {
@@ -190,7 +192,7 @@ MmsRc mmsUpdateLibrary(TmTxnDesc* txn, const std::string& administrator, const s
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{name};
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
-    if (const MmsRc rc = mmsReserveLibrary(txn, name, false)) return rc;
+    if (const MmsRc rc = reserveLibrary(txn, name, false)) return rc;
     const Library old = library;
     if (const MmsRc rc = mmsDescribeLibrary(library, changes, keyword)) return rc;
     const bool isKept = old.isShared.value_or(0) <= library.isShared.value_or(0); // a shared library stays shared
@@ -234,7 +236,7 @@ MmsRc mmsDeleteLibrary(TmTxnDesc* txn, const std::string& name)
     bool isReachable = false;
     if (const MmsRc rc = hasPaths(txn, name, {}, isReachable)) return rc;
     if (isReachable) return mmsLibraryHasPaths;
-    if (const MmsRc rc = mmsReserveLibrary(txn, name, true)) return rc;
+    if (const MmsRc rc = reserveLibrary(txn, name, true)) return rc;
     if (const MmsRc rc = removeVolumes(txn, name)) return rc;
     return remove(txn, libraries, library);
 }
@@ -370,7 +372,7 @@ MmsRc mmsUpdateDrive(TmTxnDesc* txn, const std::string& administrator, const std
     const bool needsFree = needsFreeDrive(changes);
     std::vector<MmsDriveElement> all;
     if (const MmsRc rc = describeAndLock(txn, library, drive, needsFree ? &all : nullptr, keyword, describe)) return rc;
-    if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::update, needsFree)) return rc;
+    if (const MmsRc rc = reserveDrive(txn, drive, DriveChange::update, needsFree)) return rc;
     MmsDevice device = changesIdentity(changes) ? findDevice(libraryName, name) : MmsDevice();
     device.drives = std::move(all);
     if (!device.name.empty() && !device.answers && areDetected(changes)) return mmsDriveAway;
@@ -393,7 +395,7 @@ MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& libraryName, const std::
     Drive drive{libraryName, name};
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     if (const MmsRc rc = mmsFetchDrive(txn, drive)) return rc;
-    if (const MmsRc rc = mmsReserveDrive(txn, drive, DriveChange::remove, true)) return rc;
+    if (const MmsRc rc = reserveDrive(txn, drive, DriveChange::remove, true)) return rc;
     bool isReachable = false;
     if (const MmsRc rc = withPaths ? removePaths(txn, drive) : hasPaths(txn, libraryName, name, isReachable)) return rc;
     return isReachable ? mmsHasPaths : remove(txn, drives, drive);

@@ -116,30 +116,24 @@ MmsRc OpRequest::lookAfter()
     return mmsOk;
 }
 
-bool OpRequest::sleepUntil(std::uint64_t lookAgainNs)
-{
-    static constexpr std::uint32_t shortMs = 500;
-    const Locked lock(mutex);
-    if (!given && !ended) (void)answered.waitFor(mutex, shortMs);
-    if (!given && !ended && clockMonotonicNs() < lookAgainNs) return false;
-    isWaiting = false;
-    itsReply = std::exchange(given, std::nullopt);
-    return true;
-}
-
 MmsRc OpRequest::await()
 {
     static constexpr std::uint64_t intervalNs = 8'000'000'000;
-    const std::uint64_t lookAgainNs = clockMonotonicNs() + intervalNs;
+    static constexpr std::uint32_t lookAfterMs = 500;
+    const std::uint64_t untilNs = clockMonotonicNs() + intervalNs;
     {
         const Locked lock(mutex);
         isWaiting = true;
     }
-    do {
+    for (;;) {
         if (const MmsRc rc = lookAfter()) return rc;
-    } while (!sleepUntil(lookAgainNs));
-    const Locked lock(mutex);
-    return ended;
+        const Locked lock(mutex);
+        if (!given && !ended) (void)answered.waitFor(mutex, lookAfterMs);
+        if (!given && !ended && clockMonotonicNs() < untilNs) continue;
+        isWaiting = false;
+        itsReply = std::exchange(given, std::nullopt);
+        return ended;
+    }
 }
 
 // ---- Commands of operators -----------------------------------------------------------------------------------------

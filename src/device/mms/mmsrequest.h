@@ -72,7 +72,6 @@ private:
     int minutesLeft() const;
     bool canBeCancelled() const;
     MmsRc lookAfter();
-    bool sleepUntil(std::uint64_t lookAgainNs);
 
     // Changed only by the waiting thread.
     std::optional<std::string> itsReply{};

@@ -102,7 +102,9 @@ static MmsRc removeRemoteVolume(TmTxnDesc* txn, const VolHistRow& entry)
 
 // ---- Owners of volumes ---------------------------------------------------------------------------------------------
 
-MmsRc mmsCheckOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server)
+// Checks in the volume history and the pools whether a server (empty: this server) may use the volume. mmsOwnerRefused:
+// another server uses it. Call this before the libraries are locked: it waits for transactions that take the volume.
+static MmsRc checkOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server)
 {
     std::string recorded;
     if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, recorded)) return rc;
@@ -116,7 +118,7 @@ MmsRc mmsChangeOwner(TmTxnDesc* txn, const std::string& volume, const std::strin
     if (icLockVolHist(txn) != lockGranted) return mmsLockConflict;
     if (const MmsRc rc = findRemoteVolume(txn, volume, entry)) return rc;
     if (!isRenamedServer(entry.location.value_or(""), server))
-        if (const MmsRc rc = mmsCheckOwner(txn, volume, server)) return rc;
+        if (const MmsRc rc = checkOwner(txn, volume, server)) return rc;
     if (entry.volume.empty()) return mmsOk;
     if (isThisServer(server)) return removeRemoteVolume(txn, entry);
     entry.location = server;
@@ -127,7 +129,7 @@ MmsRc mmsChangeOwner(TmTxnDesc* txn, const std::string& volume, const std::strin
 MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     if (status == LibVolumeStatus::scratch) return mmsPools.isUsed(txn, volume, true) ? mmsWrongStatus : mmsOk;
-    return owner.empty() ? mmsOk : mmsCheckOwner(txn, volume, owner);
+    return owner.empty() ? mmsOk : checkOwner(txn, volume, owner);
 }
 
 MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
@@ -159,7 +161,7 @@ MmsRc mmsCheckSharedLibVolOwner(const std::string& library, const std::string& v
         LibVolume row{library, volume};
         return fetchFor(txn, nameOf(server), row);
     };
-    return inTxn(LockMode::shared, check, [&](TmTxnDesc* txn) { return mmsCheckOwner(txn, volume, server); });
+    return inTxn(LockMode::shared, check, [&](TmTxnDesc* txn) { return checkOwner(txn, volume, server); });
 }
 
 static MmsRc setOwner(TmTxnDesc* txn, LibVolume& row, const std::string& server)
@@ -210,7 +212,7 @@ MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volu
     };
     return inTxn(LockMode::exclusive, acquire, [&](TmTxnDesc* txn) {
         std::string before;
-        if (const MmsRc rc = mmsCheckOwner(txn, volume, owner)) return rc;
+        if (const MmsRc rc = checkOwner(txn, volume, owner)) return rc;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, before)) return rc;
         return before.empty() || before == owner ? mmsOk : mmsChangeOwner(txn, volume, owner);
     });

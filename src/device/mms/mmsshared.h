@@ -21,9 +21,6 @@ struct MmsSharedVolume {
 // Makes the server the volume's owner. mmsOwnerRefused: the volume belongs to another server.
 [[nodiscard]] MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volume,
                                            const std::string& server);
-// Checks in the volume history and the pools whether a server (empty: this server) may use the volume. mmsOwnerRefused:
-// another server uses it. Call this before the libraries are locked: it waits for transactions that take the volume.
-[[nodiscard]] MmsRc mmsCheckOwner(TmTxnDesc* txn, const std::string& volume, const std::string& server);
 // Checks whether the volume can get this status and, if given, this owner; else mmsWrongStatus or mmsOwnerRefused.
 [[nodiscard]] MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);

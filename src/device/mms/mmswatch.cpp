@@ -1,5 +1,4 @@
 // Drives that fail. A broken drive stays offline until an administrator sets it online.
-#include <algorithm>
 #include <cerrno>
 
 #include "command/admadmin.h"

@@ -1,7 +1,6 @@
 #include "device/virtual/virtualdisk.h"
 
 #include <array>
-#include <cerrno>
 #include <cstring>
 
 #include "kernel/bytes.h"

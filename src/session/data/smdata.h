@@ -30,7 +30,7 @@ bool smTakeCrcFailure(SmSession& sess);
 // ---- To the client -------------------------------------------------------------------------------------------------
 
 struct ObjectSend {
-    int headerSize = 0; // size of the stored header; 0: not known
+    std::uint16_t headerSize = 0; // of the stored header; 0: not known
     bool sendsHeader = false;
     bool isPartial = false;      // only a part of the data is sent, without the stored header
     std::uint64_t confirmAt = 0; // after so many bytes the client is asked once whether it wants more; 0: not asked

@@ -122,18 +122,19 @@ static int refuseHeader(const SmSession& sess, const char* what, std::size_t siz
 }
 
 // Finds the size of the stored header; 0: there is none. Returns a SendDataRc.
-static int findHeader(const SmSession& sess, int expected, std::span<const std::byte> start, std::size_t& size)
+static int findHeader(const SmSession& sess, std::uint16_t expected, std::span<const std::byte> start,
+                      std::size_t& size)
 {
     size = 0;
     if (smIsShredded(start)) return sendDataShredded;
     const StoredHeader header = smReadStoredHeader(start);
-    if (expected <= 0) {
+    if (!expected) {
         if (header.isPlausible) size = header.size;
         return 0;
     }
     if (!header.hasMagic) return refuseHeader(sess, "is missing", 0);
     if (!header.isKnown) return refuseHeader(sess, "is another verb", header.size);
-    if (header.size != static_cast<std::size_t>(expected)) {
+    if (header.size != expected) {
         if (!header.isPlausible) return refuseHeader(sess, "has an impossible length", header.size);
         outDiagf(HERE, "Session %u: an object's header has %zu bytes, not %d.", sess.sessNum, header.size, expected);
     }

@@ -49,7 +49,6 @@ using DsVolumePointer = std::shared_ptr<DsVolume>;
 
 extern PkMutex dsMutex;
 extern std::map<std::uint32_t, DsVolumePointer> dsOnline GUARDED_BY(dsMutex);
-extern PkCondition dsReleased;
 
 DsVolumePointer dsFind(std::uint32_t volume) REQUIRES(dsMutex); // null: offline
 // Holds a volume: it remains online until the pointer is released.

@@ -5,7 +5,7 @@
 
 PkMutex dsMutex("disk volumes", LockRank::storage);
 std::map<std::uint32_t, DsVolumePointer> dsOnline;
-PkCondition dsReleased;
+static PkCondition released;
 static bool halts GUARDED_BY(dsMutex);
 
 DsVolumePointer dsFind(std::uint32_t volume)
@@ -21,7 +21,7 @@ static DsVolumePointer hold(DsVolumePointer volume) REQUIRES(dsMutex)
     return {held, [volume = std::move(volume)](DsVolume*) {
                 const Locked lock(dsMutex);
                 volume->users--;
-                dsReleased.broadcast();
+                released.broadcast();
             }};
 }
 
@@ -126,7 +126,7 @@ static bool isOnline(std::uint32_t volume, bool& stays)
     if (!online) return false;
     stays = online->state == DsState::goingOffline;
     online->state = DsState::online;
-    if (stays) dsReleased.broadcast();
+    if (stays) released.broadcast();
     return true;
 }
 
@@ -150,7 +150,7 @@ static int takeOffline(const DsVolumePointer& volume, OutStreamDesc* out)
 {
     {
         const Locked lock(dsMutex);
-        while (volume->state == DsState::goingOffline && volume->users > 0 && !halts) dsReleased.wait(dsMutex);
+        while (volume->state == DsState::goingOffline && volume->users > 0 && !halts) released.wait(dsMutex);
         if (volume->state != DsState::goingOffline) return ssVolOnline; // VARY ONLINE came meanwhile
         if (dsFind(volume->id) != volume) return ssVolNotOnline;
         dsOnline.erase(volume->id);
@@ -230,5 +230,5 @@ void dsHalt()
     const Locked lock(dsMutex);
     halts = true;
     dsOnline.swap(closed);
-    dsReleased.broadcast();
+    released.broadcast();
 }

@@ -7,16 +7,16 @@
 
 void asKeepTogether(TmTxnDesc* txn, std::int32_t pool, AsCluster cluster)
 {
-    AsTxn* const part = asGetTxn(txn);
-    if (!part) return;
-    AsCluster& now = part->chosen.clusters[pool];
+    AsTxn* const whole = asGetTxn(txn);
+    if (!whole) return;
+    AsCluster& now = whole->chosen.clusters[pool];
     if (now.id != cluster.id) (void)ssFinishStores(txn); // new data may need another volume; the commit reports errors
     now = std::move(cluster);
 }
 
 void asAvoid(TmTxnDesc* txn, std::set<std::uint32_t> volumes)
 {
-    if (AsTxn* const part = asGetTxn(txn)) part->chosen.avoided = std::move(volumes);
+    if (AsTxn* const whole = asGetTxn(txn)) whole->chosen.avoided = std::move(volumes);
 }
 
 bool asFitsCluster(TmTxnDesc* txn, const SequentialVolume& volume)

@@ -160,9 +160,13 @@ SsRc AsTxn::addRoom(std::uint32_t volume, const std::set<std::uint32_t>& used, A
 {
     SequentialVolume row{volume};
     if (passedOver.count(volume) || whole->writtenOn(volume)) return ssOk;
-    const SsRc rc = asReadVolume(txn, row);
-    if (!rc && asIsWritable(row)) used.count(volume) ? room.addUsed(row) : room.addFree(row);
-    return rc == ssNoVol ? ssOk : rc;
+    if (const SsRc rc = asReadVolume(txn, row)) return rc == ssNoVol ? ssOk : rc;
+    if (!asIsWritable(row)) return ssOk;
+    if (used.count(volume))
+        room.addUsed(row);
+    else
+        room.addFree(row);
+    return ssOk;
 }
 
 // Finally looks at all volumes of the pool, since a scan of the assignments misses rows that are just being replaced.

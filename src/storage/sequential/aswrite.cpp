@@ -34,7 +34,7 @@ private:
         std::uint64_t transfer = 0;
         std::string position{};                 // its place on the volume
         std::vector<SsSegment>* ended{nullptr}; // the object that ends here; null: none
-        bool endsClip = false;                  // not a block, but the end of a clip: see PvrVolume::keepsParts()
+        bool endsClip = false;                  // not a block, but the end of a clip: see PvrVolume::keepsPieces()
     };
     // Blocks on their way to a volume. After leave(), a thread keeps them until all are written.
     struct Way {
@@ -112,7 +112,11 @@ AsOutput::~AsOutput()
 {
     if (!await(way->transfers.last())) leave();
     part.endExpected();
-    if (!isFinished) hasOthers ? part.failOutput(false) : part.undo(std::move(before));
+    if (isFinished) return;
+    if (hasOthers)
+        part.failOutput(false);
+    else
+        part.undo(std::move(before));
 }
 
 // The answer of a transfer. Null: not finished in time. Only copy pools have a time limit.
@@ -144,7 +148,7 @@ SsRc AsOutput::begin(Block& block)
     block.transfer = way->transfers.begin([&stopped = way->stopped, &volume = part.output(), &block] {
         (void)POINT("as.write");
         if (stopped) return stopped;
-        if (block.endsClip) return stopped = volume.endPart(block.position);
+        if (block.endsClip) return stopped = volume.endPiece(block.position);
         block.position = volume.position();
         return stopped = block.size ? volume.write({block.buffer.bytes.get(), block.size}) : volume.flush();
     });
@@ -282,7 +286,7 @@ SsRc AsOutput::finishLater(std::vector<SsSegment>& segments)
 
 SsRc AsOutput::awaitObject(std::vector<SsSegment>& segments)
 {
-    if ((segment.volume || !way->blocks.empty()) && part.output().keepsParts()) {
+    if ((segment.volume || !way->blocks.empty()) && part.output().keepsPieces()) {
         way->blocks.push_back({{nullptr}});
         way->blocks.back().endsClip = true;
         if (const SsRc rc = begin(way->blocks.back())) return rc;
@@ -325,20 +329,20 @@ static SsRc forgetLater(TmTxnDesc* txn, const SequentialSegment& segment)
 
 SsRc asDeallocSeg(TmTxnDesc* txn, const SsSegment& given)
 {
-    AsTxn* const part = asGetTxn(txn);
-    if (!part) return ssNoMemory;
+    AsTxn* const whole = asGetTxn(txn);
+    if (!whole) return ssNoMemory;
     SequentialSegment segment{given.volume, given.start, given.offset};
     if (const SsRc rc = ssFetch(txn, sequentialSegments, segment, ssNoSegment)) return rc;
     if (const SsRc rc = ssRemove(txn, sequentialSegments, segment)) return rc;
-    part->noteFreed(segment.volume, segment.size);
+    whole->noteFreed(segment.volume, segment.size);
     return forgetLater(txn, segment);
 }
 
 SsRc asChangeVolLogOcc(TmTxnDesc* txn, std::uint32_t volume, std::int64_t bytes)
 {
     if (bytes == 0) return ssOk;
-    AsTxn* const part = asGetTxn(txn);
-    if (!part) return ssNoMemory;
-    part->noteWanted(volume, bytes);
+    AsTxn* const whole = asGetTxn(txn);
+    if (!whole) return ssNoMemory;
+    whole->noteWanted(volume, bytes);
     return ssOk;
 }

@@ -104,7 +104,7 @@ static MmsRc unlockVolumes(const std::string& library)
     if (const MmsRc rc =
             mmsTableRc(HERE, libraries.update(txn, row, &Library::leavesUnlocked), DIAG_TB_UPDATE, libraries))
         return rc;
-    return txn.end() != tmOk ? mmsInternal : mmsOk;
+    return txn.end() == tmOk ? mmsOk : mmsInternal;
 }
 
 static MmsRc prepare(const std::string& name)

@@ -77,12 +77,14 @@ ShareManager::~ShareManager()
     if (!session) return;
     const std::string manager = session->request.server;
     const bool isCancelled = session->sess->termReason == TermReason::cancelled;
-    if (session->isLost) {
-        isCancelled ? shareSynchronizeSoon(library) : loseManager(manager);
-        return;
+    if (!session->isLost) {
+        const Locked lock(mutex);
+        if (idle.count(manager) < most) idle.emplace(manager, std::move(session));
+    } else if (isCancelled) {
+        shareSynchronizeSoon(library);
+    } else {
+        loseManager(manager);
     }
-    const Locked lock(mutex);
-    if (idle.count(manager) < most) idle.emplace(manager, std::move(session));
 }
 
 void shareEndIdleSessions()
