@@ -117,7 +117,7 @@ static void sendObject(const Mode& mode)
         const std::vector<std::byte> piece(storagePiece);
         smBeginDataSend(*sess, {});
         for (std::size_t sent = 0; sent < total; sent += piece.size()) require(smSendData(*sess, piece) == 0);
-        require(smFlushVerb(*sess) == 0);
+        require(smFlushVerb(*sess));
     }
     client.join();
 }
@@ -184,8 +184,8 @@ static void compareCipher()
         {
             const auto sess = sessionOver(std::move(ends.server), enciphered);
             sess->key = key;
-            for (std::size_t i = 0; i < count; i++) require(smSendVerb(*sess, verb) == 0);
-            require(smFlushVerb(*sess) == 0);
+            for (std::size_t i = 0; i < count; i++) require(smSendVerb(*sess, verb));
+            require(smFlushVerb(*sess));
         }
         client.join();
     };
@@ -216,8 +216,8 @@ static void countVerbs()
         std::thread client([&] { receivePlainly(ends.client, storagePiece); });
         {
             const auto sess = sessionOver(std::move(ends.server), mode);
-            for (std::size_t i = 0; i < count; i++) require(smSendVerb(*sess, builder) == 0);
-            require(smFlushVerb(*sess) == 0);
+            for (std::size_t i = 0; i < count; i++) require(smSendVerb(*sess, builder));
+            require(smFlushVerb(*sess));
         }
         client.join();
     });
@@ -228,7 +228,7 @@ static void countVerbs()
 
 static void answerPings(SmSession& sess, SignOn&)
 {
-    while (smRecvVerb(sess).code() == VB_Ping) require(smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0);
+    while (smRecvVerb(sess).code() == VB_Ping) require(smSendVerb(sess, VerbBuilder(VB_Ping).finish()));
 }
 
 static void countSignOns(const TestServer& server, std::size_t clients)

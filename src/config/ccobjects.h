@@ -23,8 +23,7 @@ struct CcObjectKind {
     TbRc (*list)(TmTxnDesc* txn, std::vector<std::string>& names);
     TbRc (*findChanger)(TmTxnDesc* txn, const std::string& name,
                         std::string& changer); // who has changed the object last
-    // Sends the object's definition; 0, or -1.
-    int (*send)(TmTxnDesc* txn, SmSession& sess, const std::string& name);
+    bool (*send)(TmTxnDesc* txn, SmSession& sess, const std::string& name);
     // Deletes this server's object with that name, or prepares it to be replaced.
     AdmAnswer (*remove)(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
     AdmAnswer (*take)(CcReceived& object, const Verb& verb); // takes a piece; admNoRow: the object cannot have it

@@ -19,7 +19,7 @@ static ServRc loseSession(const SmSession& sess)
 static ServRc end(SmSession& sess, VerbCode code, VerbNumber<std::uint16_t> field, std::uint16_t status)
 {
     VerbBuilder verb(code);
-    return smSendVerb(sess, verb.set(field, status)) ? loseSession(sess) : servOk;
+    return smSendVerb(sess, verb.set(field, status)) ? servOk : loseSession(sess);
 }
 
 // ---- Subscriptions of the other server -----------------------------------------------------------------------------
@@ -98,13 +98,13 @@ static ServRc sendObject(SmSession& sess, const ProfileObject& object, bool with
         verb.set(vb::AssocObject::profile, object.profile).set(vb::AssocObject::object, object.name);
         return smSendVerb(sess, verb.set(vb::AssocObject::objectType, type));
     };
-    if (frame(VB_AssocObject)) return loseSession(sess);
+    if (!frame(VB_AssocObject)) return loseSession(sess);
     if (withDefinition && object.name != ccAllObjects) {
         TmTxn txn(HERE);
-        if (ccObjectKind(object.type).send(txn, sess, object.name))
+        if (!ccObjectKind(object.type).send(txn, sess, object.name))
             return smHasEnded(sess) ? loseSession(sess) : servFailed;
     }
-    return frame(VB_EndAssocObject) ? loseSession(sess) : servOk;
+    return frame(VB_EndAssocObject) ? servOk : loseSession(sess);
 }
 
 static ServRc sendOffer(SmSession& sess, const Offer& offer, bool withObjects, bool withDefinitions)
@@ -114,11 +114,11 @@ static ServRc sendOffer(SmSession& sess, const Offer& offer, bool withObjects, b
     VerbBuilder verb(VB_ProfileObject), last(VB_EndProfileObject);
     verb.set(profile, offer.profile.name).set(description, isWhole ? offer.profile.description : "");
     verb.set(locked, isLocked).set(profileVersion, offer.profile.version).set(subscribed, offer.isWanted);
-    if (smSendVerb(sess, verb)) return loseSession(sess);
+    if (!smSendVerb(sess, verb)) return loseSession(sess);
     for (const ProfileObject& object : offer.objects)
         if (withObjects && isWhole)
             if (const ServRc rc = sendObject(sess, object, withDefinitions && offer.isNewer)) return rc;
-    return smSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? loseSession(sess) : servOk;
+    return smSendVerb(sess, last.set(vb::EndProfileObject::profile, offer.profile.name)) ? servOk : loseSession(sess);
 }
 
 static ServRc takeConfirmation(SmSession& sess, bool& isApplied)
@@ -142,7 +142,7 @@ static ServRc sendProfiles(SmSession& sess, bool hasSubscriptions, bool& isWhole
 {
     std::vector<Offer> offers;
     VerbBuilder begin(VB_RefConfigResp);
-    if (smSendVerb(sess, begin)) return loseSession(sess);
+    if (!smSendVerb(sess, begin)) return loseSession(sess);
     if (hasSubscriptions)
         if (const ServRc rc = makeOffers(sess.id, "", offers)) return rc;
     for (const Offer& offer : offers) {
@@ -184,7 +184,7 @@ static void handleQryProfile(SmSession& sess, const Verb& question)
         if (ccReadRole(txn, role) != tbOk) return;
     }
     VerbBuilder begin(VB_QryProfileResp);
-    if (smSendVerb(sess, begin)) return;
+    if (!smSendVerb(sess, begin)) return;
     if (role.isManager && makeOffers(sess.id, only, offers) != servOk) return;
     for (const Offer& offer : offers)
         if (sendOffer(sess, offer, withObjects, false) != servOk) return;

@@ -35,7 +35,7 @@ public:
     XiRc beginTxn() override { return send(VerbBuilder(VB_BeginTxnEnhanced)); }
     XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
     XiRc close(XiRc result) override { return result; }
-    XiRc send(VerbBuilder verb) { return smSendVerb(sess, verb) ? xiSessionLost : xiOk; }
+    XiRc send(VerbBuilder verb) { return smSendVerb(sess, verb) ? xiOk : xiSessionLost; }
 
     bool sendsFilespaces = true;
 
@@ -122,7 +122,7 @@ XiRc ProgramOutput::write(std::span<const std::byte> record)
 XiRc ProgramOutput::endTxn(std::vector<std::uint64_t>&)
 {
     if (const XiRc rc = send(VerbBuilder(VB_EndTxnEnhanced))) return rc;
-    if (smFlushVerb(sess)) return xiSessionLost;
+    if (!smFlushVerb(sess)) return xiSessionLost;
     const Verb answer = smRecvVerb(sess);
     if (!answer) return xiSessionLost;
     return answer.code() == VB_EndTxnResp && answer[vb::EndTxnResp::vote] == 1 ? xiOk : xiTxnFailed;
@@ -139,7 +139,7 @@ public:
     bool answer(const Verb& verb, const Run& run) override;
 
 private:
-    bool reply(VerbBuilder verb) { return !smSendVerb(sess, verb) && !smFlushVerb(sess); }
+    bool reply(VerbBuilder verb) { return smSendVerb(sess, verb) && smFlushVerb(sess); }
     bool replyEnd(int reason);
 
     int prepare(const Verb& verb);
@@ -393,7 +393,7 @@ int Exchange::tellFilespaces(const Verb& verb)
     if (!node) return nodeNotFound;
     const ImRc rc = imForEachFs(txn, *node, std::string(verb[vb::FSQry::name]), [&](const Filespace& fs) {
         VerbBuilder answer = smDescribeFilespace(fs, true);
-        reason = smSendVerb(sess, answer) ? nodeInternal : nodeOk;
+        reason = smSendVerb(sess, answer) ? nodeOk : nodeInternal;
         return reason == nodeOk;
     });
     return rc ? nodeInternal : reason;

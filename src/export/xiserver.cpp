@@ -76,7 +76,7 @@ private:
 
 XiRc TargetServer::write(std::span<const std::byte> record)
 {
-    return server->isLost || smSendStream(*server->sess, record) ? lose() : xiOk;
+    return !server->isLost && smSendBytes(*server->sess, record) ? xiOk : lose();
 }
 
 XiRc TargetServer::send(XiType type, std::size_t size, std::uint8_t version)
@@ -89,7 +89,7 @@ XiRc TargetServer::send(XiType type, std::size_t size, std::uint8_t version)
 XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
 {
     record.resize(xiRecordHeader);
-    if (smFlushVerb(*server->sess) || smRecvStream(*server->sess, record)) return lose();
+    if (!smFlushVerb(*server->sess) || !smReceiveBytes(*server->sess, record)) return lose();
     const std::size_t size = be16(record.data());
     if (record[3] != xiMagic || record[2] != static_cast<std::byte>(type) || size < xiRecordHeader ||
         size > xiLongestRecord) {
@@ -98,7 +98,7 @@ XiRc TargetServer::receive(XiType type, std::vector<std::byte>& record)
         return xiProtocol;
     }
     record.resize(size);
-    return smRecvStream(*server->sess, std::span(record).subspan(xiRecordHeader)) ? lose() : xiOk;
+    return smReceiveBytes(*server->sess, std::span(record).subspan(xiRecordHeader)) ? xiOk : lose();
 }
 
 XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::string& node, const Filespace& row)
@@ -143,7 +143,7 @@ XiRc TargetServer::endTxn(std::vector<std::uint64_t>& leftOut)
 XiRc TargetServer::awaitImport()
 {
     VerbBuilder signOff(VB_SignOff);
-    if (smSendVerb(*server->sess, signOff)) return lose();
+    if (!smSendVerb(*server->sess, signOff)) return lose();
     const Verb end = smRecvVerb(*server->sess);
     if (!end && (tellsEnd || server->sess->termReason != TermReason::severed)) return lose();
     server->isLost = true; // it takes no second sign-off
@@ -266,10 +266,10 @@ public:
     {
     }
     XiRc open() override { return xiOk; }
-    XiRc read(std::span<std::byte> data) override { return smRecvStream(sess, data) ? lose() : xiOk; }
+    XiRc read(std::span<std::byte> data) override { return smReceiveBytes(sess, data) ? xiOk : lose(); }
     XiRc reply(std::span<const std::byte> record) override
     {
-        return smSendStream(sess, record) || smFlushVerb(sess) ? lose() : xiOk;
+        return smSendBytes(sess, record) && smFlushVerb(sess) ? xiOk : lose();
     }
 
 private:
@@ -341,7 +341,7 @@ static bool smXiHandleImportServer(SmSession& sess, const Verb& verb)
         answer.set(R::txnGroupMax, std::min(mostFiles, xiMostInTxn))
             .set(R::moveSize, std::min(mostBytes, mostBytesInTxn));
     }
-    if (smSendVerb(sess, answer) || smFlushVerb(sess)) return false;
+    if (!smSendVerb(sess, answer) || !smFlushVerb(sess)) return false;
     if (rc) return rc != failed;
     {
         const Locked locked(sess.mutex);
@@ -351,7 +351,7 @@ static bool smXiHandleImportServer(SmSession& sess, const Verb& verb)
     const bool isDone = runImport(sess, parms, processThere);
     if (!isDone && parms->isRestartable) return false; // the exporting server can be waiting for a record
     answer.set(R::rc, isDone && !parms->counts[xiErrors] ? accepted : failed);
-    return smSendVerb(sess, answer) == 0 && smFlushVerb(sess) == 0 && isDone;
+    return smSendVerb(sess, answer) && smFlushVerb(sess) && isDone;
 }
 
 void smXiImportSession(SmSession& sess, SignOn&)

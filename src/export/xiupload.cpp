@@ -20,7 +20,7 @@ bool XiUploadInput::answer(const XiAccepted& file, int reason)
     verb.set(V::copyGroupId, file.copyGroup).set(V::pool, file.pool).set(V::objId, file.id);
     verb.set(V::reason, static_cast<std::uint8_t>(reason));
     isAnswered = true;
-    return !smSendVerb(sess, verb) && !smFlushVerb(sess);
+    return smSendVerb(sess, verb) && smFlushVerb(sess);
 }
 
 XiRc XiUploadInput::nextData(std::span<const std::byte>& piece)

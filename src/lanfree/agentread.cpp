@@ -90,5 +90,5 @@ bool AgentRetrieve::sendData(const Verb& order)
     if (rc) letGo();
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, reasonOf(rc));
     agentPutAmounts(report, {.first = taken, .second = ctl.client.objectBytes - before});
-    return ctl.server->send(report) && smFlushVerb(ctl.proxy()) == 0;
+    return ctl.server->send(report) && smFlushVerb(ctl.proxy());
 }

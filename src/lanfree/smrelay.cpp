@@ -119,13 +119,13 @@ Verb Relay::fromServer()
 bool Relay::toServer(const Verb& verb)
 {
     ctl.lastWordNs = clockMonotonicNs();
-    isServerLost = smSendVerb(ctl.proxy(), verb.bytes()) != 0;
+    isServerLost = !smSendVerb(ctl.proxy(), verb.bytes());
     return !isServerLost;
 }
 
 bool Relay::toClient(const Verb& verb)
 {
-    return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : smSendVerb(client, verb.bytes()) == 0;
+    return verb.code() == VB_AuthResultEx ? passAuthResult(verb) : smSendVerb(client, verb.bytes());
 }
 
 // Deciphers a verb's data and enciphers it with another key. Empty: this has failed.
@@ -146,7 +146,7 @@ bool Relay::passAuthResult(const Verb& verb)
     result.set(nodeResult, verb[nodeResult]).set(userResult, verb[userResult]);
     result.set(nodeDate, verb[nodeDate]).set(userDate, verb[userDate]);
     if (client.key.size()) result.set(sessionKey, rewrap(ctl.proxy().key, client.key, verb[sessionKey]));
-    return smSendVerb(client, result) == 0;
+    return smSendVerb(client, result);
 }
 
 // Notes for which node the client works from now on.
@@ -230,9 +230,9 @@ bool Relay::doServerResp(const AnswerEnd& end)
         if (isEnd && end.isIt(VB_EndTxn)) reportAbortReason(verb);
         if (!toClient(verb)) return false;
         if (verb.code() == VB_PNOpResp) handlePNOpResp(verb);
-        if (isEnd) return smFlushVerb(client) == 0;
+        if (isEnd) return smFlushVerb(client);
         if (asks && !askClient()) return false;
-        if (verb.code() == VB_MediaMount && smFlushVerb(client) != 0) return false; // the next verb may come much later
+        if (verb.code() == VB_MediaMount && !smFlushVerb(client)) return false; // the next verb may come much later
     }
 }
 
@@ -283,7 +283,7 @@ bool Relay::refuse(const AnswerEnd& end)
     const auto reason = static_cast<std::uint8_t>(std::exchange(ctl.txnAbortRc, 0));
     VerbBuilder answer(end.usual);
     answer.set(isFromSet ? vb::EndObjectNoQueryRestore::result : vb::EndNoQueryRestore::result, reason);
-    return smSendVerb(client, answer) == 0 && smFlushVerb(client) == 0;
+    return smSendVerb(client, answer) && smFlushVerb(client);
 }
 
 // Checks a verb whose answer ends with EndTxn. If data of the transaction was damaged on its way, the server gets an
@@ -324,7 +324,7 @@ bool Relay::pass(Verb verb)
     const bool hasData = smAwaitsAgentOp(verb);
     if (!toServer(verb)) return false;
     if (hasData) return doStoreData();
-    if (begins) return smFlushVerb(ctl.proxy()) == 0; // the server dates the client's objects by this verb's arrival
+    if (begins) return smFlushVerb(ctl.proxy()); // the server dates the client's objects by this verb's arrival
     return !end || doServerResp(end);
 }
 
@@ -450,8 +450,7 @@ static bool signOnByAgent(SmStgAgentCtl& ctl)
         .set(userId, client.userId.empty() ? client.id : client.userId)
         .set(isAdmin, !client.userId.empty())
         .set(encKeyType, keyTypeOf(client));
-    return ctl.server->send(verb) && smSendVerb(ctl.proxy(), ctl.client.signOnVerb) == 0 &&
-           smFlushVerb(ctl.proxy()) == 0;
+    return ctl.server->send(verb) && smSendVerb(ctl.proxy(), ctl.client.signOnVerb) && smFlushVerb(ctl.proxy());
 }
 
 static bool setupProxySession(SmStgAgentCtl& ctl)

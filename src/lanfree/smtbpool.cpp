@@ -190,7 +190,7 @@ bool DbExchange::send(VerbBuilder& question)
     return server && server->send(question);
 }
 
-bool DbExchange::flush() { return server && smFlushVerb(*server->sess) == 0; }
+bool DbExchange::flush() { return server && smFlushVerb(*server->sess); }
 
 void DbExchange::rest()
 {

@@ -135,9 +135,9 @@ int AdminSignOn::sendResult()
 {
     const SignOnOutcome outcome{results.node, results.user, owner.lastAccess, admin.lastAccess};
     const AuthVerdict verdict = results.user == authOk ? AuthVerdict::accepted : AuthVerdict::refused;
-    const int rc = sess.funcMap.has(canUserId) ? smSendSignOnAuthResult(sess, outcome)
-                                               : smSendAuthResult(sess, verdict, admin.lastAccess);
-    return rc ? nodeSessionLost : nodeOk;
+    const bool isSent = sess.funcMap.has(canUserId) ? smSendSignOnAuthResult(sess, outcome)
+                                                    : smSendAuthResult(sess, verdict, admin.lastAccess);
+    return isSent ? nodeOk : nodeSessionLost;
 }
 
 int AdminSignOn::refuse()

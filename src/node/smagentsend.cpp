@@ -24,7 +24,7 @@ static bool order(SmSession& sess, const AgentSend& how, const BfPlace& place,
     for (const AgentVolume& volume : volumes) {
         VerbBuilder verb = agentMediaVerb(AgentMedia::useVolume);
         agentPutVolume(verb, volume);
-        if (smSendVerb(sess, verb) != 0) return false;
+        if (!smSendVerb(sess, verb)) return false;
     }
     VerbBuilder verb = agentMediaVerb(AgentMedia::sendData);
     verb.set(vb::LFStoreMgr::bfId, place.stored.writtenAs.value_or(place.bitfile))
@@ -36,7 +36,7 @@ static bool order(SmSession& sess, const AgentSend& how, const BfPlace& place,
                            .second = place.length,
                            .count = how.confirmAt,
                            .format = static_cast<std::uint32_t>(place.stored.format)});
-    return smSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb);
 }
 
 static BfRc awaitEnd(SmSession& sess, std::uint64_t& sent)

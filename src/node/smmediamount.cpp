@@ -52,7 +52,7 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
         .set(vb::MediaMount::ll, object.low)
         .set(vb::MediaMount::objId, id);
     if (nodeSend(node, verb) < 0) return pvrCancelled;
-    if (node.getsMountNotesOnly) return smFlushVerb(node.sess) ? pvrCancelled : pvrOk;
+    if (node.getsMountNotesOnly) return smFlushVerb(node.sess) ? pvrOk : pvrCancelled;
     const bool before = node.sess.inTxn.exchange(false); // the session counts as idle while the user decides
     const Verb reply = smRecvVerb(node.sess);
     node.sess.inTxn = before;

@@ -56,7 +56,7 @@ int nodeSend(NodeSession& node, VerbBuilder& verb)
         node.answers->add(verb.finish());
         return nodeOk;
     }
-    return smSendVerb(node.sess, verb) == 0 ? nodeOk : nodeSessionLost;
+    return smSendVerb(node.sess, verb) ? nodeOk : nodeSessionLost;
 }
 
 int nodeRefuse(NodeSession& node, const Verb& verb)
@@ -290,7 +290,7 @@ static int doSignOff(NodeSession& node, const Verb& verb)
     if (verb.code() != VB_SignOffEnhanced) return nodeSessionLost;
     VerbBuilder answer(VB_SignOffEnhanced);
     answer.set(vb::SignOffEnhanced::answer, 1).set(vb::SignOffEnhanced::answerReason, 2);
-    if (nodeSend(node, answer) == nodeOk && smFlushVerb(node.sess) == 0) pkDelayThread(500); // time to read the answer
+    if (nodeSend(node, answer) == nodeOk && smFlushVerb(node.sess)) pkDelayThread(500); // time to read the answer
     return nodeSessionLost;
 }
 

@@ -41,7 +41,7 @@ static int sendPieces(SmSession& sess, std::vector<std::string>& pieces)
     for (const std::string& piece : pieces) {
         VerbBuilder answer(VB_PSQryResp);
         answer.set(vb::PSQryResp::policySet, std::as_bytes(std::span(piece)));
-        if (smSendVerb(sess, answer) != 0) return queryLost;
+        if (!smSendVerb(sess, answer)) return queryLost;
     }
     return queryAnswered;
 }

@@ -55,8 +55,8 @@ private:
     bool isFull() const { return inGroup >= node.sess.txnGroupMax || groupBytes > limits.txnBytes; }
     std::string className() const;
     bool describe(ObjectNow& now) const;
-    int sendBackupVerb();
-    int sendMigratedVerb();
+    bool sendBackupVerb();
+    bool sendMigratedVerb();
 
     NodeSession& node;
     ImRestoreShare& share;
@@ -112,15 +112,15 @@ bool RestoreTransfer::describe(ObjectNow& now) const
     return true;
 }
 
-int RestoreTransfer::sendBackupVerb()
+bool RestoreTransfer::sendBackupVerb()
 {
     namespace V = vb::BackInsNormEnhanced; // the older form begins with the same fields
     const BackupObject& backup = object->backup;
     const bool isEnhanced = node.sess.funcMap.has(canSubfiles);
     std::string fsName;
     std::vector<std::byte> wrapped;
-    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName) != imOk) return -1;
-    if (!key.empty() && smCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(key)), wrapped)) return -1;
+    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName) != imOk) return false;
+    if (!key.empty() && smCryptKey(node.sess, KeyWrap::encipher, std::as_bytes(std::span(key)), wrapped)) return false;
 
     VerbBuilder verb(isEnhanced ? VB_BackInsNormEnhanced : VB_BackInsNorm);
     verb.set(V::version, wrapped.empty() ? 1 : 2)
@@ -158,13 +158,13 @@ ImRc RestoreTransfer::findMigrated()
     return rc && rc != tbNotFound ? imInternal : imOk;
 }
 
-int RestoreTransfer::sendMigratedVerb()
+bool RestoreTransfer::sendMigratedVerb()
 {
     namespace V = vb::MigrInsNorm;
     const BackupObject& backup = object->backup;
     const SpaceManagedObject& file = *migrated;
     std::string fsName;
-    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName) != imOk) return -1;
+    if (imGetFsName(*node.txn, backup.node, backup.fs, fsName) != imOk) return false;
     isWithoutData = true;
     VerbBuilder verb(VB_MigrInsNorm);
     verb.set(V::node, node.sess.id)
@@ -234,7 +234,7 @@ int RestoreTransfer::announce()
 {
     const bool isAsked = state.confirm != ConfirmMode::largeObjects || stored.size >= limits.confirmSize;
     if (!isAsked && stored.size && key.empty() && !node.signOn.agent) return nodeOk;
-    if ((migrated ? sendMigratedVerb() : sendBackupVerb()) != 0)
+    if (!(migrated ? sendMigratedVerb() : sendBackupVerb()))
         return smHasEnded(node.sess) ? nodeSessionLost : nodeInternal;
     state.state = NqrState::announced;
     if (state.confirm == ConfirmMode::nextObject) state.confirm = ConfirmMode::largeObjects;
@@ -261,7 +261,7 @@ int RestoreTransfer::passOver(int reason)
 {
     const BackupObject& backup = object->backup;
     std::string fsName;
-    if (state.state == NqrState::begun && sendBackupVerb() != 0) return nodeSessionLost;
+    if (state.state == NqrState::begun && !sendBackupVerb()) return nodeSessionLost;
     if (endObject(nodeReadFailed) < 0) return nodeSessionLost;
     if (!node.sess.funcMap.has(canSkipMissingObjects)) return reason;
     static_cast<void>(imGetFsName(*node.txn, backup.node, backup.fs, fsName));

@@ -131,7 +131,7 @@ static int doPNBegin(NodeSession& node, const Verb& verb)
     else
         outMsgf(SESS_PROXY_STARTED, number, sess.signedOnAs, target);
     const NodeOpen* const open = result ? nullptr : &node.signOn.node;
-    if (smSendProxyResp(sess, {ProxyOp::begin, result, target}, open) != 0) return nodeSessionLost;
+    if (!smSendProxyResp(sess, {ProxyOp::begin, result, target}, open)) return nodeSessionLost;
     if (open && sess.agentName.empty())
         sess.crcMode = static_cast<CrcMode>(open->validateProtocol); // the client learns the mode from this answer
     return nodeOk;
@@ -159,7 +159,7 @@ static int doPNEnd(NodeSession& node, const Verb& verb)
 {
     SmSession& sess = node.sess;
     if (!node.proxy) return nodeRefuse(node, verb);
-    if (smSendProxyResp(sess, {ProxyOp::end, proxyDone, sess.id}, &node.signOn.node) != 0 || smFlushVerb(sess) != 0)
+    if (!smSendProxyResp(sess, {ProxyOp::end, proxyDone, sess.id}, &node.signOn.node) || !smFlushVerb(sess))
         return nodeSessionLost;
     nodeEndProxy(node);
     return nodeOk;

@@ -23,7 +23,7 @@ static int sendAll(SmSession& sess, std::span<std::byte> verbs)
 {
     while (!verbs.empty()) {
         const std::span<std::byte> verb = Verb(verbs).bytes();
-        if (smSendVerb(sess, verb)) return nodeSessionLost;
+        if (!smSendVerb(sess, verb)) return nodeSessionLost;
         verbs = verbs.subspan(verb.size());
     }
     return nodeOk;

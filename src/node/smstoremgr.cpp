@@ -18,7 +18,7 @@ using namespace vb::LFStoreMgr;
 
 // ---- Short exchanges -----------------------------------------------------------------------------------------------
 
-static int send(SmSession& sess, VerbBuilder& verb) { return smSendVerb(sess, verb) || smFlushVerb(sess) ? -1 : 0; }
+static int send(SmSession& sess, VerbBuilder& verb) { return smSendVerb(sess, verb) && smFlushVerb(sess) ? 0 : -1; }
 
 int smAnswerPing(SmSession& sess)
 {

@@ -37,7 +37,7 @@ AdmAnswer pmSendManagedDomain(SmSession& sess, const std::string& domain)
         if (const AdmAnswer answer = pmLockDomain(txn, domain, locked)) return answer;
         if (const TbRc rc = readRows(txn, domain, rows)) return admAnswerOfTable(rc);
     }
-    return pmSendRows(sess, rows) == 0 ? admOk : admInternal;
+    return pmSendRows(sess, rows) ? admOk : admInternal;
 }
 
 // ---- On the managed server -----------------------------------------------------------------------------------------

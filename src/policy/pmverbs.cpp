@@ -55,7 +55,7 @@ static bool takesPools(const SmSession& sess)
     return release == 4 ? level >= 4 : release > 4 && level >= 1;
 }
 
-static int sendDomain(SmSession& sess, const PolicyDomain& domain, const std::vector<std::string>& activePools)
+static bool sendDomain(SmSession& sess, const PolicyDomain& domain, const std::vector<std::string>& activePools)
 {
     using namespace vb::DomainDefV3; // the other versions begin with the same fields
     const bool isNew = takesPools(sess);
@@ -107,7 +107,7 @@ static std::uint16_t archiveDaysFor(VerbCode code, const CopyGroup& group)
     return oldKeepForever;
 }
 
-static int sendGroup(SmSession& sess, const CopyGroup& group)
+static bool sendGroup(SmSession& sess, const CopyGroup& group)
 {
     using namespace vb::CopyGroupDefEx;
     const bool isNew = sess.kind != SessionKind::configManager || sess.clientLevel >= ClientLevel{5, 2};
@@ -135,47 +135,47 @@ static int sendGroup(SmSession& sess, const CopyGroup& group)
     return smSendVerb(sess, verb);
 }
 
-int pmSendPolicy(SmSession& sess, const Policy& policy)
+bool pmSendPolicy(SmSession& sess, const Policy& policy)
 {
     PolicyDomain domain{policy.name, " "};
     domain.backupGraceDays = policy.backupGraceDays;
     domain.archiveGraceDays = policy.archiveGraceDays;
-    if (sendDomain(sess, domain, {})) return -1;
+    if (!sendDomain(sess, domain, {})) return false;
 
     const PolicyClass* const standard = policy.findClass(pmDefaultClass);
     VerbBuilder set(VB_PolicySetDefEx);
     putSet(set, {policy.name, policy.activatedSet, " ", standard ? standard->name : ""});
     set.set(vb::PolicySetDefEx::defaultClassId, policy.defaultClassId)
         .set(vb::PolicySetDefEx::activated, policy.activated);
-    if (smSendVerb(sess, set)) return -1;
+    if (!smSendVerb(sess, set)) return false;
 
     for (const auto& [id, one] : policy.classes) {
         VerbBuilder verb(VB_MgmtClassDefEx);
         putClass(verb, one);
         verb.set(vb::MgmtClassDefEx::mgmtClassId, id);
-        if (smSendVerb(sess, verb)) return -1;
-        if (one.backup && sendGroup(sess, *one.backup)) return -1;
-        if (one.archive && sendGroup(sess, *one.archive)) return -1;
+        if (!smSendVerb(sess, verb)) return false;
+        if (one.backup && !sendGroup(sess, *one.backup)) return false;
+        if (one.archive && !sendGroup(sess, *one.archive)) return false;
     }
-    return 0;
+    return true;
 }
 
-int pmSendRows(SmSession& sess, const PolicyRows& rows)
+bool pmSendRows(SmSession& sess, const PolicyRows& rows)
 {
-    if (sendDomain(sess, rows.domain, rows.activePools)) return -1;
+    if (!sendDomain(sess, rows.domain, rows.activePools)) return false;
     for (const PolicySet& set : rows.sets) {
         VerbBuilder verb(VB_PolicySetDef);
         putSet(verb, set);
-        if (smSendVerb(sess, verb)) return -1;
+        if (!smSendVerb(sess, verb)) return false;
     }
     for (const ManagementClass& one : rows.classes) {
         VerbBuilder verb(VB_MgmtClassDef);
         putClass(verb, one);
-        if (smSendVerb(sess, verb)) return -1;
+        if (!smSendVerb(sess, verb)) return false;
     }
     for (const CopyGroup& group : rows.groups)
-        if (sendGroup(sess, group)) return -1;
-    return 0;
+        if (!sendGroup(sess, group)) return false;
+    return true;
 }
 
 // ---- Receiving -----------------------------------------------------------------------------------------------------

@@ -10,7 +10,7 @@ class Verb;
 
 // ---- To storage agents ---------------------------------------------------------------------------------------------
 
-[[nodiscard]] int pmSendPolicy(SmSession& sess, const Policy& policy); // -1: the session is lost
+[[nodiscard]] bool pmSendPolicy(SmSession& sess, const Policy& policy); // false: the session is lost
 
 // Adds a received verb to the policy. The verbs must come in the order of pmSendPolicy. False: do not use the policy.
 [[nodiscard]] bool pmTakePolicy(const SmServSess& from, const Verb& verb, Policy& policy);
@@ -24,7 +24,7 @@ struct PolicyRows { // of one domain, without the set that is in force
     std::vector<ManagementClass> classes{};
     std::vector<CopyGroup> groups{};
 };
-[[nodiscard]] int pmSendRows(SmSession& sess, const PolicyRows& rows); // -1: the session is lost
+[[nodiscard]] bool pmSendRows(SmSession& sess, const PolicyRows& rows); // false: the session is lost
 
 struct ReceivedDomain {
     PolicyDomain domain{};

@@ -56,7 +56,7 @@ static void call(const PromptAddress& to, const std::string& name)
         VerbBuilder ping(VB_CSSchedPing);
         ping.set(vb::CSSchedPing::node, name);
         outMsgf(CS_PROMPT_PING_NODE, name, static_cast<int>(sess.sessNum));
-        return smSendVerb(sess, ping) == 0 && smFlushVerb(sess) == 0;
+        return smSendVerb(sess, ping) && smFlushVerb(sess);
     });
 }
 
@@ -201,7 +201,7 @@ bool csCallAgain(std::uint32_t node)
         if (!connection) return -1;
         return smCallClient(connection, to.node, [](SmSession& further) {
             VerbBuilder greeting(VB_NewClientSession);
-            return smSendVerb(further, greeting) == 0 && smFlushVerb(further) == 0;
+            return smSendVerb(further, greeting) && smFlushVerb(further);
         });
     };
     return pkCreateThread("SchedulerSessionThread", run) == 0;

@@ -240,7 +240,7 @@ bool smServerGetLFAttrs(SmSession& sess, const Verb& verb)
         .set(rc, row->answer(sess, verb, record))
         .set(kind, answerTo(row->kind))
         .set(agentRecord, record);
-    const bool isSent = smSendVerb(sess, answer) == 0;
+    const bool isSent = smSendVerb(sess, answer);
     wipeMemory(record);
     wipeMemory(answer.finish());
     return isSent;

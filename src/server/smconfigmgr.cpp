@@ -46,7 +46,7 @@ static bool sendLibrary(SmSession& sess, const std::string& name)
     agentPutText(record, L::name, L::fixedSize, name);
     agentPutText(record, L::manager, L::fixedSize, manager.empty() ? admGetServerName() : manager);
     VerbBuilder verb = part(ConfigPart::library);
-    return smSendVerb(sess, verb.set(libCount, 1).set(library, record)) == 0;
+    return smSendVerb(sess, verb.set(libCount, 1).set(library, record));
 }
 
 static bool doSendLibraryInfo(SmSession& sess)
@@ -107,7 +107,7 @@ static bool sendDevClass(SmSession& sess, const DevClass& one)
     agentPutText(record, C::library, C::fixedSize, one.library);
     agentPutText(record, C::directories, C::fixedSize, joined(one.directories));
     VerbBuilder verb = part(ConfigPart::devClass);
-    return smSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record)) == 0;
+    return smSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record));
 }
 
 static bool doSendDevClassInfo(SmSession& sess)
@@ -162,7 +162,7 @@ static bool sendPool(SmSession& sess, TmTxnDesc* txn, const StoragePool& one, co
     agentPutText(record, 41, base, one.reclaimPool ? ssPoolName(txn, one.reclaimPool) : std::string());
     agentPutText(record, 89, base, one.overflowLocation);
     VerbBuilder verb = part(ConfigPart::pool);
-    return smSendVerb(sess, verb.set(poolCount, 1).set(pool, record)) == 0;
+    return smSendVerb(sess, verb.set(poolCount, 1).set(pool, record));
 }
 
 enum ConfigRc : std::uint16_t { configSent = 0, configFailed = 2, configNoTxn = 257 }; // fixed: sent
@@ -190,7 +190,7 @@ bool doSendConfigInfo(SmSession& sess, const Verb& verb)
     if (!doSendLibraryInfo(sess) || !doSendDevClassInfo(sess)) return false;
     VerbBuilder end = part(ConfigPart::end);
     end.set(rc, doSendStgPoolInfo(sess));
-    return smSendVerb(sess, end) == 0 && smFlushVerb(sess) == 0;
+    return smSendVerb(sess, end) && smFlushVerb(sess);
 }
 
 static int doConfigMgr(NodeSession& node, const Verb& verb)

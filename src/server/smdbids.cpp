@@ -16,5 +16,5 @@ bool smDoAssignIds(SmSession& sess, const Verb& verb)
         .set(V::keyType, kind)
         .set(V::count, static_cast<std::uint32_t>(ids.size()))
         .set(V::ids, sent);
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }

@@ -28,5 +28,5 @@ bool doGetServerOption(SmSession& sess, const Verb& verb)
         setValue(answer, *found);
     else
         answer.set(rc, notFound);
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }

@@ -20,10 +20,10 @@
 static bool doPing(SmSession& sess, const Verb&)
 {
     admResUpdateSess(sess.sessNum, sess.id);
-    return smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
+    return smSendVerb(sess, VerbBuilder(VB_Ping).finish());
 }
 
-static bool doTime(SmSession& sess, const Verb&) { return smSendTime(sess) == 0; }
+static bool doTime(SmSession& sess, const Verb&) { return smSendTime(sess); }
 
 // ---- The agent's next start ----------------------------------------------------------------------------------------
 

@@ -252,7 +252,7 @@ static bool sendRow(SmSession& sess, const Verb& asked, std::string_view name, c
     const int size = encode(name, found, encoded);
     if (size < 0) {
         writeResult(asked, tbNotAvailable);
-        return smSendVerb(sess, asked.bytes()) == 0;
+        return smSendVerb(sess, asked.bytes());
     }
     VerbBuilder answer(VB_TbOp);
     answer.set(txnIndex, asked[txnIndex])
@@ -264,7 +264,7 @@ static bool sendRow(SmSession& sess, const Verb& asked, std::string_view name, c
         .set(partColumns, asked[partColumns])
         .set(count, asked[count])
         .set(row, std::span<const std::byte>(encoded, static_cast<std::size_t>(size)));
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }
 
 bool doTableOperation(SmSession& sess, const Verb& verb)
@@ -273,7 +273,7 @@ bool doTableOperation(SmSession& sess, const Verb& verb)
     const TbRc result = operation.run(StaTxn(sess.id, verb[txnIndex]));
     writeResult(verb, result);
     if (result == tbOk && operation.hasRow()) return sendRow(sess, verb, operation.tableName(), operation.found());
-    return smSendVerb(sess, verb.bytes()) == 0;
+    return smSendVerb(sess, verb.bytes());
 }
 
 // ---- Many at once --------------------------------------------------------------------------------------------------
@@ -333,5 +333,5 @@ bool doDatabaseBatch(SmSession& sess, const Verb& batch)
             .set(vb::TbBatchOp::rc, doInventoryOp(sess, batch));
     VerbBuilder& answer = type == operations && runBatch(sess, batch, results) ? results : failure;
     answer.set(vb::TbBatchOp::version, version).set(vb::TbBatchOp::batchType, type);
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }

@@ -9,7 +9,7 @@ bool doBeginTransaction(SmSession& sess, const Verb&)
     const TmRc rc = smBeginStaTxn(sess.id, index);
     VerbBuilder answer(VB_BeginTxnResp);
     answer.set(vb::BeginTxnResp::txnIndex, index).set(vb::BeginTxnResp::rc, rc ? noMemory : begun);
-    if (smSendVerb(sess, answer) == 0) return true;
+    if (smSendVerb(sess, answer)) return true;
     (void)smEndStaTxn(sess.id, index, false);
     return false;
 }
@@ -23,7 +23,7 @@ bool doEndTransaction(SmSession& sess, const Verb& verb)
     VerbBuilder answer(VB_EndTxn);
     answer.set(vb::EndTxn::vote, commits && rc == tmOk ? committed : notCommitted)
         .set(vb::EndTxn::reason, rc ? static_cast<std::uint8_t>(*rc) : unknown);
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }
 
 static LockRc lock(const StaTxn& txn, const Verb& verb)
@@ -39,7 +39,7 @@ bool doTmLock(SmSession& sess, const Verb& verb)
 {
     VerbBuilder answer(VB_RC);
     answer.set(vb::RC::rc, lock(StaTxn(sess.id, verb[vb::TmLock::txnIndex]), verb));
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }
 
 bool doTmUnLock(SmSession& sess, const Verb& verb)
@@ -47,5 +47,5 @@ bool doTmUnLock(SmSession& sess, const Verb& verb)
     using namespace vb::TmUnLock;
     if (const StaTxn txn(sess.id, verb[txnIndex]); txn)
         tmUnlock(txn, LockType{verb[lockType]}, verb[nameSpace], bytesAsText(verb[key]));
-    return smSendVerb(sess, verb.bytes()) == 0;
+    return smSendVerb(sess, verb.bytes());
 }

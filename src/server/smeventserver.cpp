@@ -97,7 +97,7 @@ static VerbBuilder verbOf(const Event& event, const std::string& trail)
 
 bool EventServer::sendVerb(std::span<std::byte> verb)
 {
-    if (smSendVerb(*server->sess, verb) == 0 && smFlushVerb(*server->sess) == 0) return true;
+    if (smSendVerb(*server->sess, verb) && smFlushVerb(*server->sess)) return true;
     TRACE(SESSION, "EventServerReceiver closing session with %s.", server->request.server.c_str());
     server->isLost = true;
     server.reset();

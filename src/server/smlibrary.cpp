@@ -36,14 +36,14 @@ LibraryVerbs::LibraryVerbs(std::initializer_list<LibraryVerb> verbs)
     for (const LibraryVerb& verb : verbs) handlers().emplace(verb.code, verb.handler);
 }
 
-bool LibrarySession::send(VerbBuilder& verb) const { return smSendVerb(sess, verb) == 0; }
+bool LibrarySession::send(VerbBuilder& verb) const { return smSendVerb(sess, verb); }
 
 bool LibrarySession::end(LibraryReason reason) const
 {
     enum : std::uint8_t { commit = 1, abort = 2 };
     VerbBuilder verb(VB_EndTxn);
     verb.set(vb::EndTxn::vote, reason ? abort : commit).set(vb::EndTxn::reason, reason);
-    return send(verb) && smFlushVerb(sess) == 0;
+    return send(verb) && smFlushVerb(sess);
 }
 
 static bool isServedStandalone(VerbCode code) { return code == VB_GetIdleVolumeVerb || code == VB_Ping; }
@@ -165,7 +165,7 @@ static bool doLibraryPathQuery(LibrarySession& session, const Verb& verb)
     VerbBuilder answer(VB_QueryLibPathRespVerb);
     answer.set(vb::QueryLibPathRespVerb::pathExists, exists)
         .set(vb::QueryLibPathRespVerb::rc, static_cast<std::uint32_t>(missing));
-    return session.send(answer) && smFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess);
 }
 
 static bool doUpdatePathInfo(LibrarySession& session, const Verb& verb)
@@ -279,7 +279,7 @@ static bool doSrvCancelSession(LibrarySession& session, const Verb& verb)
 {
     VerbBuilder answer(VB_SrvCancelSessResp);
     answer.set(vb::SrvCancelSessResp::rc, cancel(session, verb));
-    return session.send(answer) && smFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess);
 }
 
 static const LibraryVerbs verbs{{VB_QueryLibVerb, doQueryLib},

@@ -97,7 +97,7 @@ static bool sendOpened(const LibrarySession& session, const LibShareOpen& open, 
             .set(serial, open.serial)
             .set(devType, open.deviceType)
             .set(value37, open.cleanFrequency);
-    return session.send(answer) && smFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess);
 }
 
 static bool doOpenVol(LibrarySession& session, const Verb& verb)
@@ -134,7 +134,7 @@ static bool doCloseVol(LibrarySession& session, const Verb& verb)
         return session.end(rc == pvrMgrNotFound ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_CloseVolumeRespVerb);
     answer.set(vb::CloseVolumeRespVerb::version, verbVersion).set(vb::CloseVolumeRespVerb::mpToken, token);
-    return session.send(answer) && smFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess);
 }
 
 static bool doDismountVol(LibrarySession& session, const Verb& verb)
@@ -145,7 +145,7 @@ static bool doDismountVol(LibrarySession& session, const Verb& verb)
         return session.end(rc == pvrMgrNotFound ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_DismountVolumeRespVerb);
     answer.set(vb::DismountVolumeRespVerb::version, verbVersion);
-    return session.send(answer) && smFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess);
 }
 
 // ---- Requests without mount points ---------------------------------------------------------------------------------
@@ -164,7 +164,7 @@ static bool sendMounted(const LibrarySession& session, const LibShareOpen& open,
     VerbBuilder answer(VB_MountVolumeRespVerb);
     answer.set(volume, open.volume).set(drive, open.drive);
     if (withDevice) answer.set(device, open.device);
-    return session.send(answer) && smFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess);
 }
 
 static bool doMountVolume(LibrarySession& session, const Verb& verb)
@@ -233,7 +233,7 @@ static bool doGetIdleVol(LibrarySession& session, const Verb& verb)
     if (rc) return session.end(rc == pvrShareUnknown ? libraryNotFound : libraryFailed);
     VerbBuilder answer(VB_GetIdleVolumeRespVerb);
     answer.set(vb::GetIdleVolumeRespVerb::version, verbVersion);
-    return session.send(answer) && smFlushVerb(session.sess) == 0;
+    return session.send(answer) && smFlushVerb(session.sess);
 }
 
 static const LibraryVerbs verbs{

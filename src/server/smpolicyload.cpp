@@ -24,7 +24,7 @@ static bool answer(SmSession& sess, const Verb& question, const PolicyPointer& p
         .set(charset, ascii)
         .set(endOfData, isEnd ? end : std::uint8_t{0})
         .set(state, policy ? stateOf(*policy) : 0);
-    return smSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb);
 }
 
 bool doLoadDomain(SmSession& sess, const Verb& question)
@@ -32,7 +32,7 @@ bool doLoadDomain(SmSession& sess, const Verb& question)
     const PolicyPointer policy = pmOpenDomain(question[vb::PmLoadDomain::nodeId]);
     const bool isKnown = policy && question[vb::PmLoadDomain::knownState] == stateOf(*policy);
     if (!answer(sess, question, policy, isKnown)) return false;
-    return !policy || isKnown || (pmSendPolicy(sess, *policy) == 0 && answer(sess, question, policy, true));
+    return !policy || isKnown || (pmSendPolicy(sess, *policy) && answer(sess, question, policy, true));
 }
 
 bool doUnLoadDomain(SmSession&, const Verb&) { return true; }

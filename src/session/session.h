@@ -202,10 +202,10 @@ FunctionMap smServerFunctions();
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
-// 0, or -1 when the session has ended, with the reason in sess.termReason.
-[[nodiscard]] int smSendVerb(SmSession& sess, VerbBuilder& verb);
-[[nodiscard]] int smSendVerb(SmSession& sess, std::span<std::byte> verb); // complete, as it was received or stored
-[[nodiscard]] int smFlushVerb(SmSession& sess);
+// False when the session has ended, with the reason in sess.termReason.
+[[nodiscard]] bool smSendVerb(SmSession& sess, VerbBuilder& verb);
+[[nodiscard]] bool smSendVerb(SmSession& sess, std::span<std::byte> verb); // complete, as it was received or stored
+[[nodiscard]] bool smFlushVerb(SmSession& sess);
 // The next verb, checked and deciphered, in the session's buffer until the next call. No verb: the session has ended.
 [[nodiscard]] Verb smRecvVerb(SmSession& sess);
 

@@ -25,9 +25,9 @@ static bool sendRecord(SmSession& sess, std::vector<std::byte> head, std::string
         record.insert(record.end(), bytes.begin(), bytes.end());
         VerbBuilder verb(VB_AdmCmdResp);
         verb.set(vb::AdmCmdResp::output, record);
-        if (smSendVerb(sess, verb) != 0) return false;
+        if (!smSendVerb(sess, verb)) return false;
     } while (!text.empty());
-    return smFlushVerb(sess) == 0;
+    return smFlushVerb(sess);
 }
 
 static bool sendText(SmSession& sess, std::string_view text)

@@ -271,12 +271,12 @@ static void endUnsigned(SmSession& sess)
 
 static void answerQueryConfig(SmSession& sess)
 {
-    if (sendQueryConfigResp(sess) == 0 && smFlushVerb(sess) == 0) (void)smRecvVerb(sess); // the proxy's sign-off
+    if (sendQueryConfigResp(sess) && smFlushVerb(sess)) (void)smRecvVerb(sess); // the proxy's sign-off
 }
 
 static void runIdentified(SmSession& sess)
 {
-    if (smSendIdentifyResp(sess) != 0) return;
+    if (!smSendIdentifyResp(sess)) return;
     const Verb verb = smRecvVerb(sess);
     if (!verb) return endUnsigned(sess);
     if (verbIsSignOff(verb.code()) || smRunConversation(sess, verb)) return;

@@ -190,7 +190,7 @@ void smUpdatePathInfo(SmServSess& manager, const std::string& library, const std
         .set(vb::UpdatePathInfo::drive, cut(drive, longestName))
         .set(vb::UpdatePathInfo::device, cut(device, longestServer))
         .set(vb::UpdatePathInfo::destType, toDrive);
-    if (!manager.send(request) || smFlushVerb(*manager.sess)) (void)lose(manager);
+    if (!manager.send(request) || !smFlushVerb(*manager.sess)) (void)lose(manager);
 }
 
 // ---- Mount points --------------------------------------------------------------------------------------------------

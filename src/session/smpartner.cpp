@@ -42,7 +42,7 @@ static bool answersAt(const Place& place)
     if (!sess) return false;
     smSetSessInTxn(*sess); // it waits for an answer, and is not idle
     VerbBuilder question(VB_Identify), end(VB_SignOff);
-    const bool answers = smSendVerb(*sess, question) == 0 && smRecvVerb(*sess);
+    const bool answers = smSendVerb(*sess, question) && smRecvVerb(*sess);
     if (answers) (void)smSendVerb(*sess, end);
     smCloseSession(*sess);
     return answers;

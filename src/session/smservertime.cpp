@@ -24,7 +24,7 @@ static ServRc askTime(SmServSess& server, ClockDistance& found)
     return servOk;
 }
 
-int smSendTime(SmSession& sess)
+bool smSendTime(SmSession& sess)
 {
     namespace resp = vb::TimeQryResp;
     const Date local = localDate(), gmt = gmtDate();

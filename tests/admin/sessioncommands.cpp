@@ -51,7 +51,7 @@ TEST_F(Commands, CancelEndsSessionsWhereverTheyWait)
             std::vector<std::byte> verb(1000);
             verbWriteHeader(verb.data(), VB_AdmCmdResp, verb.size());
             if (wait == sending) {
-                EXPECT_TRUE(smSendVerb(*sess, verb) != 0 || smFlushVerb(*sess) != 0);
+                EXPECT_FALSE(smSendVerb(*sess, verb) && smFlushVerb(*sess));
             } else if (wait == receiving) {
                 EXPECT_FALSE(smRecvVerb(*sess));
             } else {

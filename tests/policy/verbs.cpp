@@ -16,7 +16,7 @@ protected:
 
     Verb next()
     {
-        EXPECT_EQ(smFlushVerb(pair.server), 0);
+        EXPECT_TRUE(smFlushVerb(pair.server));
         return smRecvVerb(pair.client);
     }
     static void change(const std::function<AdmAnswer(TmTxnDesc*)>& work) { ASSERT_EQ(commit(work), admOk); }
@@ -93,7 +93,7 @@ TEST_F(PolicyVerbs, AnAgentRefusesWhatBelongsToNothing)
     Policy policy;
     CopyGroup group{"MOON", "NIGHT", "DARK"};
     group.classId = 20;
-    ASSERT_EQ(pmSendRows(pair.server, {.groups = {group}}), 0);
+    ASSERT_TRUE(pmSendRows(pair.server, {.groups = {group}}));
     EXPECT_TRUE(pmTakePolicy(peer, next(), policy)); // the domain row
     EXPECT_FALSE(pmTakePolicy(peer, next(), policy));
 }
@@ -114,7 +114,7 @@ protected:
     {
         CcFate fate = ccAbsent;
         EXPECT_EQ(pmSendManagedDomain(pair.server, "MOON"), admOk);
-        EXPECT_EQ(smSendVerb(pair.server, VerbBuilder(VB_EndAssocObject).finish()), 0);
+        EXPECT_TRUE(smSendVerb(pair.server, VerbBuilder(VB_EndAssocObject).finish()));
         EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                       AdmAnswer answer = pmDeleteManagedDomain(txn, as, reason, fate);
                       for (Verb verb = next(); verb.code() != VB_EndAssocObject; verb = next())

@@ -35,9 +35,9 @@ static void sendVerbs(SmSession& sess, std::initializer_list<std::pair<std::uint
 {
     for (const auto& [code, size] : verbs) {
         std::vector<std::byte> verb = testVerb(code, size);
-        ASSERT_EQ(smSendVerb(sess, verb), 0);
+        ASSERT_TRUE(smSendVerb(sess, verb));
     }
-    ASSERT_EQ(smFlushVerb(sess), 0);
+    ASSERT_TRUE(smFlushVerb(sess));
 }
 
 static int readObject(SmSession& sess, std::size_t pull, std::vector<std::byte>& object)
@@ -69,7 +69,7 @@ TEST(DataRecv, TheStorageGetsTheHeaderAndAllData)
             EXPECT_EQ(pair.server.objectBytes, 302001u);
             EXPECT_EQ(smRecvVerb(pair.server).code(), VB_EndTxn);
             EXPECT_FALSE(smTakeCrcFailure(pair.server));
-            ASSERT_EQ(smFlushVerb(pair.server), 0);
+            ASSERT_TRUE(smFlushVerb(pair.server));
             EXPECT_EQ(smRecvVerb(pair.client)[vb::ConfirmResp::status], 1);
         }
 }
@@ -110,7 +110,7 @@ TEST(DataRecv, WhatIsLeftIsDroppedUpToTheNextVerb)
     ASSERT_EQ(smRecvNextData(pair.server, buffer, received), 0);
     ASSERT_EQ(smAbsorbData(pair.server), 0);
     EXPECT_EQ(smRecvVerb(pair.server).code(), VB_SignOff);
-    ASSERT_EQ(smFlushVerb(pair.server), 0);
+    ASSERT_TRUE(smFlushVerb(pair.server));
     EXPECT_EQ(smRecvVerb(pair.client)[vb::ConfirmResp::status], 2);
     EXPECT_EQ(smAbsorbData(pair.server), 0) << "there is nothing left";
 }
@@ -154,7 +154,7 @@ struct Sent {
 static Sent received(SessionPair& pair)
 {
     Sent sent;
-    EXPECT_EQ(smFlushVerb(pair.server), 0);
+    EXPECT_TRUE(smFlushVerb(pair.server));
     while (pair.clientEnd->arrived() > 0) {
         const Verb verb = smRecvVerb(pair.client);
         if (!verb) break;
@@ -280,7 +280,7 @@ TEST(DataSend, ARestoreDescribesObjectsAsTheyAreNow)
         ASSERT_EQ(smSetRetrieveLength(pair.server, object.size()), 0);
         ASSERT_EQ(smSendData(pair.server, object), 0);
         EXPECT_EQ(restore.state, NqrState::described);
-        ASSERT_EQ(smFlushVerb(pair.server), 0);
+        ASSERT_TRUE(smFlushVerb(pair.server));
 
         const Verb told = smRecvVerb(pair.client);
         EXPECT_EQ(told.code(), isEnhanced ? VB_BackInsNormEnhanced : VB_BackInsNorm);
@@ -305,7 +305,7 @@ TEST(DataSend, ARestoreSendsSpaceManagedObjectsWithoutData)
     restore.describe = [](ObjectNow& now) { return now.isSpaceManaged = true; };
     restore.sendMigratedVerb = [&] {
         isDescribed = true;
-        return 0;
+        return true;
     };
     smBeginDataSend(pair.server, {});
     EXPECT_EQ(smSendData(pair.server, joined({header, testBytes({1, 2, 3})})), -1);

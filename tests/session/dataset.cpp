@@ -51,7 +51,7 @@ protected:
     Codes received()
     {
         Codes codes;
-        EXPECT_EQ(smFlushVerb(pair.server), 0);
+        EXPECT_TRUE(smFlushVerb(pair.server));
         while (pair.clientEnd->arrived() > 0) codes.push_back(smRecvVerb(pair.client).code());
         return codes;
     }
@@ -106,7 +106,7 @@ TEST_F(DataSet, EachClientGetsTheFormThatItUnderstands)
         for (const Capability bit : {takesNewSets, sendsSeveralSetRequests, takesNewerSets})
             pair.server.funcMap.set(bit, isNew);
         ASSERT_EQ(sendBegin(1, "directory", 2), 0);
-        ASSERT_EQ(smFlushVerb(pair.server), 0);
+        ASSERT_TRUE(smFlushVerb(pair.server));
         const Verb verb = smRecvVerb(pair.client);
         EXPECT_EQ(verb[vb::ObjectInsNorm::version], isNew ? 3 : 2);
         EXPECT_EQ(verb[vb::ObjectInsNorm::hlFilter], isNew ? "/wanted" : "");
@@ -121,7 +121,7 @@ TEST_F(DataSet, AQueryIsAnsweredFromTheFilespacesInFront)
     EXPECT_EQ(sendBegin(1, "/home/mill", 8), 0);
     EXPECT_EQ(sendBegin(2, "/other", 8), 0);
     EXPECT_EQ(sendBegin(3, "file"), 91);
-    ASSERT_EQ(smFlushVerb(pair.server), 0);
+    ASSERT_TRUE(smFlushVerb(pair.server));
     EXPECT_EQ(smRecvVerb(pair.client)[vb::FSQryRespEnhanced::name], "/home/mill");
     EXPECT_EQ(pair.clientEnd->arrived(), 0u);
 }

@@ -47,7 +47,7 @@ protected:
             const bool isObject = verb.code() == VB_BeginTxn;
             if (isObject ? !giveBackObject(sess) : verb.code() == VB_SignOff) return;
             if (!isObject && verb.code() != VB_Ping) return smOutOfSequence(sess, verb);
-            if (!isObject && smSendVerb(sess, VerbBuilder(VB_Ping).finish()) != 0) return;
+            if (!isObject && !smSendVerb(sess, VerbBuilder(VB_Ping).finish())) return;
         }
     }
 
@@ -68,7 +68,7 @@ private:
         smBeginDataSend(sess, {});
         if (smSetRetrieveLength(sess, size) != 0 || smSendData(sess, std::span(object).first(size)) != 0) return false;
         smClearSessInTxn(sess);
-        return smSendVerb(sess, VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1).finish()) == 0;
+        return smSendVerb(sess, VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1).finish());
     }
 };
 

@@ -44,9 +44,9 @@ TEST(Trans, VerbsOfAllSizesArriveInEveryMode)
         for (const auto& [code, size] : verbs) {
             std::vector<std::byte> sent = testVerb(code, size);
             const std::vector<std::byte> expected = sent;
-            ASSERT_EQ(smSendVerb(pair.client, sent), 0);
+            ASSERT_TRUE(smSendVerb(pair.client, sent));
             ASSERT_EQ(sent, expected) << "the sender's verb was changed";
-            ASSERT_EQ(smFlushVerb(pair.client), 0);
+            ASSERT_TRUE(smFlushVerb(pair.client));
             const Verb received = smRecvVerb(pair.server);
             ASSERT_TRUE(received);
             ASSERT_EQ(copyOf(received.bytes()), expected) << received.name() << " " << size;
@@ -69,8 +69,8 @@ TEST(Trans, OnlyDefinitionsAndTableWorkAreEnciphered)
         setMode(pair, {"AES", CrcMode::off, 16});
         pair.client.clientLevel = {5, 2, level, 0};
         std::vector<std::byte> verb = testVerb(code, 100);
-        ASSERT_EQ(smSendVerb(pair.client, verb), 0);
-        ASSERT_EQ(smFlushVerb(pair.client), 0);
+        ASSERT_TRUE(smSendVerb(pair.client, verb));
+        ASSERT_TRUE(smFlushVerb(pair.client));
         EXPECT_EQ(pair.serverEnd->arrived(), verb.size() + (isEnciphered ? 12 : 0)) << smGetVerbName(code);
     }
 }
@@ -81,7 +81,7 @@ TEST(Trans, TooLongVerbsAreNotSent)
          {std::pair<std::uint32_t, std::size_t>{VB_EventLog, 32765}, {VB_ScriptDef, 1048565}}) {
         SessionPair pair;
         std::vector<std::byte> verb = testVerb(code, size);
-        EXPECT_EQ(smSendVerb(pair.client, verb), -1);
+        EXPECT_FALSE(smSendVerb(pair.client, verb));
         EXPECT_EQ(pair.client.termReason, TermReason::internal);
         EXPECT_EQ(pair.client.bytesSent, 0u);
     }
@@ -92,10 +92,10 @@ TEST(Trans, LongFileNamesGoOnlyToPeersThatTakeThem)
     SessionPair pair;
     VerbBuilder verb(VB_BackDel);
     verb.set(vb::BackDel::ll, std::string(257, 'n'));
-    EXPECT_EQ(smSendVerb(pair.client, verb), -1);
+    EXPECT_FALSE(smSendVerb(pair.client, verb));
     EXPECT_EQ(pair.client.bytesSent, 0u);
     pair.client.funcMap.set(canLongNames);
-    EXPECT_EQ(smSendVerb(pair.client, verb), 0);
+    EXPECT_TRUE(smSendVerb(pair.client, verb));
 }
 
 // ---- Damage --------------------------------------------------------------------------------------------------------
@@ -120,8 +120,8 @@ TEST(Trans, DamageIsNoticedBySumsAndCiphers)
         setMode(pair, mode);
         pair.server.kind = kind;
         std::vector<std::byte> verb = testVerb(VB_ScriptDef, 100);
-        ASSERT_EQ(smSendVerb(pair.client, verb), 0);
-        ASSERT_EQ(smFlushVerb(pair.client), 0);
+        ASSERT_TRUE(smSendVerb(pair.client, verb));
+        ASSERT_TRUE(smFlushVerb(pair.client));
         pair.serverEnd->damage(pair.serverEnd->arrived() - 17);
         EXPECT_EQ(static_cast<bool>(smRecvVerb(pair.server)), isReceived);
         EXPECT_EQ(smTakeCrcFailure(pair.server), isMarked);
@@ -171,9 +171,9 @@ TEST(Trans, AServersQuestionsAreAnsweredOnTheWay)
     pair.server.clientType = ClientType::serverNode;
     for (const std::uint32_t code : {VB_Confirm, VB_Confirm, VB_SignOff}) {
         std::vector<std::byte> verb = testVerb(code, 0);
-        ASSERT_EQ(smSendVerb(pair.client, verb), 0);
+        ASSERT_TRUE(smSendVerb(pair.client, verb));
     }
-    ASSERT_EQ(smFlushVerb(pair.client), 0);
+    ASSERT_TRUE(smFlushVerb(pair.client));
     EXPECT_EQ(smRecvVerb(pair.server).code(), VB_SignOff);
     for (int i = 0; i < 2; i++) EXPECT_EQ(smRecvVerb(pair.client)[vb::ConfirmResp::status], 1);
 }
@@ -228,8 +228,8 @@ TEST(Trans, AnAbortWakesWhoeverWaitsForThePeer)
     EXPECT_EQ(pair.server.state, SessState::start);
 
     std::vector<std::byte> verb = testVerb(VB_SignOff, 0);
-    EXPECT_EQ(smSendVerb(pair.server, verb), -1);
-    EXPECT_EQ(smFlushVerb(pair.server), -1);
+    EXPECT_FALSE(smSendVerb(pair.server, verb));
+    EXPECT_FALSE(smFlushVerb(pair.server));
     EXPECT_EQ(pair.server.bytesSent, 0u);
 }
 

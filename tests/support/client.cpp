@@ -141,7 +141,7 @@ bool TestClient::sendObject(std::span<const std::byte> data, VerbCode code)
         if (!smSendParts(sess, header, piece)) return false;
         data = data.subspan(piece.size());
     }
-    return smFlushVerb(sess) == 0;
+    return smFlushVerb(sess);
 }
 
 std::vector<std::byte> TestClient::receiveObject()
@@ -149,7 +149,7 @@ std::vector<std::byte> TestClient::receiveObject()
     constexpr std::size_t step = 1 << 20;
     std::vector<std::byte> data;
     std::size_t got = step;
-    if (smFlushVerb(sess) != 0 || smBeginDataRecv(sess) != 0) return {};
+    if (!smFlushVerb(sess) || smBeginDataRecv(sess) != 0) return {};
     for (std::size_t all = 0; got == step; all += got, data.resize(all)) {
         data.resize(all + step);
         if (smRecvNextData(sess, std::span(data).subspan(all), got) != 0) return {};
@@ -173,7 +173,7 @@ int TestClient::signOn(const TestSignOn& as)
         .set(vb::SignOn::owner, as.owner)
         .set(vb::SignOn::language, as.language)
         .set(vb::SignOn::functionMap, as.functions.bytes());
-    if (smSendVerb(sess, signOn) != 0) return -1; // not flushed: the server could end the session too early
+    if (!smSendVerb(sess, signOn)) return -1; // not flushed: the server could end the session too early
     const bool isClient = as.type == ClientType::node && as.functions.has(canEnhancedSignOn);
     if (isClient || as.type == ClientType::server) {
         using namespace vb::SignOnEnhanced2;

@@ -71,7 +71,7 @@ public:
     TestClient& operator=(const TestClient&) = delete;
     virtual void leave(); // without a sign-off
 
-    bool send(VerbBuilder verb) { return smSendVerb(sess, verb) == 0 && smFlushVerb(sess) == 0; }
+    bool send(VerbBuilder verb) { return smSendVerb(sess, verb) && smFlushVerb(sess); }
     bool send(VerbCode code) { return send(VerbBuilder(code)); }
     bool sendBytes(std::span<const std::byte> bytes);
     Verb receive() { return smRecvVerb(sess); } // empty: the server has ended the session

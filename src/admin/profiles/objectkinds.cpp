@@ -57,14 +57,14 @@ template <typename Row> static TbRc rightsOf(TmTxnDesc* txn, const Table<Row>& t
 // Values of AdminDef::adminAttr; fixed: sent. Older configuration managers send 0, which leaves a lock as it is.
 constexpr std::uint16_t mayEnter = 1, isLockedOut = 2;
 
-static int sendAdmin(TmTxnDesc* txn, SmSession& sess, const std::string& name)
+static bool sendAdmin(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     using namespace vb::AdminDef;
     Administrator admin{name};
     AdmSecret secret;
     if (administrators.fetch(txn, admin) != tbOk ||
         (!admin.password.empty() && admDecryptPassword({admin.password, admin.cipher}, admin.id, secret.text) != admOk))
-        return -1;
+        return false;
     bool isSystem = false, isAnalyst = false, isOperator = false, hasAllPolicy = false, hasAllStorage = false;
     std::vector<std::string> domains, pools;
     const auto noteIn = [](bool& all, std::vector<std::string>& some) {
@@ -81,7 +81,7 @@ static int sendAdmin(TmTxnDesc* txn, SmSession& sess, const std::string& name)
         rightsOf(txn, operatorAdmins, admin.id, note(isOperator)) != tbOk ||
         rightsOf(txn, policyAdmins, admin.id, noteIn(hasAllPolicy, domains)) != tbOk ||
         rightsOf(txn, storageAdmins, admin.id, noteIn(hasAllStorage, pools)) != tbOk)
-        return -1;
+        return false;
     VerbBuilder verb(VB_AdminDef);
     verb.set(vb::AdminDef::admin, name)
         .set(password, secret.text)
@@ -92,18 +92,18 @@ static int sendAdmin(TmTxnDesc* txn, SmSession& sess, const std::string& name)
         .set(storage, hasAllStorage)
         .set(operation, isOperator)
         .set(analyst, isAnalyst);
-    if (smSendVerb(sess, verb)) return -1;
+    if (!smSendVerb(sess, verb)) return false;
     for (const std::string& domain : domains) {
         VerbBuilder right(VB_AdminPolicyAuth);
-        if (smSendVerb(sess, right.set(vb::AdminPolicyAuth::admin, name).set(vb::AdminPolicyAuth::domain, domain)))
-            return -1;
+        if (!smSendVerb(sess, right.set(vb::AdminPolicyAuth::admin, name).set(vb::AdminPolicyAuth::domain, domain)))
+            return false;
     }
     for (const std::string& pool : pools) {
         VerbBuilder right(VB_AdminStorageAuth);
-        if (smSendVerb(sess, right.set(vb::AdminStorageAuth::admin, name).set(vb::AdminStorageAuth::pool, pool)))
-            return -1;
+        if (!smSendVerb(sess, right.set(vb::AdminStorageAuth::admin, name).set(vb::AdminStorageAuth::pool, pool)))
+            return false;
     }
-    return 0;
+    return true;
 }
 
 template <typename Row, typename Key>
@@ -224,7 +224,7 @@ static const ScheduleForm* formOf(VerbCode code)
     return form == std::end(forms) ? nullptr : form;
 }
 
-static int sendSchedule(SmSession& sess, const Schedule& row, bool isActive)
+static bool sendSchedule(SmSession& sess, const Schedule& row, bool isActive)
 {
     const auto bytes = [](const DaySet& set) { return std::as_bytes(std::span(set)); };
     const bool isOfServer = row.isServerCommand(), hasSets = row.isEnhanced();
@@ -293,10 +293,10 @@ static TbRc listServerSchedules(TmTxnDesc* txn, std::vector<std::string>& names)
     return rc;
 }
 
-static int sendServerSchedule(TmTxnDesc* txn, SmSession& sess, const std::string& name)
+static bool sendServerSchedule(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     Schedule row{csServerDomain, name};
-    return schedules.fetch(txn, row) != tbOk ? -1 : sendSchedule(sess, row, csIsActive(txn, name));
+    return schedules.fetch(txn, row) == tbOk && sendSchedule(sess, row, csIsActive(txn, name));
 }
 
 // Stores a schedule. An unchanged schedule keeps its date of change, so that its past events are still shown.
@@ -349,13 +349,13 @@ static AdmAnswer removeServerSchedule(TmTxnDesc* txn, const std::string& name, C
 
 // ---- Domains -------------------------------------------------------------------------------------------------------
 
-static int sendDomain(TmTxnDesc* txn, SmSession& sess, const std::string& name)
+static bool sendDomain(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
-    if (pmSendManagedDomain(sess, name) != admOk) return -1;
+    if (pmSendManagedDomain(sess, name) != admOk) return false;
     TbRc rc;
     for (const Schedule& row : schedules.scan(txn, rc, name))
-        if (!row.isGenerated() && sendSchedule(sess, row, false)) return -1;
-    return rc ? -1 : 0;
+        if (!row.isGenerated() && !sendSchedule(sess, row, false)) return false;
+    return !rc;
 }
 
 static AdmAnswer takeDomain(CcReceived& object, const Verb& verb)
@@ -411,16 +411,16 @@ static TbRc changerOfScript(TmTxnDesc* txn, const std::string& name, std::string
     return rc;
 }
 
-static int sendScript(TmTxnDesc* txn, SmSession& sess, const std::string& name)
+static bool sendScript(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     std::vector<StoredCommand> rows;
-    if (admReadScript(txn, name, rows) != admOk || rows.empty()) return -1;
+    if (admReadScript(txn, name, rows) != admOk || rows.empty()) return false;
     for (const StoredCommand& row : rows) {
         VerbBuilder verb(VB_ScriptDef);
         verb.set(vb::ScriptDef::script, name).set(vb::ScriptDef::line, row.line).set(vb::ScriptDef::command, row.text);
-        if (smSendVerb(sess, verb)) return -1;
+        if (!smSendVerb(sess, verb)) return false;
     }
-    return 0;
+    return true;
 }
 
 static AdmAnswer takeScript(CcReceived& object, const Verb& verb)
@@ -432,21 +432,21 @@ static AdmAnswer takeScript(CcReceived& object, const Verb& verb)
 
 // ---- Option sets ---------------------------------------------------------------------------------------------------
 
-static int sendOptionSet(TmTxnDesc* txn, SmSession& sess, const std::string& name)
+static bool sendOptionSet(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     OptionSet set{name};
     std::vector<ClientOption> options;
-    if (optionSets.fetch(txn, set) != tbOk || rowsOf(txn, clientOptions, name, options) != tbOk) return -1;
+    if (optionSets.fetch(txn, set) != tbOk || rowsOf(txn, clientOptions, name, options) != tbOk) return false;
     VerbBuilder head(VB_ClientOptSetDef);
     head.set(vb::ClientOptSetDef::optionSet, name).set(vb::ClientOptSetDef::description, set.description);
-    if (smSendVerb(sess, head)) return -1;
+    if (!smSendVerb(sess, head)) return false;
     for (const ClientOption& row : options) {
         using namespace vb::ClientOptionDef;
         VerbBuilder verb(VB_ClientOptionDef);
         verb.set(optionSet, name).set(option, row.name).set(value, row.value);
-        if (smSendVerb(sess, verb.set(optionAttr, row.isForced).set(optionAttr2, row.number))) return -1;
+        if (!smSendVerb(sess, verb.set(optionAttr, row.isForced).set(optionAttr2, row.number))) return false;
     }
-    return 0;
+    return true;
 }
 
 static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
@@ -490,7 +490,7 @@ static AdmAnswer removeOptionSet(TmTxnDesc* txn, const std::string& name, CcDele
 
 // ---- Servers and their groups --------------------------------------------------------------------------------------
 
-static int sendServer(TmTxnDesc* txn, SmSession& sess, const std::string& name)
+static bool sendServer(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     using namespace vb::ServerDef;
     ServerConnect row{name};
@@ -498,7 +498,7 @@ static int sendServer(TmTxnDesc* txn, SmSession& sess, const std::string& name)
     if (serverConnects.fetch(txn, row) != tbOk ||
         (!row.password.empty() &&
          admDecryptPassword({row.password, row.cipher}, admNameSum(name), secret.text) != admOk))
-        return -1;
+        return false;
     VerbBuilder verb(VB_ServerDef);
     verb.set(server, name).set(commMethod, row.method).set(hlAddress, row.highAddress).set(llAddress, row.lowAddress);
     return smSendVerb(sess, verb.set(password, secret.text).set(url, row.url).set(description, row.description));
@@ -542,21 +542,21 @@ static AdmAnswer removeServer(TmTxnDesc* txn, const std::string& name, CcDeletio
     return name == admGetServerName() ? admOk : admDeleteServerObj(txn, name, reason, fate);
 }
 
-static int sendGroup(TmTxnDesc* txn, SmSession& sess, const std::string& name)
+static bool sendGroup(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     ServerGroup group{name};
     std::vector<ServerGroupMember> members;
-    if (serverGroups.fetch(txn, group) != tbOk || rowsOf(txn, serverGroupMembers, name, members) != tbOk) return -1;
+    if (serverGroups.fetch(txn, group) != tbOk || rowsOf(txn, serverGroupMembers, name, members) != tbOk) return false;
     VerbBuilder head(VB_SrvGroupDef);
-    if (smSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
-        return -1;
+    if (!smSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
+        return false;
     for (const ServerGroupMember& row : members) {
         VerbBuilder verb(VB_SrvGroupMemberDef);
-        if (smSendVerb(sess,
-                       verb.set(vb::SrvGroupMemberDef::group, name).set(vb::SrvGroupMemberDef::member, row.member)))
-            return -1;
+        if (!smSendVerb(sess,
+                        verb.set(vb::SrvGroupMemberDef::group, name).set(vb::SrvGroupMemberDef::member, row.member)))
+            return false;
     }
-    return 0;
+    return true;
 }
 
 static AdmAnswer takeGroup(CcReceived& object, const Verb& verb)

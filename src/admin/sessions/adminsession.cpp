@@ -88,7 +88,7 @@ private:
 void OutputSender::send()
 {
     verbWriteHeader(verb.data(), VB_AdmCmdResp, used);
-    if (smSendVerb(sess, std::span(verb).first(used)) != 0) smAbortSession(sess, TermReason::severed);
+    if (!smSendVerb(sess, std::span(verb).first(used))) smAbortSession(sess, TermReason::severed);
     used = shortVerbHeader;
 }
 
@@ -206,7 +206,7 @@ bool OutputSender::sendRecords()
     }
     if (isBroken) put(lostOutput);
     send();
-    return !isBroken && smFlushVerb(sess) == 0;
+    return !isBroken && smFlushVerb(sess);
 }
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
@@ -325,9 +325,9 @@ bool AdminSession::answer(const Verb& verb)
     case VB_SignOffEnhanced:
         return false;
     case VB_Ping:
-        return smSendVerb(sess, VerbBuilder(VB_Ping).finish()) == 0;
+        return smSendVerb(sess, VerbBuilder(VB_Ping).finish());
     case VB_TimeQry:
-        return smSendTime(sess) == 0;
+        return smSendTime(sess);
     case VB_AdmCmd: {
         const bool isServed = takeCommand(verb) && mayRun() && runCommand();
         wipeMemory(std::as_writable_bytes(std::span(cmd.text)));

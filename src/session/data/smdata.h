@@ -94,8 +94,8 @@ struct SmRestore {
     std::uint64_t objectBytes = 0;
 
     std::function<bool(ObjectNow&)> describe = nullptr; // false: the object cannot be sent, which has been reported
-    std::function<int()> sendBackupVerb = nullptr;      // describes the object as the inventory knows it; 0: sent
-    std::function<int()> sendMigratedVerb = nullptr;    // describes a space-managed file; 0: sent
+    std::function<bool()> sendBackupVerb = nullptr;     // describes the object as the inventory knows it
+    std::function<bool()> sendMigratedVerb = nullptr;   // describes a space-managed file
 };
 SmRestore& smRestoreOf(SmSession& sess);
 

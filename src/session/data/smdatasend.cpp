@@ -170,7 +170,7 @@ static int describeObject(SmSession& sess, SmTransport& transport, std::span<con
     if (!smIsValidVerbEx(sess, header, false)) return sendDataInvalidHeader;
     const bool isAnnounced = restore.isRunning && restore.state == NqrState::announced;
     bool noData = false;
-    if (!isAnnounced && smSendStoredHeader(sess, header, noData) != 0) return sendDataFailed;
+    if (!isAnnounced && !smSendStoredHeader(sess, header, noData)) return sendDataFailed;
     restore.state = NqrState::described;
     restore.sinceConfirm = 0;
     if (noData) return sendDataFailed; // ends the retrieve; nothing has failed
@@ -183,7 +183,7 @@ static int describeFromInventory(SmSession& sess, SmRestore& restore)
 {
     const bool isDescribed = restore.state == NqrState::described || restore.state == NqrState::announced;
     if (!restore.isRunning || isDescribed) return 0;
-    if (restore.sendBackupVerb() != 0) {
+    if (!restore.sendBackupVerb()) {
         outDiagf(HERE, "Session %u cannot describe an object to its client.", sess.sessNum);
         return sendDataFailed;
     }

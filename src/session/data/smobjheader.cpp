@@ -80,7 +80,7 @@ static void setNames(VerbBuilder& verb, const Verb& stored, const ObjectNow& now
         .set(vb::objInfo, textAsBytes(now.objInfo));
 }
 
-static int sendPlainHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
+static bool sendPlainHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
 {
     VerbBuilder verb(VB_BackInsNorm);
     takeFixedPart(verb, stored, vb::BackInsNormEnhanced::hasBase.offset); // both forms begin with this part
@@ -101,13 +101,13 @@ static void setBase(VerbBuilder& verb, const ObjectNow& now)
         .set(vb::baseObjId, hasBase ? now.baseObjId : 0);
 }
 
-static int sendEnhancedHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
+static bool sendEnhancedHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
 {
     namespace vb = vb::BackInsNormEnhanced;
     enum { active = 1, inactive = 2 };
     if (now.state != active && now.state != inactive) {
         outDiagf(HERE, "Session %u: an object is neither active nor inactive (%d).", sess.sessNum, now.state);
-        return -1;
+        return false;
     }
     const bool wasEnhanced = stored.code() == VB_BackInsNormEnhanced;
     VerbBuilder verb(VB_BackInsNormEnhanced);
@@ -123,7 +123,7 @@ static int sendEnhancedHeader(SmSession& sess, const Verb& stored, const ObjectN
     return smSendVerb(sess, verb);
 }
 
-static int sendMigratedHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
+static bool sendMigratedHeader(SmSession& sess, const Verb& stored, const ObjectNow& now)
 {
     namespace vb = vb::MigrInsNorm;
     VerbBuilder verb(VB_MigrInsNorm);
@@ -139,7 +139,7 @@ static int sendMigratedHeader(SmSession& sess, const Verb& stored, const ObjectN
     return smSendVerb(sess, verb);
 }
 
-int smSendStoredHeader(SmSession& sess, const Verb& stored, bool& noData)
+bool smSendStoredHeader(SmSession& sess, const Verb& stored, bool& noData)
 {
     const SmTransport& transport = smTransportOf(sess);
     const SmRestore& restore = transport.restore;
@@ -148,7 +148,7 @@ int smSendStoredHeader(SmSession& sess, const Verb& stored, bool& noData)
     if (!restore.describe || (isEnhanced && transport.object.sendsHeader)) return smSendVerb(sess, stored.bytes());
 
     ObjectNow now;
-    if (!restore.describe(now)) return -1;
+    if (!restore.describe(now)) return false;
     if (stored.code() == VB_MigrInsNorm && now.isSpaceManaged) return sendMigratedHeader(sess, stored, now);
     if (!isEnhanced && stored.code() != VB_BackInsNorm) return restore.sendBackupVerb();
     if (now.isSpaceManaged) {

@@ -60,7 +60,7 @@ static void renameFilespace(const ObjectSetSend& set, std::vector<std::byte>& ve
 
 static ObjectSetRc send(SmSession& sess, ObjectSetSend& set, std::span<std::byte> verb)
 {
-    return smSendVerb(sess, verb) == 0 ? objectSetOk : fail(set, 1);
+    return smSendVerb(sess, verb) ? objectSetOk : fail(set, 1);
 }
 
 // ---- The set and its objects ---------------------------------------------------------------------------------------
@@ -87,7 +87,7 @@ static ObjectSetRc answerQuery(SmSession& sess, ObjectSetSend& set, const Verb& 
         .set(vb::FSQryRespEnhanced::fsInfo, object[vb::ObjectInsNorm::objInfo])
         .set(vb::FSQryRespEnhanced::dirDelimiter, object[vb::ObjectInsNorm::dirDelimiter])
         .set(vb::FSQryRespEnhanced::codePage, object[vb::ObjectInsNorm::codePage]);
-    if (smSendVerb(sess, answer) != 0) return fail(set, 1);
+    if (!smSendVerb(sess, answer)) return fail(set, 1);
     set.sentObjects++;
     return objectSetOk;
 }
@@ -95,7 +95,7 @@ static ObjectSetRc answerQuery(SmSession& sess, ObjectSetSend& set, const Verb& 
 static ObjectSetRc beginTxn(SmSession& sess, ObjectSetSend& set)
 {
     VerbBuilder verb(VB_BeginTxn);
-    if (smSendVerb(sess, verb) != 0 || set.beginTxn() != 0) return fail(set, 1);
+    if (!smSendVerb(sess, verb) || set.beginTxn() != 0) return fail(set, 1);
     smSetSessInTxn(sess);
     set.isInTxn = true;
     set.txnObjects = 0;
@@ -189,7 +189,7 @@ static ObjectSetRc endObject(SmSession& sess, ObjectSetSend& set, std::vector<st
     if (countObject(sess, set) != objectSetOk) return objectSetFailed;
     lowerVersion(sess, verb, 1);
     verb[vb::EndFramedData::status.offset] = std::byte{set.status};
-    if (smSendVerb(sess, verb) != 0) return objectSetFailed;
+    if (!smSendVerb(sess, verb)) return objectSetFailed;
     if (isFile(set.objType) || set.objType == directory) {
         set.sentObjects++;
         set.objType = noObject;

@@ -43,7 +43,7 @@ static const bool isWatching = (smAtSessionEnd(endRelay), true);
 
 // ---- The proof -----------------------------------------------------------------------------------------------------
 
-static Verb pass(const Verb& verb, SmSession& to) { return verb && smSendVerb(to, verb.bytes()) == 0 ? verb : Verb(); }
+static Verb pass(const Verb& verb, SmSession& to) { return verb && smSendVerb(to, verb.bytes()) ? verb : Verb(); }
 
 static int refuse(SmSession& client, Message<Int, Text, Text> reason)
 {
@@ -119,12 +119,12 @@ void smAnswerAgentNotReady(SmSession& client, const std::string& reason)
     bool mustProve = false;
     SmServSess server(sessionAsAdministrator(client));
     client.authRequired = true;
-    if (smSendSignOnResp(client, signOnAccepted) != 0 || prove(client, server, mustProve) != authOk ||
-        smSendAuthResult(client, AuthVerdict::accepted) != 0)
+    if (!smSendSignOnResp(client, signOnAccepted) || prove(client, server, mustProve) != authOk ||
+        !smSendAuthResult(client, AuthVerdict::accepted))
         return;
     smNoteSignedOn(client);
     VerbBuilder answer(VB_AdmCmdResp);
     answer.set(vb::AdmCmdResp::output, asOutput(reason));
-    while (smRecvVerb(client).code() == VB_AdmCmd && smSendVerb(client, answer) == 0) {
+    while (smRecvVerb(client).code() == VB_AdmCmd && smSendVerb(client, answer)) {
     }
 }

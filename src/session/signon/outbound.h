@@ -110,4 +110,4 @@ ServRc smRenewExpiredPassword(SmServSess& server); // there, and then in the def
 
 // Asks a storage agent's server for its time. From then on the agent's own dates follow that clock.
 ServRc smSyncServerTime(SmServSess& server);
-int smSendTime(SmSession& sess); // serves smSyncServerTime of a storage agent
+bool smSendTime(SmSession& sess); // serves smSyncServerTime of a storage agent

@@ -137,7 +137,7 @@ static bool sendAuth(SmSession& sess, std::span<const std::byte> data)
 {
     VerbBuilder verb(VB_SignOnAuth);
     verb.set(vb::SignOnAuth::authData, data);
-    return smSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb);
 }
 
 int smAuthenticate(SmSession& sess, std::string_view name, ClientType type, std::string_view password, AuthText text)
@@ -262,7 +262,7 @@ static bool answerAll(SmSession& sess, std::span<const Party> parties, const Sec
         if (!party.proof.answer(challenge, answer)) return noKeys(sess) == authOk;
         verb.set(party.field, answer);
     }
-    return smSendVerb(sess, verb) == 0;
+    return smSendVerb(sess, verb);
 }
 
 static void keepPassword(SmSession& sess, std::string_view password)

@@ -45,7 +45,7 @@ static bool mayListen(SmSession& sess)
 
 static bool authenticate(SmSession& sess, const SignOn& signOn, const AdminOpen& admin)
 {
-    if (smSendSignOnResp(sess, signOnAccepted) != 0) return false;
+    if (!smSendSignOnResp(sess, signOnAccepted)) return false;
     const bool isServersBusiness = isStorageAgent() && signOn.password.empty();
     const int rc =
         isServersBusiness ? smProveAtServer(sess) : smAuthenticate(sess, sess.id, ClientType::admin, signOn.password);
@@ -62,7 +62,7 @@ void smAdminSetup(SmSession& sess, SignOn& signOn)
     signOn.password.swap(admin.password);
     if (!authenticate(sess, signOn, admin) || !smOpenProven(sess, name, signOn.password)) return;
     const AtEnd close([&name] { admCloseAdmin(name); });
-    if (smSendAuthResult(sess, AuthVerdict::accepted, admin.lastAccess) != 0) return;
+    if (!smSendAuthResult(sess, AuthVerdict::accepted, admin.lastAccess)) return;
     if (sess.kind != SessionKind::adminPassword) smForget(signOn.password);
     smRunSession(sess, signOn);
 }

@@ -184,9 +184,9 @@ static void openNodeAnd(SmSession& sess, SignOn& signOn, void (*goOn)(SmSession&
 static void changePassword(SmSession& sess, SignOn& signOn)
 {
     if (const SignOnCode code = checkForPassword(sess, signOn.node)) return (void)smSendSignOnResp(sess, code);
-    if (smSendSignOnResp(sess, goodAnswer(sess, signOn.node), &signOn.node) != 0) return;
+    if (!smSendSignOnResp(sess, goodAnswer(sess, signOn.node), &signOn.node)) return;
     if (!authenticateNode(sess, signOn)) return;
-    if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) == 0) smRunSession(sess, signOn);
+    if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess)) smRunSession(sess, signOn);
 }
 
 void smNodePasswordSetup(SmSession& sess, SignOn& signOn)
@@ -202,7 +202,7 @@ static void serveServerNode(SmSession& sess, SignOn& signOn)
         smTell(SESS_VVOL_INBOUND_NOT_ALLOWED, sess.id);
         return (void)smSendSignOnResp(sess, signOnNotAllowed);
     }
-    if (smSendSignOnResp(sess, signOnAccepted, &signOn.node) != 0) return;
+    if (!smSendSignOnResp(sess, signOnAccepted, &signOn.node)) return;
     if (!smCompareKeys(sess, admGetNodeKey(sess.id), signOn.keyState)) return;
     const bool isRight = authenticateNode(sess, signOn);
     smForget(signOn.password);
@@ -211,7 +211,7 @@ static void serveServerNode(SmSession& sess, SignOn& signOn)
         smTellRefusal(sess, SESS_REFU_EXPPASSW);
         return (void)smSendAuthResult(sess, AuthVerdict::expired);
     }
-    if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) == 0) smRunSession(sess, signOn);
+    if (smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess)) smRunSession(sess, signOn);
 }
 
 void smServerNodeSetup(SmSession& sess, SignOn& signOn)
@@ -305,7 +305,7 @@ bool ClientSignOn::answer()
     const SignOnCode code = expired ? expired : goodAnswer(sess, signOn.node);
     UserAnswer told = userAnswer;
     if (isOwnUser() && mayStillProve()) told.result = signOnAccepted; // the client may still prove the node's password
-    if (smSendSignOnResp(sess, code, &signOn.node, told) != 0 || expired) return false;
+    if (!smSendSignOnResp(sess, code, &signOn.node, told) || expired) return false;
     if (told.result == signOnAccepted) return true;
     if (!isOwnUser() || (told.result != signOnUnknown && told.result != signOnNotAuthorized)) return false;
     hasUser = false; // only the node signs on
@@ -374,7 +374,7 @@ bool ClientSignOn::accept()
         if (!smOpenProven(sess, sess.userId, user.password)) return false;
         admCloseAdmin(sess.userId);
     }
-    return smSendSignOnAuthResult(sess, outcome) == 0;
+    return smSendSignOnAuthResult(sess, outcome);
 }
 
 // The session keeps the administrator's rights only if the administrator's password was proved.
@@ -477,5 +477,5 @@ void smOpenRegistration(SmSession& sess, SignOn& signOn)
 {
     if (!admIsOpenRegistration()) return smRefuse(sess, {SESS_REFU_CLOSEDREG, signOnNoRegistration});
     sess.authRequired = false; // a new node has no password yet
-    if (smSendSignOnResp(sess, signOnAccepted) == 0) smRunSession(sess, signOn);
+    if (smSendSignOnResp(sess, signOnAccepted)) smRunSession(sess, signOn);
 }

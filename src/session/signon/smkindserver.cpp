@@ -37,7 +37,7 @@ bool smCompareKeys(SmSession& sess, std::string_view known, KeyState& state)
 
     VerbBuilder answer(VB_ServerVerifyResp);
     answer.set(vb::ServerVerifyResp::result, verdict);
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }
 
 static bool takeNewKey(SmSession& sess)
@@ -86,7 +86,7 @@ static bool smCheckServerPassword(SmSession& sess, SignOn& signOn)
     if (rc == authFailed) return false;
     if (rc == authOk && !beginUse(sess, signOn)) rc = authWrong;
     const AdmAnswer noted = admRecordServerSignOn(sess.id, sess.clientLevel, sess.funcMap, rc == authOk);
-    if (rc == authOk && noted == admOk) return smSendAuthResult(sess, AuthVerdict::accepted) == 0;
+    if (rc == authOk && noted == admOk) return smSendAuthResult(sess, AuthVerdict::accepted);
     smTellRefusal(sess, rc == authOk ? smRefusalFor(noted).message : SESS_REFU_BADPASSW_SERVER);
     (void)smSendAuthResult(sess, AuthVerdict::refused);
     return false;
@@ -120,7 +120,7 @@ static void runSession(SmSession& sess, SignOn& signOn)
 static void signOnServer(SmSession& sess, SignOn& signOn, const std::string& key)
 {
     const bool hasKey = smFindKind(sess.kind)->has(comparesKeys);
-    if (smSendSignOnResp(sess, signOnAccepted) != 0) return;
+    if (!smSendSignOnResp(sess, signOnAccepted)) return;
     if (hasKey && !smCompareKeys(sess, key, signOn.keyState)) return;
     const bool isRight = smCheckServerPassword(sess, signOn);
     smForget(signOn.password);
@@ -199,15 +199,14 @@ void smServerRegistration(SmSession& sess, SignOn&)
     sess.authRequired = true;
     if (!isAesAvailable() || !sess.funcMap.has(canServerAes)) return smRefuse(sess, {SESS_REFU_DLCLIENT, signOnTooOld});
     if (!admIsCrossDefineOn()) return smRefuse(sess, {SESS_REFU_NO_CROSSDEF, signOnNotNow});
-    if (!hasPassword(sess) || smSendSignOnResp(sess, signOnAccepted) != 0) return;
+    if (!hasPassword(sess) || !smSendSignOnResp(sess, signOnAccepted)) return;
     std::string password = admGetServerPassword();
     // Guesses count for this server's name, since a peer could state a new name for each guess.
     const int rc = smAuthenticate(sess, admGetServerName(), ClientType::server, password);
     smForget(password);
     if (rc == authFailed) return;
     if (rc != authOk) smTellRefusal(sess, SESS_REFU_BADPASSW_SERVER);
-    if (smSendAuthResult(sess, rc == authOk ? AuthVerdict::accepted : AuthVerdict::refused) != 0 || rc != authOk)
-        return;
+    if (!smSendAuthResult(sess, rc == authOk ? AuthVerdict::accepted : AuthVerdict::refused) || rc != authOk) return;
     sess.state = SessState::run;
     smClearSessInTxn(sess);
     smNoteSignedOn(sess);

@@ -188,7 +188,7 @@ std::string SmServSess::fromTarget(std::string_view text) const
 
 bool SmServSess::send(VerbBuilder& verb)
 {
-    if (smSendVerb(*sess, verb) != 0) isLost = true;
+    if (!smSendVerb(*sess, verb)) isLost = true;
     return !isLost;
 }
 
@@ -396,7 +396,7 @@ static ServRc letThemProve(SmServSess& server)
     constexpr std::uint8_t good = 1, bad = 2;
     VerbBuilder result(VB_AuthResult);
     result.set(vb::AuthResult::result, rc == 0 ? good : bad);
-    return server.send(result) && smFlushVerb(sess) == 0 && rc == authOk ? servOk : servFailed;
+    return server.send(result) && smFlushVerb(sess) && rc == authOk ? servOk : servFailed;
 }
 
 static ServRc authenticate(SmServSess& server, const OpenModeRow& mode, bool mustProve)

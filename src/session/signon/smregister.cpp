@@ -107,5 +107,5 @@ int regServ(SmSession& sess)
     putBe16(code, static_cast<std::uint16_t>(rc));
     VerbBuilder answer(VB_AdmCmdResp);
     answer.set(vb::AdmCmdResp::output, code);
-    return smSendVerb(sess, answer) == 0 ? rc : admTxnAborted;
+    return smSendVerb(sess, answer) ? rc : admTxnAborted;
 }

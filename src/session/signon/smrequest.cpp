@@ -36,7 +36,7 @@ static RequestRc answer(SmSession& sess, std::uint8_t reason)
     enum : std::uint8_t { committed = 1, undone = 2 };
     VerbBuilder verb(VB_EndTxn);
     verb.set(vb::EndTxn::vote, reason ? undone : committed).set(vb::EndTxn::reason, reason);
-    if (smSendVerb(sess, verb) != 0 || smFlushVerb(sess) != 0) return requestLost;
+    if (!smSendVerb(sess, verb) || !smFlushVerb(sess)) return requestLost;
     return reason ? requestNotDone : requestDone;
 }
 

@@ -66,7 +66,7 @@ void smRefuse(SmSession& sess, const Refusal& refusal)
 
 // ---- Attributes of this server -------------------------------------------------------------------------------------
 
-int smSendIdentifyResp(SmSession& sess)
+bool smSendIdentifyResp(SmSession& sess)
 {
     using namespace vb::IdentifyResp;
     VerbBuilder verb(VB_IdentifyResp);
@@ -83,7 +83,7 @@ int smSendIdentifyResp(SmSession& sess)
     return smSendVerb(sess, verb);
 }
 
-int sendQueryConfigResp(SmSession& sess)
+bool sendQueryConfigResp(SmSession& sess)
 {
     const ServerSettings settings = admGetSettings();
     VerbBuilder verb(VB_QueryConfigResp);
@@ -184,7 +184,7 @@ static std::uint16_t mountPointsAnswer(const NodeOpen* node)
     return mountPoints == noLimit ? noLimitSent : mountPoints;
 }
 
-static int sendNodeAttributes(SmSession& sess, const NodeOpen* node, const UserAnswer& user)
+static bool sendNodeAttributes(SmSession& sess, const NodeOpen* node, const UserAnswer& user)
 {
     const bool hasUser = sess.funcMap.has(canUserId) && !sess.userId.empty();
 
@@ -202,11 +202,11 @@ static int sendNodeAttributes(SmSession& sess, const NodeOpen* node, const UserA
     return smSendVerb(sess, verb);
 }
 
-int smSendSignOnResp(SmSession& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
+bool smSendSignOnResp(SmSession& sess, SignOnCode code, const NodeOpen* node, const UserAnswer& user)
 {
     const bool isNewNode = sess.clientType == ClientType::node && sess.funcMap.has(canEnhancedSignOn);
     if (isNewNode && node && sess.affinityId == 0) (void)smNewAffinityId(sess);
-    if (isNewNode && sendNodeAttributes(sess, node, user) != 0) return -1;
+    if (isNewNode && !sendNodeAttributes(sess, node, user)) return false;
 
     using namespace vb::SignOnResp;
     VerbBuilder verb(VB_SignOnResp);
@@ -223,7 +223,7 @@ int smSendSignOnResp(SmSession& sess, SignOnCode code, const NodeOpen* node, con
     return smSendVerb(sess, verb);
 }
 
-int smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen* open)
+bool smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen* open)
 {
     using namespace vb::PNOpResp;
     VerbBuilder verb(VB_PNOpResp);
@@ -250,7 +250,7 @@ int smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen* 
 
 // ---- The answer to the password ------------------------------------------------------------------------------------
 
-int smSendAuthResult(SmSession& sess, AuthVerdict verdict, Date lastAccess)
+bool smSendAuthResult(SmSession& sess, AuthVerdict verdict, Date lastAccess)
 {
     VerbBuilder verb(VB_AuthResult);
     verb.set(vb::AuthResult::result, static_cast<std::uint8_t>(verdict));
@@ -276,7 +276,7 @@ static std::uint8_t verdictFor(int result)
     }
 }
 
-static int sendResultOfBoth(SmSession& sess, const SignOnOutcome& outcome)
+static bool sendResultOfBoth(SmSession& sess, const SignOnOutcome& outcome)
 {
     using namespace vb::AuthResultEx;
     VerbBuilder verb(VB_AuthResultEx);
@@ -286,13 +286,13 @@ static int sendResultOfBoth(SmSession& sess, const SignOnOutcome& outcome)
     if (sess.key.size() != 0) { // sends the secondary key, or zeros if there is none
         const SecretKey further = sess.secondaryKey.size() ? sess.secondaryKey : SecretKey(sess.key.size());
         std::vector<std::byte> enciphered;
-        if (!smEncrypt(sess.key, further.bytes(), enciphered)) return -1;
+        if (!smEncrypt(sess.key, further.bytes(), enciphered)) return false;
         verb.set(sessionKey, enciphered);
     }
     return smSendVerb(sess, verb);
 }
 
-int smSendSignOnAuthResult(SmSession& sess, const SignOnOutcome& outcome)
+bool smSendSignOnAuthResult(SmSession& sess, const SignOnOutcome& outcome)
 {
     if (sess.funcMap.has(canUserId) || sess.userId == sess.id) return sendResultOfBoth(sess, outcome);
     const int result = sess.userId.empty() ? outcome.node : outcome.user;

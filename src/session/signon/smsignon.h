@@ -50,20 +50,21 @@ void smTellRefusal(const SmSession& sess, Message<Int, Text, Text> message); // 
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------
 
-// Results are 0, or -1: the session is over.
+// False: the session is over.
 
-[[nodiscard]] int smSendIdentifyResp(SmSession& sess);
-[[nodiscard]] int sendQueryConfigResp(SmSession& sess); // this server's name and addresses
+[[nodiscard]] bool smSendIdentifyResp(SmSession& sess);
+[[nodiscard]] bool sendQueryConfigResp(SmSession& sess); // this server's name and addresses
 
 // Receives what newer peers say of themselves after the SignOn. `note` gets what the node's row will keep.
+// Returns 0, or -1: the session is over.
 [[nodiscard]] int smSignOnEnhanced(SmSession& sess, SignOnNote* note = nullptr);
 
 struct UserAnswer { // about the administrator who signs on as a node
     std::uint8_t result = 0;
     std::uint16_t authority = 0;
 };
-[[nodiscard]] int smSendSignOnResp(SmSession& sess, SignOnCode result, const NodeOpen* node = nullptr,
-                                   const UserAnswer& user = {});
+[[nodiscard]] bool smSendSignOnResp(SmSession& sess, SignOnCode result, const NodeOpen* node = nullptr,
+                                    const UserAnswer& user = {});
 
 enum class ProxyOp : std::uint8_t { begin = 1, end = 2 }; // fixed: sent
 struct ProxyAnswer { // to a session that begins or ends its work in the name of another node
@@ -71,13 +72,13 @@ struct ProxyAnswer { // to a session that begins or ends its work in the name of
     std::uint16_t result = 0; // fixed: see verbs.tsv
     std::string_view node{};
 };
-[[nodiscard]] int smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen* node = nullptr);
+[[nodiscard]] bool smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen* node = nullptr);
 
 enum class AuthVerdict : std::uint8_t { accepted = 1, refused = 2, expired = 3 }; // fixed: sent
-[[nodiscard]] int smSendAuthResult(SmSession& sess, AuthVerdict verdict, Date lastAccess = noDate);
+[[nodiscard]] bool smSendAuthResult(SmSession& sess, AuthVerdict verdict, Date lastAccess = noDate);
 
 struct SignOnOutcome {
     int node = 0, user = 0; // AuthRc, or the SignOnCode of a later refusal
     Date nodeDate, userDate;
 };
-[[nodiscard]] int smSendSignOnAuthResult(SmSession& sess, const SignOnOutcome& outcome);
+[[nodiscard]] bool smSendSignOnAuthResult(SmSession& sess, const SignOnOutcome& outcome);

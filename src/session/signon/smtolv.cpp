@@ -40,7 +40,7 @@ static std::string textOf(std::string_view sent)
     return text;
 }
 
-static int tolvSendSignOnResp(SmSession& sess, std::uint8_t code)
+static bool tolvSendSignOnResp(SmSession& sess, std::uint8_t code)
 {
     using namespace vb::SignOnResp1;
     VerbBuilder answer(VB_SignOnResp1);
@@ -96,11 +96,11 @@ static std::uint8_t admitToNode(const SmSession& sess, const NodeOpen& node)
 static void serveNode(SmSession& sess, SignOn& signOn)
 {
     const std::uint8_t code = admitToNode(sess, signOn.node);
-    if (tolvSendSignOnResp(sess, code) != 0 || code) return;
+    if (!tolvSendSignOnResp(sess, code) || code) return;
     const int proof = smAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
     const bool isRight = smAdmitNode(sess, signOn, proof, tolvNames);
     if (sess.kind == SessionKind::node) smForget(signOn.password);
-    if (!isRight || smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) != 0) return;
+    if (!isRight || !smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess)) return;
     if (sess.kind == SessionKind::node) return smRunSession(sess, signOn);
     smNoteSignedOn(sess);
     (void)tolvPasswordExchange(sess, signOn.password);

@@ -6,7 +6,7 @@
 
 struct SmSession;
 
-// Sends the bytes as they are: callers must encipher secrets. Returns 0, or -1 if the session has ended. The bytes may
-// wait in a buffer until the next smFlushVerb or receive.
-[[nodiscard]] int smSendStream(SmSession& sess, std::span<const std::byte> bytes);
-[[nodiscard]] int smRecvStream(SmSession& sess, std::span<std::byte> bytes); // fills all of `bytes`
+// Sends the bytes as they are: callers must encipher secrets. False: the session has ended. The bytes may wait in a
+// buffer until the next smFlushVerb or receive.
+[[nodiscard]] bool smSendBytes(SmSession& sess, std::span<const std::byte> bytes);
+[[nodiscard]] bool smReceiveBytes(SmSession& sess, std::span<std::byte> bytes); // fills all of `bytes`

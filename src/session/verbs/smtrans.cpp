@@ -98,13 +98,10 @@ bool smReceiveBytes(SmSession& sess, std::span<std::byte> data)
     return true;
 }
 
-int smFlushVerb(SmSession& sess)
+bool smFlushVerb(SmSession& sess)
 {
-    return transfer(sess, SessState::sendWait, [](SmConnection& to) { return to.flush(); }) ? 0 : -1;
+    return transfer(sess, SessState::sendWait, [](SmConnection& to) { return to.flush(); });
 }
-
-int smSendStream(SmSession& sess, std::span<const std::byte> bytes) { return smSendBytes(sess, bytes) ? 0 : -1; }
-int smRecvStream(SmSession& sess, std::span<std::byte> bytes) { return smReceiveBytes(sess, bytes) ? 0 : -1; }
 
 // ---- Sending -------------------------------------------------------------------------------------------------------
 
@@ -135,14 +132,14 @@ static bool canTakeNames(const SmSession& sess, const Verb& verb)
 
 static std::size_t longestVerb(std::uint32_t code) { return verbIsLong(code) ? longVerbLimit : shortVerbLimit; }
 
-static int refuseToSend(SmSession& sess, const Verb& verb, std::size_t size)
+static bool refuseToSend(SmSession& sess, const Verb& verb, std::size_t size)
 {
     outDiagf(HERE, "Session %u cannot send a verb %s of %zu bytes.", sess.sessNum, verb.name(), size);
     smAbortSession(sess, TermReason::internal);
-    return -1;
+    return false;
 }
 
-static int sendEnciphered(SmSession& sess, const Verb& verb)
+static bool sendEnciphered(SmSession& sess, const Verb& verb)
 {
     std::vector<std::byte>& body = smTransportOf(sess).cipherText;
     const std::size_t headerSize = verbHeaderSize(verb.code());
@@ -151,24 +148,24 @@ static int sendEnciphered(SmSession& sess, const Verb& verb)
     if (size > longestVerb(verb.code())) return refuseToSend(sess, verb, size);
     std::array<std::byte, longVerbHeader> header{};
     verbWriteHeader(header.data(), verb.code(), size);
-    return smSendParts(sess, std::span(header).first(headerSize), body) ? 0 : -1;
+    return smSendParts(sess, std::span(header).first(headerSize), body);
 }
 
-static int sendVerb(SmSession& sess, std::span<std::byte> bytes)
+static bool sendVerb(SmSession& sess, std::span<std::byte> bytes)
 {
     const Verb verb(bytes);
     if (verb.bytes().size() != bytes.size() || bytes.size() > longestVerb(verb.code()))
         return refuseToSend(sess, verb, bytes.size());
-    if (!canTakeNames(sess, verb) || smHasEnded(sess)) return -1;
+    if (!canTakeNames(sess, verb) || smHasEnded(sess)) return false;
     smTraceVerb(sess, verb, VerbWay::sent);
     const bool hasBody = bytes.size() > verbHeaderSize(verb.code());
     if (hasBody && smIsEnciphered(sess, verb.code())) return sendEnciphered(sess, verb);
-    return smSendParts(sess, bytes, {}) ? 0 : -1;
+    return smSendParts(sess, bytes, {});
 }
 
-int smSendVerb(SmSession& sess, VerbBuilder& verb) { return sendVerb(sess, verb.finish()); }
+bool smSendVerb(SmSession& sess, VerbBuilder& verb) { return sendVerb(sess, verb.finish()); }
 
-int smSendVerb(SmSession& sess, std::span<std::byte> verb)
+bool smSendVerb(SmSession& sess, std::span<std::byte> verb)
 {
     if (verb.size() >= shortVerbHeader) verb[3] = verbMagic;
     return sendVerb(sess, verb);
@@ -262,7 +259,7 @@ bool smAnswerConfirm(SmSession& sess, SmTransport& transport, const VerbHeader& 
     if (!smReceiveVerb(sess, transport, header, transport.received)) return false;
     VerbBuilder answer(VB_ConfirmResp);
     answer.set(vb::ConfirmResp::status, wantsMore ? 1 : 2);
-    return smSendVerb(sess, answer) == 0;
+    return smSendVerb(sess, answer);
 }
 
 Verb smRecvVerb(SmSession& sess)
@@ -317,7 +314,7 @@ static int takeWishes(SmRestore& restore, const Verb& answer)
 int smSendConfirm(SmSession& sess)
 {
     VerbBuilder question(VB_Confirm);
-    if (smSendVerb(sess, question) != 0) return -1;
+    if (!smSendVerb(sess, question)) return -1;
     const Verb answer = smRecvVerb(sess);
     if (answer.code() == VB_ConfirmResp) return answer[vb::ConfirmResp::status] == 1 ? 0 : -1;
     if (answer.code() == VB_ConfirmRespNum) return takeWishes(smTransportOf(sess).restore, answer);

@@ -6,6 +6,7 @@
 
 #include "session/data/smdata.h"
 #include "session/session.h"
+#include "session/verbs/smstream.h"
 
 struct SmTransport {
     std::vector<std::byte> received, pushed; // each holds one verb, and can be larger
@@ -39,9 +40,7 @@ SmTransport& smTransportOf(SmSession& sess);
 
 // These routines return false when the session has ended; the session's termReason tells why.
 
-[[nodiscard]] bool smSendBytes(SmSession& sess, std::span<const std::byte> data);
 [[nodiscard]] bool smSendPieces(SmSession& sess, std::span<const std::span<const std::byte>> pieces);
-[[nodiscard]] bool smReceiveBytes(SmSession& sess, std::span<std::byte> data);
 
 // Sends a verb from its header and body, with a checksum if the session uses checksums.
 [[nodiscard]] bool smSendParts(SmSession& sess, std::span<std::byte> header, std::span<const std::byte> body);
@@ -83,5 +82,5 @@ struct StoredHeader {
 StoredHeader smReadStoredHeader(std::span<const std::byte> start);
 
 // Sends the client an object's stored header, with names and attributes brought up to date. `noData`: the client gets
-// the object without data. Returns 0 if the header was sent.
-[[nodiscard]] int smSendStoredHeader(SmSession& sess, const Verb& stored, bool& noData);
+// the object without data.
+[[nodiscard]] bool smSendStoredHeader(SmSession& sess, const Verb& stored, bool& noData);

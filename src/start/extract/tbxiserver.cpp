@@ -41,7 +41,7 @@ bool TbxiServer::confirm()
 {
     static constexpr std::uint8_t goOn = 1;
     VerbBuilder question(VB_Confirm);
-    if (smFlushVerb(*server->sess) || smSendVerb(*server->sess, question)) return false;
+    if (!smFlushVerb(*server->sess) || !smSendVerb(*server->sess, question)) return false;
     const Verb answer = smRecvVerb(*server->sess);
     return answer.code() == VB_ConfirmResp && answer[vb::ConfirmResp::status] == goOn;
 }
@@ -53,17 +53,17 @@ bool TbxiServer::write(std::span<const std::byte> verbs)
         const std::size_t size = verbReadHeader(verbs.data()).size;
         verb.assign(verbs.begin(), verbs.begin() + static_cast<std::ptrdiff_t>(size));
         verbs = verbs.subspan(size);
-        if (smSendVerb(*server->sess, verb)) return tell();
+        if (!smSendVerb(*server->sess, verb)) return tell();
         const bool isAsked = sent > 0 && sent % confirmEvery == 0;
         sent++;
         if (isAsked && !confirm()) return tell();
     }
-    return smFlushVerb(*server->sess) == 0 || tell();
+    return smFlushVerb(*server->sess) || tell();
 }
 
 bool TbxiServer::close()
 {
-    const bool isAllSent = smFlushVerb(*server->sess) == 0 || tell();
+    const bool isAllSent = smFlushVerb(*server->sess) || tell();
     server = nullptr;
     return isAllSent;
 }
