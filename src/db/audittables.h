@@ -63,7 +63,7 @@ public:
     }
     template <typename Row> void replace(const Table<Row>& table, const Row& row) { replace(table, row, row); }
 
-    // For any other correction.
+    // For any other correction: calls `change` with the transaction.
     template <typename Change> void write(Change change)
     {
         if (rc) return;

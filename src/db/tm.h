@@ -4,8 +4,8 @@
 //     if (int rc = ... txn ...) return rc;  // the transaction aborts by itself
 //     return txn.end();
 //
-// None begins without a database, as in some start modes, or on a storage agent whose server is away. Its tables and
-// locks cannot be had then, so `if (!txn)` is only needed for an answer of its own.
+// A transaction does not begin without a database, as in some start modes, or on a storage agent whose server is away.
+// It then gets no tables and no locks, so `if (!txn)` is only needed for an answer of its own.
 #pragma once
 
 #include <cstdint>

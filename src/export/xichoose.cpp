@@ -66,9 +66,9 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     return tellTable(HERE, rc, DIAG_TB_INSERT);
 }
 
-// Files are sent in the order in which they lie on disks and volumes. On a sequential volume those of one filespace and
-// kind come together, since a transaction takes no others: the volume is read once for each filespace. The one that has
-// the last file there comes last, since that file can go on on the next volume.
+// Orders a piece of an export's files so that each tape is mounted once. A transaction takes files of one filespace and
+// kind, so these come together, and the piece costs a pass over the tape for each such group. The group with the tape's
+// last file comes last: that file can go on on the next tape.
 static XiRc orderByPlace(std::vector<ExportObject>& files)
 {
     const TmTxn reads(HERE);

@@ -129,8 +129,9 @@ struct alignas(64) LogHead {
     std::uint16_t firstRec = logNoRecord, lastRec = logNoRecord; // of the head page, whose header is written later
 };
 
-// A record that is being copied into the ring. It is entered before the head moves past it: whoever has read the head
-// finds here each earlier record that is not copied yet, and can wait for it.
+// A place that tells of a log record while a thread copies it into the ring. The thread notes the record's LSN here
+// before it moves the log's head past the record. So whoever has read the head finds each earlier record that is not
+// copied yet, and can wait for it.
 struct alignas(64) LogCopier {
     static constexpr LogLsn idle = ~LogLsn{0};
     std::atomic<LogLsn> lsn{idle};

@@ -404,8 +404,8 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Library volumes count as never mounted after a restore, except those of other servers. So their labels are read
-// before they take new data: another server may have written on a volume that this one had given up after the backup.
+// Tapes of this server count as never mounted after RESTORE DB, so their labels are read before they take new data. The
+// server may have given a tape up since the backup, and another server of the library may have written on it.
 static TbRc forgetMounts(TmTxnDesc* txn)
 {
     TbRc rc;
