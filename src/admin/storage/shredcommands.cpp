@@ -67,31 +67,28 @@ static AdmRc shredData(AdmCmdDesc& cmd)
     return admReplyProcess(cmd, rc, process);
 }
 
-static void showList(OutStreamDesc* out)
+static AdmRc showShredList(AdmCmdDesc& cmd)
 {
+    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     TbRc rc;
     unsigned count = 0;
     TmTxn txn(HERE);
+    if (!txn) return admReply(cmd, admServerAway);
     for (const ShredEntry& entry : shredList.scan(txn, rc)) {
         count++;
         if (entry.volume) {
             VolumeName volume{entry.volume, "(" + std::to_string(entry.volume) + ")"};
             (void)volumeNames.fetch(txn, volume);
-            outPrintf(out, "Pending deletion of volume: %s~", volume.name.c_str());
+            outPrintf(cmd.out, "Pending deletion of volume: %s~", volume.name.c_str());
             continue;
         }
-        outPrintf(out,
+        outPrintf(cmd.out,
                   "Entry Time: %u, SuperBfId: %llu, bfId: %llu~   poolId: %d, shredCount %u, length: %llu, action: %u~",
                   entry.seconds, static_cast<unsigned long long>(entry.id), static_cast<unsigned long long>(entry.file),
                   entry.pool, entry.times, static_cast<unsigned long long>(entry.length), entry.action);
     }
-    outPrintf(out, "%u entries found in the shred list.~", count);
-}
-
-static AdmRc showShredList(AdmCmdDesc& cmd)
-{
-    if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    showList(cmd.out);
+    if (rc) return admReply(cmd, admAnswerOfTable(rc));
+    outPrintf(cmd.out, "%u entries found in the shred list.~", count);
     return RC_OK;
 }
 

@@ -269,7 +269,7 @@ static int watchEmpty()
 static bool isNeeded(const std::string& volume)
 {
     TmTxn txn(HERE);
-    return ssCheckVolumeFree(txn, volume, false) != ssOk;
+    return !txn || ssCheckVolumeFree(txn, volume, false) != ssOk;
 }
 
 int asStart()
