@@ -46,6 +46,8 @@ private:
     bool sendContents(int file, const std::string& name, std::uint64_t size);
     bool store(const std::string& name);
     void send(const std::string& name);
+    void sendAll();
+    void settle();
     void endTxn(Vote vote);
     void awaitAnswer();
     void forget();
@@ -69,8 +71,8 @@ private:
 
 void Backup::tell(const std::string& name, const std::string& what)
 {
-    if (!told.insert(name).second) return;
-    std::fprintf(stderr, "%s: %s.\n", (folder.root() + name).c_str(), what.c_str());
+    if (!told.insert(name + what).second) return;
+    std::fprintf(stderr, "%s: %s.\n", (name.empty() ? folder.name : folder.root() + name).c_str(), what.c_str());
     outcome.troubles++;
 }
 
@@ -265,6 +267,37 @@ void Backup::send(const std::string& name)
         endTxn(commits);
 }
 
+// Sends large files last, the largest at the end, and each when all before it are stored: what takes longer than a
+// laptop is online holds up nothing else.
+void Backup::sendAll()
+{
+    static constexpr std::uint64_t large = 64 << 20;
+    std::multimap<std::uint64_t, const std::string*> order; // small files stay in the order of their names
+    for (const auto& [name, attributes] : files) order.emplace(attributes.size < large ? 0 : attributes.size, &name);
+    for (const auto& [size, name] : order) {
+        if (size) settle();
+        send(*name);
+    }
+    settle();
+}
+
+// Ends the transaction, and sends again what the server has not stored: one file can have undone a transaction of many.
+void Backup::settle()
+{
+    endTxn(commits);
+    awaitAnswer();
+    for (const std::size_t together : {30U, 1U}) {
+        for (const std::string& name : std::exchange(again, {})) {
+            send(name);
+            if (inTxn.size() % together) continue;
+            endTxn(commits);
+            awaitAnswer();
+        }
+        endTxn(commits);
+        awaitAnswer();
+    }
+}
+
 // Ends the transaction, but does not wait for the server's answer.
 void Backup::endTxn(Vote vote)
 {
@@ -344,19 +377,7 @@ Outcome Backup::run()
     tellGone();
     if (!folder.number) addFolder();
     note(begins);
-    for (const auto& [name, attributes] : files) send(name);
-    endTxn(commits);
-    awaitAnswer();
-    for (const std::size_t together : {30U, 1U}) { // one file can have undone a transaction of many
-        for (const std::string& name : std::exchange(again, {})) {
-            send(name);
-            if (inTxn.size() % together) continue;
-            endTxn(commits);
-            awaitAnswer();
-        }
-        endTxn(commits);
-        awaitAnswer();
-    }
+    sendAll();
     forget();
     report();
     if (!unseen.contains("")) note(isComplete); // sets Folder::lastBackup

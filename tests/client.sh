@@ -4,7 +4,7 @@ set -euo pipefail
 build=$(cd "$1" && pwd)
 here=$(mktemp -d)
 port=$((10000 + $$ % 10000 * 2))
-trap 'kill ${client:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
+trap 'kill -9 ${client:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
 fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
 
 # ---- A server ----
@@ -74,6 +74,24 @@ done
 kill -9 $server
 wait $server 2>/dev/null || true
 serve
+
+# A file that takes longer than the machine is online holds up no others.
+until_says() { # WORDS COMMAND...: repeats the command until it says these words
+    for _ in {1..300}; do
+        ! "${@:2}" 2>&1 | grep -q -- "$1" || return 0
+        sleep 0.1
+    done
+    fail "${*:2} never says $1"
+}
+background() { "${as_user[@]}" "$here/client/korb-backup" "localhost:$port" "$@" & }
+laptop=$here/client/laptop
+mkdir "$laptop"
+truncate -s 1T "$laptop/film" # too large for the pool, which only the end of the file tells
+echo letter | tee "$laptop/letter"{1..3} >/dev/null
+background ANN "$laptop" >/dev/null 2>&1
+until_says "$laptop/letter3" "$here/client/korb-backup" "localhost:$port" ANN
+kill -9 $!
+wait $! || true
 
 runs 0 "$folder"
 comes_back "$folder" "$here/first"
