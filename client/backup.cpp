@@ -314,6 +314,11 @@ void Backup::awaitAnswer()
     if (awaited.empty()) return;
     const int reason = session.endTxn();
     const std::vector<std::string> names = std::exchange(awaited, {});
+    if (reason == nodeNoMountPoint) { // a lost session may still have it, and this one must keep none while it waits
+        session.send(VB_SignOff);
+        session.flush();
+        throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");
+    }
     outcome.bytes += reason ? 0 : bytesAwaited;
     if (!reason)
         outcome.files += names.size();

@@ -4,18 +4,21 @@ set -euo pipefail
 build=$(cd "$1" && pwd)
 here=$(mktemp -d)
 port=$((10000 + $$ % 10000 * 2))
-trap 'kill -9 ${client:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
+trap 'kill -9 ${client:-} ${film:-} ${waits:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
 fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
 
 # ---- A server ----
 start=("$build/korbserver" -r "$here/registry" -k test)
+mkdir "$here/files"
 "${start[@]}" INSTALL "PATH=$here/server" >"$here/said" 2>&1
 printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" >>"$here/server/zoruzev.opt"
 "${start[@]}" FORMAT 1 log.vol=33 1 db.vol=33 >"$here/said" 2>&1
 printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' \
     'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' 'COPY DOMAIN STANDARD FULL' \
     'UPDATE COPYGROUP FULL STANDARD STANDARD DESTINATION=ARCHIVEPOOL' 'ACTIVATE POLICYSET FULL STANDARD' \
-    'REGISTER NODE CY secretword DOMAIN=FULL' 'REGISTER NODE DORA secretword' >"$here/commands"
+    'REGISTER NODE CY secretword DOMAIN=FULL' 'REGISTER NODE DORA secretword' "DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=$here/files" \
+    'DEFINE STGPOOL FILES FILES MAXSCRATCH=9' 'COPY DOMAIN STANDARD FILES' 'UPDATE COPYGROUP FILES STANDARD STANDARD DESTINATION=FILES' \
+    'ACTIVATE POLICYSET FILES STANDARD' 'REGISTER NODE EVE secretword DOMAIN=FILES' >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 serve() {
     "${start[@]}" SERVICE >"$here/said" 2>&1 &
@@ -92,6 +95,21 @@ background ANN "$laptop" >/dev/null 2>&1
 until_says "$laptop/letter3" "$here/client/korb-backup" "localhost:$port" ANN
 kill -9 $!
 wait $! || true
+
+# A session that the server takes for living has the node's mount point: the next one waits.
+truncate -s 300M "$laptop/film"
+background EVE "$laptop" >"$here/client/film.said" 2>&1
+film=$!
+until [ -n "$(find "$here/files" -size +1M)" ]; do
+    kill -0 $film || fail "the backup has ended"
+    sleep 0.01
+done
+kill -STOP $film
+background EVE "$folder" >"$here/client/waits.said" 2>&1
+waits=$!
+until_says 'EVE .* already uses as many mount points' cat "$here/said" # what the server says
+kill -CONT $film
+wait $film
 
 runs 0 "$folder"
 comes_back "$folder" "$here/first"
@@ -181,6 +199,7 @@ says 'its password is right'
 node=CY runs 1 "$folder.away"
 says 'is full'
 
+wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
 mv "$here/client/long.said" "$here/said"
 says 'goes on'
