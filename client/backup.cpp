@@ -43,7 +43,7 @@ private:
     void note(Note what);
     void addFolder();
     int open(const std::string& name, Attributes& attributes);
-    bool sendContents(int file, const std::string& name, std::uint64_t size);
+    bool sendContents(int file, const std::string& name, const Attributes& attributes);
     bool store(const std::string& name);
     void send(const std::string& name);
     void sendAll();
@@ -206,11 +206,11 @@ int Backup::open(const std::string& name, Attributes& attributes)
     return file;
 }
 
-// Sends exactly `size` bytes, because the server was told that size. False: the file could not be read.
-bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
+// Sends exactly as many bytes as the server was told. False: the file could not be read.
+bool Backup::sendContents(int file, const std::string& name, const Attributes& attributes)
 {
     bool isShort = false;
-    for (std::uint64_t left = size; left > 0;) {
+    for (std::uint64_t left = attributes.size; left > 0;) {
         const std::span<std::byte> piece = std::span(buffer).first(std::min<std::uint64_t>(left, buffer.size()));
         const ssize_t got = isShort ? 0 : read(file, piece.data(), piece.size());
         if (got < 0) {
@@ -225,6 +225,12 @@ bool Backup::sendContents(int file, const std::string& name, std::uint64_t size)
         left -= count;
         addProgress(!left, count);
     }
+    struct stat status {
+    };
+    (void)fstat(file, &status);
+    const Attributes now = Attributes::of(status);
+    if (now.size == attributes.size && now.changedNs != attributes.changedNs) // a log that only grew is sound
+        tell(name, "it was written while it was read, so that old and new parts of it may be mixed");
     return true;
 }
 
@@ -251,7 +257,7 @@ bool Backup::store(const std::string& name)
                      .set(V::mgmtClass, "DEFAULT")
                      .set(V::objInfo, std::as_bytes(std::span(info)))
                      .set(V::size, attributes.size));
-    const bool isWhole = !isFile || sendContents(file, name, attributes.size);
+    const bool isWhole = !isFile || sendContents(file, name, attributes);
     if (isFile) close(file);
     bytesInTxn += attributes.size;
     return isWhole;

@@ -96,7 +96,8 @@ until_says "$laptop/letter3" "$here/client/korb-backup" "localhost:$port" ANN
 kill -9 $!
 wait $! || true
 
-# A session that the server takes for living has the node's mount point: the next one waits.
+# A session that the server takes for living has the node's mount point: the next one waits. What is written in the
+# meantime is named.
 truncate -s 300M "$laptop/film"
 background EVE "$laptop" >"$here/client/film.said" 2>&1
 film=$!
@@ -105,11 +106,14 @@ until [ -n "$(find "$here/files" -size +1M)" ]; do
     sleep 0.01
 done
 kill -STOP $film
+touch "$laptop/film"
 background EVE "$folder" >"$here/client/waits.said" 2>&1
 waits=$!
 until_says 'EVE .* already uses as many mount points' cat "$here/said" # what the server says
 kill -CONT $film
-wait $film
+! wait $film || fail "a backup of a file that has changed is taken for a sound one"
+mv "$here/client/film.said" "$here/said"
+says "$laptop/film: it was written"
 
 runs 0 "$folder"
 comes_back "$folder" "$here/first"
