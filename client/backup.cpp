@@ -142,14 +142,16 @@ void Backup::compare()
     });
 }
 
-// Tells how many files and folders are gone: on stderr, which cron sends by mail, if they are most of them.
+// Tells how many files and folders are gone. If they are most of them, it is a trouble, which the server hears of.
 void Backup::tellGone()
 {
     if (gone.empty()) return;
-    const bool areMost = gone.size() > keptCount / 2;
-    std::fprintf(areMost ? stderr : stdout, "No longer in %s: %zu of %zu files and folders.%s\n", folder.name.c_str(),
-                 gone.size(), keptCount,
-                 areMost ? " Is a disk not mounted, or does another machine use the same node?" : "");
+    const std::string count =
+        std::to_string(gone.size()) + " of " + std::to_string(keptCount) + " files and folders are gone";
+    if (gone.size() > keptCount / 2)
+        tell("", count + ": perhaps a disk is not mounted, or another machine uses the same node");
+    else
+        std::printf("%s: %s.\n", folder.name.c_str(), count.c_str());
 }
 
 // The last session may have stored files and ended before it said so: they are no longer among those to send.

@@ -29,7 +29,7 @@ PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
 
 File systems that are mounted in FOLDER are left out; back them up by themselves. Extended attributes and ACLs are not
 kept, hard links come back as files of their own, and sparse files full.
-The exit code is 0 when all is done, 2 when some files could not be stored or restored, which are named, and else 1.
+The exit code is 0 when all is well, 2 when some files are not, which are named, and else 1.
 )";
 
 static std::string passwordOf(const std::string& node)

@@ -137,7 +137,7 @@ says "$folder/locked: Permission denied"
 says "$folder/secret: Permission denied"
 says "$folder/long: File name too long"
 says "$folder/a: it is too large"
-says "No longer in $folder: 1 of 11 files and folders\.$"
+says "$folder: 1 of 11 files and folders are gone\.$"
 says 'with 0.0 MB'
 rm "$folder/long" "$folder/a"
 chmod 755 "$folder/locked"
@@ -210,8 +210,8 @@ says 'goes on'
 says 'Backed up 4000 files with 20.0 MB'
 node=DORA comes_back "$long" "$long"
 rm "$long"/[b-z]* # as when another machine uses the same node
-"${as_user[@]}" "$here/client/korb-backup" "localhost:$port" DORA "$long" 2>"$here/said" >"$here/client/long.said"
-says "No longer in $long: 3324 of 4000 .*another machine"
+node=DORA runs 2 "$long"
+says "$long: 3324 of 4000 .*another machine"
 
 # The server knows how many files the client could not store, and that another backup was refused.
 kill $server
