@@ -374,6 +374,9 @@ TEST_F(Robots, EndAMountThatAllDrivesRefuse)
     labelAll("SCRATCH");
     copyAll();
     run("DISMOUNT VOLUME VOL001L5");
+    for (const std::string drive : {"D0", "D1"}) run("UPDATE DRIVE ROBOT " + drive + " ONLINE=NO");
+    runUntil("AUDIT VOLUME VOL001L5", ADM_AUDITVOL_MP_NOT_AVAILABLE);
+    for (const std::string drive : {"D0", "D1"}) run("UPDATE DRIVE ROBOT " + drive + " ONLINE=YES");
     for (int i = 0; i < 80; i++) library.spoil("drive" + std::to_string(i % 2) + " 08 reserved");
     server.forget();
     run("AUDIT VOLUME VOL001L5");

@@ -380,8 +380,9 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     run("UPDATE VOLUME * ACCESS=UNAVAILABLE WHERESTGPOOL=COPIES");
     expectAll("RESTORE STGPOOL");
 
-    // An audit cannot read images, but does not take them for damaged.
-    (void)joe->run("AUDIT VOLUME " + volumeOf("STGPOOL_NAME='IMAGES'") + " FIX=YES WAIT=YES");
+    // An audit cannot read images, and must not take them for damaged.
+    for (const std::string& which : {volumeOf("STGPOOL_NAME='IMAGES'"), std::string("STGPOOL=IMAGES")})
+        EXPECT_TRUE(run("AUDIT VOLUME " + which + " FIX=YES", RC_SYNTAX).says(ADM_STGPOOL_NOT_NATIVE)) << which;
     expectAll("AUDIT VOLUME");
 }
 

@@ -14,10 +14,12 @@
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
+#include "movement/moveprocess.h"
 #include "output/stream.h"
 #include "platform/point.h"
 #include "process/process.h"
 #include "storage/sequential/asretention.h"
+#include "storage/ssformat.h"
 
 namespace
 {
@@ -75,24 +77,12 @@ static BfRc unlessGone(ImRc rc) { return rc == imNotFound ? bfOk : imBfRcOf(rc);
 
 static Message<Text> messageOf(BfRc rc)
 {
-    switch (rc) {
-    case bfCancelled:
-        return ADM_AUDITVOL_CANCELLED;
-    case bfUnavailable:
-        return ADM_AUDITVOL_MEDIA_ACCESS;
-    case bfLockConflict:
-        return ADM_AUDITVOL_LOCK_CONFLICT;
-    case bfNoMemory:
-        return ADM_AUDITVOL_NO_MEMORY;
-    case bfNoLogSpace:
-        return ADM_AUDITVOL_NO_LOG_SPACE;
-    case bfNoDbSpace:
-        return ADM_AUDITVOL_NO_DB_LOG_SPACE;
-    case bfAborted:
-        return BF_VOL_TXN_ABORTED;
-    default:
-        return ADM_AUDITVOL_INTERNAL_ERROR;
-    }
+    static constexpr MoveEnd<Text> ends[] = {
+        {bfCancelled, ADM_AUDITVOL_CANCELLED},       {bfUnavailable, ADM_AUDITVOL_MEDIA_ACCESS},
+        {bfNoDrive, ADM_AUDITVOL_MP_NOT_AVAILABLE},  {bfLockConflict, ADM_AUDITVOL_LOCK_CONFLICT},
+        {bfNoMemory, ADM_AUDITVOL_NO_MEMORY},        {bfNoLogSpace, ADM_AUDITVOL_NO_LOG_SPACE},
+        {bfNoDbSpace, ADM_AUDITVOL_NO_DB_LOG_SPACE}, {bfAborted, BF_VOL_TXN_ABORTED}};
+    return bfMessageOf(rc, ends, ADM_AUDITVOL_INTERNAL_ERROR);
 }
 
 // ---- One bitfile ---------------------------------------------------------------------------------------------------
@@ -310,10 +300,6 @@ bool VolumeAudit::run()
 namespace
 {
 struct AuditRun {
-    AuditRun(std::string command, const AuditOptions& options, std::vector<std::string> volumes)
-        : command(std::move(command)), options(options), volumes(std::move(volumes))
-    {
-    }
     const std::string command;
     const AuditOptions options;
     const std::vector<std::string> volumes;
@@ -351,11 +337,13 @@ static AdmRc auditEmpty(const AdmCmdDesc& cmd, const AuditOptions& options, cons
 static AdmRc checkState(const AdmCmdDesc& cmd, const PoolVolume& volume, const VolumeStatus& status)
 {
     if (const AdmRc rc = ssRefuseUnreadable(cmd, volume.name, status.access)) return rc;
+    if (status.access == VolumeAccess::offsite)
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_ACCESS_OFFSITE, volume.name);
     if (status.state != VolumeState::offline) return RC_OK;
     return admRefuse(cmd, RC_NOTAVAILABLE, ADM_VOLUME_NOT_ONLINE, volume.name);
 }
 
-static void beginNext(const AuditRunPointer& run);
+static AdmRc beginNext(const AdmCmdDesc& cmd, const AuditRunPointer& run);
 
 // Begins the audit of one volume. An empty volume needs no process: `process` stays 0.
 static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const std::string& name,
@@ -366,10 +354,13 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const
     BfContent first;
     TmTxn txn(HERE);
     if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
+    StoragePool pool{ssPoolName(txn, volume.pool)};
+    if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
+    if (!ssIsNative(pool)) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, pool.name);
     if (const SsRc rc = ssGetVolumeStatus(txn, volume, status))
         return admStorageReply(cmd, rc, {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}}, volume.name);
     if (const AdmRc rc = checkState(cmd, volume, status)) return rc;
-    const auto audit = std::make_shared<VolumeAudit>(run->options, volume, ssPoolName(txn, volume.pool));
+    const auto audit = std::make_shared<VolumeAudit>(run->options, volume, pool.name);
     if (!audit->lease) return ssRefuseLeased(cmd, audit->lease, volume.name);
     const BfRc missing = BfContents(txn, volume.id).next(first);
     if (missing == bfNotFound) return auditEmpty(cmd, run->options, volume);
@@ -379,7 +370,9 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const
     const std::string title = outGetMsgText(fixes ? ADM_AUDITVOL_PROC_DESCR_FIX : ADM_AUDITVOL_PROC_DESCR_NOFIX);
     const auto work = [audit, run](ProcStatus&) {
         const bool isDone = audit->run();
-        beginNext(run);
+        AdmCmdDesc later; // the original command may have ended
+        later.name = run->command;
+        (void)beginNext(later, run);
         return isDone;
     };
     if (const AdmRc rc = admReplyProcess(cmd, procBeginProcess(strUpper(title), audit, work, &process))) return rc;
@@ -388,20 +381,20 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const
     return RC_OK;
 }
 
-// Starts a process for the next volume that needs one.
-static void beginNext(const AuditRunPointer& run)
+// Starts a process for the next volume that needs one. When none is left, returns why the last one was skipped.
+static AdmRc beginNext(const AdmCmdDesc& cmd, const AuditRunPointer& run)
 {
-    AdmCmdDesc cmd; // the original command may have ended
-    cmd.name = run->command;
+    AdmRc skipped = RC_OK;
     ProcessNumber process = 0;
     while (!process && !admIsHalting()) {
         const std::size_t next = run->next++;
-        if (next >= run->volumes.size()) return;
-        if (beginAudit(cmd, run, run->volumes[next], process) != RC_OK) {
+        if (next >= run->volumes.size()) return skipped;
+        if (const AdmRc rc = beginAudit(cmd, run, run->volumes[next], process)) {
             outMsgf(ADM_AUDITVOL_SKIP_ERROR, run->volumes[next]);
-            process = 0;
+            skipped = rc;
         }
     }
+    return RC_OK;
 }
 
 // ---- The command ---------------------------------------------------------------------------------------------------
@@ -531,14 +524,10 @@ static AdmRc auditVolume(AdmCmdDesc& cmd)
 
     if (options.fix == Fix::preview)
         outPrintf(cmd.out, "%s: nothing is changed; the messages tell what FIX=YES would do.~", cmd.name.c_str());
-    const auto run = std::make_shared<AuditRun>(cmd.name, options, volumes);
-    ProcessNumber process = 0;
-    if (volumes.size() == 1) {
-        run->next = 1;
-        return beginAudit(cmd, run, volumes.front(), process);
-    }
-    for (std::uint32_t i = 0; i < wanted.processes && i < volumes.size(); i++) beginNext(run);
-    return RC_OK;
+    const AuditRunPointer run(new AuditRun{cmd.name, options, volumes});
+    const AdmRc rc = beginNext(cmd, run);
+    while (--wanted.processes) (void)beginNext(cmd, run);
+    return rc;
 }
 
 static const AdmCommands commands{{"AUDIT VOLUME", auditVolume}};
