@@ -60,7 +60,7 @@ static void addSource(const BfCandidate& from, BfRestorable& found)
 
 // Notes the volumes from which a file can be restored. Damaged copies count, too.
 static BfRc describeSource(TmTxnDesc* txn, const std::vector<AggregatedFile>& places, const BfLost& lost,
-                           BfRestorable& found, std::uint32_t& files)
+                           BfRestorable& found, BfUsage& restorable)
 {
     BfVolumes away;
     std::vector<BfCandidate> candidates;
@@ -69,7 +69,7 @@ static BfRc describeSource(TmTxnDesc* txn, const std::vector<AggregatedFile>& pl
         if (!bfIsSource(txn, one.copy, lost)) continue;
         if (bfAreVolumesReadable(txn, one.copy, one.place)) {
             addSource(one, found);
-            files++;
+            bfAdd(restorable, {1, one.place.length, 0});
             return bfOk;
         }
         away.merge(bfVolumesOf(one.copy, one.place));
@@ -81,19 +81,21 @@ static BfRc describeSource(TmTxnDesc* txn, const std::vector<AggregatedFile>& pl
 static BfRc describeSources(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, BfRestorable& found)
 {
     BfCopy whole;
-    std::uint32_t files = 0;
+    BfUsage restorable;
     std::vector<AggregatedFile> all;
     const BfRc rc = bfFindWhole(txn, id, lost, {}, whole);
     if (!rc) addSource({{}, whole}, found);
     if (rc != bfNotFound) return rc;
     if (const BfRc failed = bfReadAggregate(txn, id, all)) return failed;
-    if (all.empty()) return describeSource(txn, {{id, id}}, lost, found, files);
+    if (all.empty()) return describeSource(txn, {{id, id}}, lost, found, restorable);
     for (const AggregatedFile& file : all) {
         std::vector<AggregatedFile> places;
         if (const BfRc failed = bfFindPlaces(txn, file.file, places)) return failed;
-        if (const BfRc failed = describeSource(txn, places, lost, found, files)) return failed;
+        if (const BfRc failed = describeSource(txn, places, lost, found, restorable)) return failed;
     }
-    if (files) found.files = files;
+    if (!restorable.files) return bfOk;
+    found.files = static_cast<std::uint32_t>(restorable.files);
+    found.size = restorable.bytes;
     return bfOk;
 }
 

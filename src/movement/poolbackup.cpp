@@ -2,6 +2,7 @@
 // keeps together.
 #include "movement/poolbackup.h"
 
+#include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
 #include "inventory/imresolve.h"
 #include "kernel/format.h"
@@ -196,9 +197,19 @@ BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::ui
         for (const MoveItem& item : batch.items) {
             std::vector<std::uint64_t> objects;
             if (const BfRc rc = bfResolveSuperBitfile(place->txn, item.id, objects); rc && rc != bfNotFound) return rc;
-            files += objects.size();
+            if (!shared.isOfActiveData) {
+                files += objects.size();
+                size += item.size;
+                continue;
+            }
+            for (const std::uint64_t id : objects) {
+                AggregatedFile file{id, item.id, 0, item.size};
+                if (!bfInventory().isActive(place->txn, id)) continue;
+                (void)aggregatedFiles.fetch(place->txn, file); // finds nothing if the bitfile is no aggregate
+                files++;
+                size += file.length;
+            }
         }
-        size += batch.bytes;
     }
 }
 
