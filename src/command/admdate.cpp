@@ -8,7 +8,6 @@
 #include "kernel/format.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
-#include "output/stream.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
 
@@ -66,11 +65,9 @@ Date admGetCountedDate()
     return addSeconds(localDate(), -secondsAhead());
 }
 
-void admWriteBadDate(OutStreamDesc* to)
+std::string admBothDates()
 {
-    outTextf(to, ADM_BAD_DATE);
-    outPrintf(to, "The machine's clock shows %s. The server has counted %s.~", dateTimeStr(localDate()).c_str(),
-              dateTimeStr(admGetCountedDate()).c_str());
+    return outGetMsgText(ADM_BOTH_DATES, dateTimeStr(localDate()), dateTimeStr(admGetCountedDate()));
 }
 
 // ---- The row -------------------------------------------------------------------------------------------------------

@@ -6,7 +6,6 @@
 #include "db/tb.h"
 #include "kernel/date.h"
 
-class OutStreamDesc;
 class TmTxnDesc;
 
 // Whether something may be deleted by the date.
@@ -19,8 +18,8 @@ class TmTxnDesc;
 {
     return !days || admHasCome(addDays(since, static_cast<int>(days)));
 }
-Date admGetCountedDate(); // the last date that was right, plus the time that has passed since
-void admWriteBadDate(OutStreamDesc* to);
+Date admGetCountedDate();   // the last date that was right, plus the time that has passed since
+std::string admBothDates(); // for ADM_BAD_DATE: what the clock shows, and what the server has counted
 
 [[nodiscard]] AdmAnswer admAcceptServerDate();        // declares the clock's date to be right
 [[nodiscard]] TbRc admLoadServerDate(TmTxnDesc* txn); // at the start: reads the date that was noted last

@@ -273,7 +273,7 @@ static AdmRc checkDate(const AdmCmdDesc& cmd)
     const bool isDateGood = cmd.name.starts_with("DELETE ") ? admCheckServerDate() : !admIsDateBehind();
     if (isDateGood) return RC_OK;
     if (cmd.name == "ROLLBACK") return RC_NOAUTH; // clients send it on their own: no message
-    admWriteBadDate(cmd.out);
+    outTextf(cmd.out, ADM_BAD_DATE, admBothDates());
     return admRefuse(cmd, RC_NOAUTH, ADM_DATE_CHECK_RESTRICTION, cmd.administrator);
 }
 

@@ -177,7 +177,7 @@ static ImRc answer(const ImChange& change, ImRc rc)
 ImRc imCheckDate()
 {
     if (!admIsDateBehind()) return imOk;
-    outMsgf(ADM_BAD_DATE);
+    outMsgf(ADM_BAD_DATE, admBothDates());
     return imCancelled;
 }
 

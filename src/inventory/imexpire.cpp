@@ -667,7 +667,7 @@ static bool expire(const ImExpiration& wanted, ExpirationStatus& status)
     OutStreamDesc* const out = procListener();
     outTextLogf(out, IMEXP_STARTED, pkGetThreadContext().process);
     if (!admCheckServerDate()) {
-        outTextLogf(out, ADM_BAD_DATE);
+        outTextLogf(out, ADM_BAD_DATE, admBothDates());
         return false;
     }
     const Date started = localDate();

@@ -123,7 +123,7 @@ static void reclaim(const std::string& pool)
 
 static void lookAtAll(bool reclaims)
 {
-    if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE); // once an hour
+    if (reclaims && !admCheckServerDate()) outMsgf(ADM_BAD_DATE, admBothDates()); // once an hour
     std::vector<std::string> due, sequential;
     {
         TmTxn txn(HERE);

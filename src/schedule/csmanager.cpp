@@ -438,7 +438,7 @@ static void deleteOldEvents(Date& lastTry)
     const bool isDone = before <= deletedBefore && deletedBefore <= now; // a date after `now`: the clock was ahead
     if (before == lastTry || isDone) return;
     lastTry = before;
-    if (!isDateRight) return outMsgf(ADM_BAD_DATE);
+    if (!isDateRight) return outMsgf(ADM_BAD_DATE, admBothDates());
     if (!csBeginThread("CsEventDeletionThread", [before] { csEventDeletionThread(before); }))
         outMsgf(CS_DELEVENT_THREAD);
 }

@@ -4,11 +4,15 @@
 #include <utility>
 
 #include "command/admadmin.h"
+#include "command/admdate.h"
+#include "command/admsettings.h"
 #include "command/command.h"
+#include "kernel/format.h"
 #include "kernel/paths.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
+#include "messages/command.h"
 #include "output/console.h"
 #include "output/outmsg.h"
 #include "session/smruncommand.h"
@@ -40,15 +44,30 @@ static void runInBackground(const std::string& text)
         outDiagf(HERE, "Command \"%s\" discarded.~", admMaskPasswords(text).c_str());
 }
 
+// The console does at once what it is told. Only while archives are protected it asks about a new date: a wrong one
+// would end archives that no command can delete.
+static bool asksAbout(std::string_view command)
+{
+    if (!admIsArchRetProt() || admNameOfLine(command.substr(command.starts_with("!"))) != "ACCEPT DATE") return false;
+    outMsgf(ADM_ACCEPT_DATE_CONF, dateTimeStr(localDate()), dateTimeStr(admGetCountedDate()));
+    return true;
+}
+
 static int readConsole()
 {
     const std::string prompt = std::string(product.acronym) + ":" + strUpper(psInstanceName()) + "> ";
     const auto session = std::make_shared<AdmSessionState>();
     std::string line, previous;
-    while (pkConsoleGetLine(prompt, line)) {
-        if (line == "=") line = previous;
+    bool isAsked = false; // whether the previous command is meant; a batch may have its next command there
+    while (pkConsoleGetLine(isAsked ? "Yes or no: " : prompt, line)) {
+        const std::string answer = std::exchange(isAsked, false) ? strUpper(strTrim(line)) : "";
+        const bool isMeant = strAbbrevMatch(answer, "YES", 1);
+        if (strAbbrevMatch(answer, "NO", 1)) continue;
+        if (line == "=" || isMeant) line = previous;
         if (!line.empty()) previous = line;
-        if (line.starts_with("!"))
+        if (!isMeant && asksAbout(line))
+            isAsked = true;
+        else if (line.starts_with("!"))
             runInBackground(line.substr(1));
         else
             smRunConsoleCommand(line, session);

@@ -133,7 +133,7 @@ static int startAdministration(const StartRequest&)
 {
     if (const int rc = admInit()) return rc;
     if (!admCheckPasswordKeys()) return 1;
-    if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE);
+    if (!admCheckServerDate()) outMsgf(ADM_BAD_DATE, admBothDates());
     sslSetKeyringSource(admGetKeyring);
     return admElStartRules();
 }

@@ -312,7 +312,7 @@ static void writeQuestion(HtPage& page, const Question& question, const Answers&
         htErrorPage(page);
     else if (!count)
         page.paragraph(HT_NO_OBJECTS_FOUND);
-    if (hasBadDate) page.paragraph(ADM_BAD_DATE);
+    if (hasBadDate) page.html << "<p>" << outGetMsgText(ADM_BAD_DATE, admBothDates()) << "</p>";
     if (hasRequests) htShowQuery(page, "QUERY REQUEST");
     page.html << "<div class=\"wide\"><table>";
     for (const Source& source : question.sources) writeAnswer(page, source, answers.to.at(&source));

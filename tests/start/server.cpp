@@ -53,6 +53,30 @@ TEST_F(Server, AnswersWhatIsTypedAndHalts)
         EXPECT_TRUE(contains(outcome.output, part)) << part << " in\n" << outcome.output;
 }
 
+TEST_F(Server, AsksAboutANewDateWhileArchivesAreProtected)
+{
+    install();
+    const struct {
+        const char* typed;
+        int asked, accepted;
+    } cases[] = {
+        {"accept date\\nset archiveretentionprotection on", 0, 1},
+        {"accept date\\nno\\nacc d\\nhelp 110\\n!accept date\\nn\\n=\\n\\nyes\\naccept date", 5, 0},
+        {"accept date\\nyes\\nquery option\\nacc d\\n Y ", 2, 2},
+    };
+    for (const auto& test : cases) {
+        const Outcome outcome = shell("printf '" + std::string(test.typed) + "\\nhalt\\n' | " + program(""));
+        const auto count = [&](const std::string& message) {
+            int found = 0;
+            for (std::size_t at = 0; (at = outcome.output.find(message, at)) != std::string::npos; at++) found++;
+            return found;
+        };
+        EXPECT_EQ(outcome.exitCode, 0) << outcome.output;
+        EXPECT_EQ(count("KVQ0893R"), test.asked) << outcome.output;
+        EXPECT_EQ(count("KVQ0894I"), test.accepted) << outcome.output;
+    }
+}
+
 TEST_F(Server, FindsItsFilesAfterAnUpgradeHasReplacedItsProgram)
 {
     install();

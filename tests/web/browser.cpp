@@ -3,7 +3,9 @@
 
 #include "command/actsummary.h"
 #include "command/admadmin.h"
+#include "command/admdate.h"
 #include "inventory/imfs.h"
+#include "kernel/format.h"
 #include "messages/command.h"
 #include "messages/session.h"
 #include "messages/web.h"
@@ -574,7 +576,10 @@ TEST_F(Browser, ShowsFirstThatTheDateIsInDoubt)
     constexpr std::int64_t seconds = 40 * 86400;
     clockJump(seconds);
     signOn("joe", "joes");
-    EXPECT_NE(get("/").find("ACCEPT DATE"), std::string::npos);
+    const std::string page = get("/");
+    for (const std::string& part :
+         {std::string("ACCEPT DATE"), fmtDateStr(localDate()), fmtDateStr(admGetCountedDate())})
+        EXPECT_NE(page.find(part), std::string::npos) << part;
     clockJump(-seconds);
 }
 

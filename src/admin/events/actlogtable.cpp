@@ -280,14 +280,14 @@ bool ActivityLogTable::deleteOld()
     const Limits limits = limitsNow();
     const bool isDue = isDeleting || limits != reached || size.bytes / megabyte > limits.megabytes;
     if (!isDue || (limits == failed && clockMonotonicNs() < restsUntilNs)) return false;
-    const auto giveUp = [&](Message<> reason) {
-        outMsgf(reason);
+    const auto giveUp = [&](auto reason, const auto&... inserts) {
+        outMsgf(reason, inserts...);
         failed = limits;
         restsUntilNs = clockMonotonicNs() + restNs;
         deleted = 0;
         return isDeleting = false;
     };
-    if (!isDateRight) return giveUp(ADM_BAD_DATE);
+    if (!isDateRight) return giveUp(ADM_BAD_DATE, admBothDates());
     const ActivityLogSize before = size;
     unsigned count = 0;
     if (deleteSome(limits, count) != tbOk) return giveUp(ACT_LOG_DELETE_FAILED);

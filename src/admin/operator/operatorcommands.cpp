@@ -29,7 +29,7 @@ static AdmRc checkDate(AdmCmdDesc& cmd)
     if (admCheckServerDate())
         outPrintf(cmd.out, "The server's date looks right: %s.~", dateTimeStr(localDate()).c_str());
     else
-        admWriteBadDate(cmd.out);
+        outTextf(cmd.out, ADM_BAD_DATE, admBothDates());
     return RC_OK;
 }
 
