@@ -186,8 +186,13 @@ TEST_F(NodeImages, ComeBackWholeAndInPart)
     EXPECT_EQ(filer.content("/vol1"), after);
 
     filer.clear("/vol1");
-    run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one WAIT=YES"); // from two images
-    EXPECT_EQ(filer.content("/vol1"), (Files{{"a/", ""}, {"a/b/", ""}, {"a/b/one", "another one"}, {"three", "3"}}));
+    const AdminReply part = run("RESTORE NODE nas1 /vol1 FILELIST=/three,/a/b/one,/Three,/new/,/a/b/no WAIT=YES");
+    EXPECT_EQ(filer.content("/vol1"), // from two images
+              (Files{{"a/", ""}, {"a/b/", ""}, {"a/b/one", "another one"}, {"new", "just made"}, {"three", "3"}}));
+    std::string missing;
+    for (std::size_t at = 0; (at = part.text.find("KVQ5505W ", at)) != std::string::npos; at++)
+        missing += part.text.substr(at + 9, part.text.find(' ', at + 9) - at - 8);
+    EXPECT_EQ(missing, "/Three /a/b/no ") << part.text;
     EXPECT_NE(before, after);
 }
 

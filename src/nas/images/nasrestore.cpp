@@ -1,4 +1,5 @@
 // Restores images, or single files from them. A differential image is restored on top of its full one.
+#include <algorithm>
 #include <map>
 
 #include "inventory/imgroups.h"
@@ -130,6 +131,12 @@ BfRc Restore::plan(std::vector<Image>& images)
     if (images.back().isKnown && restore->delta)
         for (const auto& [name, file] : images.back().files)
             if (!file.isFolder) images.front().files.erase(name);
+    for (const NasFile& file : restore->files) {
+        const auto has = [name = withoutRoot(file.name)](const Image& image) { return image.files.contains(name); };
+        if (std::none_of(images.begin(), images.end(), has))
+            outTextLogf(restore->out, BF_RESTORE_NAS_NO_FILE, outDisplayName(file.name), restore->nodeName,
+                        outDisplayName(restore->filespace));
+    }
     return bfOk;
 }
 
