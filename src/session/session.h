@@ -175,6 +175,7 @@ Session smBeginSession(const Connection& connection, bool isOutbound = false);
 void endSession(SmSession& sess);    // frees what components keep for the session, and removes it from the table
 void smEndMessage(SmSession& sess);  // logs that the session has ended, and why
 void smPoolSession(SmSession& sess); // marks an outbound session as kept for many uses; smHalt does not end it
+void smStartMessage(const SmSession& sess, const std::string& id); // logs that `id` has signed on
 
 // Registers a routine that frees a component's data of a session. Runs at each session's end, without a mutex held.
 void smAtSessionEnd(void (*routine)(SmSession&));

@@ -155,19 +155,17 @@ static SignOnCode checkAnnounced(const SmSession& sess, const SignOn& signOn)
 
 // ---- The sign-on ---------------------------------------------------------------------------------------------------
 
-static void announce(const SmSession& sess)
+void smStartMessage(const SmSession& sess, const std::string& id)
 {
     const int number = static_cast<int>(sess.sessNum);
     if (sess.clientType == ClientType::server)
-        return smTell(SESS_STARTED_SERVER, number, sess.id, sess.platform, sess.methodName,
-                      smFindKind(sess.kind)->purpose);
+        return smTell(SESS_STARTED_SERVER, number, id, sess.platform, sess.methodName, smFindKind(sess.kind)->purpose);
     const bool isAdmin = sess.clientType == ClientType::admin;
     if (sess.peer.address.empty())
-        return smTell(isAdmin ? SESS_STARTED_ADMIN : SESS_STARTED_NODE, number, sess.id, sess.platform,
-                      sess.methodName);
+        return smTell(isAdmin ? SESS_STARTED_ADMIN : SESS_STARTED_NODE, number, id, sess.platform, sess.methodName);
     const std::string address =
         sess.peer.port.empty() ? sess.peer.address : sess.peer.address + "(" + sess.peer.port + ")";
-    smTell(isAdmin ? SESS_STARTED_ADMIN_ADDR : SESS_STARTED_NODE_ADDR, number, sess.id, sess.platform, sess.methodName,
+    smTell(isAdmin ? SESS_STARTED_ADMIN_ADDR : SESS_STARTED_NODE_ADDR, number, id, sess.platform, sess.methodName,
            address);
 }
 
@@ -223,7 +221,7 @@ static void signOnPeer(SmSession& sess, const Verb& verb)
     code = checkConsoleName(sess, isAuthorized.value_or(false));
     if (!code && !receiveMore(sess, signOn)) return;
     if (!code) {
-        announce(sess);
+        smStartMessage(sess, sess.id);
         code = checkAnnounced(sess, signOn);
     }
     if (code)

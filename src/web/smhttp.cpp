@@ -205,8 +205,7 @@ static const char* refusalOf(const HttpRequest& request)
 static void announce(const SmSession& sess)
 {
     if (isEnciphered(sess)) dynamic_cast<SslConnection&>(*sess.connection).tellCipher();
-    const std::string address = sess.peer.address + (sess.peer.port.empty() ? "" : "(" + sess.peer.port + ")");
-    outMsgf(SESS_STARTED_ADMIN_ADDR, static_cast<int>(sess.sessNum), sess.id, sess.platform, sess.methodName, address);
+    smStartMessage(sess, sess.id);
 }
 
 static void answerVisitor(BrowserOutput& output, HtVisitor& visitor, const HttpRequest& request)

@@ -139,6 +139,7 @@ static bool serve(SmSession& sess, const std::string& request) // false: the ses
     ProxyPage page(sess);
     if (options.webInterface) {
         htServeProxy(page, visitor, url, sent);
+        if (url == "/SignOnPost" && !visitor.prefix.empty()) smStartMessage(sess, visitor.administrator());
     } else {
         HtPage refusal(page, visitor);
         htMessagePage(refusal, HD_NOTSUPP, HT_HTTP_NOTSUPP);

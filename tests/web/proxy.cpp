@@ -1,4 +1,5 @@
 // A web proxy gets pages over a session that has no verbs after the sign-on.
+#include "messages/session.h"
 #include "support/client.h"
 #include "support/server.h"
 
@@ -37,7 +38,7 @@ public:
 TEST(Proxy, GetsEachPageForItself)
 {
     static constexpr const char* page = R"(HTML "/" PROXYURL="http://proxy")";
-    TestServer server;
+    TestServer server("WEBINTERFACE YES\nHTTPSPORT " + std::to_string(freePort()));
     server.addSystemAdmin("JOE", "joes");
     WebProxy proxy(server);
     EXPECT_EQ(proxy.verdict, AuthVerdict::accepted);
@@ -47,6 +48,10 @@ TEST(Proxy, GetsEachPageForItself)
     EXPECT_EQ(proxy.ask(page), first);
     for (const char* wrong : {"QUERY STATUS", "HTML", R"(HTML "" PROXYURL="http://proxy")"})
         EXPECT_EQ(proxy.ask(wrong), "RC_NOTAVAILABLE 0") << wrong;
+    for (const char* password : {"wrong", "joes"})
+        proxy.ask(R"(HTML "/SignOnPost" POST="USERID=joe&PASSWORD=)" + std::string(password) + R"(" PROXYURL="here")");
+    EXPECT_TRUE(server.says(SESS_STARTED_ADMIN_ADDR));
+    EXPECT_EQ(server.count(SESS_STARTED_ADMIN_ADDR), 1u);
     EXPECT_EQ(proxy.ask("BYE"), "");
 
     EXPECT_TRUE(TestClient(server.connect()).enter(asAdmin("JOE"), "joes")); // JOE has used AES now
