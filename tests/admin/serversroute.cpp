@@ -26,11 +26,9 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     TestProgram beta("korbserver", alpha.port + 2);
     beta.prepare("FORMAT 1 log=13 1 db=13");
     beta.start();
-    for (const char* command :
-         {"set crossdefine on", "set serverpassword betas", "register admin joe joes", "set servername beta"})
+    for (const char* command : {"set serverpassword betas", "register admin joe joes", "set servername beta"})
         beta.type(command);
-    beta.type("grant authority joe classes=system");
-    ASSERT_TRUE(beta.says(ADM_AUTH_GRANTED));
+    ASSERT_TRUE(beta.says(ADM_SETTING_CHANGED));
     for (const char* command : {"register admin joe joes", "grant authority joe classes=system", "set servername alpha",
                                 "set serverpassword alphas", "set serverhladdress 127.0.0.1"}) {
         AdmCmdDesc cmd;
@@ -41,8 +39,15 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
 
     AdminClient joe(alpha.connect(), asAdmin("JOE"), "joes");
     const std::string there = " hladdress=127.0.0.1 lladdress=" + std::to_string(beta.port);
-    EXPECT_TRUE(joe.run("define server beta serverpassword=wrong crossdefine=yes" + there).says(ADM_SERVER_CROSS_FAIL));
     AdminReply reply = joe.run("define server beta serverpassword=betas crossdefine=yes" + there);
+    EXPECT_NE(reply.text.find("accepts no servers now"), reply.text.npos) << reply.text;
+    beta.type("set crossdefine on");
+    beta.type("grant authority joe classes=system");
+    ASSERT_TRUE(beta.says(ADM_AUTH_GRANTED));
+    reply = joe.run("define server beta serverpassword=wrong crossdefine=yes" + there);
+    EXPECT_TRUE(reply.says(ADM_SERVER_CROSS_FAIL)) << reply.text;
+    EXPECT_NE(reply.text.find("passwords"), reply.text.npos) << reply.text;
+    reply = joe.run("define server beta serverpassword=betas crossdefine=yes" + there);
     EXPECT_TRUE(reply.says(ADM_VVOLS_SERVER_DEFINED)) << reply.text;
     EXPECT_TRUE(joe.run("ping server beta").says(ADM_STOS_PING_CONTACT));
     EXPECT_TRUE(alpha.says(SESS_STARTED_SERVER));

@@ -51,9 +51,16 @@ namespace
 struct ReasonRow {
     int reason;
     Message<> text;
+    ClientType who = ClientType::none; // as what this server signs on; none: as anything
 };
 } // namespace
-static constexpr ReasonRow serverReasons[] = {
+static constexpr ReasonRow reasons[] = {
+    {signOnExpired, RESP_ADMIN_PW_EXPIRED, ClientType::admin},
+    {signOnUnknown, RESP_ADMIN_UNKNOWN, ClientType::admin},
+    {signOnLocked, RESP_ADMIN_LOCKED, ClientType::admin},
+    {reasonAuthentication, RESP_ADMIN_PW_WRONG, ClientType::admin},
+    {signOnNotNow, RESP_NO_SERVERS_NOW, ClientType::server},
+    {signOnNotAllowed, RESP_NOT_AUTH, ClientType::server},
     {signOnNoRoom, RESP_NO_RESOURCE},
     {signOnUnknown, RESP_NODE_UNKNOWN},
     {signOnNotNow, RESP_NO_RESOURCE},
@@ -70,42 +77,23 @@ static constexpr ReasonRow serverReasons[] = {
     {reasonVerification, RESP_VERIFICATION_FAILURE},
     {reasonCommunication, RESP_COMMUNICATION_FAILURE},
 };
-static constexpr ReasonRow adminReasons[] = {
-    {signOnExpired, RESP_ADMIN_PW_EXPIRED},
-    {signOnUnknown, RESP_ADMIN_UNKNOWN},
-    {signOnLocked, RESP_ADMIN_LOCKED},
-    {reasonAuthentication, RESP_ADMIN_PW_WRONG},
-};
-
-static constexpr ReasonRow agentReasons[] = {{signOnNotAllowed, RESP_NOT_AUTH}};
-
-static const ReasonRow* findReason(std::span<const ReasonRow> rows, int reason)
-{
-    const auto row =
-        std::find_if(rows.begin(), rows.end(), [reason](const ReasonRow& r) { return r.reason == reason; });
-    return row == rows.end() ? nullptr : &*row;
-}
 
 static Message<> reasonText(ClientType who, int reason)
 {
-    const ReasonRow* row = who == ClientType::admin    ? findReason(adminReasons, reason)
-                           : who == ClientType::server ? findReason(agentReasons, reason)
-                                                       : nullptr;
-    if (!row) row = findReason(serverReasons, reason);
-    return row ? row->text : RESP_INTERNAL_ERROR;
+    for (const ReasonRow& row : reasons)
+        if (row.reason == reason && (row.who == who || row.who == ClientType::none)) return row.text;
+    return RESP_INTERNAL_ERROR;
 }
 
 static ServRc refuse(const SmServSess& server, int reason, ServRc rc)
 {
-    constexpr int registrationClosed = 6;
     OutStreamDesc* const out = server.request.out;
     const ClientType who = smOpenMode(server.request.mode).signsOnAs;
-    if (reason == registrationClosed)
+    if (reason == signOnNoRegistration)
         outTextf(out, SESS_VVOL_REGISTER_ERROR, server.request.server);
-    else if (who == ClientType::server)
-        outTextf(out, SESS_SERVER_SESSION_REJECT, server.request.server, reasonText(who, reason));
     else
-        outTextf(out, SESS_VVOL_SESSION_REJECT, server.request.server, reasonText(who, reason));
+        outTextf(out, who == ClientType::server ? SESS_SERVER_SESSION_REJECT : SESS_VVOL_SESSION_REJECT,
+                 server.request.server, reasonText(who, reason));
     return rc;
 }
 
@@ -302,7 +290,6 @@ static bool sendSignOn(SmServSess& server, const OpenModeRow& mode)
 
 static ServRc signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProve)
 {
-    enum : std::uint8_t { accepted = 0, expired = 2, unknown = 3, noResource = 5 };
     if (!sendSignOn(server, mode)) return servFailed;
     const Verb answer = server.receive(VB_SignOnResp);
     if (!answer) return servFailed;
@@ -310,19 +297,16 @@ static ServRc signOn(SmServSess& server, const OpenModeRow& mode, bool& mustProv
     const bool isServer = mode.signsOnAs == ClientType::server;
     const std::uint8_t result = answer[vb::SignOnResp::result];
     switch (result) {
-    case accepted:
+    case signOnAccepted:
         mustProve = answer[vb::SignOnResp::authRequired] != 0;
         server.maxTxnObjects = answer[vb::SignOnResp::txnGroupMax];
         return servOk;
-    case expired:
+    case signOnExpired:
         return servPasswordExpired;
-    case unknown:
+    case signOnUnknown:
         if (!isServer) return refuse(server, result, servBadCredentials);
         outTextf(server.request.out, SESS_REFU_NO_SERVER_REG, server.request.connectAs);
         return servRefused;
-    case noResource:
-        if (isServer) return refuse(server, reasonAuthentication, servRefused);
-        [[fallthrough]];
     default:
         server.isLost = true;
         return refuse(server, result, isServer && result == signOnNotAllowed ? servNoPath : servRefused);
@@ -371,13 +355,12 @@ static ServRc proveMyself(SmServSess& server, const OpenModeRow& mode)
 
 static ServRc receiveAuthResult(SmServSess& server)
 {
-    enum : std::uint8_t { accepted = 1, expired = 3 };
     const Verb verb = server.receive(VB_AuthResult);
     if (!verb) return servFailed;
-    switch (verb[vb::AuthResult::result]) {
-    case accepted:
+    switch (static_cast<AuthVerdict>(verb[vb::AuthResult::result])) {
+    case AuthVerdict::accepted:
         return servOk;
-    case expired:
+    case AuthVerdict::expired:
         return servPasswordExpired;
     default:
         return servRefused;
