@@ -86,7 +86,7 @@ bool icIsNewerVolume(std::uint32_t id, std::uint32_t known)
     return rc || isNewer;
 }
 
-static bool isUsedByFile(const std::string& volume)
+bool icIsUsedByFile(const std::string& volume)
 {
     std::vector<VolHistRow> entries;
     if (options.volumeHistoryFiles.get().empty() || !icReadHistoryFiles(entries)) return false;
@@ -95,22 +95,15 @@ static bool isUsedByFile(const std::string& volume)
 
 TbRc icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
 {
-    if (!txn) {
-        isUsed = isUsedByFile(volume);
-        return tbOk;
-    }
-    isUsed = true; // until the table says no
+    isUsed = true; // until the whole table says no
     if (icLockVolHist(txn, LockMode::shared) != lockGranted) return tbNotAvailable;
-    isUsed = false;
     TbRc rc;
+    bool isFound = false;
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc))
-        if (entry.volume == volume && icHoldsData(entry.type)) {
-            isUsed = true;
-            break;
-        }
+        if ((isFound = entry.volume == volume && icHoldsData(entry.type))) break;
     icUnlockVolHist(txn);
     if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
-    isUsed |= rc != tbOk;
+    isUsed = isFound || rc;
     return rc;
 }
 

@@ -57,9 +57,10 @@ void icNoteLastBackup(std::uint32_t time);
 // tells which ids such volumes have: `series` to `number` - 1. `known`: the bits of the volume's id that are known.
 inline constexpr const char* icNewerVolumes = "*"; // fixed: stored
 bool icIsNewerVolume(std::uint32_t id = 0, std::uint32_t known = 0);
-// Whether a volume has data that must not be overwritten. After a failure the volume counts as used. If `txn` is null,
-// a volume history file is read instead of the table; without a readable file the volume counts as free.
+// Whether a volume has data that must not be overwritten. After a failure the volume counts as used.
 [[nodiscard]] TbRc icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed);
+// The same by a volume history file, for start modes without the database. Without such a file no volume is used.
+bool icIsUsedByFile(const std::string& volume);
 
 bool icIsDatabaseBackup(VolHistType type); // also true for a snapshot
 bool icIsRecoveryPlan(VolHistType type);

@@ -23,6 +23,7 @@
 #include "session/smcancel.h"
 #include "session/smconsole.h"
 #include "session/smmonitor.h"
+#include "storage/ss.h"
 #include "storage/sslibraries.h"
 #include "web/smhttp.h"
 
@@ -31,7 +32,7 @@
 constinit const TmUsers tmUsers{smWatchLockWait, smIsSessionOver, smMonitorSoon};
 BfInventory& bfInventory() { return imServices(); }
 constinit const AdmInventory admInventory{imAddNode, imNodeHasUnicodeFs};
-constinit const MmsPools mmsPools{ssIsVolumeUsed, ssLocationOf, ssListLibraryVolumes};
+constinit const MmsPools mmsPools{ssIsVolumeUsed, ssIsUsedWithoutDatabase, ssLocationOf, ssListLibraryVolumes};
 PvrRc (*const pvrAskClient)(const Media& what) = smMayWaitForMedia;
 
 constinit const AdmWatch admWatch{admMayChange, admNoteChange, admNoteAdmin, admManagerOf};

@@ -208,8 +208,10 @@ std::string ssFullVolName(const StoragePool& pool, const std::string& name);
 // Checks that a volume has no data that the server needs; `name` is the full name. Can fail with ssVolIsDb, ssVolIsLog
 // and ssVolExists, and with ssVolInUse if the volume is being written or the answer is not certain. The name stays
 // locked until the transaction ends, exclusively if `takes`. The call may wait for locks, so it must not be made with
-// locked libraries or at the end of a transaction. Start modes have no transaction: `txn` is null.
+// locked libraries or at the end of a transaction.
 [[nodiscard]] SsRc ssCheckVolumeFree(TmTxnDesc* txn, const std::string& name, bool takes);
+// Whether a volume has such data, for start modes without the database: as far as a volume history file tells it.
+bool ssIsUsedWithoutDatabase(const std::string& name);
 
 // The exclusive right to process a whole volume. Except during an audit, stores do not choose the volume meanwhile.
 // Several processes that move data of nodes share the lease.

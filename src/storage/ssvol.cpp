@@ -57,17 +57,20 @@ SsRc ssCheckVolumeFree(TmTxnDesc* txn, const std::string& name, bool takes)
 {
     const LvId used = lvmGetVolumeLV(name);
     if (used != lvNone) return used == lvDb ? ssVolIsDb : ssVolIsLog;
-    if (txn) {
-        if (ssLock(txn, LockType::volumeName, takes ? LockMode::exclusive : LockMode::shared, name) != ssOk)
-            return ssVolInUse;
-        PoolVolume taken{name};
-        const SsRc rc = ssFetch(txn, poolVolumes, taken, ssNoVol);
-        if (rc != ssNoVol) return rc ? ssVolInUse : ssVolExists;
-    }
+    if (ssLock(txn, LockType::volumeName, takes ? LockMode::exclusive : LockMode::shared, name) != ssOk)
+        return ssVolInUse;
+    PoolVolume taken{name};
+    const SsRc rc = ssFetch(txn, poolVolumes, taken, ssNoVol);
+    if (rc != ssNoVol) return rc ? ssVolInUse : ssVolExists;
     if (asIsSdVolume(name)) return ssVolInUse;
     bool isUsed = true;
     if (icIsVolumeUsed(txn, name, isUsed) != tbOk) return ssVolInUse;
     return isUsed ? ssVolExists : ssOk;
+}
+
+bool ssIsUsedWithoutDatabase(const std::string& name)
+{
+    return lvmGetVolumeLV(name) != lvNone || asIsSdVolume(name) || icIsUsedByFile(name);
 }
 
 SsRc ssAddVolume(TmTxnDesc* txn, const PoolVolume& volume)

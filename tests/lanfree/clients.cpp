@@ -3,6 +3,7 @@
 
 #include "command/admaes.h"
 #include "command/admdirectory.h"
+#include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "kernel/options.h"
@@ -331,35 +332,59 @@ TEST_F(AgentRelay, WritesOnlyWhereTheServerReads)
     EXPECT_TRUE(std::filesystem::is_empty(empty));
 }
 
-TEST_F(AgentRelay, MovesDataToTapesOfTheServersLibrary)
+namespace
+{
+struct AgentTapes : AgentRelay { // the server's library, which the agent reaches, too
+    void SetUp() override
+    {
+        for (const char* const slot : {"0", "1", "2"})
+            library.add("slot" + std::string(slot), "VOL00" + std::string(slot) + "L5", "megabytes 10");
+        command("update server agent1 lladdress=" + std::to_string(agent.port));
+        command("define library robot libtype=scsi shared=yes");
+        command("define devclass tapes devtype=lto library=robot mountwait=1");
+        useSharedPool();
+        {
+            NodeClient first = enter();
+            ASSERT_TRUE(first.send(VB_BeginTxn) && store(first, "/file", contents(40'000, 3)));
+            ASSERT_EQ(first.endTxn(), nodeOk); // the agent has asked for classes, and gets paths to tapes only now
+        }
+        pvrSetAgentPaths([](const std::string& name, const DevClass&, PvrAgentPath&) { return name == "AGENT1"; });
+        command("define path server1 robot srctype=server desttype=library device=" + library.changer());
+        for (const int number : {0, 1}) {
+            const std::string drive = "d" + std::to_string(number), to = drive + " srctype=server desttype=drive ";
+            command("define drive robot " + drive);
+            for (const char* const server : {"server1 ", "agent1 "})
+                command("define path " + (server + to) + "library=robot device=" + library.drive(number));
+        }
+        command("label libvolume robot search=yes labelsource=barcode checkin=scratch");
+        ASSERT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
+        command("define stgpool tapepool tapes maxscratch=3");
+        command("update copygroup standard standard standard destination=tapepool");
+        command("activate policyset standard standard");
+    }
+    const TestLibrary library{{.slots = 3, .ports = 1, .drives = {"LTO5", "LTO5"}}};
+};
+} // namespace
+
+TEST_F(AgentTapes, GoBackWhenTheAgentDoesNotFindThem)
+{
+    for (const int number : {0, 1}) // the agent's paths to the drives are exchanged
+        command("update path agent1 d" + std::to_string(number) +
+                " srctype=server desttype=drive library=robot device=" + library.drive(1 - number));
+    NodeClient ann = enter();
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/lost", contents(40'000, 2)));
+    EXPECT_NE(ann.endTxn(), nodeOk);
+    EXPECT_TRUE(untilTrue([] {
+        std::vector<LibVolume> all;
+        EXPECT_EQ(mmsListLibVolumes("ROBOT", all), mmsOk);
+        return std::all_of(all.begin(), all.end(), [](auto& one) { return one.status == LibVolumeStatus::scratch; });
+    }));
+    EXPECT_TRUE(enter().isServed());
+}
+
+TEST_F(AgentTapes, TakeWhatTheAgentMoves)
 {
     constexpr std::uint64_t little = 100'000;
-    const TestLibrary library{{.slots = 3, .ports = 1, .drives = {"LTO5", "LTO5"}}};
-    for (const char* const slot : {"0", "1", "2"})
-        library.add("slot" + std::string(slot), "VOL00" + std::string(slot) + "L5", "megabytes 10");
-    command("update server agent1 lladdress=" + std::to_string(agent.port));
-    command("define library robot libtype=scsi shared=yes");
-    command("define devclass tapes devtype=lto library=robot mountwait=1");
-    useSharedPool();
-    {
-        NodeClient first = enter();
-        ASSERT_TRUE(first.send(VB_BeginTxn) && store(first, "/file", contents(40'000, 3)));
-        ASSERT_EQ(first.endTxn(), nodeOk); // the agent has asked for classes, and gets paths to the library only now
-    }
-    pvrSetAgentPaths([](const std::string& name, const DevClass&, PvrAgentPath&) { return name == "AGENT1"; });
-    command("define path server1 robot srctype=server desttype=library device=" + library.changer());
-    for (const int number : {0, 1}) {
-        const std::string drive = "d" + std::to_string(number), to = drive + " srctype=server desttype=drive ";
-        command("define drive robot " + drive);
-        for (const char* const server : {"server1 ", "agent1 "})
-            command("define path " + (server + to) + "library=robot device=" + library.drive(number));
-    }
-    command("label libvolume robot search=yes labelsource=barcode checkin=scratch");
-    ASSERT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
-    command("define stgpool tapepool tapes maxscratch=3");
-    command("update copygroup standard standard standard destination=tapepool");
-    command("activate policyset standard standard");
-
     const std::vector<std::byte> large = contents(3'000'000, 1), small = contents(40'000, 2);
     NodeClient ann = enter(), direct(server.connect(), {.name = "ANN"}, "secret");
     for (const char* const name : {"/a", "/b", "/c", "/d"}) { // more than one tape holds

@@ -8,7 +8,9 @@
 
 #include "command/admtables.h"
 #include "command/rc.h"
+#include "db/icvolhist.h"
 #include "db/table.h"
+#include "device/mms/mmsvolumes.h"
 #include "kernel/options.h"
 #include "lanfree/dbsession.h"
 #include "messages/session.h"
@@ -78,9 +80,13 @@ TEST(Remote, WorkFailsWhileTheServerIsAwayAndGoesOnWhenItIsBack)
     testing::internal::CaptureStderr();
     TmTxn before(HERE), idle(HERE);
     EXPECT_EQ(parts.insert(before, {1, "lost"}), tbOk);
+    EXPECT_TRUE(mmsIsVolumeUsed("TAPE")); // as far as an agent knows
     agent.haltServer();
     EXPECT_NE(before.end(), tmOk);
     EXPECT_FALSE(TmTxn(HERE));
+    bool isUsed = false;
+    EXPECT_NE(icIsVolumeUsed(TmTxn(HERE), "TAPE", isUsed), tbOk);
+    EXPECT_TRUE(isUsed);
     agent.startServer();
     EXPECT_NE(parts.insert(idle, {2, "late"}), tbOk);
     EXPECT_NE(idle.end(), tmOk);

@@ -9,9 +9,8 @@ bool mmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
 
 bool mmsIsVolumeUsed(const std::string& volume)
 {
-    if (!mmsKnowsVolumes()) return mmsPools.isUsed(nullptr, volume, false);
-    const TmTxn txn(HERE);
-    return !txn || mmsPools.isUsed(txn, volume, false);
+    if (isStorageAgent()) return true; // only its server knows
+    return mmsHasTables() ? mmsPools.isUsed(TmTxn(HERE), volume, false) : mmsPools.isUsedWithoutDatabase(volume);
 }
 
 std::string mmsLocationOf(const std::string& volume)

@@ -16,9 +16,10 @@ std::string mmsLocationOf(const std::string& volume);
 
 // Routines of the components that store data on volumes.
 struct MmsPools {
-    // Whether the volume is used; also true if that is unknown. With a transaction, the volume's name stays locked
-    // until the transaction ends, exclusively if `takes` is set.
+    // Whether the volume is used; also true if that is unknown. The volume's name stays locked until the transaction
+    // ends, exclusively if `takes` is set.
     bool (*isUsed)(TmTxnDesc* txn, const std::string& volume, bool takes);
+    bool (*isUsedWithoutDatabase)(const std::string& volume);
     std::string (*locationOf)(TmTxnDesc* txn, const std::string& volume);
     MmsRc (*list)(TmTxnDesc* txn, const std::string& library, std::set<std::string>& volumes); // only pool volumes
 };

@@ -266,11 +266,7 @@ static int watchEmpty()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-static bool isNeeded(const std::string& volume)
-{
-    TmTxn txn(HERE);
-    return !txn || ssCheckVolumeFree(txn, volume, false) != ssOk;
-}
+static bool isNeeded(const std::string& volume) { return ssCheckVolumeFree(TmTxn(HERE), volume, false) != ssOk; }
 
 int asStart()
 {

@@ -99,8 +99,8 @@ static SsRc measure(const DevClass& devClass, const std::string& name)
 SsRc AsSdOutput::take(const std::string& name)
 {
     std::optional<TmTxn> txn;
-    if (wanted.hasDatabase && !txn.emplace(HERE)) return ssNoMemory;
-    if (ssCheckVolumeFree(txn ? static_cast<TmTxnDesc*>(*txn) : nullptr, name, true) != ssOk) return ssVolInUse;
+    if (wanted.hasDatabase ? ssCheckVolumeFree(txn.emplace(HERE), name, true) != ssOk : ssIsUsedWithoutDatabase(name))
+        return ssVolInUse;
     const Locked lock(mutex);
     beingWritten[this].volumes.push_back(name);
     return ssOk;
