@@ -133,9 +133,18 @@ static PvrRc checkDrives(const Needs& needs) REQUIRES(mutex)
 {
     if (hasDrives(needs, false)) return pvrOk;
     const Unlocked unlocked(mutex);
-    for (const auto& [id, need] : needs)
-        if (const PvrTypeRow* const type = pvrTypeOf(*need.devClass); type && pvrUsesLibrary(*need.devClass))
-            outMsgf(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT, "R/W", type->name, need.devClass->library);
+    for (const auto& [id, need] : needs) {
+        const DevClass& one = *need.devClass;
+        const PvrTypeRow* const type = pvrTypeOf(one);
+        if (!type || !pvrUsesLibrary(one)) continue;
+        const std::vector<DriveView> drives = mmsListDrives(one.library);
+        if (std::any_of(drives.begin(), drives.end(), [&one](const DriveView& view) {
+                return mmsShareDrives(one.library, static_cast<DeviceType>(view.drive->deviceType), one.type);
+            }))
+            outMsgf(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT, "R/W", type->name, one.library);
+        else
+            outTextLogf(procListener(), MMS_NO_DEVTYPE_DRIVES_AVAILABLE, type->name, one.library);
+    }
     return pvrNoMountPoint;
 }
 

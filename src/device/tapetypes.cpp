@@ -58,11 +58,13 @@ static constexpr TapeFormatRow fourMmFormats[] = {
     {"DDS5", 0x100, 36000, 1}, {"DDS5C", 0x200, 36000, 2}, {"DDS6", 0x400, 80000, 1}, {"DDS6C", 0x800, 80000, 2}};
 static constexpr TapeFormatRow dtfFormats[] = {
     {"DTF", 0x1, 42000, 1}, {"DTFC", 0x2, 42000, 2}, {"DTF2", 0x4, 200000, 1}, {"DTF2C", 0x8, 200000, 2}};
-static constexpr TapeFormatRow ltoFormats[] = {{"ULTRIUM", 0x1, 100000, 1},     {"ULTRIUMC", 0x2, 100000, 2},
-                                               {"ULTRIUM2", 0x4, 200000, 1},    {"ULTRIUM2C", 0x8, 200000, 2},
-                                               {"ULTRIUM3", 0x10, 400000, 1},   {"ULTRIUM3C", 0x20, 400000, 2},
-                                               {"ULTRIUM4", 0x40, 800000, 1},   {"ULTRIUM4C", 0x80, 800000, 2},
-                                               {"ULTRIUM5", 0x100, 1500000, 1}, {"ULTRIUM5C", 0x200, 1500000, 2}};
+static constexpr TapeFormatRow ltoFormats[] = {
+    {"ULTRIUM", 0x1, 100000, 1},        {"ULTRIUMC", 0x2, 100000, 2},       {"ULTRIUM2", 0x4, 200000, 1},
+    {"ULTRIUM2C", 0x8, 200000, 2},      {"ULTRIUM3", 0x10, 400000, 1},      {"ULTRIUM3C", 0x20, 400000, 2},
+    {"ULTRIUM4", 0x40, 800000, 1},      {"ULTRIUM4C", 0x80, 800000, 2},     {"ULTRIUM5", 0x100, 1500000, 1},
+    {"ULTRIUM5C", 0x200, 1500000, 2},   {"ULTRIUM6", 0x400, 2500000, 1},    {"ULTRIUM6C", 0x800, 2500000, 2},
+    {"ULTRIUM7", 0x1000, 6000000, 1},   {"ULTRIUM7C", 0x2000, 6000000, 2},  {"ULTRIUM8", 0x4000, 12000000, 1},
+    {"ULTRIUM8C", 0x8000, 12000000, 2}, {"ULTRIUM9", 0x10000, 18000000, 1}, {"ULTRIUM9C", 0x20000, 18000000, 2}};
 static constexpr TapeFormatRow opticalFormats[] = {{"650MB", 0x1, 650, 1, 2},     {"1300MB", 0x4, 1300, 1, 2},
                                                    {"2600MB", 0x40, 2600, 1, 2},  {"5200MB", 0x10, 5200, 1, 2},
                                                    {"9100MB", 0x800, 9100, 1, 2}, {"30GB", 0x10000, 30000, 1, 2},
@@ -86,7 +88,8 @@ static constexpr TapeType types[] = {
      .formats = ltoFormats,
      .canBeWorm = true,
      .canEncrypt = true,
-     .countsLabels = true},
+     .countsLabels = true,
+     .megabytes = 3'000'000},
     {.type = DeviceType::k7x4, .name = "K7X4", .least = 4, .code = 11, .formats = k7x4Formats, .countsLabels = true},
     {.type = DeviceType::k5x2, .name = "K5X2", .least = 4, .code = 10, .formats = k5x2Formats, .countsLabels = true},
     {.type = DeviceType::k7x6,
@@ -184,7 +187,6 @@ const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name)
 
 std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format)
 {
-    const TapeFormatRow* const found =
-        format || type.formats.empty() ? tapeFindFormat(type, format) : &type.formats.back();
+    const TapeFormatRow* const found = format || type.megabytes ? tapeFindFormat(type, format) : &type.formats.back();
     return (found ? std::uint64_t{found->megabytes} * found->factor : type.megabytes) << 20;
 }

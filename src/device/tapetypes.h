@@ -25,7 +25,7 @@ struct TapeType {
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
     bool countsLabels = false;   // the numbering of blocks includes the labels at the tape's start
-    std::uint32_t megabytes = 0; // used when the format is not known
+    std::uint32_t megabytes = 0; // used when the format is not known; 0: those of the best one
 };
 std::span<const TapeType> tapeTypes(), opticalTypes();
 const TapeType* tapeTypeOf(DeviceType type); // tapes and optical disks; null: neither
@@ -34,5 +34,7 @@ const TapeFormatRow* tapeFindFormat(const TapeType& type, std::uint32_t code);
 const TapeFormatRow* tapeFindFormat(const TapeType& type, std::string_view name);
 std::string mmsGetFormatNames(DeviceType type, std::uint64_t formats); // the best one first
 
-// The bytes that fit on a cartridge. Format 0: the best one of the type.
+inline constexpr std::uint32_t firstEncryptedLto = 0x40; // ULTRIUM4: older tapes cannot be encrypted
+
+// The bytes that fit on a cartridge. Format 0: the drive chooses it.
 std::uint64_t tapeCapacity(const TapeType& type, std::uint32_t format);

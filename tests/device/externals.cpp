@@ -92,7 +92,8 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     copyAll();
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
     requests = read("requests");
-    EXPECT_TRUE(requests.size() > 1 && requests[1].starts_with("MOUNT EXT VOL001L5 READWRITE LTO_ULTRIUM5 1 "))
+    EXPECT_TRUE(requests.size() > 1 &&
+                requests[1].starts_with("MOUNT EXT VOL001L5 READWRITE LTO_ULTRIUM5,LTO_ULTRIUM6 1 "))
         << requests[1];
     EXPECT_TRUE(requests.size() > 1 && requests[1].ends_with(" 1 'room 5'")) << requests[1];
     run("DELETE VOLUME VOL001L5 DISCARDDATA=YES WAIT=YES");

@@ -62,6 +62,19 @@ struct EnterpriseRobots : Robots {
 struct NewAndOldRobots : Robots {
     NewAndOldRobots() : Robots({"LTO5", "LTO4"}) {}
 };
+struct NewRobots : Robots {
+    NewRobots() : Robots({"LTO8", "LTO9"}) {}
+    // Asks the drives for their types; with a fault, they tell no densities.
+    void ask(const std::string& fault = {})
+    {
+        for (const int drive : {0, 1}) {
+            if (!fault.empty()) library.spoil("drive" + std::to_string(drive) + " 44 " + fault);
+            run("UPDATE PATH SERVER1 D" + std::to_string(drive) +
+                " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + library.drive(drive));
+        }
+    }
+    Rows types() { return run("SELECT DEVICE_TYPE FROM DRIVES").rows; }
+};
 struct WideRobots : Robots {
     WideRobots() : Robots({"LTO5", "LTO5", "LTO5"}) { defineDrive("ROBOT", "D2", library.drive(2)); }
 };
@@ -1085,4 +1098,71 @@ TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
         run("DISMOUNT VOLUME VOL001L5");
     }
     EXPECT_EQ(server.troubles(), "");
+}
+
+TEST_F(NewRobots, TakeTheGenerationsThatTheirDrivesKnow)
+{
+    EXPECT_EQ(run("SELECT READ_FORMATS FROM DRIVES").rows,
+              (Rows{{"ULTRIUM8C,ULTRIUM8,ULTRIUM7C,ULTRIUM7"}, {"ULTRIUM9C,ULTRIUM9,ULTRIUM8C,ULTRIUM8"}}));
+    const char* const tapes[] = {"VOL001L6", "VOL002L7", "VOL003L9", "VOL004LZ"}; // no drive takes the first one
+    for (int i = 0; i < 4; i++) library.add("slot" + std::to_string(i), tapes[i]);
+    runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH", MMS_LABEL_FAILED);
+    EXPECT_TRUE(server.says(MMS_NO_DEVTYPE_DRIVES_AVAILABLE));
+    run("UPDATE DEVCLASS TAPES FORMAT=ULTRIUM7C");
+    copyAll();
+    EXPECT_EQ(library.barcodeIn("drive0"), "VOL002L7");
+    run("DEFINE DEVCLASS SAFE DEVTYPE=LTO FORMAT=ULTRIUM9C DRIVEENCRYPTION=ON LIBRARY=ROBOT");
+    run("DEFINE DEVCLASS ONCE DEVTYPE=LTO WORM=YES LIBRARY=ROBOT");
+    for (const std::string one : {"SAFE", "ONCE"}) {
+        run("DEFINE STGPOOL " + one + " " + one + " POOLTYPE=COPY MAXSCRATCH=1");
+        run("BACKUP STGPOOL BACKUPPOOL " + one + " WAIT=YES");
+    }
+    EXPECT_EQ(volumes(), (Rows{{"VOL002L7", "Private", "Data"},
+                               {"VOL003L9", "Private", "Data"},
+                               {"VOL004LZ", "Private(Worm)", "Data"}}));
+    audit("VOL003L9");
+}
+
+// A server that did not know the drives used them by classes of the type GENERICTAPE.
+TEST_F(NewRobots, GoOnWithTheTapesOfDrivesThatWereUnknown)
+{
+    ask("5/24/00");
+    EXPECT_EQ(types(), (Rows{{"GENERICTAPE"}, {"GENERICTAPE"}}));
+    library.add("slot0", "VOL001L8");
+    library.add("slot1", "VOL002L8");
+    labelAll("SCRATCH");
+    run("DEFINE DEVCLASS OLDER DEVTYPE=GENERICTAPE LIBRARY=ROBOT");
+    run("DEFINE STGPOOL OLDER OLDER POOLTYPE=COPY MAXSCRATCH=1");
+    const auto goesOn = [this] {
+        storeFile(1'000'000);
+        run("BACKUP STGPOOL BACKUPPOOL OLDER WAIT=YES");
+        audit("VOL001L8");
+        run("DISMOUNT VOLUME VOL001L8");
+    };
+    goesOn();
+    ask();
+    EXPECT_EQ(types(), (Rows{{"GENERICTAPE"}, {"GENERICTAPE"}}));
+    goesOn();
+    for (const int drive : {0, 1}) {
+        const std::string name = "D" + std::to_string(drive);
+        run("DELETE PATH SERVER1 " + name + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT");
+        run("DELETE DRIVE ROBOT " + name);
+        defineDrive("ROBOT", name, library.drive(drive));
+    }
+    EXPECT_EQ(types(), (Rows{{"LTO"}, {"LTO"}}));
+    goesOn();
+    ask("reserved"); // by another system: the next mount asks again
+    EXPECT_EQ(types(), (Rows{{"UNKNOWN"}, {"UNKNOWN"}}));
+    run("UPDATE DEVCLASS OLDER DEVTYPE=LTO");
+    goesOn();
+    goesOn();
+    EXPECT_EQ(run("QUERY CONTENT VOL001L8").rows.size(), 6u);
+    copyAll();
+    EXPECT_EQ(volumes(), (Rows{{"VOL001L8", "Private", "Data"}, {"VOL002L8", "Private", "Data"}}));
+    EXPECT_EQ(server.troubles(), "");
+
+    run("DEFINE DEVCLASS OTHERS DEVTYPE=DLT LIBRARY=ROBOT");
+    run("DEFINE STGPOOL OTHERS OTHERS POOLTYPE=COPY MAXSCRATCH=1");
+    EXPECT_NE(run("BACKUP STGPOOL BACKUPPOOL OTHERS WAIT=YES", RC_ERROR).text.find("no usable drive for DLT volumes"),
+              std::string::npos);
 }

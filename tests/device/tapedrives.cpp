@@ -146,6 +146,35 @@ TEST_F(TapeDrives, SomeMediaCannotBeWritten)
     EXPECT_TRUE(medium.isProtected);
 }
 
+TEST_F(TapeDrives, NewerGenerationsReadFewerOlderOnes)
+{
+    const TestLibrary library({.drives = {"LTO7", "LTO8", "LTO9"}});
+    const auto load = [&](int number, const std::string& barcode) {
+        library.add("drive" + std::to_string(number), barcode, "");
+        return open(library, number);
+    };
+    TapeMedium medium;
+    auto drive = load(0, "VOL001L5");
+    EXPECT_EQ(drive->medium(medium), compOk);
+    EXPECT_EQ(medium.format & 0x300, medium.format);
+    EXPECT_EQ(write(*drive, 80, 1), compWriteProtected);
+    EXPECT_EQ(load(1, "VOL002L6")->testReady(), compWrongMedium);
+    drive = load(2, "VOL003L8");
+    EXPECT_EQ(write(*drive, 80, 1), compOk);
+    EXPECT_EQ(drive->medium(medium), compOk);
+    EXPECT_EQ(medium.format & 0xC000, medium.format);
+    EXPECT_EQ(medium.megabytes, 12'000'000U);
+    EXPECT_FALSE(medium.isWorm);
+    drive.reset();
+    library.carry("VOL003L8", "drive2", "slot0");
+    drive = load(2, "VOL004LZ");
+    EXPECT_EQ(drive->medium(medium), compOk);
+    EXPECT_EQ(medium.megabytes, 18'000'000U);
+    EXPECT_TRUE(medium.isWorm);
+    EXPECT_TRUE(drive->encryption().isCapable);
+    EXPECT_TRUE(drive->info().guardsData);
+}
+
 TEST_F(TapeDrives, EncryptedBlocksNeedTheirKey)
 {
     const TestLibrary library;
@@ -258,6 +287,26 @@ TEST(DriveModels, AreKnownByTheirProducts)
         const TapeModel can = tapeModelOf(dd_find_model(inquiry));
         EXPECT_EQ(can.deviceType, row.type) << row.product;
         EXPECT_EQ(can.writeFormats, row.writes) << row.product;
+    }
+}
+
+TEST(DriveModels, AreKnownByTheirDensitiesWhereTheProductIsNot)
+{
+    struct Row {
+        std::vector<TapeDensity> densities;
+        std::uint32_t type, reads, writes;
+    };
+    constexpr bool writes = true;
+    for (const Row& row : {Row{{{0x58}, {0x5A, 0, writes}, {0x5C, 0, writes}}, 21, 0x3F00, 0x3C00},
+                           {{{0x5C, 0, writes}, {0x5D, 0, writes}, {0x5E, 0, writes}}, 21, 0xF000, 0xF000},
+                           {{{0x60, 0, writes}}, 21, 0x30000, 0x30000},
+                           {{{0x42}, {0x44, 0, writes}, {0x46, 0, writes}}, 21, 0xFC, 0xF0},
+                           {{{0x43}, {0x44, 0, writes}}, 13, 0, 0}, // others have these densities, too
+                           {{}, 13, 0, 0}}) {
+        const TapeModel can = tapeModelOf(row.densities);
+        EXPECT_EQ(can.deviceType, row.type);
+        EXPECT_EQ(can.readFormats, row.reads);
+        EXPECT_EQ(can.writeFormats, row.writes);
     }
 }
 

@@ -77,11 +77,10 @@ static AdmRc checkWhole(const AdmCmdDesc& cmd, const DeviceClass& one)
 {
     if (ssNumberOf(one.isWorm) == 1 && ssNumberOf(one.scaledCapacityPct).value_or(100) != 100)
         return admIsBadForClass(cmd, "SCALECAPACITY");
-    static constexpr std::uint64_t canEncrypt = 0x3C0;
     const std::uint64_t format = ssNumberOf(one.format).value_or(0);
     const bool isOn = ssNumberOf(one.driveEncryption) == static_cast<std::uint64_t>(DriveEncryption::on);
     if (!isOn || ssDeviceTypeOf(one) != DeviceType::lto) return RC_OK;
-    if (format && !(format & canEncrypt)) return admIsBadForClass(cmd, "FORMAT");
+    if (format && format < firstEncryptedLto) return admIsBadForClass(cmd, "FORMAT");
     return ssNumberOf(one.isWorm) == 1 ? admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_INVALID, "WORM", "LTO") : RC_OK;
 }
 

@@ -61,20 +61,39 @@ struct Wanted {
 static DeviceType twinOf(DeviceType type)
 {
     static constexpr DeviceType twins[][2] = {{DeviceType::optical, DeviceType::worm},
-                                              {DeviceType::ecartridge, DeviceType::volsafe}};
+                                              {DeviceType::ecartridge, DeviceType::volsafe},
+                                              {DeviceType::lto, DeviceType::genericTape}};
     for (const auto& [one, other] : twins)
         if (type == one || type == other) return type == one ? other : one;
     return type;
 }
 
-bool mmsIsOfType(DeviceType ofDrive, DeviceType wanted) { return ofDrive == wanted || ofDrive == twinOf(wanted); }
+// The type of the drives that take volumes of this type: that of its twin, if the library has none of its own.
+static DeviceType driveTypeFor(const MmsLibrarySlot& library, DeviceType type)
+{
+    const DeviceType twin = twinOf(type);
+    bool hasTwin = false;
+    for (const auto& [name, slot] : library.drives) {
+        const auto one = static_cast<DeviceType>(slot.drive->deviceType);
+        if (one == type) return type;
+        hasTwin |= one == twin;
+    }
+    return hasTwin ? twin : type;
+}
 
-// Whether the drive can be used for volumes of the type. DeviceType::none stands for any type.
+bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other)
+{
+    const Locked locked(mmsMutex);
+    const MmsLibrarySlot* const slot = mmsFindSlot(library);
+    return slot && driveTypeFor(*slot, one) == driveTypeFor(*slot, other);
+}
+
+// Whether the drive can be used, and is of this type. DeviceType::none stands for any type.
 static bool fits(const MmsDriveSlot& slot, DeviceType type)
 {
     const std::uint32_t known = slot.drive->deviceType;
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
-                          mmsIsOfType(static_cast<DeviceType>(known), type);
+                          static_cast<DeviceType>(known) == type;
     return isOfType && slot.drive->isOnline && slot.health != DriveHealth::broken;
 }
 
@@ -102,11 +121,12 @@ static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::s
         return std::tuple(isSuspect(slot), wanted.writes ? slot.drive->writeFormats : 0, slot.drive->readFormats,
                           slot.lastTurn);
     };
+    const DeviceType type = driveTypeFor(library, wanted.type);
     Choice choice;
     for (auto& [name, slot] : library.drives) {
         if (unreachable.contains(name)) continue;
         if (!mmsTakesMedium(*slot.drive, wanted.mediaType, wanted.writes, wanted.format)) continue;
-        if (slot.change == DriveChange::none && !fits(slot, wanted.type)) continue;
+        if (slot.change == DriveChange::none && !fits(slot, type)) continue;
         if (slot.isInUse || slot.change != DriveChange::none || slot.isAway()) { // a change may be rolled back
             const bool isTaken = slot.health == DriveHealth::taken;
             choice.mayComeFree |= !isTaken || clockMonotonicNs() < wanted.takenUntilNs;
@@ -136,9 +156,10 @@ std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type)
     std::size_t count = 0;
     const MmsLibrarySlot* const slot = mmsFindSlot(library);
     if (slot && !mmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
-    if (slot)
-        for (const auto& [name, drive] : slot->drives)
-            if (fits(drive, type)) count++;
+    if (!slot) return count;
+    type = driveTypeFor(*slot, type);
+    for (const auto& [name, drive] : slot->drives)
+        if (fits(drive, type)) count++;
     return count;
 }
 
@@ -288,8 +309,9 @@ static MmsRc takeAnyPath(const Drive& drive, std::string& device, std::shared_pt
 
 static bool isOfType(const MmsMount& mount, const Drive& drive, const std::string& device)
 {
-    return mount.devClass->type == filerTapes || drive.deviceType != mmsUnknownDevice ||
-           mmsIsOfType(mmsAskDevice(device).type, mount.devClass->type);
+    const DeviceType wanted = mount.devClass->type, known = static_cast<DeviceType>(drive.deviceType);
+    const DeviceType type = drive.deviceType == mmsUnknownDevice ? mmsAskDevice(device).type : known;
+    return wanted == filerTapes || type == wanted || type == twinOf(wanted);
 }
 
 // Identifies a drive that is still unknown.

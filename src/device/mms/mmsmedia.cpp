@@ -18,7 +18,8 @@ std::string mmsGetMediaTypeName(std::uint32_t mediaType)
         {420, "K7X6-2"},       {421, "T10000A"},     {422, "T10000A Cleaner"}, {423, "AIT-3Ex"},
         {424, "SDLTtape II"},  {425, "DLTtape S4"},  {426, "DLTtape S4"},      {427, "LTO-4"},
         {428, "AIT-5"},        {429, "DDS6"},        {430, "LTO-5"},           {431, "K7X6-3"},
-        {432, "K7X6-3"},       {433, "T10000C"},     {434, "T10000C Cleaner"}, {435, "T10000 Cleaner"}};
+        {432, "K7X6-3"},       {433, "T10000C"},     {434, "T10000C Cleaner"}, {435, "T10000 Cleaner"},
+        {436, "LTO-6"},        {437, "LTO-7"},       {438, "LTO-8"},           {439, "LTO-9"}};
     const auto at = names.find(mediaType);
     return at == names.end() ? "Unknown" : at->second;
 }

@@ -8,6 +8,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsrobot.h"
+#include "device/tapetypes.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -112,8 +113,10 @@ static MmsRc mountPrivate(Mounting& one)
 
 static bool canBeEncrypted(const LibVolume& row)
 {
-    static constexpr std::uint32_t lto4 = 427, lto5 = 430;
-    return !row.mediaType || *row.mediaType == lto4 || *row.mediaType == lto5;
+    if (!row.mediaType) return true;
+    const std::uint32_t formats =
+        mmsFindDstEntry(static_cast<std::uint32_t>(DeviceType::lto), static_cast<int>(*row.mediaType));
+    return formats != UINT32_MAX && formats >= firstEncryptedLto;
 }
 
 static bool isCandidate(const LibVolume& row, const Mounting& one)
@@ -123,7 +126,7 @@ static bool isCandidate(const LibVolume& row, const Mounting& one)
         return false;
     const std::uint32_t type = row.deviceType.value_or(mmsAnyDevice);
     return row.status == LibVolumeStatus::scratch && isOfKind(row, one) &&
-           (type == mmsAnyDevice || mmsIsOfType(static_cast<DeviceType>(type), devClass.type));
+           (type == mmsAnyDevice || mmsShareDrives(row.library, static_cast<DeviceType>(type), devClass.type));
 }
 
 // Whether the drive can write the volume. If no drive is chosen yet: whether any drive can.

@@ -34,9 +34,8 @@ MmsRc mmsIdentifyTape(Drive& drive, const MmsDevice& device)
     if (known.empty()) outMsgf(MMS_DRIVE_SERIAL_NUM_IS_UPDATED, drive.name, identity.serial);
     drive.serial = identity.serial;
     if (drive.wwn.value_or("").empty()) drive.wwn = identity.wwn;
-    const TapeModel can = tapeModelOf(identity.model);
-    drive.readFormats = can.readFormats;
-    drive.writeFormats = can.writeFormats;
+    drive.readFormats = identity.can.readFormats;
+    drive.writeFormats = identity.can.writeFormats;
     return mmsOk;
 }
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "device/scsi/tapeformats.h"
 #include "platform/scsi.h"
 
 enum CompCode : int { // fixed: shown by messages
@@ -88,6 +89,7 @@ struct DeviceError { // why a request has failed
 struct DeviceIdentity {
     int type = 31;  // as in platform/scsidevices.h
     int model = -1; // -1: unknown
+    TapeModel can{};
     std::string serial{}, wwn{};
     bool hasLoader = false; // the drive can load further cartridges by itself
 };

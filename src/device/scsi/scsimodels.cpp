@@ -308,7 +308,7 @@ static constexpr ModelRange families[] = {
     {94, 237, DeviceFamily::changer},     {238, 243, DeviceFamily::optical},
     {244, 244, DeviceFamily::opticalOld}, {245, 247, DeviceFamily::worm12},
     {248, 251, DeviceFamily::optical},    {252, 252, DeviceFamily::worm14},
-    {253, 257, DeviceFamily::optical},
+    {253, 257, DeviceFamily::optical},    {scsiAnyLto, scsiAnyLto, DeviceFamily::lto},
 };
 
 DeviceFamily scsiFamilyOf(int model)

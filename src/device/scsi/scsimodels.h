@@ -6,6 +6,7 @@
 #include <span>
 
 int dd_find_model(std::span<const std::byte> inquiry); // -1: not known
+inline constexpr int scsiAnyLto = 76;                  // an LTO drive that only its densities have shown to be one
 
 enum class DeviceFamily : std::uint8_t { // fixed: shown by displays
     none = 0,

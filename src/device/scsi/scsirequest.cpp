@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cerrno>
 
+#include "device/mms/mmstables.h"
 #include "device/pvr.h"
 #include "device/scsi/devicetrace.h"
 #include "device/scsi/scsimodels.h"
@@ -71,6 +72,7 @@ int ScsiUnit::openOnce(int type)
     if (send({0x12, 0, 0, 0, inquiry.size(), 0}, 120, inquiry))
         return itsError.systemError ? itsError.systemError : EIO;
     itsIdentity = {.type = std::to_integer<int>(inquiry[0]) & 31, .model = dd_find_model(inquiry)};
+    itsIdentity.can = tapeModelOf(itsIdentity.model);
     itsIdentity.hasLoader =
         scsiFamilyOf(itsIdentity.model) == DeviceFamily::ecartridge && (inquiry[55] & std::byte{1}) != std::byte{};
     const bool isIt = itsIdentity.type == type || (isOptical(type) && isOptical(itsIdentity.type));
@@ -99,8 +101,27 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         itsIdentity.serial = scsiText(bytesAsText(page).substr(4, std::to_integer<std::size_t>(page[3])));
     page = {};
     if (!send({0x12, 1, 0x83, 0, 255, 0}, 120, page)) itsIdentity.wwn = wwnOf(page);
+    if (itsIdentity.type == scsiTape && itsIdentity.model < 0) {
+        std::vector<TapeDensity> known;
+        const bool isTaken = densities(false, known) == compReserved; // another system has the drive
+        itsIdentity.can = isTaken ? TapeModel{mmsUnknownDevice} : tapeModelOf(known);
+        if (itsIdentity.can.readFormats) itsIdentity.model = scsiAnyLto;
+    }
     itsError = {};
     return 0;
+}
+
+int ScsiUnit::densities(bool ofMedium, std::vector<TapeDensity>& all)
+{
+    static constexpr std::size_t header = 4, row = 52;
+    std::array<std::byte, header + 16 * row> data{};
+    if (const int code = send({0x44, ofMedium, 0, 0, 0, 0, 0, data.size() >> 8, data.size() & 255, 0}, 120, data))
+        return code;
+    const std::size_t end = std::min<std::size_t>(data.size(), 2U + be16(data.data()));
+    for (std::size_t at = header; at + row <= end; at += row)
+        all.push_back({std::to_integer<std::uint8_t>(data[at]), std::to_integer<std::uint8_t>(data[at + 1]),
+                       (data[at + 2] & std::byte{0x80}) != std::byte{}, be32(&data[at + 12])});
+    return compOk;
 }
 
 // ---- Sending -------------------------------------------------------------------------------------------------------

@@ -25,6 +25,8 @@ public:
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }
+    // The densities that a tape drive knows, or those of the medium in it.
+    int densities(bool ofMedium, std::vector<TapeDensity>& all);
 
     // Sends a command, and recovers from errors. Returns a completion code.
     int send(const ScsiCommand& command);

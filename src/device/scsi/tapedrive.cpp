@@ -88,13 +88,13 @@ int ScsiTapeDrive::open(const std::string& name)
 {
     if (const int error = device.open(name, 1)) return error;
     const int model = device.identity().model;
-    const TapeModel can = tapeModelOf(model);
+    const TapeModel& can = device.identity().can;
     family = scsiFamilyOf(model);
     seconds = &scsiTimeoutsOf(model);
     itsInfo = {can.deviceType, can.readFormats, can.writeFormats};
     itsInfo.knowsScaling = family == DeviceFamily::k7x6;
     itsInfo.makesWorm = model == 55 || model == 58 || model == 59;
-    itsInfo.guardsData = family == DeviceFamily::lto && (can.writeFormats & 0x300);
+    itsInfo.guardsData = family == DeviceFamily::lto && (can.writeFormats >> 8);
     itsInfo.knowsEncryption = (family == DeviceFamily::lto || family == DeviceFamily::k7x6) && encryption().isCapable;
     device.whenReset = [this](bool isNewMedium) { restore(isNewMedium); };
     return 0;
@@ -272,7 +272,7 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
     const int model = device.identity().model;
     if ((model >= 63 && model <= 67) || family == DeviceFamily::k7x6) medium.isWorm = at(1) == 1;
     if (model == 68 || model == 69) medium.isWorm = at(1) == wormType;
-    if (itsInfo.makesWorm || model == 71) medium.isWorm = hasWormType();
+    if (itsInfo.makesWorm || model == 71 || model == scsiAnyLto) medium.isWorm = hasWormType();
     if (model == 34 || model == 35) medium.isWorm = !modes(0x31, std::span(data).first(22)) && at(16) & 0x40;
     if (family == DeviceFamily::ecartridge)
         medium.isWorm = !device.send({3, 0, 0, 0, data.size(), 0}, quick, data) && at(7) >= 17 && at(24) & 2;
@@ -291,17 +291,12 @@ bool ScsiTapeDrive::hasWormType()
 
 int ScsiTapeDrive::capacity(std::uint32_t wanted, std::uint64_t& megabytes)
 {
-    static constexpr std::size_t header = 4, row = 52;
-    std::array<std::byte, header + 8 * row> data{};
+    std::vector<TapeDensity> all;
     const TapeFormat* known = tapeFormatOf(family, wanted);
-    if (const int code =
-            device.send({0x44, 1, 0, 0, 0, 0, 0, byteOf(data.size(), 1), byteOf(data.size(), 0), 0}, quick, data))
-        return code;
-    const std::size_t end = std::min<std::size_t>(data.size(), 2U + be16(data.data()));
-    for (std::size_t at = header; at + row <= end; at += row) {
-        const auto density = [&](std::size_t index) { return std::to_integer<std::uint8_t>(data[at + index]); };
-        if (known && known->density && density(0) != known->density && density(1) != known->density) continue;
-        megabytes = be32(&data[at + 12]);
+    if (const int code = device.densities(true, all)) return code;
+    for (const TapeDensity& one : all) {
+        if (known && known->density && one.code != known->density && one.otherCode != known->density) continue;
+        megabytes = one.megabytes;
         return compOk;
     }
     return compIllegalRequest;

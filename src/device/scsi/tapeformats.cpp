@@ -2,6 +2,7 @@
 #include "device/scsi/tapeformats.h"
 
 #include <algorithm>
+#include <bit>
 
 using enum DeviceFamily;
 
@@ -11,6 +12,10 @@ static constexpr TapeFormat formats[] = {
     {lto, 0x010, 0x020, 0x44},
     {lto, 0x040, 0x080, 0x46},
     {lto, 0x100, 0x200, 0x58},
+    {lto, 0x400, 0x800, 0x5A},
+    {lto, 0x1000, 0x2000, 0x5C},
+    {lto, 0x4000, 0x8000, 0x5E},
+    {lto, 0x10000, 0x20000, 0x60},
     {tape4mm, 0x001, 0x002, 0x13},
     {tape4mm, 0x004, 0x008, 0x24},
     {tape4mm, 0x010, 0x020, 0x25},
@@ -201,6 +206,20 @@ TapeModel tapeModelOf(int model)
     return found == std::end(models) ? TapeModel{} : found->can;
 }
 
+TapeModel tapeModelOf(std::span<const TapeDensity> densities)
+{
+    TapeModel can{typeLto};
+    for (const TapeDensity& one : densities) {
+        const TapeFormat* const known = tapeFormatBy(lto, one.code);
+        const std::uint32_t both = known ? known->plain | known->compressed : 0;
+        can.readFormats |= both;
+        if (one.isWritable) can.writeFormats |= both;
+    }
+    // Other types share the densities of the first four generations, but have only one of them.
+    static constexpr std::uint32_t firstFour = 0xFF;
+    return can.readFormats > firstFour || std::popcount(can.readFormats) > 2 ? can : TapeModel{};
+}
+
 // ---- Media ---------------------------------------------------------------------------------------------------------
 
 namespace
@@ -218,6 +237,10 @@ static constexpr MediumRow media[] = {
     {typeLto, 417, 0x030},
     {typeLto, 427, 0x0C0},
     {typeLto, 430, 0x300},
+    {typeLto, 436, 0xC00},
+    {typeLto, 437, 0x3000},
+    {typeLto, 438, 0xC000},
+    {typeLto, 439, 0x30000},
     {typeDlt, 356, 0x03000000},
     {typeDlt, 357, 0x30000000},
     {typeDlt, 358, 0xCC3C0000},

@@ -19,5 +19,13 @@ struct TapeModel { // what a model of tape drives or optical drives can do
 };
 TapeModel tapeModelOf(int model);
 
+struct TapeDensity { // as a drive reports it
+    std::uint8_t code = 0, otherCode = 0;
+    bool isWritable = false;
+    std::uint32_t megabytes = 0;
+};
+// What a drive of an unknown model can do. An LTO drive is one that knows densities of LTO, whoever has made it.
+TapeModel tapeModelOf(std::span<const TapeDensity> densities);
+
 // Returns the formats that drives of a device type have for a medium type; all formats if the medium type is not known.
 std::uint32_t mmsFindDstEntry(std::uint32_t deviceType, int mediumType);

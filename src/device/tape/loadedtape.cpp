@@ -27,16 +27,21 @@ PvrRc LoadedTape::report(const char* operation, int code)
     return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, canReadFirstBlock());
 }
 
+bool LoadedTape::readFirst(PvrBlock& header)
+{
+    std::vector<std::byte> data(pvrBlockSize);
+    std::size_t size = 0;
+    const bool isRead = !setKey(dataKey) && !moveTo(itsLabels.blocks) && !drive->read(data, size);
+    place.reset();
+    return isRead && size >= pvrBlockHeader && pvrReadBlock(data.data(), header);
+}
+
 // Whether the drive can still read the first block of the data.
 bool LoadedTape::canReadFirstBlock()
 {
-    const std::uint32_t first = itsLabels.blocks;
-    std::vector<std::byte> data(pvrBlockSize);
-    std::size_t size = 0;
-    if (!reads || isUnforced || reads == first || drive->error().systemError || tmIsUnwanted()) return false;
-    const bool isRead = !moveTo(first) && !drive->read(data, size);
-    place.reset();
-    return isRead;
+    PvrBlock header;
+    const bool isOther = reads && reads != itsLabels.blocks;
+    return isOther && !isUnforced && !drive->error().systemError && !tmIsUnwanted() && readFirst(header);
 }
 
 PvrRc LoadedTape::fail(const char* operation, int code)
@@ -144,6 +149,13 @@ PvrRc LoadedTape::look()
     return rc;
 }
 
+bool LoadedTape::countsLabels(bool ofClass)
+{
+    PvrBlock first;
+    if (!itsLabels.areCounted) itsLabels.areCounted = readFirst(first) ? first.home != 0 : ofClass;
+    return *itsLabels.areCounted;
+}
+
 std::uint64_t LoadedTape::capacity(std::uint32_t format)
 {
     std::uint64_t megabytes = 0;
@@ -218,7 +230,8 @@ int LoadedTape::checkBefore(std::uint32_t block, std::uint32_t volume)
     if (!code) code = drive->read(before, size);
     if (code && !isEndOf(code)) return code;
     if (code || size < pvrBlockHeader || !pvrReadBlock(before.data(), header) ||
-        header.number != block - 1 - firstNumber() || (header.volume && header.volume != volume)) {
+        header.number + (header.home ? 0 : itsLabels.blocks) != block - 1 ||
+        (header.volume && header.volume != volume)) {
         outDiagf(HERE, "In front of block %u volume %s does not hold what was written there last.", block,
                  itsLabels.name().c_str());
         return compMediumCorrupted;

@@ -54,8 +54,9 @@ public:
     void close(bool ejects) REQUIRES(mutex); // writes a trailer first, if one is needed
     void revoke() REQUIRES(mutex);           // closes the drive, and never opens it again
 
-    // The difference between the drive's number of a block and the number that is written in it.
-    std::uint32_t firstNumber() const REQUIRES(mutex) { return type().countsLabels ? 0 : itsLabels.blocks; }
+    // Whether the numbers in the blocks count the labels, too. The first block tells, since the class may have had
+    // another type when it was written. If it cannot be read, the class decides.
+    bool countsLabels(bool ofClass) REQUIRES(mutex);
 
     // Since the last call: the bytes read and written, and whether the drive asks for cleaning.
     std::uint64_t takeProcessed() REQUIRES(mutex) { return std::exchange(itsProcessed, 0); }
@@ -75,6 +76,7 @@ private:
     void endGuard() REQUIRES(mutex);
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
     PvrRc report(const char* operation, int code) REQUIRES(mutex);
+    bool readFirst(PvrBlock& header) REQUIRES(mutex);
     bool canReadFirstBlock() REQUIRES(mutex);
     void writeTrailer() REQUIRES(mutex);
     void tellAlerts() REQUIRES(mutex);

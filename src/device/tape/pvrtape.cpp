@@ -94,7 +94,8 @@ class TapeVolume final : public PvrVolume
 {
 public:
     TapeVolume(const DevClass& devClass, const PvrRequest& request)
-        : devClass(devClass), request(request), tape(LoadedTape::all().in(request.device))
+        : devClass(devClass), classType(*tapeTypeOf(devClass.type)), request(request),
+          tape(LoadedTape::all().in(request.device))
     {
     }
     PvrRc open();
@@ -120,6 +121,7 @@ private:
     PvrRc load(std::span<std::byte> block, PvrBlock& header, bool mayEnd);
 
     const DevClass devClass;
+    const TapeType& classType;
     PvrRequest request;
     const std::shared_ptr<LoadedTape> tape;
     std::uint32_t next = 0;        // the next block, by the drive's number
@@ -155,10 +157,10 @@ std::uint32_t TapeVolume::chooseFormat() const
 }
 
 // Checks that the drive's encryption fits the volume. Removes keys that other systems have set, unless the device class
-// wants them.
+// wants them, or is of a type without encryption.
 PvrRc TapeVolume::checkEncryption(TapeKeyMethod method)
 {
-    if (options.externalEncryption) return pvrOk;
+    if (options.externalEncryption || !classType.canEncrypt) return pvrOk;
     const bool isExternal = devClass.encryption == DriveEncryption::external;
     const TapeEncryption now = tape->encryption();
     const bool isManaged = now.isOn && now.isManaged, writes = request.mode != PvrMode::read;
@@ -190,6 +192,7 @@ PvrRc TapeVolume::makeAttributes()
 {
     if (const PvrRc rc = checkEncryption(TapeKeyMethod::none)) return rc;
     itsAttributes = pvrAttributesOf(chooseFormat(), 2, devClass.scalePercent);
+    if (!classType.canEncrypt) return pvrOk;
     const TapeEncryption now = tape->encryption();
     if (now.isOn && now.isManaged && devClass.encryption == DriveEncryption::allow) {
         outMsgf(MMS_ENCRYPT_DISABLED, request.device);
@@ -231,14 +234,16 @@ static std::uint32_t plainFormatOf(const TapeType& type, std::string_view attrib
 // Prepares for the first block. Nothing is written yet.
 PvrRc TapeVolume::prepare()
 {
+    const bool isNew = request.mode == PvrMode::writeEmpty;
     home = next = tape->labels().blocks;
-    firstNumber = tape->firstNumber();
+    tape->useKey(key);
+    firstNumber = (isNew ? classType.countsLabels : tape->countsLabels(classType.countsLabels)) ? 0 : home;
     lossesBefore = tape->losses();
     if (request.mode == PvrMode::write) {
         tape->useFormat(plainFormatOf(tape->type(), request.attributes));
         return tape->guard();
     }
-    if (request.mode != PvrMode::writeEmpty) return pvrOk;
+    if (!isNew) return pvrOk;
     itsCapacity =
         devClass.hasOwnCapacity ? devClass.capacity : tape->capacity(chooseFormat()) * devClass.scalePercent / 100;
     if (tape->medium().isWorm) return tape->findEnd(next);
@@ -246,7 +251,7 @@ PvrRc TapeVolume::prepare()
     if (const PvrRc rc = pvrMayOverwrite(holds, request, tape->type().name)) return rc;
     needsLabels = true;
     home = next = tapeMakeLabels(request.name, "", 0).blocks;
-    firstNumber = tape->type().countsLabels ? 0 : home;
+    firstNumber = classType.countsLabels ? 0 : home;
     return pvrOk;
 }
 
@@ -293,7 +298,8 @@ static std::string dataSetOf(const DevClass& devClass, const PvrRequest& request
 
 PvrRc TapeVolume::writeLabels()
 {
-    const TapeLabels labels = tapeMakeLabels(request.name, dataSetOf(devClass, request), pvrBlockSize);
+    TapeLabels labels = tapeMakeLabels(request.name, dataSetOf(devClass, request), pvrBlockSize);
+    labels.areCounted = classType.countsLabels;
     PvrRc rc = tape->label(labels, chooseFormat(), devClass.scalePercent);
     if (!rc) rc = tape->guard();
     needsLabels = rc != pvrOk;
@@ -303,7 +309,7 @@ PvrRc TapeVolume::writeLabels()
 PvrRc TapeVolume::endVolume()
 {
     isFull = true;
-    outMsgf(END_OF_VOLUME, tapeTypeOf(devClass.type)->name, request.name);
+    outMsgf(END_OF_VOLUME, classType.name, request.name);
     return pvrEndOfVolume;
 }
 
@@ -377,7 +383,7 @@ static PvrRc openVolume(const DevClass& devClass, const PvrRequest& request, std
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 
-static PvrRc writeLabel(const std::string& device, const std::string& label)
+template <bool encrypts> static PvrRc writeLabel(const std::string& device, const std::string& label)
 {
     if (!pvrFitsLabel(label)) return pvrIoError;
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
@@ -385,7 +391,7 @@ static PvrRc writeLabel(const std::string& device, const std::string& label)
     const PvrRc rc = tape->look();
     if (rc && rc != pvrBlank && rc != pvrWrongBlock) return rc;
     if (tape->medium().isProtected) return pvrInUse;
-    (void)tape->endEncryption(); // labels are not to be encrypted
+    if (encrypts) (void)tape->endEncryption(); // labels are not to be encrypted
     return tape->label(tapeMakeLabels(label, " ", pvrBlockSize), 0);
 }
 
@@ -397,7 +403,7 @@ static bool makeWorm(const std::string& device, const std::string& label)
         const Locked lock(tape->mutex);
         if (!tape->makeWorm()) return false;
     }
-    return writeLabel(device, label) == pvrOk;
+    return writeLabel<true>(device, label) == pvrOk;
 }
 
 void pvrTellTapeUse(const std::string& device)
@@ -430,8 +436,7 @@ static void endUse(const std::string& device, bool ejects)
 static DeviceType identify(const std::string&, const DeviceIdentity& found)
 {
     if (found.type != scsiTape) return DeviceType::none;
-    const auto type = static_cast<DeviceType>(tapeModelOf(found.model).deviceType);
-    return tapeTypeOf(type) ? type : DeviceType::genericTape;
+    return static_cast<DeviceType>(found.can.deviceType);
 }
 
 void pvrRevokeTape(const std::string& device)
@@ -451,7 +456,7 @@ std::span<const PvrTypeRow> pvrTapeTypes()
         row.move = movePosition;
         row.readLabel = pvrReadLabel<LoadedTape>;
         row.identify = identify;
-        row.writeLabel = writeLabel;
+        row.writeLabel = tapeTypeOf(row.type)->canEncrypt ? writeLabel<true> : writeLabel<false>;
         row.isForScratch = pvrIsForScratch<LoadedTape, whatIsOn>;
         row.fits = pvrFits<LoadedTape>;
         row.makeWorm = makeWorm;

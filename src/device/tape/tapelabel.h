@@ -6,13 +6,15 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 
 #include "device/scsi/tapedrive.h"
 
 struct TapeLabels {
     std::string volume{}, first{}, second{}, user{};
-    std::uint32_t blocks = 0; // how many blocks the labels take, with their tapemark
+    std::uint32_t blocks = 0;         // how many blocks the labels take, with their tapemark
+    std::optional<bool> areCounted{}; // by the numbers in the blocks behind them; none: not known yet
 
     std::string name() const; // empty: there is no label
 };

@@ -8,18 +8,27 @@
 namespace
 {
 struct Generation {
-    unsigned number;
+    unsigned number; // fixed: stored
+    std::string_view name;
     const char* product;
     unsigned density;
     std::uint64_t megabytes;
     const char *ending, *wormEnding; // of barcodes
+    unsigned older;                  // how many generations before its own a drive reads; it writes the last of them
 };
-constexpr Generation generations[] = {
-    {1, "Ultrium 1", 0x40, 100000, "L1", "L1"},        {2, "Ultrium 2-SCSI", 0x42, 200000, "L2", "L2"},
-    {3, "Ultrium 3-SCSI", 0x44, 400000, "L3", "LT"},   {4, "Ultrium 4-SCSI", 0x46, 800000, "L4", "LU"},
-    {5, "Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV"},  {virtualK7x6 - 1, "K7X6-2", 0x52, 500000, "K6", "KW"},
-    {virtualK7x6, "K7X6-3", 0x53, 500000, "K6", "KW"}, {virtualDltS4, "DLT-S4", 0x4B, 800000, "S4", "S4"},
-    {virtual9840, "9840", 0x42, 20000, "", ""}};
+constexpr Generation generations[] = {{1, "LTO1", "Ultrium 1", 0x40, 100000, "L1", "L1", 0},
+                                      {2, "LTO2", "Ultrium 2-SCSI", 0x42, 200000, "L2", "L2", 1},
+                                      {3, "LTO3", "Ultrium 3-SCSI", 0x44, 400000, "L3", "LT", 2},
+                                      {4, "LTO4", "Ultrium 4-SCSI", 0x46, 800000, "L4", "LU", 2},
+                                      {5, "LTO5", "Ultrium 5-SCSI", 0x58, 1500000, "L5", "LV", 2},
+                                      {16, "LTO6", "Ultrium 6-SCSI", 0x5A, 2500000, "L6", "LW", 2},
+                                      {17, "LTO7", "Ultrium 7-SCSI", 0x5C, 6000000, "L7", "LX", 2},
+                                      {18, "LTO8", "Ultrium 8-SCSI", 0x5E, 12000000, "L8", "LY", 1},
+                                      {19, "LTO9", "Ultrium 9-SCSI", 0x60, 18000000, "L9", "LZ", 1},
+                                      {virtualK7x6 - 1, "K7X6-2", "K7X6-2", 0x52, 500000, "K6", "KW", 0},
+                                      {virtualK7x6, "K7X6", "K7X6-3", 0x53, 500000, "K6", "KW", 1},
+                                      {12, "DLTS4", "DLT-S4", 0x4B, 800000, "S4", "S4", 0},
+                                      {15, "9840", "9840", 0x42, 20000, "", "", 0}};
 const Generation& generation(unsigned number)
 {
     return *std::find_if(std::begin(generations), std::end(generations) - 1,
@@ -91,6 +100,13 @@ const VirtualDrive::Row VirtualDrive::rows[] = {
 };
 } // namespace
 
+unsigned virtualGeneration(std::string_view name)
+{
+    for (const Generation& one : generations)
+        if (one.name == name) return one.number;
+    return 0;
+}
+
 int virtualDrive(VirtualFolder folder, const VirtualElement& element, std::unique_ptr<ScsiLink>& link)
 {
     auto drive = std::make_unique<VirtualDrive>(std::move(folder), element);
@@ -121,8 +137,9 @@ static SecretKey keyOf(const std::string& library)
 VirtualSense VirtualDrive::openMedium(const std::string& barcode)
 {
     Cartridge::Kind kind{.generation = element.generation};
+    const Generation& own = generation(element.generation);
     for (const Generation& one : generations) {
-        const bool isLto = one.number <= 5 && element.generation <= 5;
+        const bool isLto = one.name.starts_with("LTO") && own.name.starts_with("LTO");
         if ((!isLto && one.number != element.generation) || barcode.size() <= 6) continue; // too short for an ending
         const bool isWorm = one.wormEnding != std::string_view(one.ending) && barcode.ends_with(one.wormEnding);
         if (isWorm || barcode.ends_with(one.ending)) kind.generation = one.number;
@@ -130,12 +147,12 @@ VirtualSense VirtualDrive::openMedium(const std::string& barcode)
     }
     kind.megabytes = generation(kind.generation).megabytes;
     if (tape.open(folder.pathOf(element) + "/" + barcode, kind)) return senseHardware;
-    const std::uint32_t itsGeneration = tape.kind().generation;
-    if (itsGeneration < 1 || itsGeneration > element.generation || itsGeneration + 2 < element.generation) {
+    const std::ptrdiff_t age = &own - &generation(tape.kind().generation); // in generations
+    if (age < 0 || age > own.older) {
         tape.close();
         return senseWrongMedium;
     }
-    if (itsGeneration + 2 == element.generation) tape.isReadOnly = true;
+    if (age > 1) tape.isReadOnly = true;
     if (folder.hasKeys()) tape.key = keyOf(folder.serial());
     tape.readsClear = folder.hasKeys();
     return {};
@@ -287,7 +304,7 @@ VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
 VirtualSense VirtualDrive::guardSense(const ScsiCommand& command)
 {
     static constexpr unsigned page = 0x50, size = 28;
-    if (element.generation != 5) return senseBadField;
+    if (generation(element.generation).density < 0x58) return senseBadField; // LTO5 was the first that can
     auto data = virtualBytes({3 + 4 + size, 0, 0x10, 0, page, 1, 0, size}, 4 + 4 + size);
     data[9] = static_cast<std::byte>(tape.isGuarded << 4);
     answer(command, data);
@@ -330,11 +347,11 @@ VirtualSense VirtualDrive::densities(const ScsiCommand& command)
     const bool ofMedium = cdbByte(command, 1) & 1;
     if (const VirtualSense state = ofMedium ? ready() : VirtualSense{}; !state.isGood()) return state;
     auto data = virtualBytes({0, 0, 0, 0});
-    const unsigned highest = ofMedium ? tape.kind().generation : element.generation;
-    const unsigned lowest = ofMedium ? highest : highest > 2 ? highest - 2 : 1;
+    const Generation& own = generation(element.generation);
     for (const Generation& one : generations) {
-        if (one.number < lowest || one.number > highest) continue;
-        auto row = virtualBytes({one.density, one.density, one.number + 2 > element.generation ? 0x80U : 0}, 52);
+        const std::ptrdiff_t age = &own - &one;
+        if (ofMedium ? one.number != tape.kind().generation : age < 0 || age > own.older) continue;
+        auto row = virtualBytes({one.density, one.density, age < 2 ? 0x80U : 0}, 52);
         putBe32(&row[12], static_cast<std::uint32_t>(ofMedium ? tape.kind().megabytes : one.megabytes));
         virtualPutText(std::span(row).subspan(16, 8), "KORB");
         virtualPutText(std::span(row).subspan(24, 8), one.ending);

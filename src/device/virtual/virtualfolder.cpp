@@ -31,12 +31,7 @@ int VirtualFolder::open(const std::string& path)
         if (word == "slots") add(2, 0x1000, "slot", aToInt64(value));
         if (word == "ports") add(3, 0x10, "port", aToInt64(value));
         if (word != "drive") continue;
-        unsigned generation = value.starts_with("LTO") ? static_cast<unsigned>(aToInt64(value.substr(3))) : 0;
-        if (generation < 1 || generation > 5) generation = 0;
-        if (value == "K7X6") generation = virtualK7x6;
-        if (value == "K7X6-2") generation = virtualK7x6 - 1;
-        if (value == "DLTS4") generation = virtualDltS4;
-        if (value == "9840") generation = virtual9840;
+        const unsigned generation = virtualGeneration(value);
         const VirtualDisk* const disk = virtualDiskOf(value);
         if (!generation && !disk) return EINVAL;
         all.push_back({4, static_cast<std::uint16_t>(0x100 + drives), "drive" + std::to_string(drives)});

@@ -10,9 +10,9 @@
 #include "platform/file.h"
 
 struct VirtualDisk;
-// Generations of drives; LTO1 to LTO5 have 1 to 5. Drives read the two generations before their own, so the numbers of
-// other types lie further apart.
-inline constexpr unsigned virtualK7x6 = 9, virtualDltS4 = 12, virtual9840 = 15;
+// The generation of tape drives with this name, such as LTO5; 0: there are none.
+unsigned virtualGeneration(std::string_view name);
+inline constexpr unsigned virtualK7x6 = 9;
 
 struct VirtualElement {
     int kind = 2; // as changers tell it: robot, slot, port, drive

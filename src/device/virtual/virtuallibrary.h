@@ -3,7 +3,7 @@
 //     serial VL1               of the library
 //     slots 10
 //     ports 2
-//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO5, K7X6-2, K7X6, DLTS4 or 9840,
+//     drive LTO5 VD1           a line for each drive: its generation, LTO1 to LTO9, K7X6-2, K7X6, DLTS4 or 9840,
 //                              and its serial number
 //     drive LTO5 VD2 3000000000000002     with a world-wide name
 //

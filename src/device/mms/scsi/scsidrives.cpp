@@ -159,6 +159,12 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
     std::optional<std::uint32_t> mediaType;
     if (at && at->mediaType >= 0) mediaType = static_cast<std::uint32_t>(at->mediaType);
     if (drive && mmsTakesMedium(drive.definition(), mediaType, writes) && scsiFindDrive(drive, element)) return mmsOk;
+    const std::vector<DriveView> all = mmsListDrives(library);
+    const auto fits = [&](const DriveView& view) { return mmsTakesMedium(*view.drive, mediaType, writes); };
+    if (mediaType && std::none_of(all.begin(), all.end(), fits)) {
+        outMountMsgf(MMS_NO_DEVTYPE_DRIVES_AVAILABLE, mmsGetMediaTypeName(*mediaType), library);
+        return mmsDriveIoError;
+    }
     if (const MmsRc rc = mmsBorrowDrive(library, drive, *scsiMakeRobot(), mediaType, writes, type)) return rc;
     return scsiFindDrive(drive, element) ? mmsOk : mmsNoElement;
 }
