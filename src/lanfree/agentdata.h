@@ -40,16 +40,14 @@ public:
     [[nodiscard]] bool sendData(const Verb& order);
 
 private:
-    struct Volume {
-        AgentVolume row{};
-        std::unique_ptr<PvrVolume> open{};
-    };
     SsRc find(std::uint32_t id, PvrVolume*& volume);
     SsRc openBitfile(const Verb& order, SsFormat format);
     void letGo();
 
     SmStgAgentCtl& ctl;
-    std::map<std::uint32_t, Volume> volumes;
+    std::map<std::uint32_t, AgentVolume> volumes;
+    std::uint32_t last = 0; // the volume that is or was open
+    std::unique_ptr<PvrVolume> open{};
     std::unique_ptr<SsReader> reader;
     std::uint64_t openId = 0;
     std::vector<std::byte> openPlace{}; // the open bitfile's segments

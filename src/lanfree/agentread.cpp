@@ -1,5 +1,5 @@
 // Reads objects from the server's volumes and sends them to the client.
-#include "bitfile/bf.h"
+#include "bitfile/bfcopy.h"
 #include "lanfree/agentdata.h"
 #include "session/data/smdata.h"
 #include "session/verbs/verbs.h"
@@ -8,9 +8,7 @@ bool AgentRetrieve::noteVolume(const Verb& verb)
 {
     AgentVolume row;
     if (!agentReadVolume(verb, row)) return false;
-    Volume& known = volumes[row.id];
-    if (known.row.name != row.name) known.open.reset();
-    known.row = std::move(row);
+    volumes[row.id] = row;
     return true;
 }
 
@@ -18,10 +16,8 @@ SsRc AgentRetrieve::find(std::uint32_t id, PvrVolume*& volume)
 {
     const auto known = volumes.find(id);
     if (known == volumes.end()) return ssInternal;
-    auto& [row, open] = known->second;
-    for (auto& [other, one] : volumes)
-        if (other != id) one.open.reset(); // a session that reads has one mount point
-    if (!open && smOpenForServer(row, PvrMode::read, open) != pvrOk) return ssUnavailable;
+    if (id != std::exchange(last, id)) open.reset(); // a session that reads has one mount point
+    if (!open && smOpenForServer(known->second, PvrMode::read, open) != pvrOk) return ssUnavailable;
     volume = open.get();
     return ssOk;
 }
@@ -35,34 +31,18 @@ SsRc AgentRetrieve::openBitfile(const Verb& order, SsFormat format)
     std::vector<AgentSegment> segments;
     reader.reset();
     if (!agentReadSegments(order, segments) || segments.empty()) return ssInternal;
-    const auto findVolume = [this](std::uint32_t volume, PvrVolume*& open) { return find(volume, open); };
+    const auto findVolume = [this](std::uint32_t volume, PvrVolume*& found) { return find(volume, found); };
     reader = asReadShared(findVolume, std::move(segments), format, {0, id});
     openId = id;
     openPlace.assign(place.begin(), place.end());
     return ssOk;
 }
 
-static BfRc reasonOf(SsRc rc)
-{
-    switch (rc) {
-    case ssOk:
-        return bfOk;
-    case ssSinkFailed:
-        return bfSinkFailed;
-    case ssUnavailable:
-        return bfUnavailable;
-    case ssDamaged:
-        return bfDamaged;
-    default:
-        return bfReadFailed;
-    }
-}
-
-// Closes the bitfile and its volumes: the server may want to read them itself.
+// Closes the bitfile and its volume: the server, or another session of the same restore, may need the drive.
 void AgentRetrieve::letGo()
 {
     reader.reset();
-    for (auto& [id, one] : volumes) one.open.reset();
+    open.reset();
 }
 
 bool AgentRetrieve::sendData(const Verb& order)
@@ -88,7 +68,8 @@ bool AgentRetrieve::sendData(const Verb& order)
         });
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
     if (rc) letGo();
-    VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, reasonOf(rc));
+    const bool isTold = !rc || rc == ssSinkFailed || rc == ssUnavailable || rc == ssDamaged;
+    VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, isTold ? bfStorageRc(rc) : bfReadFailed);
     agentPutAmounts(report, {.first = taken, .second = ctl.client.objectBytes - before});
     return ctl.server->send(report) && smFlushVerb(ctl.proxy());
 }

@@ -61,6 +61,13 @@ static BfRc awaitEnd(SmSession& sess, std::uint64_t& sent)
     }
 }
 
+int smEndSendByAgent(SmSession& sess)
+{
+    VerbBuilder nothing = agentMediaVerb(AgentMedia::sendData);
+    std::uint64_t sent = 0;
+    return smSendVerb(sess, nothing) && awaitEnd(sess, sent) != bfSinkFailed ? 0 : -1;
+}
+
 std::optional<BfRc> smSendByAgent(SmSession& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;

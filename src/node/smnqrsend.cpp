@@ -5,6 +5,7 @@
 #include "inventory/imfs.h"
 #include "messages/inventory.h"
 #include "messages/session.h"
+#include "node/smagentsend.h"
 #include "node/smnqr.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
@@ -303,9 +304,10 @@ int RestoreTransfer::run()
     ImRc rc;
     while (!(rc = share.next(object))) {
         if (!object) {
-            const int reason = endGroup();
+            int reason = endGroup();
             if (node.storage) bfEndRtrv(*node.storage);
             PvrKeep::giveUp(); // other sessions of the restore may wait for the drive
+            if (!reason && node.signOn.agent) reason = smEndSendByAgent(node.sess);
             if (reason) return reason;
             continue;
         }

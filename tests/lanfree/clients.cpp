@@ -460,4 +460,32 @@ TEST_F(AgentTapes, TakeWhatTheAgentMoves)
         EXPECT_EQ(again.endTxn(), expected);
         EXPECT_TRUE(server.says(AGENT_LACKS_VOLUMES));
     }
+
+    // A session that waits for another one of its restore gives the drive back.
+    FunctionMap functions = newClient;
+    functions.set(knowsProgress);
+    const TestSignOn as{.name = "ANN", .functions = functions};
+    NodeClient slow(server.connect(), as, "secret"), quick(agent.connect(), as, "secret");
+    Date stamp{};
+    for (const auto& [client, bytes] : {std::pair(&slow, 1u), {&quick, UINT32_MAX}}) {
+        using namespace vb::NoQueryRestore;
+        ASSERT_TRUE(client->send(
+            newRestore("ANN", 1).set(restartTime, stamp).set(confirmSize, UINT32_MAX).set(txnByteLimit, bytes)));
+        Verb verb = client->receive();
+        for (; verb && verb.code() != VB_EndTxn && verb.code() != VB_EndNoQueryRestore; verb = client->receive())
+            if (verb.code() == VB_RestoreObjectInfo) stamp = verb[vb::RestoreObjectInfo::restartTime];
+        ASSERT_EQ(verb.code(), VB_EndTxn);
+    }
+    const auto isTapeInUse = [] {
+        const std::vector<PvrMount> mounts = pvrListMounts();
+        return std::any_of(mounts.begin(), mounts.end(),
+                           [](const auto& one) { return !one.devClass->library.empty(); });
+    };
+    EXPECT_TRUE(isTapeInUse());
+    const auto confirm = [] { return VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1); };
+    ASSERT_TRUE(quick.send(confirm()));
+    EXPECT_TRUE(untilTrue([&] { return !isTapeInUse(); }));
+    ASSERT_TRUE(slow.send(confirm()));
+    for (NodeClient* const client : {&slow, &quick})
+        EXPECT_EQ(client->receive()[vb::EndNoQueryRestore::result], nodeOk);
 }
