@@ -9,28 +9,28 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 
-// A number for the nodes of the request. It is a part of the run's key, so that runs for different nodes can work at
-// the same time.
-static std::int32_t runOf(const NodeMoveRequest& request)
-{
-    return INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first);
-}
-
 namespace
 {
 class NodeMove final : public PoolRun
 {
 public:
+    // The first node is a part of the run's key, so that runs for different nodes can work at the same time.
     NodeMove(const NodeMoveRequest& request, const StoragePool& pool, const StoragePool& target,
              std::vector<VolumeJob> volumes)
-        : PoolRun(request, pool.id, bfMovingNodes, runOf(request)), target(target), nodes(request.nodes),
-          rebuilds(request.rebuilds && target.strategy == Strategy::sequential), volumes(std::move(volumes))
+        : PoolRun(request, pool.id, bfMovingNodes, INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first)),
+          target(target), nodes(request.nodes), rebuilds(request.rebuilds && target.strategy == Strategy::sequential),
+          volumes(std::move(volumes))
     {
     }
     bool isWanted(const BfContent& bitfile) const
     {
         const auto node = nodes.find(bitfile.node);
         return node != nodes.end() && (node->second.empty() || node->second.count(bitfile.group));
+    }
+    bool isFirst(std::uint64_t bitfile) // false: it was counted on another volume
+    {
+        const Locked lock(mutex);
+        return counted.insert(bitfile).second;
     }
     bool excludes(const PoolRun& next) const override
     {
@@ -47,6 +47,9 @@ private:
     PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) override;
     Message<> processName() const override { return BF_MOVENODE_PROC_DESCR; }
     void ended(BfRc result) override;
+
+    PkMutex mutex{"files that stay behind"};
+    std::set<std::uint64_t> counted GUARDED_BY(mutex);
 };
 
 class NodeMoveProcess final : public PoolProcess
@@ -67,6 +70,7 @@ public:
 
 private:
     BfRc moveVolume();
+    BfRc countLeft();
     BfRc choose(MoveBatch& batch) override;
     bool mayMove(TmTxnDesc* txn, const BfContent& bitfile) override
     {
@@ -127,6 +131,23 @@ BfRc NodeMoveProcess::moveVolume()
     return restored.resultOf(rc);
 }
 
+// Counts the files that stay behind on a volume that cannot be read.
+BfRc NodeMoveProcess::countLeft()
+{
+    TmTxn txn(HERE);
+    BfContents contents(txn, job.volume.id);
+    BfRc rc;
+    for (BfContent bitfile; !(rc = contents.next(bitfile));) {
+        std::vector<std::uint64_t> objects;
+        if (isCancelled()) return bfCancelled;
+        if (!shared.isWanted(bitfile) || (bitfile.segments > 1 && !shared.isFirst(bitfile.id))) continue;
+        (void)bfResolveSuperBitfile(txn, bitfile.id, objects);
+        badFiles += objects.size();
+        badBytes += bitfile.size;
+    }
+    return rc == bfNotFound ? bfUnavailable : rc;
+}
+
 void NodeMoveProcess::tellEnd(BfRc rc, const std::string& volume) const
 {
     const int process = static_cast<int>(pkGetThreadContext().process);
@@ -144,7 +165,9 @@ BfRc NodeMoveProcess::work()
     std::string unfinished; // the volume that `result` is about
     while ((!result || bfConcernsOnlySomeFiles(result)) && shared.volumes.next(job)) {
         BfRc rc = bfLockConflict;
-        if (*job.lease)
+        if (job.isOut)
+            rc = countLeft();
+        else if (*job.lease)
             rc = moveVolume();
         else
             outTextLogf(shared.listener(), ADM_VOLUME_SKIPPED, shared.work.command, process, job.volume.name,
@@ -157,18 +180,6 @@ BfRc NodeMoveProcess::work()
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
 
-static BfRc hasDataOf(TmTxnDesc* txn, std::uint32_t volume, const NodeMoveRequest& request, bool& has)
-{
-    has = false;
-    for (const auto& [node, groups] : request.nodes) {
-        TbRc rc;
-        for (const VolumeCluster& row : volumeClusters.scan(txn, rc, volume, node))
-            has = has || groups.empty() || groups.count(row.group);
-        if (rc) return bfInternal;
-    }
-    return bfOk;
-}
-
 static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, StoragePool& target,
                         std::vector<VolumeJob>& volumes)
 {
@@ -178,14 +189,18 @@ static BfRc findVolumes(const NodeMoveRequest& request, StoragePool& pool, Stora
     if (!bfFindVolumes(txn, pool, found)) return bfInternal;
     for (VolumeCandidate& one : found) {
         bool has = false;
-        if (const BfRc rc = hasDataOf(txn, one.volume.id, request, has)) return rc;
-        if (!has) continue;
-        if (one.status.access > VolumeAccess::readOnly) {
-            outMsgf(BF_VOL_OFFSITE_MOVE_UNAV, one.volume.name);
-            continue;
+        for (const auto& [node, groups] : request.nodes) {
+            TbRc rc;
+            for (const VolumeCluster& row : volumeClusters.scan(txn, rc, one.volume.id, node))
+                has = has || groups.empty() || groups.count(row.group);
+            if (rc) return bfInternal;
         }
-        volumes.push_back(
-            {one.volume, false, false, std::make_shared<const SsLease>(one.volume.id, VolumeWork::nodeMove)});
+        if (!has) continue;
+        const bool isOut = one.status.access > VolumeAccess::readOnly;
+        if (isOut) outTextLogf(request.waits ? request.out : nullptr, BF_VOL_OFFSITE_MOVE_UNAV, one.volume.name);
+        if (isOut && poolTypeOf(pool.id) != PoolType::primary) continue; // copies are often offsite
+        volumes.push_back({one.volume, false, isOut});
+        if (!isOut) volumes.back().lease = std::make_shared<const SsLease>(one.volume.id, VolumeWork::nodeMove);
     }
     return volumes.empty() ? bfNotFound : bfOk;
 }

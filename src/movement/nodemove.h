@@ -13,5 +13,6 @@ struct NodeMoveRequest : PoolWork {
     bool rebuilds = true;
 };
 // Begins to move the data. bfMovingNodes: one of the nodes is being moved already. bfRestoring: the pool is being
-// restored. bfNotFound: no readable volume has data of the nodes. With `waits` the result is that of the whole run.
+// restored. bfNotFound: no volume has data of the nodes; in a copy pool, only readable ones count. With `waits` the
+// result is that of the whole run.
 [[nodiscard]] BfRc bfBeginMoveNodeData(const NodeMoveRequest& request);

@@ -215,22 +215,14 @@ void PoolRestore::ended(BfRc result)
     const bool hasTriedAll = !result || result == bfUnavailable;
     if (isPreview || result) left = plan.unrestorable();
     const TmTxn txn(HERE);
+    const Message<Text> message = lost.isInActivePools ? BF_VOL_NOT_IN_ACTIVE_POOLS : BF_VOL_NOT_RESTORABLE;
     for (const std::uint32_t volume : left)
-        if (hasTriedAll) bfTellVolume(txn, listener(), BF_VOL_NOT_RESTORABLE, volume);
+        if (hasTriedAll) bfTellVolume(txn, listener(), message, volume);
     tellSum(sum);
     if (!isPreview) bfSummarizeMove("STGPOOL RESTORE", way, started, first, sum, result);
 }
 
 // ---- The begin -----------------------------------------------------------------------------------------------------
-
-static BfRc findDestroyed(TmTxnDesc* txn, const StoragePool& pool, std::vector<PoolVolume>& volumes)
-{
-    std::vector<VolumeCandidate> found;
-    if (!bfFindVolumes(txn, pool, found)) return bfInternal;
-    for (VolumeCandidate& one : found)
-        if (one.status.access == VolumeAccess::destroyed) volumes.push_back(std::move(one.volume));
-    return bfOk;
-}
 
 BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
 {
@@ -242,8 +234,10 @@ BfRc bfBeginStgPoolRestore(const PoolRestoreRequest& request)
         TmTxn txn(HERE);
         if (ssFindPool(txn, pool) != ssOk || ssFindPool(txn, target) != ssOk) return bfNoPool;
         if (!request.copyPool.empty() && ssFindPool(txn, copyPool) != ssOk) return bfNoPool;
-        if (volumes.empty())
-            if (const BfRc rc = findDestroyed(txn, pool, volumes)) return rc;
+        std::vector<VolumeCandidate> found;
+        if (volumes.empty() && !bfFindVolumes(txn, pool, found)) return bfInternal;
+        for (VolumeCandidate& one : found)
+            if (one.status.access == VolumeAccess::destroyed) volumes.push_back(std::move(one.volume));
         TbRc rc;
         for (const StoragePool& other : storagePools.scan(txn, rc))
             if (!ssHaveSameFormat(other, target)) lost.otherFormats.insert(other.id);
