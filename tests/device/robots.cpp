@@ -1141,14 +1141,6 @@ TEST_F(NewRobots, GoOnWithTheTapesOfDrivesThatWereUnknown)
     };
     goesOn();
     ask();
-    EXPECT_EQ(types(), (Rows{{"GENERICTAPE"}, {"GENERICTAPE"}}));
-    goesOn();
-    for (const int drive : {0, 1}) {
-        const std::string name = "D" + std::to_string(drive);
-        run("DELETE PATH SERVER1 " + name + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT");
-        run("DELETE DRIVE ROBOT " + name);
-        defineDrive("ROBOT", name, library.drive(drive));
-    }
     EXPECT_EQ(types(), (Rows{{"LTO"}, {"LTO"}}));
     goesOn();
     ask("reserved"); // by another system: the next mount asks again
@@ -1156,7 +1148,7 @@ TEST_F(NewRobots, GoOnWithTheTapesOfDrivesThatWereUnknown)
     run("UPDATE DEVCLASS OLDER DEVTYPE=LTO");
     goesOn();
     goesOn();
-    EXPECT_EQ(run("QUERY CONTENT VOL001L8").rows.size(), 6u);
+    EXPECT_EQ(run("QUERY CONTENT VOL001L8").rows.size(), 5u);
     copyAll();
     EXPECT_EQ(volumes(), (Rows{{"VOL001L8", "Private", "Data"}, {"VOL002L8", "Private", "Data"}}));
     EXPECT_EQ(server.troubles(), "");

@@ -340,11 +340,7 @@ static bool areDetected(const DriveChanges& changes)
 
 static MmsRc identify(TmTxnDesc* txn, LibraryType type, Drive& drive, const MmsDevice& device)
 {
-    // An LTO drive that an older server took for GENERICTAPE stays apart from the library's other LTO drives, since
-    // those may not take its cartridges.
-    const bool stays =
-        device.identity.model == scsiAnyLto && drive.deviceType == static_cast<std::uint32_t>(DeviceType::genericTape);
-    if (device.type != DeviceType::none && !stays) drive.deviceType = static_cast<std::uint32_t>(device.type);
+    if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
     const auto identify = mmsTypeOf(type).identifyDrive;
     const MmsRc rc = identify ? identify(drive, device) : mmsOk;
     return rc ? rc : checkSerial(txn, drive, true);

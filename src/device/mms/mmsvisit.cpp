@@ -97,6 +97,7 @@ MmsRc mmsWaitDriveReady(const MmsDrive& drive)
         if (!device) error = MediumDrive::open(drive.device(), device);
         if (device && !device->testReady()) return mmsOk;
         if (device && device->error().code == compCleaner) break;
+        if (device && device->error().code == compWrongMedium) return mmsDriveAway; // another drive may take it
     } while (clockMonotonicNs() < end && !tmIsUnwanted() && !pkDelayThread(pauseMs));
     if (tmIsUnwanted()) return mmsCancelled;
     const Drive& definition = drive.definition();

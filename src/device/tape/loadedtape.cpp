@@ -27,11 +27,11 @@ PvrRc LoadedTape::report(const char* operation, int code)
     return pvrReportFailure(device, itsLabels.name(), operation, code, error, reads, canReadFirstBlock());
 }
 
-bool LoadedTape::readFirst(PvrBlock& header)
+bool LoadedTape::readFirst(PvrBlock& header, std::uint32_t skipped)
 {
     std::vector<std::byte> data(pvrBlockSize);
     std::size_t size = 0;
-    const bool isRead = !setKey(dataKey) && !moveTo(itsLabels.blocks) && !drive->read(data, size);
+    const bool isRead = !setKey(dataKey) && !moveTo(itsLabels.blocks + skipped) && !drive->read(data, size);
     place.reset();
     return isRead && size >= pvrBlockHeader && pvrReadBlock(data.data(), header);
 }
@@ -152,8 +152,9 @@ PvrRc LoadedTape::look()
 bool LoadedTape::countsLabels(bool ofClass)
 {
     PvrBlock first;
-    if (!itsLabels.areCounted) itsLabels.areCounted = readFirst(first) ? first.home != 0 : ofClass;
-    return *itsLabels.areCounted;
+    for (int tries = 0; !itsLabels.areCounted && tries < 3; tries++)
+        if (readFirst(first, static_cast<std::uint32_t>(tries))) itsLabels.areCounted = first.home != 0;
+    return itsLabels.areCounted.value_or(ofClass);
 }
 
 std::uint64_t LoadedTape::capacity(std::uint32_t format)
@@ -230,8 +231,7 @@ int LoadedTape::checkBefore(std::uint32_t block, std::uint32_t volume)
     if (!code) code = drive->read(before, size);
     if (code && !isEndOf(code)) return code;
     if (code || size < pvrBlockHeader || !pvrReadBlock(before.data(), header) ||
-        header.number + (header.home ? 0 : itsLabels.blocks) != block - 1 ||
-        (header.volume && header.volume != volume)) {
+        header.number != block - 1 - firstNumber || (header.volume && header.volume != volume)) {
         outDiagf(HERE, "In front of block %u volume %s does not hold what was written there last.", block,
                  itsLabels.name().c_str());
         return compMediumCorrupted;

@@ -57,6 +57,7 @@ public:
     // Whether the numbers in the blocks count the labels, too. The first block tells, since the class may have had
     // another type when it was written. If it cannot be read, the class decides.
     bool countsLabels(bool ofClass) REQUIRES(mutex);
+    void useNumbering(std::uint32_t first) REQUIRES(mutex) { firstNumber = first; }
 
     // Since the last call: the bytes read and written, and whether the drive asks for cleaning.
     std::uint64_t takeProcessed() REQUIRES(mutex) { return std::exchange(itsProcessed, 0); }
@@ -76,8 +77,9 @@ private:
     void endGuard() REQUIRES(mutex);
     PvrRc fail(const char* operation, int code) REQUIRES(mutex) override;
     PvrRc report(const char* operation, int code) REQUIRES(mutex);
-    bool readFirst(PvrBlock& header) REQUIRES(mutex);
+    bool readFirst(PvrBlock& header, std::uint32_t skipped = 0) REQUIRES(mutex);
     bool canReadFirstBlock() REQUIRES(mutex);
+    std::uint32_t firstNumber GUARDED_BY(mutex) = 0;
     void writeTrailer() REQUIRES(mutex);
     void tellAlerts() REQUIRES(mutex);
 

@@ -141,6 +141,7 @@ PvrRc TapeVolume::take()
 {
     const std::string label = tape->labels().name();
     tape->useKey(key);
+    tape->useNumbering(firstNumber);
     if (label == request.name) return pvrOk;
     outMsgf(VOLUME_SWITCHED, tape->type().name, request.name, request.device, label);
     return pvrNoVolume;
