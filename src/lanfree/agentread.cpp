@@ -67,7 +67,7 @@ bool AgentRetrieve::sendData(const Verb& order)
             return smSendData(ctl.client, piece);
         });
     if (smHasEnded(ctl.client) || smHasEnded(ctl.proxy())) return false;
-    if (rc) letGo();
+    if (rc) letGo(); // also when the server asks for nothing, so that others get the drive
     const bool isTold = !rc || rc == ssSinkFailed || rc == ssUnavailable || rc == ssDamaged;
     VerbBuilder report = agentMediaVerb(AgentMedia::endOfData, isTold ? bfStorageRc(rc) : bfReadFailed);
     agentPutAmounts(report, {.first = taken, .second = ctl.client.objectBytes - before});
