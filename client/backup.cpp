@@ -322,7 +322,9 @@ void Backup::awaitAnswer()
     if (awaited.empty()) return;
     const int reason = session.endTxn();
     const std::vector<std::string> names = std::exchange(awaited, {});
-    if (reason == nodeNoMountPoint) { // a lost session may still have it, and this one must keep none while it waits
+    // A lost session may still have the mount point, and other work can have been in the way. This session keeps
+    // nothing while it waits.
+    if (reason == nodeNoMountPoint || reason == nodeWriteFailed) {
         session.send(VB_SignOff);
         session.flush();
         throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");

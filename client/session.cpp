@@ -25,7 +25,7 @@ std::string wordsFor(int reason)
         return "a volume or a drive that the server needs cannot be used now, or the data is damaged there";
     case nodeWriteFailed:
     case nodeNoFs:
-        return "the server could not write the data, or the filespace is being deleted";
+        return "the server could not write the data, or other work was in the way, such as a deletion of the filespace";
     case nodeNoLogSpace:
         return "the server's recovery log is full";
     case nodeNoDbSpace:

@@ -110,8 +110,8 @@ struct BfNewObject {
 using BfSource = std::function<int(std::span<std::byte> buffer, std::size_t& received)>;
 
 // Stores an object, and in the same transaction its copies in the pool's copy pools. The caller may go on with the
-// transaction after bfNoSpace, bfTooLarge and bfNoPool if `source` was not called yet. After any other failure, the
-// caller aborts the transaction.
+// transaction after bfNoSpace, bfNotWritable, bfTooLarge and bfNoPool if `source` was not called yet. After any other
+// failure, the caller aborts the transaction.
 [[nodiscard]] BfRc bfCreate(BfSession& session, TmTxnDesc* txn, const BfNewObject& object, const BfSource& source);
 // Announces how many bytes will be stored together, so that a pool with room for all of them is preferred.
 void bfExpect(BfSession& session, std::uint64_t bytes);

@@ -305,7 +305,8 @@ struct BfPlaceWanted {
     std::uint64_t together = 0;                      // pools with this much free space are preferred
     const std::set<std::int32_t>* without = nullptr; // pools that ran out of space during the transfer
 };
-// Opens a store in the first pool that takes the bitfile, and sets `cluster`. bfNoSpace, bfTooLarge: no pool takes it.
+// Opens a store in the first pool that takes the bitfile, and sets `cluster`. bfNoSpace, bfTooLarge, bfNotWritable: no
+// pool takes it. bfAborted: waiting for a volume would be a deadlock.
 [[nodiscard]] BfRc bfOpenStore(TmTxnDesc* txn, const BfPlaceWanted& wanted, BfCluster& cluster,
                                std::unique_ptr<SsStore>& store);
 // Call it before a bitfile is copied, so that the copy's volume is kept as long as the archives in the bitfile.

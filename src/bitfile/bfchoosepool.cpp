@@ -4,8 +4,7 @@
 
 static bool isRefusal(SsRc rc)
 {
-    static constexpr SsRc refusals[] = {ssTooLarge, ssNoSpace, ssVolInUse, ssPoolNotWritable};
-    return std::find(std::begin(refusals), std::end(refusals), rc) != std::end(refusals);
+    return rc == ssTooLarge || rc == ssNoSpace || rc == ssPoolNotWritable || rc == ssVolInUse;
 }
 
 // Opens the store in one pool. For an aggregate's copy, MAXSIZE limits the single files, not the aggregate.
@@ -29,7 +28,7 @@ static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
 {
     StoragePool pool{std::string(wanted.pool)};
     std::vector<std::int32_t> full;
-    BfRc refusal = bfTooLarge;
+    SsRc refusal = ssTooLarge;
     for (SsRc missing = ssFindTarget(txn, pool);; missing = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
         if (missing) return bfStorageRc(missing);
         if (!wanted.copied && poolTypeOf(pool.id) != PoolType::primary) return bfNoPool; // would be the only copy
@@ -41,19 +40,22 @@ static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
         bfCollocate(txn, pool, cluster);
         const SsRc rc = openIn(txn, pool, wanted, wish, *store);
         if (!isRefusal(rc)) return bfStorageRc(rc);
-        if (rc != ssTooLarge) refusal = bfNoSpace;
+        // The highest code tells most: a pool that is not READWRITE explains why another one is full, and after a
+        // deadlock (ssVolInUse) the next try can succeed.
+        refusal = std::max(refusal, rc);
         if (rc == ssNoSpace) full.push_back(pool.id);
         if (rc == ssNoSpace && pool.strategy == Strategy::disk) dfTellWatch(pool.id, bfNoRoom);
         const bool isLast =
             pool.next == 0 || (wanted.source && (pool.id == wanted.source || pool.next == wanted.source));
         if (!isLast) continue;
-        if (!wish.insists || pool.next) return refusal;
+        if (!wish.insists) return refusal == ssTooLarge ? bfTooLarge : bfNoSpace;
+        if (pool.next) full.clear();
         for (const std::int32_t one : full) {
             const SsRc none = spcStgAwaitVolume(txn, one, wanted.size);
             if (!none) return openFirst(txn, wanted, wish, cluster, store);
             if (none != ssNoSpace) return bfStorageRc(none);
         }
-        return refusal;
+        return bfStorageRc(refusal);
     }
 }
 

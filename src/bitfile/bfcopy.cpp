@@ -509,7 +509,7 @@ BfRc BfMover::State::write(Made& one)
     for (;;) {
         BfRc rc = bfOpenStore(txn, wanted, one.to.cluster, store);
         isBroken = rc == bfWriteFailed;
-        if (rc) return rc;
+        if (rc) return rc == bfNotWritable ? bfNoSpace : rc; // pools in `full` count as not writable
         rc = transfer(one, *store);
         const std::int32_t from = one.parts.back().copy.cluster.pool;
         if (rc == bfNoDrive && libraryOf(txn, from) == libraryOf(txn, one.to.cluster.pool)) apart = from;

@@ -43,13 +43,6 @@ static bool isFor(const BfNewObject& object, std::int32_t pool)
     return poolTypeOf(pool) != PoolType::activeData || std::find(active.begin(), active.end(), pool) != active.end();
 }
 
-// Stores the object in a copy pool, even if the pool has no room for the objects that are expected after it.
-static SsRc addCopy(SsStore& store, std::int32_t pool, std::uint64_t size, std::uint64_t together)
-{
-    const SsRc rc = store.addCopy(pool, size, {together});
-    return rc == ssNoSpace || rc == ssVolInUse ? store.addCopy(pool, size, {0, true}) : rc;
-}
-
 BfRc bfOpenCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t together, BfTxn::Open& open)
 {
     StoragePool pool;
@@ -62,7 +55,8 @@ BfRc bfOpenCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t to
         if (!isFor(object, id) || open.copyPools->lost.count({pool.id, id})) continue;
         StoragePool copy;
         if (ssFindPool(txn, id, copy) == ssOk) bfCollocate(txn, copy, {copy.strategy, id, object.node, object.group});
-        const SsRc rc = addCopy(*open.store, id, object.size, together);
+        SsRc rc = open.store->addCopy(id, object.size, {together});
+        if (rc == ssNoSpace || rc == ssVolInUse) rc = open.store->addCopy(id, object.size, {0, true}); // for it alone
         if (const BfRc failed = rc ? lose(txn, open, id, rc) : bfOk) return failed;
     }
     return bfOk;

@@ -40,7 +40,7 @@ static std::optional<int> reasonOfPool(const NodeSession& node, BfRc rc, std::st
     static constexpr Answer answers[] = {
         {bfNoSpace, nodeNoSpace, SESS_TXN_FAILED_NO_STORAGE},
         {bfTooLarge, nodeTooLarge, SESS_TXN_FAILED_EXCLUDED},
-        {bfNotWritable, nodeNotWritable, SESS_TXN_FAILED_NO_STORAGE},
+        {bfNotWritable, nodeNotWritable, SESS_TXN_FAILED_NOT_WRITABLE},
         {bfNoPool, nodeNotWritable, SESS_TXN_FAILED_NO_STGPOOL},
         {bfCopyFailed, nodeNoCopy, SESS_TXN_FAILED_COPY_CONT_NO},
     };
@@ -66,7 +66,7 @@ int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool)
         {bfNoThread, nodeInternal, SESS_TXN_FAILED_NO_THREAD},
         {bfNoLogSpace, nodeNoLogSpace, SESS_TXN_FAILED_NO_LOG_SPACE},
         {bfNoDbSpace, nodeNoDbSpace, SESS_TXN_FAILED_NO_DB_SPACE},
-        {bfAborted, nodeUnavailable, ADM_SESS_ABORTED}, // waiting for a volume would be a deadlock
+        {bfAborted, nodeWriteFailed, ADM_SESS_ABORTED}, // waiting for a volume would be a deadlock
     };
     if (rc == bfNoMountPoint) {
         nodeTell(node, SESS_MP_LIMIT);

@@ -163,6 +163,7 @@ private:
         spcStgP.answered.broadcast();
         if (hasFailed) watch = {.isOff = true, .toldOff = clockSeconds()};
         if (!isDone) return;
+        spcStgP.volumesMade++; // a store that looked for room before the last volume was there looks again
         spcStgP.due.insert(pool);
         spcStgP.triggerCond.signal();
     }

@@ -14,7 +14,7 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
     SmallPool() : PoolFixture(9, 6) {}
     ~SmallPool() override // no growth outlives the pools
     {
-        spcStgRemoveTrigger(GetParam());
+        spcStgHalt(); // begins none from now on
         EXPECT_TRUE(procHalt(60'000));
     }
     static void update(PoolRequest request)
@@ -64,11 +64,6 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
 };
 INSTANTIATE_TEST_SUITE_P(, SmallPool, testing::Values("BACKUPPOOL", "FILEPOOL"),
                          [](const auto& test) { return std::string(test.param); });
-
-// A disk pool. In FILE pools one of two transactions that wait for each other's volumes is ended.
-struct SmallDiskPool : SmallPool {
-};
-INSTANTIATE_TEST_SUITE_P(, SmallDiskPool, testing::Values("BACKUPPOOL"));
 } // namespace
 
 TEST_P(SmallPool, TakesWhatFitsAfterMuchAtOnce)
@@ -130,7 +125,7 @@ TEST_P(SmallPool, GrowsForWhatTheNextPoolCannotTakeEither)
     EXPECT_EQ(store(session, 1, 25 * megabyte), bfOk);
 }
 
-TEST_P(SmallDiskPool, LetsAllClientsWaitWhileItGrows)
+TEST_P(SmallPool, LetsAllClientsWaitWhileItGrows)
 {
     spcStgRegisterTrigger(GetParam(), {90, 20, engine.folder / "new"});
     storeByAll();

@@ -13,6 +13,7 @@
 #include "process/process.h"
 #include "session/signon/token.h"
 #include "session/smmonitor.h"
+#include "storage/sequential/as_private.h"
 #include "support/objects.h"
 
 // ---- Transactions --------------------------------------------------------------------------------------------------
@@ -34,6 +35,38 @@ TEST_F(NodeRequests, ClientsLearnThatTheFullLogHasEndedTheirTransaction)
     EXPECT_TRUE(tmEvict(*txnOfAnySession()));
     EXPECT_EQ(ann.endTxn(), nodeNoLogSpace);
     EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+}
+
+TEST_F(NodeRequests, ClientsLearnWhyNoPoolTakesTheirFiles)
+{
+    command("define devclass files devtype=file maxcapacity=4m");
+    command("define stgpool second files maxscratch=0");
+    command("define stgpool first files maxscratch=2 nextstgpool=second");
+    command("update copygroup standard standard standard destination=first");
+    command("activate policyset standard standard");
+    command("update node ann maxnummp=2");
+    NodeClient ann = enter({.name = "ANN"}), other = enter({.name = "ANN"});
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    const auto store = [](NodeClient& client, const char* name, std::size_t bytes) {
+        EXPECT_TRUE(client.send(newBackup(name, bytes)) && client.sendObject(std::vector<std::byte>(bytes)));
+    };
+    EXPECT_TRUE(ann.send(VB_BeginTxn) && other.send(VB_BeginTxn));
+    store(ann, "/a", 3'000'000);
+    store(other, "/b", 3'000'000);
+    EXPECT_TRUE(untilTrue([] { return asListOutputs().size() == 2; }));
+    ThreadIndex thread = -1;
+    const auto storeMore = [&] { return store(ann, "/c", 2'000'000), ann.endTxn(); };
+    ASSERT_EQ(pkCreateThread("client", storeMore, &thread), 0);
+    store(other, "/d", 2'000'000); // each of them needs the other's volume
+    const int reason = other.endTxn();
+    EXPECT_EQ((std::set{reason, pkJoinThread(thread)}), (std::set<int>{nodeOk, nodeWriteFailed}));
+
+    for (const auto& [access, why] : {std::pair("readwrite", nodeNoSpace), {"readonly", nodeNotWritable}}) {
+        command(std::string("update stgpool first access=") + access);
+        EXPECT_TRUE(ann.send(VB_BeginTxn));
+        store(ann, "/e", 9'000'000);
+        EXPECT_EQ(ann.endTxn(), why);
+    }
 }
 
 // ---- Settings of administrators ------------------------------------------------------------------------------------

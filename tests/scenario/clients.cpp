@@ -429,7 +429,7 @@ void Client::takeOutcome(int reason, bool isCalm)
     if (reason == nodeOk) return accept(std::move(next));
     const bool isClosed = fsName == "/data" && reason == nodeNoFs, // another user deletes files there
         isFull = (settings.isFull || (settings.usesPools && hasGrown)) &&
-                 reason == nodeNoSpace, // a pool can be full for a moment
+                 (reason == nodeNoSpace || reason == nodeWriteFailed), // a pool can be full or busy for a moment
         isCrowded = settings.isCrowded && (reason == nodeNoDbSpace || reason == nodeNoLogSpace);
     if (isCalm && reason != nodeByClient && !isClosed && !isFull && !isCrowded)
         fail(path + ": a transaction was refused with reason " + std::to_string(reason));

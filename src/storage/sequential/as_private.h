@@ -140,6 +140,8 @@ bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
 // Waits for a volume in use and claims it. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
+// The same for writing. In a deadlock, or if `volume` is 0, waits for the pool's space trigger, and sets it to 0.
+[[nodiscard]] SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
 // ---- Volumes to write to -------------------------------------------------------------------------------------------
@@ -287,7 +289,6 @@ private:
     bool keepWritten(const Mark& before);
     SsRc closeOutput();
     SsRc closeOutputs(); // closes the transaction's volumes in all pools, so that others can have their drives
-    SsRc leaveOutput(std::int32_t nextPool);
     void awaitForce();
     bool canFlushLater() const;
     void flushLater();

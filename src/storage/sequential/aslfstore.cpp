@@ -28,8 +28,8 @@ SsRc AsTxn::lendOutput(const StoragePool& pool, bool waits)
     SsRc rc;
     while ((rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy, true)) == ssVolInUse && waits) {
         if (awaited) asUnclaim(txn, awaited);
+        if (const SsRc failed = asAwaitOutput(txn, pool.id, busy)) return failed;
         awaited = busy;
-        if (const SsRc failed = asAwaitVolume(txn, pool.id, busy, PvrMode::write)) return failed;
     }
     if (awaited) asUnclaim(txn, awaited); // the chosen volume was claimed separately
     if (rc) return rc == ssVolInUse ? ssUnavailable : rc;

@@ -192,8 +192,8 @@ SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uin
 SsRc AsTxn::awaitRoom(std::int32_t pool)
 {
     if (busyVolume) {
-        if (const SsRc rc = asAwaitVolume(txn, pool, busyVolume, PvrMode::write)) return rc;
-        asUnclaim(txn, busyVolume);
+        if (const SsRc rc = asAwaitOutput(txn, pool, busyVolume)) return rc;
+        if (busyVolume) asUnclaim(txn, busyVolume);
         return ssOk;
     }
     // Other transactions can use the drives meanwhile.

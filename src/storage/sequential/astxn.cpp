@@ -6,6 +6,7 @@
 #include "kernel/options.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"
+#include "storage/spcpool.h"
 
 AsTxn* asGetTxn(TmTxnDesc* txn)
 {
@@ -105,14 +106,6 @@ bool AsTxn::canFlushLater() const
     return whole == this && open && written->flushed < written->added && open->flushesUnmounted();
 }
 
-SsRc AsTxn::leaveOutput(std::int32_t nextPool)
-{
-    if (!canFlushLater()) return closeOutput();
-    flushLater();
-    if (written->row.pool != nextPool) kept.release();
-    return ssOk;
-}
-
 SsRc AsTxn::endOutput()
 {
     written->row.status = AsStatus::full;
@@ -139,7 +132,12 @@ SsRc AsTxn::openOutput(std::int32_t id)
 {
     awaitForce();
     if (open && written->row.pool == id && asFitsCluster(txn, written->row)) return ssOk;
-    if (const SsRc rc = leaveOutput(id)) return rc;
+    if (canFlushLater()) {
+        flushLater();
+        if (written->row.pool != id) kept.release();
+    } else if (const SsRc rc = closeOutput()) {
+        return rc;
+    }
     if (!ssGetTxnDesc(txn)->openStores) // the copies are complete, and may have the only drive
         if (const SsRc rc = closeOutputs()) return rc;
     StoragePool pool;
@@ -275,6 +273,15 @@ SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
     return claimInTurn(txn, name.name, volume, mode);
 }
 
+SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
+{
+    const SsRc rc = volume ? asAwaitVolume(txn, pool, volume, PvrMode::write) : ssNoSpace;
+    if (rc != ssVolInUse && rc != ssNoSpace) return rc;
+    volume = 0;
+    const SsRc none = spcStgAwaitVolume(txn, pool, 0);
+    return none == ssNoSpace ? rc : none;
+}
+
 // Chooses and opens the next volume. The mount point is released while waiting for a volume.
 SsRc AsTxn::openNext(const StoragePool& pool)
 {
@@ -289,9 +296,10 @@ SsRc AsTxn::openNext(const StoragePool& pool)
         std::uint32_t busy = 0;
         SsRc rc = asChooseVolume(txn, pool, *devClass, passedOver, row, busy);
         if (awaited) asUnclaim(txn, std::exchange(awaited, 0)); // the chosen volume was claimed separately
-        if (rc == ssVolInUse) {
+        if (rc == ssVolInUse || rc == ssNoSpace) {
             mountPoint.release();
-            if ((rc = asAwaitVolume(txn, pool.id, busy, PvrMode::write))) return rc;
+            claim.end(); // else the volume's user could wait for the reserved space
+            if ((rc = asAwaitOutput(txn, pool.id, busy))) return rc;
             awaited = busy;
             continue;
         }
