@@ -126,6 +126,7 @@ public:
     int streamVersion = xiVersion;
     Date started = latestDate(), streamDate{}; // streamDate: the date in the stream's header
     std::vector<std::string> usedVolumes{};
+    std::vector<std::string> renamed{}; // filespaces of an import, with their new names
 
 private:
     friend class XiCancelHook;

@@ -203,5 +203,7 @@ XiRc xiImportStream(XiParms& parms, XiInput& input)
 bool xiImportVolumes(XiParms& parms)
 {
     const std::unique_ptr<XiInput> input = xiOpenVolumes(parms);
-    return xiTellOutcome(parms, xiImportStream(parms, *input));
+    const XiRc rc = xiImportStream(parms, *input);
+    if ((rc || parms.isIncomplete) && !parms.preview && parms.counts[xiFilespaces]) outMsgf(XI_REPEAT, parms.command);
+    return xiTellOutcome(parms, rc);
 }

@@ -57,11 +57,17 @@ bool XiFileImport::takeKey(const XiObjectRecord& record, std::uint8_t cipher, co
     return false;
 }
 
-// Finds a new file's filespace, and prepares the transaction. False: the file is left out, or `rc` ends the import.
+// Finds a new file's filespace, and prepares the transaction. False: the file is left out or, in a preview, only
+// counted, or `rc` ends the import.
 bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
-    rc = openPlace(file.record);
-    if (rc) return false;
+    rc = xiOk;
+    if (parms.preview) {
+        parms.count(file.kind.imported);
+        parms.bytes += file.recordSize + file.size;
+        return false;
+    }
+    if ((rc = openPlace(file.record))) return false;
     if (!place.fs) {
         if (leftOut.empty()) noteLeftOut(XiTxnAnswer::wholeFilespace);
         rc = skip(file, nodeNotFound);
@@ -156,7 +162,6 @@ XiRc XiFileImport::readArchive()
     if (!xiTakes(parms.fileData, ImCopy::archive) || !isWanted(record)) return xiOk;
     XiNewFile file{ofArchives, record, shownNames(record.high, record.low), import.records.record().size(),
                    record.size};
-    if (parms.preview) return countPreview(file);
     return admit(file, rc) ? importArchive(record, file) : rc;
 }
 
@@ -284,7 +289,6 @@ XiRc XiFileImport::readBackup()
         outMsgf(XI_INVALID_IMPORT_OBJECT, parms.command, version, file.kind.name, std::to_string(record.type));
         return skip(file, nodeInternal);
     }
-    if (parms.preview) return countPreview(file);
     return admit(file, rc) ? importBackup(record, file, sources) : rc;
 }
 
@@ -316,7 +320,7 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
         const ImRc rc = imRtrvSpaceMg(reads, place.nodeId, record.externalId, known);
         if (rc == imOk || rc == imWrongOwner) {
             outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));
-            return skipKnown(file);
+            return rc ? skip(file, nodeDuplicate) : skipKnown(file);
         }
         if (rc != imNotFound) return giveUp(xiInternal);
     }
@@ -343,7 +347,6 @@ XiRc XiFileImport::readSpaceManaged()
     if (!xiSpaceMgRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     if (!xiTakes(parms.fileData, ImCopy::spaceManaged) || !isWanted(record)) return xiOk;
     XiNewFile file{ofSpaceManaged, record, outDisplayName(record.alias), import.records.record().size(), record.size};
-    if (parms.preview) return countPreview(file);
     return admit(file, rc) ? importSpaceManaged(record, file) : rc;
 }
 

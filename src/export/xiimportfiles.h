@@ -65,7 +65,6 @@ private:
     struct Target {
         std::uint32_t node = 0, fs = 0;
     };
-    XiRc defineFilespace(const XiFilespace& record, const std::string& name, Target& target);
     XiRc answerFilespace(const XiFilespace& record, const std::string& name);
     XiRc addRule(const XiAccessRule& record, const Target& target);
 
@@ -90,7 +89,6 @@ private:
     void noteLeftOut(std::uint64_t sourceId);
     void reportIncompleteFiles();
     XiRc done(const XiNewFile& file, ImChange change);
-    XiRc countPreview(const XiNewFile& file);
     bool takeKey(const XiObjectRecord& record, std::uint8_t cipher, const std::string& content, std::string& key) const;
     XiRc skipKnown(const XiNewFile& file);
     bool admit(XiNewFile& file, XiRc& rc);

@@ -13,16 +13,13 @@
 
 // ---- Selected filespaces -------------------------------------------------------------------------------------------
 
-static bool matchesAny(const std::vector<std::string>& patterns, std::string_view name)
-{
-    return std::any_of(patterns.begin(), patterns.end(),
-                       [name](const std::string& pattern) { return matchPattern(name, encodePattern(pattern)); });
-}
-
 bool XiFileImport::takesFilespace(const std::string& name) const
 {
     if (parms.filespaces.empty() && parms.uniFilespaces.empty()) return true;
-    return matchesAny(hasUnicodeTag(name) ? parms.uniFilespaces : parms.filespaces, withoutUnicodeTag(name));
+    const std::vector<std::string>& patterns = hasUnicodeTag(name) ? parms.uniFilespaces : parms.filespaces;
+    return std::any_of(patterns.begin(), patterns.end(), [&name](const std::string& pattern) {
+        return matchPattern(withoutUnicodeTag(name), encodePattern(pattern));
+    });
 }
 
 // ---- Filespaces ----------------------------------------------------------------------------------------------------
@@ -99,14 +96,6 @@ ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std:
     return rc || own.end() == tmOk ? rc : imAborted;
 }
 
-XiRc XiFileImport::defineFilespace(const XiFilespace& record, const std::string& name, Target& target)
-{
-    const ImRc rc = xiDefineFilespace(target.node, record, name, target.fs);
-    if (!rc) return xiOk;
-    outMsgf(XI_IMP_FS_ABORT, parms.command, outDisplayName(name), record.node, static_cast<int>(rc));
-    return xiInternal;
-}
-
 // Tells the exporting server the filespace's name here, for a restart. No name: the filespace is not taken.
 XiRc XiFileImport::answerFilespace(const XiFilespace& record, const std::string& name)
 {
@@ -132,9 +121,14 @@ XiRc XiFileImport::readFilespace()
         return answerFilespace(record, {});
     if (!parms.mergeFilespaces && !isPlaced && !findFreeName(*node, record.name, name)) return xiInternal;
     outMsgf(XI_OP_PROC_FS_AS_FS, parms.command, outDisplayName(record.name), record.node, outDisplayName(name));
+    if (name != record.name)
+        parms.renamed.push_back(outDisplayName(record.name) + " of " + record.node + " is " + outDisplayName(name));
     if (!parms.preview) {
         Target target{*node};
-        if (const XiRc rc = defineFilespace(record, name, target)) return rc;
+        if (const ImRc rc = xiDefineFilespace(*node, record, name, target.fs)) {
+            outMsgf(XI_IMP_FS_ABORT, parms.command, outDisplayName(name), record.node, static_cast<int>(rc));
+            return xiInternal;
+        }
         targets[{record.node, record.name}] = target;
         place = {};
     }

@@ -172,6 +172,11 @@ int XiFileImport::fill(std::span<std::byte> buffer, std::size_t& filled)
 // Handles a failure to store a file.
 XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
 {
+    const auto stop = [this](int refusal, auto message, const auto&... pool) {
+        import.refusal = refusal;
+        outMsgf(message, parms.command, pool...);
+        return giveUp(xiStreamFailed);
+    };
     isStored = false;
     switch (rc) {
     case bfSourceFailed:
@@ -180,33 +185,24 @@ XiRc XiFileImport::tellStore(BfRc rc, const XiNewFile& file, bool& isStored)
         outMsgf(XI_STGPOOL_EXCLUDED_BITFILE, parms.command, file.binding.pool);
         return skip(file, nodeTooLarge);
     case bfNoSpace:
-        outMsgf(XI_STGPOOL_NO_SPACE_BITFILE, parms.command, file.binding.pool);
-        import.refusal = nodeNoSpace;
-        break;
+    case bfNotWritable:
+        return stop(nodeNoSpace, XI_STGPOOL_NO_SPACE_BITFILE, file.binding.pool);
     case bfNoPool:
-        outMsgf(XI_STGPOOL_NOT_DEFINED_BITFILE, parms.command, file.binding.pool);
-        break;
+        return stop(nodeOk, XI_STGPOOL_NOT_DEFINED_BITFILE, file.binding.pool);
     case bfCancelled:
         outMsgf(XI_STORE_INTERRUPTED, parms.command);
         return giveUp(parms.whyStop() != xiOk ? parms.whyStop() : xiCancelled);
     case bfUnavailable:
     case bfNoMountPoint:
     case bfNoDrive:
-        outMsgf(XI_STORE_MEDIA, parms.command);
-        import.refusal = nodeUnavailable;
-        break;
+        return stop(nodeUnavailable, XI_STORE_MEDIA);
     case bfNoLogSpace:
-        outMsgf(XI_STORE_NO_LOG_SPACE, parms.command);
-        import.refusal = nodeNoLogSpace;
-        break;
+        return stop(nodeNoLogSpace, XI_STORE_NO_LOG_SPACE);
     case bfNoDbSpace:
-        outMsgf(XI_STORE_NO_DB_SPACE, parms.command);
-        import.refusal = nodeNoDbSpace;
-        break;
+        return stop(nodeNoDbSpace, XI_STORE_NO_DB_SPACE);
     default:
-        outMsgf(XI_STORE_OUTPUT_ERROR, parms.command);
+        return stop(nodeOk, XI_STORE_OUTPUT_ERROR);
     }
-    return giveUp(xiStreamFailed);
 }
 
 XiRc XiFileImport::store(XiNewFile& file, VerbBuilder& header, bool& isStored)
@@ -266,15 +262,7 @@ XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());
     import.refusal = nodeDuplicate;
-    if (!parms.isRestarted) parms.count(file.kind.failed);
     files++;
-    return xiOk;
-}
-
-XiRc XiFileImport::countPreview(const XiNewFile& file)
-{
-    parms.count(file.kind.imported);
-    parms.bytes += file.recordSize + file.size;
     return xiOk;
 }
 

@@ -420,6 +420,26 @@ TEST_F(ExportedFiles, TwoImportsOfTheSameAtOnceBringItOnce)
     EXPECT_EQ(run("select count(*) from backups").rows, (Rows{{std::to_string(files)}}));
 }
 
+TEST_F(ExportedFiles, AnImportThatStoppedSaysHowTheRestComes)
+{
+    static constexpr std::size_t files = 12;
+    for (std::size_t i = 0; i < files; i++) add("/" + std::to_string(i), 0);
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f scratch=no volumenames=a");
+    finish("delete filespace ann /home");
+    run("setopt txngroupmax 4");
+    pointFail("xi.commit", 1, 2);
+    finish("import node ann filedata=all devclass=f volumenames=a");
+    EXPECT_TRUE(server.says(XI_REPEAT));
+    EXPECT_LT(read("/home").size(), files);
+    server.forget();
+    finish("import node ann filedata=all devclass=f mergefilespaces=yes volumenames=a");
+    EXPECT_EQ(read("/home").size(), files);
+    EXPECT_EQ(server.troubles(), "") << "what was there already is not missing";
+    finish("import node ann filedata=all devclass=f volumenames=a");
+    EXPECT_TRUE(server.says(XI_FS_RENAMED));
+}
+
 TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
 {
     for (std::uint8_t day = 1; day <= 4; day++) {
