@@ -1,6 +1,7 @@
 // Administration with a browser, over real connections.
 #include <sys/statvfs.h>
 
+#include "bitfile/bftables.h"
 #include "command/actsummary.h"
 #include "command/admadmin.h"
 #include "command/admdate.h"
@@ -16,6 +17,7 @@
 #include "platform/pointcontrol.h"
 #include "platform/socket.h"
 #include "session/smview.h"
+#include "storage/ss.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 #include "web/htauth.h"
@@ -569,6 +571,36 @@ TEST_F(Browser, ShowsFirstTheFilespaceThatIsLeftOut)
     EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">/late</td>") != std::string::npos; })) << page;
     EXPECT_EQ(page.find(">/new</td>"), std::string::npos);
     EXPECT_EQ(page.find(">/gone</td>"), std::string::npos);
+}
+
+TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    joe.run("REGISTER NODE ANN secretword USERID=NONE");
+    joe.run("DEFINE DEVCLASS FILES DEVTYPE=FILE");
+    TmTxn txn(HERE);
+    for (const std::string pool : {"NEWPOOL", "COPIED", "EMPTY"}) {
+        joe.run("DEFINE STGPOOL " + pool + " FILES MAXSCRATCH=9");
+        joe.run("COPY DOMAIN STANDARD " + pool);
+        joe.run("UPDATE COPYGROUP " + pool + " STANDARD STANDARD DESTINATION=" + pool);
+        joe.run("ACTIVATE POLICYSET " + pool + " STANDARD");
+        StoragePool row{pool};
+        EXPECT_EQ(ssFindPool(txn, row), ssOk);
+        SequentialCluster files{row.id, admGetNodeId("ANN").value_or(0), bfGroupOf(ImCopy::backup, 1), 95};
+        EXPECT_TRUE(pool == "EMPTY" || sequentialClusters.insert(txn, files) == tbOk);
+    }
+    Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = "/home"};
+    EXPECT_EQ(imAddFs(txn, fs), imOk);
+    EXPECT_EQ(txn.end(), tmOk);
+    ActivitySummary copies;
+    copies.activity = "STGPOOL BACKUP";
+    copies.entity = "COPIED -> VAULT";
+    copies.start = localDate();
+    admInsertActivitySummary(copies);
+    signOn("joe", "joes");
+    std::string page;
+    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">NEWPOOL</a>") != std::string::npos; })) << page;
+    for (const char* const other : {"COPIED", "EMPTY"}) EXPECT_EQ(page.find(other), std::string::npos) << page;
 }
 
 TEST_F(Browser, ShowsFirstThatTheDateIsInDoubt)
