@@ -157,6 +157,23 @@ TEST_F(Disks, GoOnOnTheirOtherSideWhenTheFirstOneFails)
     EXPECT_EQ(run("QUERY CONTENT DISK1").rows.size(), 2u);
 }
 
+TEST_F(Disks, AreOnlyReadWhenTheyHaveNoSpareSectors)
+{
+    library.add("slot0", "DISK1", "megabytes 5");
+    defineRobot();
+    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT");
+    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
+    labelAll();
+    storeFile(1'000'000);
+    copyAll();
+    storeFile(1'000'000);
+    library.spoil("drive0 2A 3/32/00");
+    copyAll(RC_ERROR);
+    EXPECT_TRUE(server.says(PVR_OPTICALVOL_IS_READO));
+    EXPECT_EQ(valueOf("SELECT ACCESS FROM VOLUMES WHERE VOLUME_NAME='DISK1'"), "READONLY");
+    audit("DISK1");
+}
+
 TEST_F(Disks, GetBackTheLabelOfTheirOtherSide)
 {
     library.add("slot0", "DISK1", "megabytes 5");

@@ -24,6 +24,7 @@ PvrRc LoadedDisk::fail(const char* operation, int code)
     const bool readsOthers = reads && !error.systemError && !drive->read(0, first);
     const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, error, reads, readsOthers);
     if (code == compOpticalFailure) {
+        itsMedium.isProtected = true; // so that writing does not go on with side B
         outMsgf(PVR_OPTICALVOL_IS_READO, type().name, itsLabel.name);
         outMsgf(PVR_MOVE_DATA_OFF_VOL, itsLabel.name);
     }

@@ -64,7 +64,6 @@ private:
     PvrRc put(std::span<std::byte> block, Closing closing) REQUIRES(disk->mutex);
     PvrRc close(Closing what) REQUIRES(disk->mutex);
     PvrRc endSide() REQUIRES(disk->mutex);
-    PvrRc continueOnSideB() REQUIRES(disk->mutex);
     PvrRc load(std::span<std::byte> block, PvrBlock& header) REQUIRES(disk->mutex);
     const char* typeName() const { return tapeTypeOf(devClass.type)->name; }
 
@@ -229,14 +228,7 @@ PvrRc OpticalVolume::endSide()
     return !rc ? pvrEndOfSide : rc == pvrNoVolume ? pvrIoError : rc; // what side B holds is the volume's fault
 }
 
-// Continues on side B after a write error. Not for streams.
-PvrRc OpticalVolume::continueOnSideB()
-{
-    if (begin(true) != pvrOk) return pvrIoError;
-    outMsgf(SS_WRITE_ERROR_SIDE_A, request.name);
-    return pvrEndOfSide;
-}
-
+// Writes the block. After a write error on side A, all but streams go on with side B.
 PvrRc OpticalVolume::write(std::span<std::byte> block)
 {
     const Locked lock(disk->mutex);
@@ -244,7 +236,10 @@ PvrRc OpticalVolume::write(std::span<std::byte> block)
     const std::uint64_t end = std::uint64_t{next.sector} + disk->sectorsOf(block.size());
     if (end > disk->medium().sectors) return endSide();
     const PvrRc rc = put(block, Closing::none);
-    return rc == pvrIoError && !isStream && !next.isSideB && disk->hasTwoSides() ? continueOnSideB() : rc;
+    const bool hasOtherSide = !next.isSideB && disk->hasTwoSides() && !disk->medium().isProtected;
+    if (rc != pvrIoError || isStream || !hasOtherSide || begin(true) != pvrOk) return rc;
+    outMsgf(SS_WRITE_ERROR_SIDE_A, request.name);
+    return pvrEndOfSide;
 }
 
 PvrRc OpticalVolume::flush()
