@@ -95,12 +95,10 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // something that the transaction deletes.
 [[nodiscard]] NaRc naLockCatalogue(TmTxnDesc* txn);
 
-// The next three use the caller's transaction, or without one their own.
-[[nodiscard]] NaRc naMarkPathOnline(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline);
 [[nodiscard]] NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to); // naOk also when there are none
-// Gives the path another device, and marks it online.
-[[nodiscard]] NaRc naUpdateDevicePath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from,
-                                      const std::string& device);
+// Gives the path another device, and marks it online; an empty device takes it offline. The path that had the device
+// gets the old one.
+[[nodiscard]] NaRc naUpdateDevicePath(const PathTo& to, const PathFrom& from, const std::string& device);
 
 // Notes by which device a library client reaches a drive or library now, if it has a path. An empty device takes the
 // path to a drive offline.

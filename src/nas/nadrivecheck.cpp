@@ -16,7 +16,7 @@
 void naTakePathOffline(const PathTo& to)
 {
     const std::string server = admGetServerName();
-    if (naMarkPathOnline(nullptr, to, {}, false) != naOk)
+    if (naUpdateDevicePath(to, {}, {}) != naOk)
         outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, server, to.library);
     else
         outMountMsgf(MMS_PATH_TAKEN_OFFLINE, server);
@@ -29,7 +29,7 @@ static NaRc follow(const PathTo& to, const std::string& serial, const std::strin
     DeviceIdentity identity;
     TRACE(MMSDRIVE, "SAN discovery found path %s of %s; it was %s.", found.c_str(), name.c_str(), device.c_str());
     if (found == device || scsiIdentify(found, identity) || identity.serial != serial) return naNoPath;
-    if (naUpdateDevicePath(nullptr, to, {}, found) != naOk)
+    if (naUpdateDevicePath(to, {}, found) != naOk)
         outMountMsgf(CAN_NOT_UPDATE_PATH_INFO_IN_DB, admGetServerName(), to.library);
     else
         outMountMsgf(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), name, device, found);
@@ -61,9 +61,8 @@ static bool isReplacement(const Drive& drive, const std::string& device, const D
 static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
 {
     TmTxn txn(HERE);
-    Drive drive{to.library, to.drive};
-    if (mmsLockUniverse(txn, LockMode::exclusive) != mmsOk || mmsFetchDrive(txn, drive) != mmsOk) return naLockConflict;
-    drive.serial = serial;
+    const Drive drive{.library = to.library, .name = to.drive, .serial = serial};
+    if (mmsLockUniverse(txn, LockMode::exclusive) != mmsOk) return naLockConflict;
     const TbRc rc = drives.update(txn, drive, &Drive::serial);
     TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(), rc);
     return !rc && txn.end() == tmOk ? naOk : naInternal;
@@ -120,13 +119,13 @@ NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination
     const PathTo path{to.library, isToDrive ? to.drive : std::string()};
     if (isToDrive && path.drive.empty()) return naNoPath;
     if (device.empty()) {
-        if (isToDrive && naMarkPathOnline(nullptr, path, {server}, false) == naOk)
+        if (isToDrive && naUpdateDevicePath(path, {server}, {}) == naOk)
             outMsgf(NA_PATH_TAKEN_OFFLINE, server, path.drive);
         return naOk;
     }
     const bool isOdd = std::any_of(device.begin(), device.end(),
                                    [](unsigned char one) { return one <= ' ' || one == '"' || one == '\''; });
-    const NaRc rc = isOdd ? naInternal : naUpdateDevicePath(nullptr, path, {server}, device);
+    const NaRc rc = isOdd ? naInternal : naUpdateDevicePath(path, {server}, device);
     if (rc) outMsgf(NA_CAN_NOT_UPDATE_PATH_INFO_IN_DB, isToDrive ? path.drive : path.library, path.library);
     return rc;
 }

@@ -267,54 +267,43 @@ NaRc naDeletePath(TmTxnDesc* txn, const NaPath& path)
 
 // ---- Changes by the server itself ----------------------------------------------------------------------------------
 
-template <typename Work> static NaRc inTxn(TmTxnDesc* txn, Work work)
+NaRc naUpdateDevicePath(const PathTo& to, const PathFrom& from, const std::string& device)
 {
-    if (txn) return work(txn);
-    TmTxn own(HERE);
-    if (const NaRc rc = work(own)) return rc;
-    return own.end() == tmOk ? naOk : naInternal;
-}
-
-NaRc naMarkPathOnline(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, bool isOnline)
-{
-    return inTxn(txn, [&](TmTxnDesc* in) {
-        NaPath path;
-        if (const NaRc rc = naLockPath(in, to, from, path)) return rc;
-        path.isOnline = isOnline;
-        return naReplace(in, serverConsole, path);
-    });
-}
-
-NaRc naUpdateDevicePath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, const std::string& device)
-{
-    return inTxn(txn, [&](TmTxnDesc* in) {
-        NaPath path;
-        if (const NaRc rc = naLockPath(in, to, from, path)) return rc;
-        path.device = device;
-        path.isOnline = path.isUnchecked = 1;
-        return naReplace(in, serverConsole, path);
-    });
+    TmTxn txn(HERE);
+    NaPath path;
+    if (const NaRc rc = naLockPath(txn, to, from, path)) return rc;
+    const std::string before = path.device;
+    path.isOnline = !device.empty();
+    if (path.isOnline) path.device = device;
+    path.isUnchecked |= path.device != before;
+    for (const PathPointer& one : pathDirectory.all()) {
+        NaPath other = *one;
+        if (device.empty() || other.device != device || other.source != path.source || other.library != path.library)
+            continue;
+        other.device = before; // drives that have exchanged their bays have exchanged their devices, too
+        if (const NaRc rc = naReplace(txn, serverConsole, other)) return rc;
+    }
+    if (const NaRc rc = naReplace(txn, serverConsole, path)) return rc;
+    return txn.end() == tmOk ? naOk : naInternal;
 }
 
 NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to)
 {
     NaPath wanted;
     setDestination(wanted, to);
-    return inTxn(txn, [&](TmTxnDesc* in) {
-        if (const NaRc rc = naLockCatalogue(in)) return rc;
-        std::vector<NaPath> found;
-        TbRc rc;
-        for (const NaPath& path : naPaths.scan(in, rc))
-            if (path.destination == wanted.destination && path.destinationType == wanted.destinationType)
-                found.push_back(path);
-        if (rc) return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
-        for (NaPath& path : found) {
-            setName(path);
-            if (naIsPathInUse(path)) return naPathInUse;
-            if (const NaRc failed = naDeletePath(in, path)) return failed;
-        }
-        return naOk;
-    });
+    if (const NaRc rc = naLockCatalogue(txn)) return rc;
+    std::vector<NaPath> found;
+    TbRc rc;
+    for (const NaPath& path : naPaths.scan(txn, rc))
+        if (path.destination == wanted.destination && path.destinationType == wanted.destinationType)
+            found.push_back(path);
+    if (rc) return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
+    for (NaPath& path : found) {
+        setName(path);
+        if (naIsPathInUse(path)) return naPathInUse;
+        if (const NaRc failed = naDeletePath(txn, path)) return failed;
+    }
+    return naOk;
 }
 
 // ---- Uses ----------------------------------------------------------------------------------------------------------

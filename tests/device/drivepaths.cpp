@@ -65,7 +65,7 @@ TEST_F(DrivePaths, APathFollowsItsLibrary)
         PathPointer found;
         return naObtainPathAttr({"ROBOT"}, {}, found) != naOk ? "" : found->device;
     };
-    EXPECT_EQ(naUpdateDevicePath(nullptr, {"ROBOT"}, {}, away), naOk);
+    EXPECT_EQ(naUpdateDevicePath({"ROBOT"}, {}, away), naOk);
     EXPECT_NE(joe->run("QUERY LIBCONFIG ROBOT TYPE=SLOT").rc, RC_OK);
     EXPECT_EQ(device(), away);
     platformOptions.sanDiscovery = sanOn;

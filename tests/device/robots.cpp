@@ -15,6 +15,7 @@
 #include "messages/drm.h"
 #include "messages/log.h"
 #include "messages/storage.h"
+#include "nas/na.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/filesystem.h"
@@ -848,21 +849,45 @@ TEST_F(NewAndOldRobots, GoOnWhileSomethingMayBeRead)
 
 TEST_F(Robots, FindTheirDrivesUnderEachOthersNames)
 {
-    const std::string file = library.folder / "library";
     const auto detect = [this](const std::string& drive, const std::string& more, AdmRc rc) {
         run("UPDATE PATH SERVER1 " + drive + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT AUTODETECT=YES" + more, rc);
     };
     run("UPDATE PATH SERVER1 D0 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT ONLINE=NO");
     detect("D1", " DEVICE=" + library.drive(0), RC_SYNTAX); // this is the device of D0
-    std::string text;
-    ASSERT_EQ(fileReadAll(file, text), 0);
-    text.replace(text.find("VD0"), 3, "VD?");
-    text.replace(text.find("VD1"), 3, "VD0");
-    text.replace(text.find("VD?"), 3, "VD1");
-    ASSERT_EQ(fileReplace(file, text), 0);
+    library.putDrives("10");
     detect("D0", " ONLINE=YES", RC_OK);
     detect("D1", "", RC_OK);
     EXPECT_EQ(run("SELECT DRIVE_NAME, DRIVE_SERIAL FROM DRIVES").rows, (Rows{{"D0", "VD1"}, {"D1", "VD0"}}));
+}
+
+// The names of devices stay with the bays, and the paths follow the drives; or names go with their drives.
+TEST_F(WideRobots, FollowTheirDrivesToOtherBays)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    for (const std::string bays : {"201", "210", "021"}) {
+        SCOPED_TRACE(bays);
+        library.putDrives(bays);
+        Rows elements, devices;
+        const bool goWithDrives = bays == "021";
+        platformOptions.sanDiscovery = goWithDrives ? sanOff : sanOn;
+        for (const char number : {'0', '1', '2'}) {
+            const std::string drive = std::string("D") + number;
+            const auto bay = static_cast<int>(bays.find(number));
+            elements.push_back({drive, std::to_string(256 + bay)});
+            devices.push_back({drive, library.drive(bay)});
+            if (goWithDrives) (void)naUpdateDevicePath({"ROBOT", drive}, {}, library.drive(bay));
+        }
+        for (int uses = 0; uses < 3; uses++) {
+            storeFile();
+            copyAll();
+            EXPECT_EQ(run("SELECT DRIVE_NAME, ELEMENT FROM DRIVES").rows, elements);
+            run("DISMOUNT VOLUME VOL001L5");
+        }
+        EXPECT_EQ(run("SELECT DESTINATION_NAME, DEVICE FROM PATHS WHERE DESTINATION_TYPE='DRIVE'").rows, devices);
+    }
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 10U);
+    audit("VOL001L5");
 }
 
 TEST_F(Robots, TellWhichVolumeIsStuckAndTakeItOutLater)

@@ -5,11 +5,13 @@
 
 #include "bitfile/bf.h"
 #include "device/mms/share/sharelibrary.h"
+#include "kernel/options.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/log.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
+#include "platform/file.h"
 #include "start/keptvolumes.h"
 #include "support/librarymanager.h"
 #include "support/storagetest.h"
@@ -260,6 +262,21 @@ TEST_F(SharedLibrary, GoesOnInAnotherDrive)
     EXPECT_EQ(countSound(1), 1U << 20);
     EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
     EXPECT_EQ(manager.driveOf("VOL000"), next == "drive0" ? "drive1" : "drive0");
+}
+
+TEST_F(SharedLibrary, FindsItsDriveWhileAnotherHasItsOldDevice)
+{
+    File others;
+    definePool();
+    manager.library.putDrives("10");
+    manager.run("update drive robot d1 online=no");
+    manager.run("update path manager d0 srctype=server desttype=drive library=robot autodetect=yes device=" +
+                manager.library.drive(1));
+    ASSERT_EQ(others.open(manager.library.drive(0), fileRead), 0);
+    ASSERT_TRUE(others.lock());
+    platformOptions.sanDiscovery = sanOn;
+    EXPECT_EQ(store(1, 3 << 20), bfOk);
+    platformOptions.sanDiscovery = sanOff;
 }
 
 // The manager creates the files of its shared FILE class.

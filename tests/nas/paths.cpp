@@ -48,17 +48,21 @@ protected:
 TEST_F(DevicePaths, AreKnownAtOnceWhenTheyChange)
 {
     EXPECT_EQ(device(), "/tmp");
-    EXPECT_EQ(naMarkPathOnline(nullptr, drive, {}, false), naOk);
+    EXPECT_EQ(naUpdateDevicePath(drive, {}, {}), naOk);
     EXPECT_EQ(device(), std::to_string(naPathOffline));
-    EXPECT_EQ(naUpdateDevicePath(nullptr, drive, {"SOUTH"}, "/usr"), naOk);
+    EXPECT_EQ(naUpdateDevicePath(drive, {"SOUTH"}, "/usr"), naOk);
     EXPECT_EQ(device(), "/usr");
+    EXPECT_EQ(run("DEFINE DRIVE SHELF TWO"), RC_OK);
+    EXPECT_EQ(run("DEFINE PATH SOUTH TWO" + key + " DEVICE=/var"), RC_OK);
+    EXPECT_EQ(naUpdateDevicePath({"SHELF", "TWO"}, {}, "/usr"), naOk); // the drives have exchanged their devices
+    EXPECT_EQ(device(), "/var");
     {
         TmTxn txn(HERE); // rolled back
-        EXPECT_EQ(naUpdateDevicePath(txn, drive, {}, "/var"), naOk);
+        EXPECT_EQ(naDeleteAllPaths(txn, drive), naOk);
     }
-    EXPECT_EQ(device(), "/usr");
-    EXPECT_EQ(naMarkPathOnline(nullptr, {"SHELF"}, {}, true), naNoPath);
-    EXPECT_EQ(naDeleteAllPaths(nullptr, drive), naOk);
+    EXPECT_EQ(device(), "/var");
+    EXPECT_EQ(naUpdateDevicePath({"SHELF"}, {}, "/var"), naNoPath);
+    EXPECT_EQ(inTxn([](TmTxnDesc* txn) { return naDeleteAllPaths(txn, drive); }), naOk);
     EXPECT_EQ(device(), std::to_string(naNoPath));
 }
 
@@ -71,7 +75,7 @@ TEST_F(DevicePaths, StayAsTheyAreWhileSomebodyUsesThem)
     EXPECT_EQ(other.take(*path), naPathInUse);
     EXPECT_EQ(run("UPDATE PATH SOUTH ONE" + key + " ONLINE=NO"), RC_INUSE);
     EXPECT_EQ(run("DELETE PATH SOUTH ONE" + key), RC_INUSE);
-    EXPECT_EQ(naDeleteAllPaths(nullptr, drive), naPathInUse);
+    EXPECT_EQ(inTxn([](TmTxnDesc* txn) { return naDeleteAllPaths(txn, drive); }), naPathInUse);
     use.release();
     EXPECT_EQ(other.take(*path), naOk);
     other.release();

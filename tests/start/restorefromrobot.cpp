@@ -1,4 +1,6 @@
 // A lost database is restored from a tape in a library.
+#include <fstream>
+
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsshared.h"
@@ -313,6 +315,21 @@ TEST_F(RestoreFromRobot, WritesInTheDriveThatWorks)
         (void)fileRemove(library.folder / "faults");
     }
     EXPECT_GT(changes, 0) << "neither drive was to write";
+}
+
+TEST_F(RestoreFromRobot, AcceptsADriveThatWasReplaced)
+{
+    defineRobot();
+    addNode("ANN");
+    backUp();
+    server.halt();
+    std::ofstream(inHome("zoruzev.opt"), std::ios::app) << "SANDISCOVERY ON\n";
+    robot->putDrives("7");
+    EXPECT_EQ(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES"}), 0) << told;
+    formatAnew();
+    EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN"));
 }
 
 // The cartridges are moved by hand between writing and reading.

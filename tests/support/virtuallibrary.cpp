@@ -1,8 +1,12 @@
 #include "support/virtuallibrary.h"
 
+#include <gtest/gtest.h>
+
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+
+#include "platform/file.h"
 
 TestLibrary::TestLibrary(const Size& size)
 {
@@ -31,6 +35,15 @@ std::string TestLibrary::barcodeIn(const std::string& place) const
 void TestLibrary::spoil(const std::string& fault) const
 {
     std::ofstream(folder / "faults", std::ios::app) << fault << "\n";
+}
+
+void TestLibrary::putDrives(const std::string& serials) const
+{
+    std::string text;
+    EXPECT_EQ(fileReadAll(folder / "library", text), 0);
+    std::size_t at = 0;
+    for (const char serial : serials) text[at = text.find("VD", at) + 2] = serial;
+    EXPECT_EQ(fileReplace(folder / "library", text), 0);
 }
 
 AcsFolder::AcsFolder(const TestLibrary& library) { setenv("KORB_ACS_FOLDER", library.folder.path().c_str(), 1); }

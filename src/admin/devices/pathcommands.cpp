@@ -16,6 +16,7 @@
 #include "nas/nadirectories.h"
 #include "nas/ndmp/ndmp.h"
 #include "platform/file.h"
+#include "platform/scsidevices.h"
 
 AdmRc naReply(const AdmCmdDesc& cmd, NaRc rc)
 {
@@ -351,14 +352,16 @@ static AdmRc deletePath(AdmCmdDesc& cmd)
     });
 }
 
-// Identifies the drive again: after a disaster it may be a new one.
+// Identifies the drive again: after a disaster it may be a new one. SAN discovery finds one that is still there.
 static void identifyInMemory(const PathOperands& given)
 {
     DriveView view;
+    std::string now;
     const LibraryPointer library = given.isToDrive() ? mmsFindLibDesc(given.library) : nullptr;
     const auto identify = library ? mmsTypeOf(library->type).identifyDrive : nullptr;
-    if (!identify || given.source != admGetServerName() || platformOptions.sanDiscovery == sanOn ||
-        !mmsFindDriveDesc(given.library, given.destination, view))
+    if (!identify || given.source != admGetServerName() || !mmsFindDriveDesc(given.library, given.destination, view) ||
+        (platformOptions.sanDiscovery == sanOn &&
+         !pvrCheckNewDevicePath(view.drive->serial.value_or(""), scsiTape, given.device, now)))
         return;
     const MmsDevice device = mmsAskDrive(given.library, given.device);
     Drive drive = *view.drive;

@@ -6,6 +6,7 @@
 #include "device/virtual/virtuallibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "platform/file.h"
 #include "platform/scsidevices.h"
 
 int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits)
@@ -32,7 +33,7 @@ int pvrCheckNewDevicePath(const std::string& serial, int type, const std::string
     for (ScsiDevice& one : scsiListDevices()) devices.push_back(std::move(one));
     for (const ScsiDevice& one : devices) {
         if (one.type != type || one.serial != serial || one.name.empty() || serial.empty()) continue;
-        device = one.name;
+        device = fileResolve(before) == one.name ? before : one.name;
         return 0;
     }
     return ENODEV;

@@ -218,13 +218,13 @@ std::vector<Element> ScsiElements::of(ElementKind kind) const
 const Element* ScsiElements::of(const Drive& drive) const
 {
     const std::string serial = drive.serial.value_or("");
+    const Element* recorded = nullptr;
     for (const Element& one : all) {
         if (one.kind != ElementKind::drive) continue;
-        if (drive.element ? one.address == *drive.element
-                          : !serial.empty() && one.serial.find(serial) != std::string::npos)
-            return &one;
+        if (!serial.empty() && one.serial.ends_with(serial)) return &one;
+        if (one.address == drive.element) recorded = &one;
     }
-    return nullptr;
+    return recorded;
 }
 
 bool scsiIsCleaner(const Element& element)
@@ -298,10 +298,8 @@ MmsRc ScsiSlot::allocate(const std::string& ofLibrary)
 {
     ScsiElements elements;
     if (const MmsRc rc = elements.read(ofLibrary)) return rc;
-    std::vector<LibVolume> volumes;
-    if (const MmsRc rc = mmsListLibVolumes(ofLibrary, volumes)) return rc;
-    std::set<std::uint16_t> homes; // home slots of volumes that may be in drives now
-    for (const LibVolume& volume : volumes) homes.insert(scsiPlaceOf(volume).home);
+    std::set<std::uint16_t> homes; // of volumes that may be in drives now
+    if (const MmsRc rc = scsiListHomes(ofLibrary, homes)) return rc;
     for (const Element& one : elements.all) {
         const bool isFree = one.kind == ElementKind::slot && one.isAccessible && !one.isFull && !one.abnormal;
         if (isFree && !homes.contains(one.address) && keep(ofLibrary, one.address)) return mmsOk;

@@ -91,20 +91,20 @@ static void tellNoCleaner(MmsDrive& drive, const LibVolume& cleaner, std::uint16
 static MmsRc clean(MmsDrive& drive)
 {
     const std::string& library = drive.definition().library;
-    std::uint16_t element = 0;
+    Element element;
     LibVolume cleaner;
     MmsVolReservation reservation;
-    if (!scsiFindDrive(drive, element)) return mmsFailed;
+    if (scsiFindDrive(drive, element) != mmsOk) return mmsFailed;
     if (const MmsRc rc = findCleaner(drive.definition(), cleaner, reservation)) return rc;
     outMsgf(MMS_CLEANING_WORKING, drive.definition().name, library);
     const std::uint16_t home = scsiPlaceOf(cleaner).home;
-    if (scsiBeginVolumeUse(library, cleaner.name, element) != mmsOk) return mmsFailed;
-    if (scsiMoveMedium(library, home, element, &drive)) {
+    if (scsiBeginVolumeUse(library, cleaner.name, element.address) != mmsOk) return mmsFailed;
+    if (scsiMoveMedium(library, home, element.address, &drive)) {
         scsiEndVolumeUse(library, cleaner.name);
         return mmsFailed;
     }
-    const MmsRc rc = awaitEnd(drive, element, home);
-    if (rc == mmsWrongStatus) tellNoCleaner(drive, cleaner, element, home);
+    const MmsRc rc = awaitEnd(drive, element.address, home);
+    if (rc == mmsWrongStatus) tellNoCleaner(drive, cleaner, element.address, home);
     if (rc == mmsDriveIoError)
         outMsgf(MMS_DISMOUNT_FAILED, "CLEANER", cleaner.name, mmsGetDriveName(drive.definition()), library);
     if (rc) return mmsFailed;

@@ -44,7 +44,7 @@ static MmsRc identifyDrive(Drive& drive, const MmsDevice& device)
     if (const MmsRc rc = mmsIdentifyTape(drive, device)) return rc == mmsDriveAway ? mmsOk : rc;
     if (!tellsSerials(device.drives)) return mmsOk;
     const auto found = std::find_if(device.drives.begin(), device.drives.end(), [&](const MmsDriveElement& one) {
-        return one.serial.find(device.identity.serial) != std::string::npos;
+        return one.serial.ends_with(device.identity.serial);
     });
     if (found == device.drives.end()) return mmsNoElement;
     if (drive.element && drive.element != found->address) return mmsOtherElement;

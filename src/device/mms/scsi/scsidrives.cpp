@@ -58,18 +58,30 @@ bool scsiAddLibVolume(const char* operation, LibVolume volume, const Element& at
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-bool scsiFindDrive(const MmsDrive& drive, std::uint16_t& element)
+// Corrects the element numbers in the rows of all drives, since two may have exchanged their bays.
+static void noteElements(const std::string& library, const ScsiElements& elements)
+{
+    TmTxn txn(HERE);
+    if (mmsLockUniverse(txn, LockMode::exclusive) != mmsOk) return;
+    for (const DriveView& view : mmsListDrives(library)) {
+        Drive drive = *view.drive;
+        if (const Element* const at = elements.of(drive)) drive.element = at->address;
+        if (drive.element != view.drive->element && drives.update(txn, drive, &Drive::element) != tbOk) return;
+    }
+    (void)txn.end();
+}
+
+MmsRc scsiFindDrive(const MmsDrive& drive, Element& element)
 {
     const Drive& definition = drive.definition();
-    if (definition.element) {
-        element = *definition.element;
-        return true;
-    }
     ScsiElements elements;
-    const Element* const found = elements.read(definition.library) != mmsOk ? nullptr : elements.of(definition);
+    if (const MmsRc rc = elements.read(definition.library)) return rc;
+    const Element* const found = elements.of(definition);
     if (!found) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
-    if (found) element = found->address;
-    return found != nullptr;
+    if (!found) return mmsNoElement;
+    if (found->address != definition.element) noteElements(definition.library, elements);
+    element = *found;
+    return mmsOk;
 }
 
 // ---- Drives that hold what they should not -------------------------------------------------------------------------
@@ -117,23 +129,21 @@ static void noteHome(const LibVolume& volume, std::uint16_t home)
     scsiEndVolumeUse(volume.library, volume.name, [home](LibVolume& row) { scsiPutPlace(row, {home, 0, false}); });
 }
 
-MmsRc scsiEmptyDrive(MmsDrive& drive)
+MmsRc scsiEmptyDrive(MmsDrive& drive, std::uint16_t* address)
 {
+    Element element;
+    if (const MmsRc rc = scsiFindDrive(drive, element)) return rc;
+    if (address) *address = element.address;
     const Drive& definition = drive.definition();
-    ScsiElements elements;
-    if (const MmsRc rc = elements.read(definition.library)) return rc;
-    const Element* const element = elements.of(definition);
-    if (!element) outMountMsgf(MMS_DRIVE_UNINITIALIZED, definition.name, definition.library);
-    if (!element) return mmsNoElement;
     const LibraryPointer library = mmsFindLibDesc(definition.library);
     const bool isManager = mmsHasTables() && library && library->isShared.value_or(0);
-    if (element->isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
-    if (element->isFull) {
+    if (element.isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
+    if (element.isFull) {
         LibVolume volume;
-        const bool isKnown = identify(drive, *element, volume);
+        const bool isKnown = identify(drive, element, volume);
         std::uint16_t home = isKnown ? scsiPlaceOf(volume).home : 0;
         drive.tell(DriveState::unknown, volume.name);
-        if (!putAway(drive, *element, volume.name, home)) return mmsDriveIoError;
+        if (!putAway(drive, element, volume.name, home)) return mmsDriveIoError;
         if (isKnown) noteHome(volume, home);
         if (isKnown) outMsgf(MMS_MOVING_VOL, volume.name, definition.name, int{home}, definition.library);
         if (!isKnown) outMsgf(MMS_LIB_AUDIT_NEEDED, definition.library);
@@ -158,15 +168,18 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
     if (hasFailed()) drive.release();
     std::optional<std::uint32_t> mediaType;
     if (at && at->mediaType >= 0) mediaType = static_cast<std::uint32_t>(at->mediaType);
-    if (drive && mmsTakesMedium(drive.definition(), mediaType, writes) && scsiFindDrive(drive, element)) return mmsOk;
-    const std::vector<DriveView> all = mmsListDrives(library);
-    const auto fits = [&](const DriveView& view) { return mmsTakesMedium(*view.drive, mediaType, writes); };
-    if (mediaType && std::none_of(all.begin(), all.end(), fits)) {
-        outMountMsgf(MMS_NO_DEVTYPE_DRIVES_AVAILABLE, mmsGetMediaTypeName(*mediaType), library);
-        return mmsDriveIoError;
+    if (!drive || !mmsTakesMedium(drive.definition(), mediaType, writes)) {
+        const std::vector<DriveView> all = mmsListDrives(library);
+        const auto fits = [&](const DriveView& view) { return mmsTakesMedium(*view.drive, mediaType, writes); };
+        if (mediaType && std::none_of(all.begin(), all.end(), fits)) {
+            outMountMsgf(MMS_NO_DEVTYPE_DRIVES_AVAILABLE, mmsGetMediaTypeName(*mediaType), library);
+            return mmsDriveIoError;
+        }
+        if (const MmsRc rc = mmsBorrowDrive(library, drive, *scsiMakeRobot(), mediaType, writes, type)) return rc;
     }
-    if (const MmsRc rc = mmsBorrowDrive(library, drive, *scsiMakeRobot(), mediaType, writes, type)) return rc;
-    return scsiFindDrive(drive, element) ? mmsOk : mmsNoElement;
+    const Element* const place = elements.of(drive.definition());
+    if (place) element = place->address;
+    return place ? mmsOk : mmsNoElement;
 }
 
 MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)

@@ -18,7 +18,8 @@ public:
     [[nodiscard]] MmsRc read(const std::string& library, Anew barcodes = Anew::nothing);
     const Element* at(std::uint16_t address) const;
     std::vector<Element> of(ElementKind kind) const;
-    // Finds a drive's element by its address, or else by the drive's serial number.
+    // Finds a drive by its serial number, since drives change their bays; if the library does not tell that, by the
+    // recorded element number.
     const Element* of(const Drive& drive) const;
 
     std::vector<Element> all{};
@@ -85,10 +86,10 @@ void scsiEndVolumeUse(const std::string& library, const std::string& volume,
 
 // ---- Drives --------------------------------------------------------------------------------------------------------
 
-// Finds the element address of the drive. Errors are reported.
-[[nodiscard]] bool scsiFindDrive(const MmsDrive& drive, std::uint16_t& element);
-// Puts away the drive's cartridge. mmsDriveAway: another system has the drive.
-[[nodiscard]] MmsRc scsiEmptyDrive(MmsDrive& drive);
+// Finds the element of the drive. Errors are reported.
+[[nodiscard]] MmsRc scsiFindDrive(const MmsDrive& drive, Element& element);
+// Puts away the drive's cartridge. mmsDriveAway: another system has the drive. `address`: gets the drive's element.
+[[nodiscard]] MmsRc scsiEmptyDrive(MmsDrive& drive, std::uint16_t* address = nullptr);
 [[nodiscard]] MmsRc scsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when cleaning is due
 class ScsiVisit                                                    // a cartridge in a drive, to read or write its label
 {

@@ -38,7 +38,7 @@ std::unique_ptr<MmsRobot> scsiMakeRobot() { return std::make_unique<ScsiRobot>()
 
 MmsRc ScsiRobot::prepare(MmsDrive& drive)
 {
-    if (scsiEmptyDrive(drive) != mmsOk || !scsiFindDrive(drive, element)) return mmsDriveIoError;
+    if (scsiEmptyDrive(drive, &element) != mmsOk) return mmsDriveIoError;
     return scsiCleanDrive(drive, false) != mmsOk ? mmsDriveAway : mmsOk;
 }
 
@@ -67,7 +67,8 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
     const TmStep step;
     const std::string& library = drive.definition().library;
     LibVolume row{library, volume};
-    if (!scsiFindDrive(drive, element) || mmsFindLibVolume(row) != mmsOk) return mmsFailed;
+    if (mmsFindLibVolume(row) != mmsOk) return mmsFailed;
+    element = scsiPlaceOf(row).drive;
     home = scsiPlaceOf(row).home;
     for (int i = 0; i < most; i++) {
         const int code = scsiMoveMedium(library, element, home, &drive);
@@ -82,8 +83,9 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
 
 MmsRc ScsiRobot::turn(const MmsDrive& drive)
 {
-    if (!scsiFindDrive(drive, element)) return mmsNoElement;
-    const int code = scsiMoveMedium(drive.definition().library, element, element, &drive, false, true);
+    Element at;
+    if (scsiFindDrive(drive, at) != mmsOk) return mmsNoElement;
+    const int code = scsiMoveMedium(drive.definition().library, at.address, at.address, &drive, false, true);
     return code ? mmsLibraryIoError : mmsOk;
 }
 

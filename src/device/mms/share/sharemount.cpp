@@ -262,9 +262,10 @@ static MmsRc findDevice(Mounting& one)
     std::string& device = one.open.device;
     DeviceIdentity identity;
     const int error = serial.empty() ? EBUSY : scsiIdentify(device, identity, false);
-    if (error == EBUSY || (!error && (identity.serial == serial || identity.serial.empty()))) return mmsOk;
-    std::string found;
-    if (platformOptions.sanDiscovery == sanOn && !pvrCheckNewDevicePath(serial, scsiTape, device, found)) {
+    if (!error && (identity.serial == serial || identity.serial.empty())) return mmsOk;
+    std::string found = device;
+    if (platformOptions.sanDiscovery == sanOn) (void)pvrCheckNewDevicePath(serial, scsiTape, device, found);
+    if (found != device) {
         outMountMsgf(REMOTE_UPDATE_WITH_NEW_SAN_DISCOVERED_PATH, admGetServerName(), one.open.drive, device, found);
         ShareManager manager(one.library);
         if (manager) smUpdatePathInfo(*manager, one.library.name, one.open.drive, found);
