@@ -273,6 +273,27 @@ TEST_F(Tapes, KeepWhatTheyHaveWhenTheirDriveFails)
     audit("TAPEA");
 }
 
+TEST_F(Tapes, AreHandedBackWhileTheyAreProtected)
+{
+    using enum std::filesystem::perms;
+    putIn("A");
+    for (const std::size_t files : {1U, 2U}) { // first the tape is blank
+        std::filesystem::permissions(drive + "/A", owner_read);
+        backUp(1000);
+        EXPECT_TRUE(server.says(PVR_WRITE_PROTECT_ERROR));
+        EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
+        std::filesystem::permissions(drive + "/A", owner_read | owner_write);
+        putInAgain("A");
+        reply(" LABEL=TAPEA");
+        EXPECT_TRUE(endsProcess());
+        EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), files);
+        run("DISMOUNT VOLUME TAPEA");
+        putInAgain("A");
+    }
+    std::filesystem::permissions(drive + "/A", owner_read);
+    audit("TAPEA");
+}
+
 TEST_F(Tapes, CanBeEncrypted)
 {
     TmTxn txn(HERE);

@@ -52,19 +52,11 @@ static MmsRc checkLabel(const MmsLoaded& one, const PvrTypeRow& type)
     return rc == pvrUnreachable ? mmsDriveAway : mmsTold;
 }
 
-// Refuses a write-protected scratch volume.
-static MmsRc checkMedium(const MmsLoaded& one, const PvrTypeRow& type)
+bool mmsIsProtected(const std::string& device)
 {
     bool isProtected = false;
-    if (!one.mount.writes || !one.isScratch) return mmsOk;
-    {
-        std::unique_ptr<MediumDrive> device;
-        if (MediumDrive::open(one.drive.device(), device) || device->protection(isProtected))
-            return mmsOk; // a fault shows when the volume is read
-    }
-    if (!isProtected) return mmsOk;
-    outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);
-    return mmsTold;
+    std::unique_ptr<MediumDrive> drive; // its faults show when the volume is read
+    return !MediumDrive::open(device, drive) && !drive->protection(isProtected) && isProtected;
 }
 
 bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)
@@ -81,7 +73,10 @@ static MmsRc check(const MmsLoaded& one)
 {
     const PvrTypeRow& type = *pvrTypeOf(*one.mount.devClass);
     const std::string& device = one.drive.device();
-    if (const MmsRc rc = checkMedium(one, type)) return rc;
+    if (one.mount.writes && one.isScratch && mmsIsProtected(device)) {
+        outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);
+        return mmsTold;
+    }
     if (const MmsRc rc = checkLabel(one, type)) return rc;
     if (!mmsFitsClass(one.mount, device, one.volume)) {
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);

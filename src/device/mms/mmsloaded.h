@@ -16,6 +16,7 @@ struct MmsLoaded {
     // Whether the library itself knows which volume this is, for example by its barcode.
     std::function<bool()> isSure = [] { return true; };
 };
+bool mmsIsProtected(const std::string& device); // whether the medium cannot be written; the drive must not be open
 // Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.
 bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
 // Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Reports errors. mmsTold:

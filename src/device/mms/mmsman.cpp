@@ -23,8 +23,8 @@ static MmsRc completeLibrary(Library& library, const char*&)
 
 namespace
 {
-struct Found { // what is in a drive
-    PvrRc rc = pvrNoVolume;
+struct Found {              // what is in a drive
+    PvrRc rc = pvrNoVolume; // pvrInUse: it cannot be written, though it must be
     std::string label{};
     bool operator==(const Found&) const = default;
 };
@@ -50,6 +50,9 @@ static void tellWrong(const OpRequest& request, const Found& found, const MmsMou
 {
     const std::string& drive = request.question.drive;
     if (found.rc == pvrNoVolume || (found.rc == pvrUnreachable && isRead)) return;
+    if (found.rc == pvrInUse)
+        return outMountMsgf(PVR_WRITE_PROTECT_ERROR, request.question.deviceType,
+                            found.label.empty() ? request.question.volume : found.label);
     if (found.rc) return outMountMsgf(OPER_LABEL_IO_ERROR, request.number, drive);
     if (!mount.volume.empty()) return outMountMsgf(OPER_WRONG_VOLUME, request.number, found.label, drive);
     if (!strIsValidName(found.label)) return outMountMsgf(PVR_BAD_LABEL_ON_DRIVE, drive, found.label);
@@ -110,7 +113,9 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
                        .minutes = mount.devClass->mountWaitMinutes});
     const std::string& device = drive.device();
     const auto lookAndLabel = [&] {
-        const Found found = look(type, drive);
+        const bool isProtected = mount.writes && mmsIsProtected(device);
+        Found found = look(type, drive);
+        if (isProtected && (found.rc || isWanted(found, mount, type, device))) found.rc = pvrInUse;
         return labelNew(library, found, mount, type, drive, request.reply()) ? look(type, drive) : found;
     };
     Found found = lookAndLabel();
@@ -120,6 +125,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
         if (!fits && type.endUse && found.rc != pvrNoVolume) type.endUse(device, true);
         return fits;
     };
+    if (found.rc == pvrInUse) tellWrong(request, found, mount, true);
     for (bool isThere = isIt(); !isThere;) {
         if (const MmsRc rc = request.await()) return rc;
         const Found before = std::exchange(found, lookAndLabel());
