@@ -4,10 +4,6 @@
 
 #include <sys/stat.h>
 
-#include "device/pvrblock.h"
-#include "device/scsi/tapedrive.h"
-#include "device/tape/tapelabel.h"
-#include "kernel/bytes.h"
 #include "kernel/pkthread.h"
 #include "messages/device.h"
 #include "process/process.h"
@@ -40,18 +36,6 @@ struct Externals : StorageTest {
     {
         library.add(slot, volume, "megabytes " + std::to_string(megabytes));
         std::ofstream(library.folder / "scratch", std::ios::app) << volume << "\n";
-    }
-    void writeAsOther(const std::string& volume) const // as another server, in the second drive
-    {
-        std::unique_ptr<TapeDrive> tape;
-        std::vector<std::byte> block(1000);
-        bool isNearEnd = false;
-        pvrPutBlock(block.data(), {.number = 4, .bytes = 952});
-        putBe32(&block[32], 1); // the number of the other server
-        ASSERT_EQ(TapeDrive::open(library.drive(1), tape), 0);
-        ASSERT_EQ(tapeWriteLabels(*tape, tapeMakeLabels(volume, "KORB.BFS", pvrBlockSize)), compOk);
-        ASSERT_EQ(tape->write(block, isNearEnd), compOk);
-        ASSERT_EQ(tape->unload(), compOk);
     }
     void answer(const std::string& request, const std::string& result) const
     {
@@ -149,7 +133,7 @@ TEST_F(Externals, AreNotBelievedBlindly)
     // The library offers a volume in use as scratch, which is refused.
     addScratch("", "VOL001L5");
     addScratch("drive1", "VOL002L5");
-    writeAsOther("VOL002L5");
+    library.writeAsOther("drive1", "VOL002L5");
     library.carry("VOL002L5", "drive1", "slot1");
     run("UPDATE VOLUME VOL001L5 ACCESS=READONLY");
     storeFile();

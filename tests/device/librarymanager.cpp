@@ -119,6 +119,23 @@ TEST_F(LibraryManager, GivesOutADriveThatHasFailedLast)
     }
 }
 
+TEST_F(LibraryManager, GivesOutAgainWhatCameInWithData)
+{
+    ServerSession branch = as("BRANCH");
+    const LibShareToken token = acquire(*branch);
+    EXPECT_EQ(open(*branch, token), "VOL000");
+    manager.library.writeAsOther(manager.driveOf("VOL000"), "VOL000");
+    EXPECT_EQ(close(*branch, "VOL000", true, token), libShareOk);
+    for (const std::string volume : {"VOL000", "VOL001", "VOL002"}) // to the shelf
+        manager.run("checkout libvolume robot " + volume + " remove=no checklabel=no");
+    EXPECT_TRUE(untilTrue([this] { return manager.run("query libvolume").rc == RC_NOTFOUND; }));
+    manager.run("checkin libvolume robot search=yes checklabel=barcode status=private");
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH VOL001=MANAGER VOL002=MANAGER "; }));
+    EXPECT_EQ(smReleaseSharedLibVol(*branch, "ROBOT", "VOL000"), libShareOk);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL001=MANAGER VOL002=MANAGER "; }));
+    EXPECT_EQ(open(*branch, token), "VOL000");
+}
+
 // An idle volume stays in its drive for its client, until somebody else needs the drive.
 TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
 {

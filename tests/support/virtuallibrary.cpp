@@ -6,6 +6,10 @@
 #include <filesystem>
 #include <fstream>
 
+#include "device/pvrblock.h"
+#include "device/scsi/tapedrive.h"
+#include "device/tape/tapelabel.h"
+#include "kernel/bytes.h"
 #include "platform/file.h"
 
 TestLibrary::TestLibrary(const Size& size)
@@ -30,6 +34,18 @@ std::string TestLibrary::barcodeIn(const std::string& place) const
 {
     for (const auto& entry : std::filesystem::directory_iterator(folder / place)) return entry.path().filename();
     return {};
+}
+
+void TestLibrary::writeAsOther(const std::string& drive, const std::string& label) const
+{
+    std::unique_ptr<TapeDrive> tape;
+    std::vector<std::byte> block(1000);
+    bool isNearEnd = false;
+    pvrPutBlock(block.data(), {.number = 4, .bytes = 952});
+    putBe32(&block[32], 1); // the number of the other server
+    ASSERT_EQ(TapeDrive::open(folder / drive, tape), 0);
+    ASSERT_EQ(tapeWriteLabels(*tape, tapeMakeLabels(label, "KORB.BFS", pvrBlockSize)), compOk);
+    ASSERT_EQ(tape->write(block, isNearEnd), compOk);
 }
 
 void TestLibrary::spoil(const std::string& fault) const

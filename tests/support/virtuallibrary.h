@@ -25,9 +25,10 @@ public:
     // Places are "slot0", "port0", "drive0", or "" outside the library.
     void add(const std::string& place, const std::string& barcode, const std::string& text = "megabytes 20") const;
     void carry(const std::string& barcode, const std::string& from, const std::string& to) const;
-    std::string barcodeIn(const std::string& place) const; // empty: there is none
-    void spoil(const std::string& fault) const;            // "drive0 0A 3/0C/00": the next WRITE fails with this sense
-    void putDrives(const std::string& serials) const;      // into the bays: "10" exchanges VD0 and VD1
+    std::string barcodeIn(const std::string& place) const;                       // empty: there is none
+    void writeAsOther(const std::string& drive, const std::string& label) const; // data of another server
+    void spoil(const std::string& fault) const;       // "drive0 0A 3/0C/00": the next WRITE fails with this sense
+    void putDrives(const std::string& serials) const; // into the bays: "10" exchanges VD0 and VD1
 
     const TestFolder folder;
 };

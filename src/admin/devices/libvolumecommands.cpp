@@ -8,6 +8,7 @@
 #include "command/admsettings.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
+#include "device/mms/mmsrobot.h"
 #include "device/mms/mmsshared.h"
 #include "device/pvr.h"
 #include "kernel/bytes.h"
@@ -161,10 +162,8 @@ static MmsRc update(TmTxnDesc* txn, const Update& to)
     if (const MmsRc rc = mmsFindRemoteOwner(txn, to.volume, recorded)) return rc;
     if ((row.status == LibVolumeStatus::cleaner) != (to.status == LibVolumeStatus::cleaner)) return mmsNotForType;
     const bool isChanged = row.status != to.status;
+    mmsMakeScratch(row);
     row.status = *to.status;
-    row.lastUse = 0;
-    row.owner.reset();
-    row.statusBefore.reset();
     const std::string& owner = recorded.empty() ? to.owner : recorded;
     if (!owner.empty() && owner != admGetServerName()) row.owner = owner;
     if (to.cleanings && row.useData.size() >= 8) putLe32(row.useData.data() + 4, *to.cleanings);
