@@ -124,6 +124,20 @@ TEST_F(Acsls, GiveOutSeveralVolumesAtOnceAndAreAudited)
     EXPECT_EQ(volumes(), Rows());
 }
 
+TEST_F(Acsls, TellWhichNamedVolumesDoNotComeIn)
+{
+    library.add("drive1", "OTHER1"); // another system uses it
+    runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL009,VOL002,VOL001", MMS_AUTO_LABEL_COMPLETED);
+    EXPECT_EQ(server.count(MMS_LIBVOL_NOT_PRESENT), 1u);
+    EXPECT_EQ(server.count(ACS_VOLUME_SKIPPED), 0u);
+    runUntil(
+        "CHECKIN LIBVOLUME SILO SEARCH=YES STATUS=PRIVATE CHECKLABEL=NO VOLLIST=VOL008,OTHER1,VOL001,VOL003,VOL007",
+        MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_EQ(server.count(MMS_LIBVOL_NOT_PRESENT), 2u);
+    EXPECT_EQ(server.count(ACS_VOLUME_SKIPPED), 1u);
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch", ""}, {"VOL002", "Scratch", ""}, {"VOL003", "Private", ""}}));
+}
+
 TEST_F(Acsls, TakeAnotherScratchVolumeWhenOneIsGone)
 {
     runUntil("LABEL LIBVOLUME SILO SEARCH=YES CHECKIN=SCRATCH VOLLIST=VOL001,VOL002", MMS_AUTO_LABEL_COMPLETED);

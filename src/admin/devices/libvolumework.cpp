@@ -41,12 +41,6 @@ static MmsRc check(const std::string& library, bool isKnown, bool needsDrives = 
     return needsDrives && mmsListDrives(library).empty() ? mmsNoDrives : mmsOk;
 }
 
-static const MmsTypeRow& typeOf(const std::string& library)
-{
-    const LibraryPointer found = mmsFindLibDesc(library);
-    return mmsTypeOf(found ? found->type : LibraryType::manual);
-}
-
 template <typename Request>
 static AdmRc begin(const AdmCmdDesc& cmd, const WorkPointer<Request>& work, const std::function<bool()>& run,
                    ProcessNumber& process)
@@ -131,7 +125,7 @@ struct CheckinOperands {
 
 static AdmRc checkOperands(const AdmCmdDesc& cmd, const MmsCheckin& request, const CheckinOperands& given)
 {
-    const bool isSearch = given.search != Search::no, namesVolumes = typeOf(request.library).namesVolumes;
+    const bool isSearch = given.search != Search::no, namesVolumes = mmsTypeOf(request.library).namesVolumes;
     if (namesVolumes && (given.search == Search::ports || given.status == LibVolumeStatus::cleaner || request.swaps ||
                          given.identity == MmsIdentity::barcode))
         return pvrCmdReportRc(cmd, mmsNotForType, {.library = request.library});
@@ -178,10 +172,9 @@ static AdmRc readCheckin(AdmCmdDesc& cmd, MmsCheckin& request)
             admOperands(cmd, 1, {aName(request.library, mmsLongestName), aName(request.volume, longestName)}, keywords))
         return rc;
     if (const AdmRc rc = checkOperands(cmd, request, given)) return rc;
-    VolumeSelection selection;
-    if (const AdmRc rc = given.volumes.read(cmd, request.volume, selection)) return rc;
-    const bool isForAll = given.search == Search::slots && !selection.isGiven();
-    if ((isForAll && !request.owner.empty()) || (given.search == Search::no && selection.isGiven()))
+    if (const AdmRc rc = given.volumes.read(cmd, request.volume, request.wanted)) return rc;
+    const bool isForAll = given.search == Search::slots && !request.wanted.isGiven();
+    if ((isForAll && !request.owner.empty()) || (given.search == Search::no && request.wanted.isGiven()))
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     const bool isCleaner = given.status == LibVolumeStatus::cleaner;
     const MmsIdentity usual = !isCleaner                   ? MmsIdentity::label
@@ -193,14 +186,12 @@ static AdmRc readCheckin(AdmCmdDesc& cmd, MmsCheckin& request)
     request.status = *given.status;
     request.cleanings = given.cleanings.value_or(0);
     request.fromPorts = given.search == Search::ports;
-    if (selection.isGiven())
-        request.isWanted = [selection](const std::string& name) { return selection.contains(name); };
     return RC_OK;
 }
 
 static MmsRc checkNew(const MmsCheckin& request, MmsVolReservation& reservation)
 {
-    if (const MmsRc rc = check(request.library, typeOf(request.library).checkIn)) return rc;
+    if (const MmsRc rc = check(request.library, mmsTypeOf(request.library).checkIn)) return rc;
     if (!admCanOwnVolumes(request.owner)) return mmsBadOwner;
     if (request.volume.empty()) return mmsOk;
     if (const MmsRc rc = mmsCheckStatus(request.volume, request.status, request.owner)) return rc;
@@ -219,7 +210,7 @@ static std::string textOf(const LibraryWork<MmsCheckin>& work)
 static bool runCheckin(LibraryWork<MmsCheckin>& work)
 {
     MmsCheckin& request = work.request;
-    const MmsRc rc = typeOf(request.library).checkIn(request);
+    const MmsRc rc = mmsTypeOf(request.library).checkIn(request);
     const bool isCancelled = work.isCancelled() || rc == mmsCancelled;
     if (isCancelled)
         outMsgf(MMS_CHECKIN_CANCELLED, request.library);
@@ -332,11 +323,12 @@ static AdmRc readCheckout(AdmCmdDesc& cmd, ManyCheckouts& request, VolumeSelecti
 
 static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selection)
 {
-    if (const MmsRc rc = check(request.library, typeOf(request.library).checkOut, false)) return rc;
+    if (const MmsRc rc = check(request.library, mmsTypeOf(request.library).checkOut, false)) return rc;
     if (request.isOne) {
         request.volumes = {request.each.volume};
         LibVolume row{request.library, request.each.volume};
-        return typeOf(request.library).hasDrives ? mmsFindLibVolume(row) : mmsOk; // shared library: the manager checks
+        if (!mmsTypeOf(request.library).hasDrives) return mmsOk; // shared library: the manager checks
+        return mmsFindLibVolume(row);
     }
     std::vector<LibVolume> all;
     if (const MmsRc rc = mmsListLibVolumes(request.library, all)) return rc;
@@ -388,14 +380,14 @@ static AdmRc readLabel(AdmCmdDesc& cmd, MmsLabel& request)
     if (const AdmRc rc =
             admOperands(cmd, 1, {aName(request.library, mmsLongestName), aName(request.volume, longestName)}, keywords))
         return rc;
-    VolumeSelection selection;
-    if (const AdmRc rc = volumes.read(cmd, request.volume, selection)) return rc;
+    if (const AdmRc rc = volumes.read(cmd, request.volume, request.wanted)) return rc;
     const bool isSearch = search != Search::no;
     if (isSearch && !request.volume.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "SEARCH");
-    if (!isSearch && (request.volume.empty() || selection.isGiven())) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (!isSearch && (request.volume.empty() || request.wanted.isGiven()))
+        return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     if (!isSearch && source) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_SEARCH);
-    if (source == MmsLabelSource::list && !selection.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    const MmsTypeRow& type = typeOf(request.library);
+    if (source == MmsLabelSource::list && !request.wanted.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    const MmsTypeRow& type = mmsTypeOf(request.library);
     const bool isKnown = type.checkIn;
     if (type.namesVolumes && search == Search::ports)
         return pvrCmdReportRc(cmd, mmsNotForType, {.library = request.library});
@@ -406,10 +398,6 @@ static AdmRc readLabel(AdmCmdDesc& cmd, MmsLabel& request)
         return pvrCmdReportRc(cmd, mmsBadOption, {.library = request.library});
     request.source = source.value_or(MmsLabelSource::prompt);
     request.fromPorts = search == Search::ports;
-    request.nameCount = selection.count();
-    request.nameAt = [selection](std::uint64_t index) { return selection.nameAt(index); };
-    if (selection.isGiven())
-        request.isWanted = [selection](const std::string& name) { return selection.contains(name); };
     return RC_OK;
 }
 
@@ -417,7 +405,7 @@ static bool runLabel(LibraryWork<MmsLabel>& work)
 {
     MmsLabel& request = work.request;
     const int process = static_cast<int>(pkGetThreadContext().process);
-    const MmsRc rc = typeOf(request.library).label(request);
+    const MmsRc rc = mmsTypeOf(request.library).label(request);
     const auto count = [](const std::atomic<std::uint32_t>& of) { return static_cast<int>(of); };
     if (work.isCancelled() || rc == mmsCancelled)
         outMsgf(MMS_LABEL_CANCELLED, process, request.library, count(request.labelled), count(request.checkedIn));
@@ -435,7 +423,7 @@ static AdmRc label(AdmCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsLabel>>();
     MmsLabel& request = work->request;
     if (const AdmRc rc = readLabel(cmd, request)) return rc;
-    MmsRc wrong = check(request.library, typeOf(request.library).label);
+    MmsRc wrong = check(request.library, mmsTypeOf(request.library).label);
     if (!wrong && !request.volume.empty())
         wrong = mmsIsVolumeUsed(request.volume)
                     ? mmsVolumeIsKnown
@@ -490,7 +478,7 @@ static AdmRc auditLibrary(AdmCmdDesc& cmd)
                         {{"CHECKLABEL", aWord<bool>(request.checksLabels, {{"YES", 1, true}, {"BARCODE", 1, false}})},
                          {"FORCE", aYesNo(request.forces)}}))
         return rc;
-    if (const MmsRc rc = check(request.library, typeOf(request.library).audit, false))
+    if (const MmsRc rc = check(request.library, mmsTypeOf(request.library).audit, false))
         return pvrCmdReportRc(cmd, rc, {.library = request.library});
     return beginAudit(cmd, work, mmsAuditLibrary, MMS_AUDIT_STARTED, MMS_AUDIT_WORKING,
                       {MMS_AUDIT_CANCELLED, MMS_AUDIT_FAILED, MMS_AUDIT_COMPLETED});
@@ -501,7 +489,7 @@ static AdmRc scanLibrary(AdmCmdDesc& cmd)
     const auto work = std::make_shared<LibraryWork<MmsAudit>>();
     const std::string& library = work->request.library;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(work->request.library, mmsLongestName)})) return rc;
-    const auto run = typeOf(library).scan;
+    const auto run = mmsTypeOf(library).scan;
     if (const MmsRc rc = check(library, run, false)) return pvrCmdReportRc(cmd, rc, {.library = library});
     return beginAudit(cmd, work, run, MMS_SCANLIB_STARTED, MMS_SCANLIB_WORKING,
                       {MMS_SCANLIB_CANCELLED, MMS_SCANLIB_FAILED, MMS_SCANLIB_COMPLETED});
@@ -515,7 +503,7 @@ static AdmRc cleanDrive(AdmCmdDesc& cmd)
     std::string& library = work->request.library;
     std::string drive;
     if (const AdmRc rc = admOperands(cmd, 2, {aName(library, mmsLongestName), aName(drive, mmsLongestName)})) return rc;
-    const auto clean = typeOf(library).clean;
+    const auto clean = mmsTypeOf(library).clean;
     MmsRc wrong = check(library, clean, false);
     if (DriveView view; !wrong && !mmsFindDriveDesc(library, drive, view)) wrong = mmsNoDrive;
     if (wrong) return pvrCmdReportRc(cmd, wrong, {.library = library, .drive = drive});

@@ -357,8 +357,7 @@ static void identifyInMemory(const PathOperands& given)
 {
     DriveView view;
     std::string now;
-    const LibraryPointer library = given.isToDrive() ? mmsFindLibDesc(given.library) : nullptr;
-    const auto identify = library ? mmsTypeOf(library->type).identifyDrive : nullptr;
+    const auto identify = given.isToDrive() ? mmsTypeOf(given.library).identifyDrive : nullptr;
     if (!identify || given.source != admGetServerName() || !mmsFindDriveDesc(given.library, given.destination, view) ||
         (platformOptions.sanDiscovery == sanOn &&
          !pvrCheckNewDevicePath(view.drive->serial.value_or(""), scsiTape, given.device, now)))

@@ -20,8 +20,7 @@ static void showDrive(OutStreamDesc* out, const DriveView& view)
     outPrintf(out, "      online = %u, polled = %d, in use = %d, Session=%u, Process=%u,~", drive.isOnline,
               view.isAway(), view.isInUse, view.isInUse ? view.user.session : 0, view.isInUse ? view.user.process : 0);
     outPrintf(out, "      volume = <%s>, Serial Number: (%s)~", view.volume.c_str(), drive.serial.value_or("").c_str());
-    const LibraryPointer library = mmsFindLibDesc(drive.library);
-    const auto show = library ? mmsTypeOf(library->type).show : nullptr;
+    const auto show = mmsTypeOf(drive.library).show;
     if (show) show(out, drive);
 }
 

@@ -1,7 +1,5 @@
 #include "admin/devices/volumeselection.h"
 
-#include <algorithm>
-
 #include "admin/admoperand.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
@@ -9,25 +7,6 @@
 
 static bool isDigit(char one) { return one >= '0' && one <= '9'; }
 static bool isLetterOrDigit(char one) { return isDigit(one) || (one >= 'A' && one <= 'Z'); }
-
-bool VolumeSelection::contains(const std::string& name) const
-{
-    if (!names.empty()) return std::find(names.begin(), names.end(), name) != names.end();
-    if (!length) return true;
-    if (name.size() != length || !name.starts_with(prefix) || !name.ends_with(suffix)) return false;
-    const std::string number = name.substr(prefix.size(), length - prefix.size() - suffix.size());
-    return strIsNumeric(number) && aToInt64(number) >= low && aToInt64(number) <= high;
-}
-
-std::uint64_t VolumeSelection::count() const { return length ? high - low + 1 : names.size(); }
-
-std::string VolumeSelection::nameAt(std::uint64_t index) const
-{
-    if (!length) return names[index];
-    const std::string digits = std::to_string(low + index);
-    const std::size_t zeros = length - prefix.size() - suffix.size() - digits.size();
-    return prefix + std::string(zeros, '0') + digits + suffix;
-}
 
 // Reads a range: two names that differ in a single number.
 static bool readRange(std::string_view first, std::string_view last, VolumeSelection& to)

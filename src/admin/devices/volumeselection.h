@@ -5,18 +5,7 @@
 #include <vector>
 
 #include "command/admchange.h"
-
-struct VolumeSelection {
-    std::vector<std::string> names{}; // either a list of names,
-    std::string prefix{}, suffix{};   // or names of the same length: prefix, number, suffix
-    std::uint64_t low = 0, high = 0;
-    std::size_t length = 0; // 0: no range
-
-    bool isGiven() const { return !names.empty() || length; }
-    bool contains(const std::string& name) const; // without a selection: all names
-    std::uint64_t count() const;
-    std::string nameAt(std::uint64_t index) const;
-};
+#include "device/mms/mmslibrarywork.h"
 
 // Reads VOLRANGE and VOLLIST.
 struct VolumeOperands {

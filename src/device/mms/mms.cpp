@@ -44,6 +44,13 @@ const MmsTypeRow& mmsTypeOf(LibraryType type)
     return mmsManualType;
 }
 
+const MmsTypeRow& mmsTypeOf(const std::string& library)
+{
+    static const MmsTypeRow none{};
+    const LibraryPointer found = mmsFindLibDesc(library);
+    return found ? mmsTypeOf(found->type) : none;
+}
+
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
 MmsLibrarySlot* mmsFindSlot(std::string_view library)
@@ -202,8 +209,7 @@ static TbRc refreshLibrary(TmTxnDesc* txn, const std::string& name, AdmPublish& 
 // Informs the library's own software on another thread.
 static void followUse(const DrivePointer& drive, bool isUsable)
 {
-    const LibraryPointer library = mmsFindLibDesc(drive->library);
-    const auto follow = library ? mmsTypeOf(library->type).followDrive : nullptr;
+    const auto follow = mmsTypeOf(drive->library).followDrive;
     if (follow) mmsDoLater([=] { follow(*drive, isUsable); });
 }
 

@@ -332,7 +332,8 @@ struct MmsTypeRow { // a library type; a null member: there is nothing to do, or
     void (*start)(const std::string& library) = nullptr;
     void (*show)(OutStreamDesc* out, const Drive& drive) = nullptr; // adds to the output of SHOW LIBRARY
 };
-const MmsTypeRow& mmsTypeOf(LibraryType type); // MANUAL for unknown types
+const MmsTypeRow& mmsTypeOf(LibraryType type);           // MANUAL for unknown types
+const MmsTypeRow& mmsTypeOf(const std::string& library); // without such a library: a row that does nothing
 std::span<const MmsTypeRow* const> mmsAllTypes();
 extern const MmsTypeRow mmsManualType, mmsScsiType, mmsFileType, mmsL8txType, mmsExternalType, mmsAcslsType,
     mmsSharedType;

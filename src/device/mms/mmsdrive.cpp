@@ -580,22 +580,19 @@ MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive)
 
 MmsRc mmsAccessSide(MmsDrive& drive, const MmsTurn& turn)
 {
-    const LibraryPointer library = mmsFindLibDesc(drive.definition().library);
-    const auto work = library ? mmsTypeOf(library->type).accessSide : nullptr;
+    const auto work = mmsTypeOf(drive.definition().library).accessSide;
     return work ? work(drive, turn) : mmsNotForType;
 }
 
 MmsRc mmsAcquireVolume(const std::string& library, const std::string& volume)
 {
-    const LibraryPointer found = mmsFindLibDesc(library);
-    const auto work = found ? mmsTypeOf(found->type).acquireVolume : nullptr;
+    const auto work = mmsTypeOf(library).acquireVolume;
     return work ? work(library, volume) : mmsOk;
 }
 
 void mmsDeleteVolume(const std::string& library, const std::string& volume)
 {
-    const LibraryPointer found = mmsFindLibDesc(library);
-    const auto work = found ? mmsTypeOf(found->type).deleteVolume : nullptr;
+    const auto work = mmsTypeOf(library).deleteVolume;
     if (work) work(library, volume);
 }
 

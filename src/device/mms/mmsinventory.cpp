@@ -25,10 +25,11 @@ static MmsRc answerOf(SourceLine place, TbRc tbRc, Message<Here, Int, Text> mess
     return tbRc == tbExists ? mmsVolumeIsThere : mmsTableRc(place, tbRc, message, libVolumes);
 }
 
-template <typename Work> static MmsRc inTxn(LockMode mode, Work work)
+MmsRc mmsInTxn(LockMode mode, const MmsTxnWork& work, const MmsTxnWork& before)
 {
     TmTxn txn(HERE);
     if (!txn) return mmsNoMemory;
+    if (const MmsRc rc = before ? before(txn) : mmsOk) return rc;
     if (const MmsRc rc = mmsLockUniverse(txn, mode)) return rc;
     if (const MmsRc rc = work(txn)) return rc;
     return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
@@ -41,7 +42,7 @@ MmsRc mmsFetchLibVolume(TmTxnDesc* txn, LibVolume& row)
 
 MmsRc mmsFindLibVolume(LibVolume& row)
 {
-    if (mmsHasTables()) return inTxn(LockMode::shared, [&](TmTxnDesc* txn) { return mmsFetchLibVolume(txn, row); });
+    if (mmsHasTables()) return mmsInTxn(LockMode::shared, [&](TmTxnDesc* txn) { return mmsFetchLibVolume(txn, row); });
     {
         const Locked lock(mutex);
         const auto at = fromConfig.find({row.library, row.name});
@@ -57,7 +58,7 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
 {
     all.clear();
     if (mmsHasTables())
-        return inTxn(LockMode::shared, [&](TmTxnDesc* txn) {
+        return mmsInTxn(LockMode::shared, [&](TmTxnDesc* txn) {
             TbRc rc;
             for (const LibVolume& row : libVolumes.scan(txn, rc, library)) all.push_back(row);
             return answerOf(HERE, rc, DIAG_TB_FETCH);
@@ -70,7 +71,7 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
 
 MmsRc mmsInsertInvEntry(const LibVolume& row)
 {
-    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
+    return mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         LibVolume added = row;
         std::string owner;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, row.name, owner)) return rc;
@@ -91,7 +92,7 @@ MmsRc mmsUpdateInvEntry(const std::string& library, const std::string& volume,
     const DbVitalWork vital;
     LibVolume row{library, volume};
     LibVolumeStatus before{};
-    const MmsRc rc = inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
+    const MmsRc rc = mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         if (const MmsRc failed = mmsFetchLibVolume(txn, row)) return failed;
         before = row.status;
         change(row);
@@ -103,14 +104,13 @@ MmsRc mmsUpdateInvEntry(const std::string& library, const std::string& volume,
 
 void mmsFollowStatus(const LibVolume& row)
 {
-    const LibraryPointer library = mmsFindLibDesc(row.library);
-    const auto follow = library ? mmsTypeOf(library->type).followStatus : nullptr;
+    const auto follow = mmsTypeOf(row.library).followStatus;
     if (follow) follow(row);
 }
 
 MmsRc mmsDeleteInvEntry(const std::string& library, const std::string& volume)
 {
-    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
+    return mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         return answerOf(HERE, libVolumes.remove(txn, LibVolume{library, volume}), DIAG_TB_DELETE);
     });
 }

@@ -8,6 +8,10 @@
 
 #include "device/mms/mms.h"
 
+// Does the work in a transaction of its own that has locked the tables of all libraries, and `before` that it does so.
+using MmsTxnWork = std::function<MmsRc(TmTxnDesc*)>;
+[[nodiscard]] MmsRc mmsInTxn(LockMode mode, const MmsTxnWork& work, const MmsTxnWork& before = {});
+
 [[nodiscard]] MmsRc mmsFetchLibVolume(TmTxnDesc* txn, LibVolume& row); // by its key
 [[nodiscard]] MmsRc mmsFindLibVolume(LibVolume& row);                  // the same, without a transaction of the caller
 [[nodiscard]] MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all); // ordered by name

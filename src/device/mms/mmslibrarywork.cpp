@@ -3,6 +3,7 @@
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsshared.h"
+#include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 
@@ -11,22 +12,37 @@ std::optional<std::uint32_t> MmsRequest::typeOfNew() const
     return deviceType == DeviceType::none ? mmsDeviceTypeOf(library) : static_cast<std::uint32_t>(deviceType);
 }
 
-static const MmsTypeRow* typeOf(const std::string& library)
+// ---- Selected volumes ----------------------------------------------------------------------------------------------
+
+bool VolumeSelection::contains(const std::string& name) const
 {
-    const LibraryPointer found = mmsFindLibDesc(library);
-    return found ? &mmsTypeOf(found->type) : nullptr;
+    if (!names.empty()) return std::find(names.begin(), names.end(), name) != names.end();
+    if (!length) return true;
+    if (name.size() != length || !name.starts_with(prefix) || !name.ends_with(suffix)) return false;
+    const std::string number = name.substr(prefix.size(), length - prefix.size() - suffix.size());
+    return strIsNumeric(number) && aToInt64(number) >= low && aToInt64(number) <= high;
+}
+
+std::uint64_t VolumeSelection::count() const { return length ? high - low + 1 : names.size(); }
+
+std::string VolumeSelection::nameAt(std::uint64_t index) const
+{
+    if (!length) return names[index];
+    const std::string digits = std::to_string(low + index);
+    const std::size_t zeros = length - prefix.size() - suffix.size() - digits.size();
+    return prefix + std::string(zeros, '0') + digits + suffix;
 }
 
 // ---- Managers of libraries -----------------------------------------------------------------------------------------
 
 MmsRc MmsBatches::open(const std::string& library, MmsBatch*& batch)
 {
-    const MmsTypeRow* const type = typeOf(library);
-    if (!type || !type->beginBatch) return mmsNotForType;
+    const auto begin = mmsTypeOf(library).beginBatch;
+    if (!begin) return mmsNotForType;
     auto at = std::find_if(all.begin(), all.end(), [&library](const auto& one) { return one.first == library; });
     if (at == all.end()) {
         std::unique_ptr<MmsBatch> opened;
-        const MmsRc rc = type->beginBatch(library, opened);
+        const MmsRc rc = begin(library, opened);
         at = all.insert(all.end(), {library, std::move(opened)});
         if (rc) return rc;
     }
@@ -58,8 +74,8 @@ static MmsRc eject(const MmsCheckout& request)
 
 MmsRc mmsAuditLibrary(MmsAudit& request)
 {
-    const MmsTypeRow* const type = typeOf(request.library);
-    const MmsRc rc = type && type->audit ? type->audit(request) : mmsNotForType;
+    const auto audit = mmsTypeOf(request.library).audit;
+    const MmsRc rc = audit ? audit(request) : mmsNotForType;
     return rc ? rc : mmsSyncLibOwnership(request.library);
 }
 
@@ -73,20 +89,20 @@ static MmsRc findVolume(const MmsCheckout& request)
 
 MmsRc mmsCheckOut(MmsCheckout& request)
 {
-    const MmsTypeRow* const type = typeOf(request.library);
-    if (!type) return mmsNoLibrary;
-    if (!type->checkOut && !type->beginBatch) return mmsNotForType;
-    if (request.failsWhenFull && type->type != LibraryType::scsi) {
-        outMountMsgf(PVR_UNTILEEFULL_OP_NOT_SUPPORTED_LIBTYPE, type->name, request.library);
+    const MmsTypeRow& type = mmsTypeOf(request.library);
+    if (!mmsFindLibDesc(request.library)) return mmsNoLibrary;
+    if (!type.checkOut && !type.beginBatch) return mmsNotForType;
+    if (request.failsWhenFull && type.type != LibraryType::scsi) {
+        outMountMsgf(PVR_UNTILEEFULL_OP_NOT_SUPPORTED_LIBTYPE, type.name, request.library);
         return mmsFailed;
     }
     const auto tried = request.leaving->outcomes.find({request.library, request.volume});
     if (tried != request.leaving->outcomes.end()) return tried->second;
-    if (const MmsRc rc = type->hasDrives ? findVolume(request) : mmsOk) return rc;
+    if (const MmsRc rc = type.hasDrives ? findVolume(request) : mmsOk) return rc;
     MmsLibraryUse use;
     if (const MmsRc rc = use.take(request.library)) return rc;
     MmsVolReservation reservation;
     if (!reservation.obtainFor("CHECKOUT LIBVOLUME", request.library, request.volume, MmsVolumeUse::checkout))
         return mmsFailed;
-    return type->checkOut ? type->checkOut(request) : eject(request);
+    return type.checkOut ? type.checkOut(request) : eject(request);
 }

@@ -85,29 +85,40 @@ struct MmsCheckout : MmsRequest {
 
 enum class MmsIdentity { label, barcode, none }; // what identifies a volume; none: the name in the request
 
-struct MmsCheckin : MmsRequest {
-    std::string volume{}; // a volume that a person puts in, reserved by the caller; empty: all volumes that are found
+struct VolumeSelection {
+    std::vector<std::string> names{}; // either a list of names,
+    std::string prefix{}, suffix{};   // or names of the same length: prefix, number, suffix
+    std::uint64_t low = 0, high = 0;
+    std::size_t length = 0; // 0: no range
+
+    bool isGiven() const { return !names.empty() || length; }
+    bool contains(const std::string& name) const; // without a selection: all names
+    std::uint64_t count() const;
+    std::string nameAt(std::uint64_t index) const;
+};
+
+struct MmsNewVolumes : MmsRequest {
+    std::string volume{};   // a volume that a person puts in, reserved by the caller; empty: all volumes that are found
+    bool fromPorts = false; // looks in the ports
+    std::uint32_t waitMinutes = 60;
+    VolumeSelection wanted{};
+};
+
+struct MmsCheckin : MmsNewVolumes {
     LibVolumeStatus status = LibVolumeStatus::scratch;
     MmsIdentity identifiedBy = MmsIdentity::label;
-    bool fromPorts = false; // looks in the ports
-    bool swaps = false;     // if the library is full, another volume is taken out
-    std::uint32_t waitMinutes = 60, cleanings = 0;
+    bool swaps = false; // if the library is full, another volume is taken out
+    std::uint32_t cleanings = 0;
     std::string owner{};
-    std::function<bool(const std::string& name)> isWanted{};
     std::atomic<std::uint32_t> count{0}; // volumes taken in
 };
 
-enum class MmsLabelSource { prompt, barcode, list };
+enum class MmsLabelSource { prompt, barcode, list }; // list: the selected names
 
-struct MmsLabel : MmsRequest {
-    std::string volume{}; // as in MmsCheckin
+struct MmsLabel : MmsNewVolumes {
     MmsLabelSource source = MmsLabelSource::prompt;
-    bool overwrites = false, fromPorts = false;
+    bool overwrites = false;
     std::optional<LibVolumeStatus> checksInAs{};
-    std::uint32_t waitMinutes = 60;
-    std::uint64_t nameCount = 0; // how many names nameAt gives, for the source `list`
-    std::function<std::string(std::uint64_t index)> nameAt{};
-    std::function<bool(const std::string& name)> isWanted{};
     std::atomic<std::uint32_t> labelled{0}, checkedIn{0};
 };
 

@@ -1,5 +1,6 @@
 #include "device/mms/mmsmanaged.h"
 
+#include <map>
 #include <set>
 
 #include "device/mms/mmsmounted.h"
@@ -7,6 +8,7 @@
 #include "device/mms/mmsshared.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "process/media.h"
 
 static constexpr const char *checkinName = "CHECKIN LIBVOLUME", *labelName = "LABEL LIBVOLUME";
 
@@ -19,8 +21,7 @@ static bool fitsDrives(const std::string& library, const MmsManagedVolume& volum
 }
 
 // Finds the volume in the library, if need be after asking people to put it in.
-static MmsRc awaitVolume(const MmsRequest& request, std::uint32_t minutes, MmsManager& manager,
-                         MmsManagedVolume& volume)
+static MmsRc awaitVolume(const MmsNewVolumes& request, MmsManager& manager, MmsManagedVolume& volume)
 {
     std::optional<OpRequest> asked;
     for (;;) {
@@ -32,7 +33,7 @@ static MmsRc awaitVolume(const MmsRequest& request, std::uint32_t minutes, MmsMa
             asked.emplace(OpQuestion{.what = OpAsk::insertIntoLibrary,
                                      .volume = volume.name,
                                      .library = request.library,
-                                     .minutes = minutes});
+                                     .minutes = request.waitMinutes});
         if (const MmsRc failed = asked->await()) return failed;
         if (asked->reply()) manager.takeIn();
     }
@@ -42,17 +43,26 @@ static MmsRc awaitVolume(const MmsRequest& request, std::uint32_t minutes, MmsMa
     return mmsTold;
 }
 
-static MmsRc findNew(const std::string& library, MmsManager& manager,
-                     const std::function<bool(const std::string&)>& isWanted, std::vector<MmsManagedVolume>& volumes)
+// Finds the new cartridges that are wanted. Tells which ones cannot be taken in now, or are not in the library.
+static MmsRc findNew(const MmsNewVolumes& request, const char* operation, MmsManager& manager,
+                     std::vector<MmsManagedVolume>& volumes)
 {
     std::vector<LibVolume> rows;
     if (const MmsRc rc = manager.list(volumes)) return rc;
-    if (const MmsRc rc = mmsListLibVolumes(library, rows)) return rc;
-    std::set<std::string> known;
+    if (const MmsRc rc = mmsListLibVolumes(request.library, rows)) return rc;
+    std::set<std::string> known, missing(request.wanted.names.begin(), request.wanted.names.end());
     for (const LibVolume& row : rows) known.insert(row.name);
+    std::erase_if(missing, [&known](const std::string& name) { return known.contains(name); });
     std::erase_if(volumes, [&](const MmsManagedVolume& one) {
-        return known.contains(one.name) || !fitsDrives(library, one) || (isWanted && !isWanted(one.name));
+        missing.erase(one.name);
+        if (known.contains(one.name) || !fitsDrives(request.library, one) || !request.wanted.contains(one.name))
+            return true;
+        if (one.obstacle) outMsgf(ACS_VOLUME_SKIPPED, one.name, operation, *one.obstacle);
+        return one.obstacle.has_value();
     });
+    for (const std::string& name : missing)
+        if (MmsManagedVolume one{name}; manager.find(one) == mmsVolumeIsNotThere)
+            outMountMsgf(MMS_LIBVOL_NOT_PRESENT, operation, name, request.library);
     return mmsOk;
 }
 
@@ -69,8 +79,6 @@ static MmsRc add(const char* operation, const std::string& library, MmsManager& 
     if (rc) manager.giveBack(volume);
     return rc;
 }
-
-static bool isToGoOn(MmsRc rc) { return !rc || rc == mmsFailed || rc == mmsTold; }
 
 // ---- Check-in ------------------------------------------------------------------------------------------------------
 
@@ -103,19 +111,7 @@ static MmsRc take(MmsCheckin& request, MmsManager& manager, MmsVisit& visit, con
         }
     if (const MmsRc rc = add(checkinName, request.library, manager, volume, request.status, request.owner)) return rc;
     request.count++;
-    return mmsOk;
-}
-
-static MmsRc search(MmsCheckin& request, MmsManager& manager, MmsVisit& visit)
-{
-    std::vector<MmsManagedVolume> volumes;
-    if (const MmsRc rc = findNew(request.library, manager, request.isWanted, volumes)) return rc;
-    for (const MmsManagedVolume& one : volumes) {
-        if (request.isUnwanted()) return mmsCancelled;
-        const MmsRc rc = take(request, manager, visit, one);
-        if (!rc) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, one.name, request.library);
-        if (!isToGoOn(rc)) return rc;
-    }
+    if (request.volume.empty()) outMountMsgf(MMS_AUTO_CHECKIN_FOUND_VOLUME, volume.name, request.library);
     return mmsOk;
 }
 
@@ -148,21 +144,20 @@ static MmsRc take(MmsLabel& request, MmsManager& manager, MmsVisit& visit, const
     return mmsOk;
 }
 
-static MmsRc search(MmsLabel& request, MmsManager& manager, MmsVisit& visit)
+// ---- The wanted volume, or all new ones ----------------------------------------------------------------------------
+
+template <typename Request> static MmsRc search(Request& request, MmsManager& manager, MmsVisit& visit, bool writes)
 {
     std::vector<MmsManagedVolume> volumes;
     bool hasFailed = false;
-    if (const MmsRc rc = findNew(request.library, manager, request.isWanted, volumes)) return rc;
+    if (const MmsRc rc = findNew(request, writes ? labelName : checkinName, manager, volumes)) return rc;
     for (const MmsManagedVolume& one : volumes) {
-        if (request.isUnwanted()) return mmsCancelled;
-        const MmsRc rc = take(request, manager, visit, one);
+        const MmsRc rc = request.isUnwanted() ? mmsCancelled : take(request, manager, visit, one);
+        if (rc && rc != mmsFailed && rc != mmsTold) return rc;
         hasFailed |= rc != mmsOk;
-        if (!isToGoOn(rc)) return rc;
     }
-    return hasFailed ? mmsFailed : mmsOk;
+    return hasFailed && writes ? mmsFailed : mmsOk;
 }
-
-// ---- The wanted volume, or all new ones ----------------------------------------------------------------------------
 
 template <typename Request> static MmsRc takeIn(Request& request, MmsManager& manager, bool writes)
 {
@@ -172,9 +167,9 @@ template <typename Request> static MmsRc takeIn(Request& request, MmsManager& ma
             activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
         return rc;
     MmsVisit visit(request.library, writes, request.deviceType);
-    if (!isOne) return search(request, manager, visit);
+    if (!isOne) return search(request, manager, visit, writes);
     MmsManagedVolume volume{request.volume};
-    if (const MmsRc rc = awaitVolume(request, request.waitMinutes, manager, volume)) return rc;
+    if (const MmsRc rc = awaitVolume(request, manager, volume)) return rc;
     return take(request, manager, visit, volume);
 }
 
@@ -185,13 +180,17 @@ MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager) { return takeIn(re
 
 MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
 {
-    const auto dismountIdle = [&request] {
+    std::map<std::string, MediaNote> awaited; // volumes, for QUERY PROCESS
+    return activity.begin(request.library, MmsWork::audit, [&] {
         while (mmsFreeIdleDrive(request.library, DeviceType::none)) {
         }
-    };
-    dismountIdle();
-    return activity.begin(request.library, MmsWork::audit, [&] {
-        dismountIdle();
+        std::map<std::string, MediaNote> now;
+        for (const PvrMount& one : pvrListMounts()) {
+            if (one.devClass->library != request.library || one.volume.empty()) continue;
+            now.insert(awaited.extract(one.volume));
+            now.try_emplace(one.volume, Media{MediaState::inputAccessWait, {}, one.volume, {}, {one.user}});
+        }
+        awaited.swap(now);
         return request.isUnwanted();
     });
 }

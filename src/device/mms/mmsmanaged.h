@@ -15,6 +15,7 @@ struct MmsManagedVolume { // as the manager describes it
     std::uint16_t category = 0;
     std::uint32_t deviceType = mmsAnyDevice;
     bool isWorm = false;
+    std::optional<std::string> obstacle{}; // why it cannot be taken in now
 };
 
 class MmsManager

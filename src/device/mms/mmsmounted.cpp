@@ -89,8 +89,7 @@ static std::uint32_t retentionOf(const Mounted& one)
 // the mount point. True: the mutex was released meanwhile.
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
-    const LibraryPointer library = mmsFindLibDesc(one->devClass->library);
-    const auto tell = library ? mmsTypeOf(library->type).rest : nullptr;
+    const auto tell = mmsTypeOf(one->devClass->library).rest;
     if (!tell || !canLeave(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return false;
     one->isMoving = true;
     bool isTold = false;
@@ -251,8 +250,7 @@ static void leave(const MountedPointer& one)
 static bool isStillThere(const Mounted& one)
 {
     if (!one.drive.works()) return false;
-    const LibraryPointer library = mmsFindLibDesc(one.drive.definition().library);
-    if (library && mmsTypeOf(library->type).isRobotic) return true;
+    if (mmsTypeOf(one.drive.definition().library).isRobotic) return true;
     const PvrTypeRow& type = *pvrTypeOf(*one.devClass);
     std::string label;
     if (type.readLabel(one.drive.device(), label) == pvrOk && label == one.volume) return true;

@@ -38,19 +38,6 @@ static bool isShared(const std::string& library)
     return found && found->isShared.value_or(0);
 }
 
-static MmsRc nothing(TmTxnDesc*) { return mmsOk; }
-
-template <typename Work, typename First = MmsRc (*)(TmTxnDesc*)>
-static MmsRc inTxn(LockMode mode, Work work, First first = nothing)
-{
-    TmTxn txn(HERE);
-    if (!txn) return mmsNoMemory;
-    if (const MmsRc rc = first(txn)) return rc;
-    if (const MmsRc rc = mmsLockUniverse(txn, mode)) return rc;
-    if (const MmsRc rc = work(txn)) return rc;
-    return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
-}
-
 // ---- Entries of the history ----------------------------------------------------------------------------------------
 
 // Finds another server's volume in the volume history. If it is not there, `found.volume` is empty.
@@ -161,7 +148,7 @@ MmsRc mmsCheckSharedLibVolOwner(const std::string& library, const std::string& v
         LibVolume row{library, volume};
         return fetchFor(txn, nameOf(server), row);
     };
-    return inTxn(LockMode::shared, check, [&](TmTxnDesc* txn) { return checkOwner(txn, volume, server); });
+    return mmsInTxn(LockMode::shared, check, [&](TmTxnDesc* txn) { return checkOwner(txn, volume, server); });
 }
 
 static MmsRc setOwner(TmTxnDesc* txn, LibVolume& row, const std::string& server)
@@ -210,7 +197,7 @@ MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volu
         if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, recorded)) return rc;
         return isThisServer(server) || !recorded.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
     };
-    return inTxn(LockMode::exclusive, acquire, [&](TmTxnDesc* txn) {
+    return mmsInTxn(LockMode::exclusive, acquire, [&](TmTxnDesc* txn) {
         std::string before;
         if (const MmsRc rc = checkOwner(txn, volume, owner)) return rc;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, before)) return rc;
@@ -236,7 +223,7 @@ MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volu
         return removeRemoteVolume(txn, entry);
     };
     const auto lock = [](TmTxnDesc* txn) { return icLockVolHist(txn) != lockGranted ? mmsLockConflict : mmsOk; };
-    if (const MmsRc rc = inTxn(LockMode::exclusive, release, lock)) return rc;
+    if (const MmsRc rc = mmsInTxn(LockMode::exclusive, release, lock)) return rc;
     if (mmsIsVolumeUsed(volume)) return mmsVolumeIsKnown; // a storage agent may release a volume that is still used
     mmsDeleteVolume(library, volume);
     return mmsOk;
@@ -273,7 +260,7 @@ MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volum
         outMsgf(MMS_LIB_NOT_SHARED2, library);
         return mmsOk;
     }
-    return inTxn(LockMode::shared, [&](TmTxnDesc* txn) {
+    return mmsInTxn(LockMode::shared, [&](TmTxnDesc* txn) {
         TbRc rc;
         for (const LibVolume& row : libVolumes.scan(txn, rc, library))
             if (row.status != LibVolumeStatus::cleaner && (volume.empty() || volume == row.name))
@@ -287,7 +274,7 @@ MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volum
 
 static MmsRc syncOwner(const std::string& library, const std::string& volume, bool isOwn)
 {
-    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
+    return mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         LibVolume row{library, volume};
         std::string owner = isOwn ? admGetServerName() : "";
         if (const MmsRc rc = mmsFetchLibVolume(txn, row)) return rc == mmsVolumeIsNotThere ? mmsOk : rc;
@@ -311,7 +298,7 @@ MmsRc mmsSyncLibOwnership(const std::string& library)
 
 MmsRc mmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume)
 {
-    return inTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
+    return mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         Drive row{drive.library, drive.name};
         if (const MmsRc rc = mmsFetchDrive(txn, row)) return rc;
         row.owner = client.empty() ? std::nullopt : std::optional(client);

@@ -9,8 +9,7 @@
 
 std::unique_ptr<MmsRobot> mmsRobotOf(const std::string& library)
 {
-    const LibraryPointer found = mmsFindLibDesc(library);
-    const auto make = found ? mmsTypeOf(found->type).robot : nullptr;
+    const auto make = mmsTypeOf(library).robot;
     return make ? make() : nullptr;
 }
 

@@ -78,8 +78,7 @@ static PkWorker watcher(mmsMutex, mmsChanged);
 int mmsAsk(const MmsDrive& drive)
 {
     const int error = scsiTestDrive(drive.device());
-    const LibraryPointer library = mmsFindLibDesc(drive.definition().library);
-    const bool isRobotic = library && mmsTypeOf(library->type).robot;
+    const bool isRobotic = mmsTypeOf(drive.definition().library).robot;
     return isRobotic || error == EBUSY ? error : 0; // only drives that a robot loads must answer
 }
 

@@ -77,7 +77,7 @@ namespace
 class AcsManager final : public MmsManager
 {
 public:
-    AcsManager(const std::string& name, const char* operation) : library(mmsFindLibDesc(name)), operation(operation) {}
+    explicit AcsManager(const std::string& name) : library(mmsFindLibDesc(name)) {}
     MmsRc list(std::vector<MmsManagedVolume>& volumes) override;
     MmsRc find(MmsManagedVolume& volume) override;
     void takeIn() override;
@@ -85,7 +85,6 @@ public:
 private:
     bool isLocked(const std::string& volume) const;
     const LibraryPointer library;
-    const char* const operation;
 };
 } // namespace
 
@@ -95,10 +94,8 @@ MmsRc AcsManager::list(std::vector<MmsManagedVolume>& volumes)
     if (!acsQueryVolumes({}, all)) return mmsLibraryIoError;
     for (const AcsItem& one : all) {
         if (!acsIsIn(*library, one)) continue;
-        if (one.status == acsAtHome)
-            volumes.push_back({one.volume.name});
-        else if (LibVolume row{library->name, one.volume.name}; mmsFindLibVolume(row) != mmsOk)
-            outMsgf(ACS_VOLUME_SKIPPED, one.volume.name, operation, acsStatusText(one.status));
+        volumes.push_back({one.volume.name});
+        if (one.status != acsAtHome) volumes.back().obstacle = acsStatusText(one.status);
     }
     return mmsOk;
 }
@@ -140,13 +137,13 @@ void AcsManager::takeIn()
 
 MmsRc acsCheckin(MmsCheckin& request)
 {
-    AcsManager manager(request.library, "CHECKIN LIBVOLUME");
+    AcsManager manager(request.library);
     return mmsCheckinManaged(request, manager);
 }
 
 MmsRc acsLabelVolume(MmsLabel& request)
 {
-    AcsManager manager(request.library, "LABEL LIBVOLUME");
+    AcsManager manager(request.library);
     return mmsLabelManaged(request, manager);
 }
 

@@ -38,7 +38,7 @@ static bool isWanted(const Checkin& work, const std::string& name)
         outMountMsgf(WRONG_VOLUME_IN_LIBRARY, name, request.volume, request.library);
         return false;
     }
-    if (request.isWanted && !request.isWanted(name)) return false;
+    if (!request.wanted.contains(name)) return false;
     if (!strIsValidName(name)) {
         outMountMsgf(PVR_BAD_VOLUME_NAME, name);
         return false;

@@ -64,14 +64,14 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
     case MmsLabelSource::prompt:
         return askName(work, at.address, name);
     case MmsLabelSource::list:
-        while (work.nextName < request.nameCount && !request.isUnwanted() &&
-               !isFree(work, request.nameAt(work.nextName)))
+        while (work.nextName < request.wanted.count() && !request.isUnwanted() &&
+               !isFree(work, request.wanted.nameAt(work.nextName)))
             work.nextName++;
-        if (work.nextName == request.nameCount) {
+        if (work.nextName == request.wanted.count()) {
             work.lacksNames = true;
             return mmsFailed;
         }
-        name = request.nameAt(work.nextName);
+        name = request.wanted.nameAt(work.nextName);
         return mmsOk;
     case MmsLabelSource::barcode:
         name = at.barcode;
@@ -125,7 +125,7 @@ static MmsRc label(Labelling& work, const Element& at, std::uint16_t home, bool 
     std::string name;
     if (const MmsRc rc = findName(work, at, name)) return rc;
     MmsVolReservation reservation;
-    if ((request.isWanted && !request.isWanted(name)) || !isFree(work, name) ||
+    if (!request.wanted.contains(name) || !isFree(work, name) ||
         (request.volume.empty() && !reservation.obtainFor(operation, request.library, name, MmsVolumeUse::label)))
         return mmsFailed;
     if (const MmsRc rc = work.visit.begin(at.address, name)) {
@@ -177,7 +177,7 @@ static MmsRc labelAll(Labelling& work)
 static void tellNames(const Labelling& work)
 {
     if (work.request.source != MmsLabelSource::list) return;
-    if (work.nextName < work.request.nameCount) outMsgf(MMS_VOLLIST_UNDERFLOW);
+    if (work.nextName < work.request.wanted.count()) outMsgf(MMS_VOLLIST_UNDERFLOW);
     if (work.lacksNames) outMsgf(MMS_VOLLIST_OVERFLOW);
 }
 
