@@ -62,6 +62,7 @@ struct DrmPrPool {
     bool isForRecovery = false;                // a copy pool from which primary pools are restored
     bool isRemote = false;
     bool hasFiles = false;
+    bool isSeen = false; // the server itself finds out which of its volumes are there
     std::vector<DrmPrVolume> onsite{}, offsite{}, remote{};
 };
 

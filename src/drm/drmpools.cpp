@@ -26,6 +26,8 @@ static bool addPools(TmTxnDesc* txn, PoolType type, std::vector<DrmPrPool>& pool
         const DevClassPointer devClass = pvrFindDevClass(row.classId);
         pool.isRemote = devClass && devClass->type == DeviceType::server;
         pool.hasFiles = devClass && devClass->type == DeviceType::file;
+        const LibraryPointer library = devClass ? mmsFindLibDesc(devClass->library) : nullptr;
+        pool.isSeen = pool.hasFiles || (library && library->isSeen());
         pools.push_back(std::move(pool));
     }
     return !rc;
@@ -164,9 +166,6 @@ static std::string identifyDevices(const DrmPlan& plan)
     return lines;
 }
 
-// Whether the server itself finds out which volumes of the pool are there.
-static bool isSeen(const DrmPrPool& pool) { return pool.hasFiles || !scsiLibraryOf(pool.className).empty(); }
-
 // The commands that check in the pool's copies, wherever they were: those that lie in the library now.
 static std::string checkIn(const DrmPrPool& pool)
 {
@@ -199,7 +198,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, TmTxnDesc*, std::string& body)
         if (!pool.isForRecovery) continue;
         body += checkIn(pool);
         for (const DrmPrVolume& volume : pool.offsite) body += update(pool, volume.name, "READO");
-        if (!isSeen(pool)) continue;
+        if (!pool.isSeen) continue;
         body += update(pool, "*", "READO", " whereacc=OFFSITE"); // some may be newer than the plan
         body += update(pool, "*", "OFFSITE", " whereacc=READO wherestat=OFFLINE");
     }
@@ -212,9 +211,9 @@ DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_CPY_STGPOOL_004);
     for (const DrmPrPool& pool : plan.copyPools) {
         for (const DrmPrVolume& volume : pool.onsite)
-            body += update(pool, volume.name, isSeen(pool) ? "READO" : "UNAVAIL") + " /* del vol " +
+            body += update(pool, volume.name, pool.isSeen ? "READO" : "UNAVAIL") + " /* del vol " +
                     admQuote(inComment(volume.name)) + " discarddata=yes */\n";
-        if (isSeen(pool)) body += update(pool, "*", "UNAVAIL", " whereacc=READO wherestat=OFFLINE");
+        if (pool.isSeen) body += update(pool, "*", "UNAVAIL", " whereacc=READO wherestat=OFFLINE");
     }
     return drmPrOk;
 }
@@ -231,7 +230,7 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
     body = outGetMsgText(DRM_PRVOLS_DEST_001) + outGetMsgText(DRM_PRVOLS_DEST_002);
     for (const DrmPrPool& pool : plan.primaryPools) {
         for (const DrmPrVolume& volume : pool.onsite) {
-            if (isSeen(pool) && volume.location.empty()) continue;
+            if (pool.isSeen && volume.location.empty()) continue;
             if (pool.classId == 0) body += " vary offline " + admQuote(volume.name) + " wait=yes\n";
             body += update(pool, volume.name, "DESTROYED");
         }

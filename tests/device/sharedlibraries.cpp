@@ -124,6 +124,16 @@ TEST_F(SharedLibrary, KnowsWhatLiesOnAShelf)
     EXPECT_EQ(countSound(1), 1U << 20);
     EXPECT_EQ(manager.run("query request").rc, RC_NOTFOUND) << "nobody has to bring VOL000";
 
+    // After a disaster the server marks what the manager does not have, and nothing else.
+    const TestFolder plans;
+    std::string plan;
+    run("prepare planprefix=" + plans.path() + "/ wait=yes");
+    EXPECT_EQ(fileReadAll(std::filesystem::directory_iterator(plans.path())->path(), plan), 0);
+    EXPECT_NE(plan.find(" upd vol \"VOL001\" acc=READO "), plan.npos);
+    run("query volume vol001 status=offline", RC_NOTFOUND);
+    manager.run("checkout libvolume robot vol001 checklabel=no remove=no");
+    EXPECT_TRUE(untilTrue([this] { return joe->run("query volume vol001 status=offline").rc == RC_OK; }));
+
     run("delete volume VOL000 discarddata=yes wait=yes", RC_ERROR);
     EXPECT_TRUE(server.says(SS_VOL_DELETE_DENIED_MOUNTABLENOTINLIB));
     manager.run("checkin libvolume robot search=bulk waittime=0 checklabel=barcode status=private owner=branch");

@@ -6,7 +6,7 @@
 #include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "command/admnames.h"
-#include "device/mms/mmsinventory.h"
+#include "device/mms/mmslibrarywork.h"
 #include "device/pvr.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
@@ -67,7 +67,7 @@ static bool look(TmTxnDesc* txn, const PoolVolume& volume, VolumeView& view)
 
 // Whether the volume's file is there, or its cartridge is in its library, as far as the server can tell. A primary
 // volume with a location was taken out of the library by people, who know where it is.
-static bool isThere(const VolumeView& volume)
+static bool isThere(TmTxnDesc* txn, const VolumeView& volume, MmsBatches& libraries)
 {
     if (!volume.status.sequential) return fileExists(volume.name);
     const DevClassPointer devClass = pvrFindDevClass(volume.className);
@@ -76,8 +76,9 @@ static bool isThere(const VolumeView& volume)
     if (!devClass || isElsewhere || volume.status.access == VolumeAccess::offsite) return true;
     if (pvrTypeOf(*devClass) == &pvrFileType) return fileExists(volume.name);
     const LibraryPointer library = mmsFindLibDesc(devClass->library);
-    LibVolume row{devClass->library, volume.name};
-    return !library || library->type != LibraryType::scsi || mmsFindLibVolume(row) == mmsOk;
+    if (!library || !library->isSeen()) return true;
+    bool isInside = false;
+    return mmsCheckLibVolume(txn, library->name, volume.name, libraries, isInside) != mmsOk || isInside;
 }
 
 static bool fits(const VolumeView& volume, const VolumeFilter& filter)
@@ -113,12 +114,13 @@ AdmRc ssFindVolumes(const AdmCmdDesc& cmd, std::string name, const VolumeFilter&
                 {{ssNoVol, ADM_VOLUME_NOT_DEFINED, RC_NOTFOUND}, {ssVolAmbiguous, ADM_VOLNAME_AMBIGUOUS, RC_NOTFOUND}},
                 name);
     const VolumeNames names(name);
+    MmsBatches libraries;
     TbRc rc;
     for (const PoolVolume& volume : isOne ? poolVolumes.scan(txn, rc, name) : poolVolumes.scan(txn, rc)) {
         VolumeView view;
         if (!(isOne || names.fits(volume.name)) || !look(txn, volume, view)) continue;
         const bool isForLost = !filter.states.empty() && lists(filter.states, VolumeState::offline);
-        if (isForLost && !isThere(view)) view.status.state = VolumeState::offline;
+        if (isForLost && !isThere(txn, view, libraries)) view.status.state = VolumeState::offline;
         if (fits(view, filter)) found.push_back(view);
     }
     return admReply(cmd, admAnswerOfTable(rc));

@@ -44,6 +44,8 @@ struct Library {
     std::optional<std::string> vendor{};
     std::optional<std::uint32_t> scratchCategory{}, wormScratchCategory{};
     std::optional<std::uint32_t> leavesUnlocked{}, resetsDrives{}, hasBarcodes{}, relabelsScratch{};
+    // The server finds out by itself which volumes are there.
+    bool isSeen() const { return type == LibraryType::scsi || type == LibraryType::shared; }
 };
 extern const Table<Library> libraries;
 
