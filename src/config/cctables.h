@@ -5,6 +5,7 @@
 #include <string>
 
 #include "db/table.h"
+#include "platform/clock.h"
 
 inline constexpr const char* ccLocalServer = "$$LOCALSERVER$$"; // fixed: stored
 inline constexpr const char* ccDefaultProfile = "DEFAULT_PROFILE";
@@ -33,7 +34,9 @@ extern const Table<CcSettings> ccSettings;
 struct Profile {
     std::string manager = ccLocalServer, name{};
     std::string description{};
-    std::uint64_t version = 1;
+    // Begins with the time in milliseconds and grows by one with each change, so that no earlier profile of this name
+    // can have had the version of a new one.
+    std::uint64_t version = static_cast<std::uint64_t>(clockMilliseconds());
     Date lockedUntil{}; // none: the profile is not locked
     bool isLocked() const { return lockedUntil > localDate(); }
 };

@@ -7,6 +7,7 @@
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
 #include "command/operands.h"
+#include "config/cc.h"
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
@@ -419,6 +420,18 @@ static TbRc forgetMounts(TmTxnDesc* txn)
     return rc;
 }
 
+// Managed servers can have received versions of profiles that are newer than the backup, and take none that is older.
+static TbRc renewProfiles(TmTxnDesc* txn)
+{
+    std::vector<Profile> all;
+    TbRc rc = ccListProfiles(txn, ccLocalServer, all);
+    for (Profile& profile : all) {
+        profile.version = Profile().version;
+        if (!rc) rc = profiles.update(txn, profile, &Profile::version);
+    }
+    return rc;
+}
+
 static TbRc noteBackup(const Backup& backup)
 {
     TmTxn txn(HERE);
@@ -428,6 +441,7 @@ static TbRc noteBackup(const Backup& backup)
     if (!rc) rc = forgetMounts(txn);
     if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
+    if (!rc) rc = renewProfiles(txn);
     return rc || txn.end() == tmOk ? rc : tbNotAvailable;
 }
 

@@ -126,6 +126,35 @@ TEST_F(ManagedServer, FollowsWhoIsLockedWhoIsNewAndWhatHasEnded)
     EXPECT_EQ(select("locked from admins where admin_name='EVE'"), "NO");
 }
 
+TEST_F(ManagedServer, FollowsAManagerWhoseDatabaseWentBack)
+{
+    const auto define = [this](const std::string& description) {
+        there("define domain later description=" + description);
+        there("define profile later");
+        there("define profassociation later domains=later");
+    };
+    subscribe();
+    there("define devclass safe devtype=file directory=.");
+    there("backup db devclass=safe type=full wait=yes");
+    there("define script lost \"query node\"");
+    define("old");
+    here("define subscription later server=boss");
+    refresh();
+    EXPECT_EQ(select("description from domains where domain_name='LATER'"), "old");
+
+    joe.reset();
+    boss.stop();
+    boss.prepare("RESTORE DB TODATE=TODAY");
+    boss.start();
+    joe = std::make_unique<AdminClient>(boss.connect(), asAdmin("JOE"), "joes");
+    there("define script now \"query node\""); // as many changes as were lost
+    define("new");
+    refresh();
+    EXPECT_EQ(select("count(*) from scripts where name='LOST'"), "0");
+    EXPECT_EQ(select("count(*) from scripts where name='NOW'"), "1");
+    EXPECT_EQ(select("description from domains where domain_name='LATER'"), "new");
+}
+
 TEST(ConfigurationManager, HandsOutPasswordsThatTheirOwnersChange)
 {
     TestServer server;

@@ -93,7 +93,7 @@ static AdmRc copyProfile(AdmCmdDesc& cmd)
         profile.name = from;
         if (const TbRc rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, from);
         profile.name = to;
-        profile.version = 1;
+        profile.version = Profile().version;
         TbRc rc = profiles.insert(change, profile);
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, CC_PROFILE_EXISTS, to);
         if (!rc) rc = ccListObjects(change, ccLocalServer, from, objects);
