@@ -24,18 +24,15 @@ public:
     std::string write(const Event& event) override;
 
 private:
-    std::string insist(const std::string& name, VerbBuilder& verb);
     bool trySending(const std::string& name, std::span<std::byte> verb);
     bool openSession(const std::string& name);
     bool sendVerb(std::span<std::byte> verb);
     void reportCircularEvent(const Event& event, const std::string& trail);
-    std::string giveUp(const std::string& why);
 
     ServerSession server;
     std::vector<std::byte> lastSent;
     unsigned circularReportsToSkip = 0;
-    bool isRefused = false; // the event server has refused the last session
-    std::string reason;     // why no more events are sent
+    std::string reason; // why no more events are sent
 };
 } // namespace
 
@@ -107,10 +104,7 @@ bool EventServer::sendVerb(std::span<std::byte> verb)
 bool EventServer::openSession(const std::string& name)
 {
     TRACE(SESSION, "EventServerReceiver opening session with %s.", name.c_str());
-    const ServRc rc = smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server);
-    isRefused = rc && rc != servUnreachable;
-    if (rc) server.reset();
-    if (rc) return false;
+    if (smServOpenSession({.server = name, .mode = OpenMode::eventServer}, server) != servOk) return false;
     if (lastSent.empty()) return true;
     TRACE(SESSION, "EventServerReceiver resending last successfull event .");
     return sendVerb(lastSent);
@@ -128,30 +122,6 @@ bool EventServer::trySending(const std::string& name, std::span<std::byte> verb)
     return true;
 }
 
-std::string EventServer::giveUp(const std::string& why)
-{
-    reason = why;
-    server.reset();
-    return reason;
-}
-
-std::string EventServer::insist(const std::string& name, VerbBuilder& verb)
-{
-    constexpr unsigned mostTries = 6;
-    constexpr std::uint32_t restMs = 120'000;
-    const auto why = [&] {
-        return "server " + name + (isRefused ? " refused the session, and its log says why" : " could not be reached");
-    };
-    for (unsigned tries = 1; !trySending(name, verb.finish()); tries++) {
-        if (tries == mostTries) {
-            (void)admEndReceiver(receiverEventServer);
-            return giveUp(why());
-        }
-        if (sleepUnlessEnded(receiverEventServer, POINT("eventserver.rest") ? 1 : restMs)) return giveUp(why());
-    }
-    return {};
-}
-
 // Whether the event server gets the event. It is not told that other servers or other receivers have ended logging.
 static bool isOfInterest(const Event& event)
 {
@@ -162,7 +132,7 @@ static bool isOfInterest(const Event& event)
 
 std::string EventServer::write(const Event& event)
 {
-    constexpr std::uint32_t lookAgainMs = 100;
+    constexpr std::uint32_t lookAgainMs = 100, restMs = 120'000;
     while (!isStarted)
         if (sleepUnlessEnded(receiverEventServer, lookAgainMs)) return {};
     if (!reason.empty() || !isOfInterest(event)) return reason;
@@ -170,7 +140,7 @@ std::string EventServer::write(const Event& event)
     if (name.empty()) {
         outMsgf(ADM_NO_EVENT_SERVER_DEFINED);
         (void)admEndReceiver(receiverEventServer);
-        return giveUp("no event server is defined");
+        return reason = "no event server is defined";
     }
     const std::string trail = trailOf(event);
     if (isNamedIn(event.origin == EventOrigin::client ? admGetServerName() : trail, name)) {
@@ -178,7 +148,10 @@ std::string EventServer::write(const Event& event)
         return {};
     }
     VerbBuilder verb = verbOf(event, trail);
-    return insist(name, verb);
+    while (!trySending(name, verb.finish()))
+        if (sleepUnlessEnded(receiverEventServer, POINT("eventserver.rest") ? lookAgainMs : restMs))
+            return reason = "server " + name + " did not take them, and the log says why";
+    return {};
 }
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------

@@ -103,15 +103,13 @@ TEST_F(EventServerTest, GetsWhatHappenedWhileItWasAway)
     const std::string events = eventsOf(beta.connect(), "alpha"); // the last event was sent again, but stored once
     EXPECT_EQ(events.find(") one"), events.rfind(") one")) << events;
 
-    // After some attempts alpha gives up.
+    // However often alpha has tried, it goes on.
     beta.stop();
-    for (unsigned pass = 1; pass <= 5; pass++) pointFail("eventserver.rest", 1, pass);
+    for (unsigned pass = 1; pass <= 600; pass++) pointFail("eventserver.rest", 1, pass); // it tries ten times a second
     runOnConsole({"issue message e four"});
-    EXPECT_TRUE(alpha.says(EVENTLOG_ENDED));
-    EXPECT_TRUE(alpha.says(EVENTLOG_EVENTS_LOST));
+    EXPECT_TRUE(pointAwait("eventserver.rest", 12));
     beta.start();
-    runOnConsole({"begin eventlogging eventserver", "issue message e five"});
-    EXPECT_TRUE(arrives("five"));
+    EXPECT_TRUE(arrives("four"));
 }
 
 TEST_F(EventServerTest, NoEventGoesBackToWhereItCameFrom)

@@ -98,7 +98,7 @@ void ReceiverThread::tellLost()
 {
     const unsigned count = lost.exchange(0);
     if (count)
-        outMsgf(EVENTLOG_EVENTS_LOST, admElReceiverName(receiver), count, reason.empty() ? "it was too slow" : reason);
+        outMsgf(EVENTLOG_EVENTS_LOST, admElReceiverName(receiver), count, reason.empty() ? "too many waited" : reason);
     reason.clear();
 }
 
