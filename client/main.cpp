@@ -96,7 +96,16 @@ static int work(const std::vector<std::string>& words)
     const std::string password = passwordOf(words[1]);
     const char* const certificate = std::getenv("KORB_CERTIFICATE");
     std::optional<ClientSession> session;
-    const auto open = [&] { session.emplace(host, port, certificate ? certificate : "").signOn(words[1], password); };
+    const auto open = [&] {
+        for (;; pkDelayThread(30'000)) {
+            session.emplace(host, port, certificate ? certificate : "");
+            try {
+                return session->signOn(words[1], password);
+            } catch (const Disconnected& error) { // the server is there, but others have taken all of its sessions
+                std::printf("%s The next try is in half a minute.\n", error.what());
+            }
+        }
+    };
     open();
     const std::uint64_t start = clockMonotonicNs();
     Outcome outcome;

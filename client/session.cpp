@@ -54,8 +54,6 @@ static std::string wordsForSignOn(int code)
         return "its password has expired, and UPDATE NODE gives it a new one";
     case signOnLocked:
         return "it is locked";
-    case signOnNoRoom:
-        return "too many others work there now";
     case signOnNotNow:
         return "no nodes may work there now";
     case signOnNoDbSpace:
@@ -83,12 +81,15 @@ ClientSession::ClientSession(const std::string& host, const std::string& port, c
     (void)socket.setNoDelay();
     (void)socket.setKeepAlive(60);
     (void)socket.setReceiveTimeout(signOnPatienceMs);
-    if (certificate.empty()) return;
-    std::string error = context.openClient({"", "", certificate, ""});
-    if (error.empty()) error = tls.emplace(context, socket.number()).handshake(patienceMs, host);
-    if (!error.empty())
-        throw Disconnected("No secure connection to " + place + ": " + error +
-                           ". Is that the server's SSLTCPPORT, and " + certificate + " its certificate?");
+    if (!certificate.empty()) {
+        std::string error = context.openClient({"", "", certificate, ""});
+        if (error.empty()) error = tls.emplace(context, socket.number()).handshake(patienceMs, host);
+        if (!error.empty())
+            throw Disconnected("No secure connection to " + place + ": " + error +
+                               ". Is that the server's SSLTCPPORT, and " + certificate + " its certificate?");
+    }
+    send(VB_Identify);
+    receive();
 }
 
 void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)
@@ -191,8 +192,6 @@ void ClientSession::signOn(const std::string& name, const std::string& password)
     for (const Capability function : {canConverted, canPlainCompression, canExtendedData, canEnhancedSignOn,
                                       canSubfiles, canLanguages, canLongNames, canRetention, canAes, takesLongPaths})
         functions.set(function);
-    send(VB_Identify);
-    receive();
     send(VerbBuilder(VB_SignOn)
              .set(vb::SignOn::clientLevel, 102)
              .set(vb::SignOn::platform, "Linux")
@@ -211,6 +210,8 @@ void ClientSession::signOn(const std::string& name, const std::string& password)
     Verb answer = receive();
     if (answer.code() == VB_SignOnEResp) answer = receive();
     const int result = answer[vb::SignOnResp::result];
+    if (answer.code() == VB_SignOnResp && result == signOnNoRoom)
+        throw Disconnected("Too many others work at the server now.");
     if (answer.code() != VB_SignOnResp || (result != signOnAccepted && result != signOnAfterCancel))
         throw Failure("The server does not let node " + name + " in: " + wordsForSignOn(result) + ".");
     isAfterCancel = result == signOnAfterCancel;

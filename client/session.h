@@ -24,7 +24,7 @@ public:
     // `certificate` is a file with the server's certificate, or that of the authority that signed it. Without a
     // certificate, everything but the password travels in clear text.
     ClientSession(const std::string& host, const std::string& port, const std::string& certificate);
-    void signOn(const std::string& node, const std::string& password);
+    void signOn(const std::string& node, const std::string& password); // Disconnected: others have all sessions
 
     void send(VerbBuilder& verb); // goes out with the next receive() at the latest
     void send(VerbCode code);

@@ -4,14 +4,14 @@ set -euo pipefail
 build=$(cd "$1" && pwd)
 here=$(mktemp -d)
 port=$((10000 + $$ % 10000 * 2))
-trap 'kill -9 ${client:-} ${film:-} ${waits:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
+trap 'kill -9 ${other:-} ${third:-} ${client:-} ${film:-} ${waits:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
 fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
 
 # ---- A server ----
 start=("$build/korbserver" -r "$here/registry" -k test)
 mkdir "$here/files"
 "${start[@]}" INSTALL "PATH=$here/server" >"$here/said" 2>&1
-printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" >>"$here/server/zoruzev.opt"
+printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" 'MAXSESSIONS 2' >>"$here/server/zoruzev.opt"
 "${start[@]}" FORMAT 1 log.vol=33 1 db.vol=33 >"$here/said" 2>&1
 printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' \
     'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' 'COPY DOMAIN STANDARD FULL' \
@@ -50,6 +50,14 @@ comes_back() { # PATH WHAT [DATE]: a restore of PATH gives the same files as WHA
     runs 0 "$1" "$here/client/back" "${@:3}"
     diff -r --no-dereference "$2" "$here/client/back" >"$here/said" || fail "$1 comes back otherwise"
 }
+until_says() { # WORDS COMMAND...: repeats the command until it says these words
+    for _ in {1..300}; do
+        ! "${@:2}" 2>&1 | grep -q -- "$1" || return 0
+        sleep 0.1
+    done
+    fail "${*:2} never says $1"
+}
+background() { "${as_user[@]}" "$here/client/korb-backup" "localhost:$port" "$@" & }
 mkdir -p "$folder/deep/er" "$folder/locked" "$folder/empty"
 echo one >"$folder/deep/er/file"
 echo two >"$folder/locked/file"
@@ -68,25 +76,28 @@ mkdir "$long"
 head -c 20000000 /dev/urandom | split -a 3 -b 5000 - "$long/"
 chmod -R a+rX "$long"
 touch "$here/begin"
-"${as_user[@]}" "$here/client/korb-backup" "localhost:$port" DORA "$long" >"$here/client/long.said" 2>&1 &
+background DORA "$long" >"$here/client/long.said" 2>&1
 client=$!
+background ANN "$long" >/dev/null 2>&1
+other=$!
 until [ "$here/server/b.vol" -nt "$here/begin" ]; do
     kill -0 $client || fail "the backup has ended"
     sleep 0.01
 done
-kill -9 $server
+# These two have all sessions of the server: the next client waits.
+until_says 'started for node ANN' cat "$here/said"
+until_says 'started for node DORA' cat "$here/said"
+kill -STOP $client $other
+background CY >"$here/client/third.said" 2>&1
+third=$!
+until_says 'for CY .* refused' cat "$here/said"
+kill -CONT $client
+kill -9 $other $server
 wait $server 2>/dev/null || true
+sed -i /MAXSESSIONS/d "$here/server/zoruzev.opt"
 serve
 
 # A file that takes longer than the machine is online holds up no others.
-until_says() { # WORDS COMMAND...: repeats the command until it says these words
-    for _ in {1..300}; do
-        ! "${@:2}" 2>&1 | grep -q -- "$1" || return 0
-        sleep 0.1
-    done
-    fail "${*:2} never says $1"
-}
-background() { "${as_user[@]}" "$here/client/korb-backup" "localhost:$port" "$@" & }
 laptop=$here/client/laptop
 mkdir "$laptop"
 truncate -s 1T "$laptop/film" # too large for the pool, which only the end of the file tells
@@ -204,6 +215,7 @@ node=CY runs 1 "$folder.away"
 says 'is full'
 
 wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
+wait $third || fail "the client that found no session ends with $?: $(cat "$here/client/third.said")"
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
 mv "$here/client/long.said" "$here/said"
 says 'goes on'
