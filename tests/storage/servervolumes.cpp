@@ -261,6 +261,26 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     EXPECT_EQ(countSound(2), 1000u);
 }
 
+TEST_F(ServerVolumes, AreFoundIncompleteWhenTheOtherDatabaseWentBack)
+{
+    const auto storeAll = [](std::initializer_list<std::uint64_t> ids) {
+        for (const std::uint64_t id : ids) ASSERT_EQ(store(id, 1000), bfOk);
+    };
+    storeAll({1});
+    joe->run("define devclass safe devtype=file directory=.");
+    EXPECT_EQ(joe->run("backup db devclass=safe type=full wait=yes").rc, RC_OK);
+    storeAll({2, 3, 4});
+    joe.reset();
+    far.stop();
+    far.prepare("RESTORE DB TODATE=TODAY");
+    far.start();
+    storeAll({5}); // the other server does not notice that objects are missing before this one
+    clockJump(5);
+    reconcile("fix=yes");
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_SIZE), 1u);
+    EXPECT_EQ(countSound(5), 1000u);
+}
+
 TEST_F(ServerVolumes, AreFoundUnderEachNameOfTheNodeThere)
 {
     std::uint64_t stored = 0;

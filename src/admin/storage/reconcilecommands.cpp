@@ -125,10 +125,10 @@ std::optional<Message<Text, Text>> Reconciling::admCompareVirtualVolume(const Re
                                                                         const LocalVolume& local) const
 {
     if (remote.isDamaged) return ADM_RECONCILE_VOLUME_DAMAGED;
-    if (!remote.isWhole || local.isChanging) return ADM_RECONCILE_VOLUME_ATTR;
+    if (local.isChanging) return ADM_RECONCILE_VOLUME_ATTR;
     if (local.isInPool != (remote.use == "BFS")) return ADM_RECONCILE_VOLUME_TYPE;
-    if (remote.size < local.bytes) return ADM_RECONCILE_VOLUME_SIZE;
-    if (remote.objects.size() < local.objects) return ADM_RECONCILE_VOLUME_ATTR;
+    const bool hasAll = remote.size >= local.bytes && remote.objects.size() >= local.objects;
+    if (!remote.isWhole || !hasAll) return ADM_RECONCILE_VOLUME_SIZE;
     return {};
 }
 
