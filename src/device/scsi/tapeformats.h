@@ -24,7 +24,7 @@ struct TapeDensity { // as a drive reports it
     bool isWritable = false;
     std::uint32_t megabytes = 0;
 };
-// What a drive of an unknown model can do. An LTO drive is one that knows densities of LTO, whoever has made it.
+// What a drive of an unknown model can do. A drive that knows densities of LTO is an LTO drive.
 TapeModel tapeModelOf(std::span<const TapeDensity> densities);
 
 // Returns the formats that drives of a device type have for a medium type; all formats if the medium type is not known.
