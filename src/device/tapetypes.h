@@ -25,7 +25,7 @@ struct TapeType {
     bool canBeWorm = false, canEncrypt = false, canBeScaled = false;
     bool isAlwaysWorm = false;
     bool countsLabels = false;   // the numbering of blocks includes the labels at the tape's start
-    std::uint32_t megabytes = 0; // used when the format is not known; 0: those of the best one
+    std::uint32_t megabytes = 0; // of a cartridge whose format is not known; 0: as many as in the best format
 };
 std::span<const TapeType> tapeTypes(), opticalTypes();
 const TapeType* tapeTypeOf(DeviceType type); // tapes and optical disks; null: neither

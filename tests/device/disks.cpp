@@ -76,6 +76,17 @@ struct Disks : StorageTest {
     {
         runUntil("LABEL LIBVOLUME ROBOT SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH", MMS_AUTO_LABEL_COMPLETED);
     }
+    void copyOneOfTwoFiles() // to DISK1; the other one is to be copied next
+    {
+        library.add("slot0", "DISK1", "megabytes 5");
+        defineRobot();
+        run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT");
+        run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
+        labelAll();
+        storeFile(1'000'000);
+        copyAll();
+        storeFile(1'000'000);
+    }
 };
 struct OldDisks : Disks {
     OldDisks() : Disks("WORM14") {}
@@ -139,14 +150,7 @@ TEST_F(Disks, AreTurnedOverWhenTheirFirstSideIsFull)
 
 TEST_F(Disks, GoOnOnTheirOtherSideWhenTheFirstOneFails)
 {
-    library.add("slot0", "DISK1", "megabytes 5");
-    defineRobot();
-    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT");
-    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
-    labelAll();
-    storeFile(1'000'000);
-    copyAll();
-    storeFile(1'000'000);
+    copyOneOfTwoFiles();
     library.spoil("drive0 2A 3/52/00\ndrive0 2A 3/52/00"); // twice, since one failure may be the drive's fault
     server.forget();
     copyAll();
@@ -159,14 +163,7 @@ TEST_F(Disks, GoOnOnTheirOtherSideWhenTheFirstOneFails)
 
 TEST_F(Disks, AreOnlyReadWhenTheyHaveNoSpareSectors)
 {
-    library.add("slot0", "DISK1", "megabytes 5");
-    defineRobot();
-    run("DEFINE DEVCLASS DISKS DEVTYPE=OPTICAL LIBRARY=ROBOT");
-    run("DEFINE STGPOOL COPIES DISKS POOLTYPE=COPY MAXSCRATCH=5");
-    labelAll();
-    storeFile(1'000'000);
-    copyAll();
-    storeFile(1'000'000);
+    copyOneOfTwoFiles();
     library.spoil("drive0 2A 3/32/00");
     copyAll(RC_ERROR);
     EXPECT_TRUE(server.says(PVR_OPTICALVOL_IS_READO));

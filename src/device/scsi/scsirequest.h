@@ -25,7 +25,7 @@ public:
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }
-    // The densities that a tape drive knows, or those of the medium in it.
+    // Asks a tape drive which recording densities it can use, or with `ofMedium`, those of the cartridge in it.
     int densities(bool ofMedium, std::vector<TapeDensity>& all);
 
     // Sends a command, and recovers from errors. Returns a completion code.

@@ -54,9 +54,10 @@ public:
     void close(bool ejects) REQUIRES(mutex); // writes a trailer first, if one is needed
     void revoke() REQUIRES(mutex);           // closes the drive, and never opens it again
 
-    // Whether the numbers in the blocks count the labels, too. The first block tells, since the class may have had
-    // another type when it was written. If it cannot be read, the class decides.
+    // Whether the numbers in the blocks count the labels, too. One of the first three blocks tells, since the class may
+    // have had another type when they were written. If none can be read, the class decides.
     bool countsLabels(bool ofClass) REQUIRES(mutex);
+    // `first`: the difference between the drive's number of a block and the number that is written in it.
     void useNumbering(std::uint32_t first) REQUIRES(mutex) { firstNumber = first; }
 
     // Since the last call: the bytes read and written, and whether the drive asks for cleaning.
