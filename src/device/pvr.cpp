@@ -352,9 +352,18 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     return hasDrives(me.needs, true);
 }
 
+// Whether an audit of a library comes first, as it does before stores and processes. They hold no drive while they wait.
+static bool isAfterAudit(const Waiting& me)
+{
+    return me.rank >= PvrRank::store && std::any_of(me.needs.begin(), me.needs.end(), [](const auto& need) {
+               return mmsAuditWaitsForDrives(need.second.devClass->library);
+           });
+}
+
 // Whether the user can have its mount points now. If too few are free, releases unused ones that are kept.
 static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
 {
+    if (isAfterAudit(me)) return false;
     for (const auto& [id, need] : me.needs)
         if (!isFirst(me, mountPoints[id])) return false;
     if (hasRoom(me)) return true;

@@ -433,6 +433,27 @@ TEST_F(Robots, AreAuditedAfterPeopleWereInside)
     EXPECT_EQ(homes(), (Rows{{"VOL000L5", first}, {"VOL001L5", std::to_string(std::stoi(first) + 4)}}));
 }
 
+TEST_F(Robots, AreAuditedBeforeMoreIsStored)
+{
+    for (const std::string one : {"0", "1"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    copyAll();
+    PvrMountPoint first, second;
+    std::unique_ptr<PvrVolume> volume;
+    const DevClassPointer tapes = pvrFindDevClass("TAPES");
+    ASSERT_EQ(first.acquire(tapes, PvrRank::store, true), pvrOk);
+    ASSERT_EQ(pvrOpen(std::move(first), {"VOL000L5"}, volume), pvrOk);
+    server.forget();
+    run("AUDIT LIBRARY ROBOT CHECKLABEL=BARCODE");
+    EXPECT_TRUE(untilTrue([&] { return second.acquire(tapes, PvrRank::store, false) == pvrNoMountPoint; }));
+    EXPECT_EQ(second.acquire(tapes, PvrRank::restore, false), pvrOk);
+    second.release();
+    volume = nullptr;
+    EXPECT_EQ(second.acquire(tapes, PvrRank::store, true), pvrOk);
+    EXPECT_TRUE(server.says(MMS_AUDIT_COMPLETED));
+    EXPECT_TRUE(endsProcess());
+}
+
 TEST_F(Robots, CleanTheirDrives)
 {
     library.add("slot0", "CLN001L1");

@@ -1,4 +1,5 @@
 // Which work can go on at the same time in a library that moves its cartridges itself.
+#include <algorithm>
 #include <array>
 #include <list>
 #include <map>
@@ -42,7 +43,7 @@ static bool goTogether(MmsWork wanted, MmsWork other)
 }
 
 // Whether the work can begin: no work that excludes it is running, or waits before `last`. A mount does not wait for an
-// audit that has not begun: the audit waits for the users of mounted volumes, who may need this mount.
+// audit that has not begun: the audit waits for the users of mount points, who may need this mount.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)
@@ -137,6 +138,15 @@ void mmsCountMounted(const std::string& library, int more)
     const Locked lock(mutex);
     states[library].mounted += more;
     changed.broadcast();
+}
+
+bool mmsAuditWaitsForDrives(const std::string& library)
+{
+    const Locked lock(mutex);
+    const State& state = states[library];
+    const auto mounts = state.running.begin() + static_cast<int>(MmsWork::mount);
+    return std::count(state.waiting.begin(), state.waiting.end(), MmsWork::audit) &&
+           std::count(state.running.begin(), mounts, 0) == mounts - state.running.begin();
 }
 
 void mmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed)

@@ -31,6 +31,8 @@ std::uint64_t mmsMountOf(const std::string& library, const std::string& volume);
 [[nodiscard]] MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volume);
 // Frees a drive of this type (`none`: of any) by dismounting an idle volume.
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type);
+// Whether an audit waits until the library's drives are empty.
+bool mmsAuditWaitsForDrives(const std::string& library);
 // For a volume that is about to be mounted: dismounts idle ones while the library has more than the class's MOUNTLIMIT.
 void mmsMakeRoom(const DevClass& devClass);
 
