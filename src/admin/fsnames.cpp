@@ -26,7 +26,7 @@ std::string admFsHexName(const Filespace& fs)
 {
     std::string digits;
     const bool hasDigits =
-        hasUnicodeTag(fs.name) && !psConvertStr(fs.name, TextForm::unicode, TextForm::hexadecimal, digits);
+        hasUnicodeTag(fs.name) && psConvertStr(fs.name, TextForm::unicode, TextForm::hexadecimal, digits) == 0;
     return hasDigits ? digits : "";
 }
 

@@ -244,7 +244,7 @@ std::vector<Directory<AdminEntry>::Pointer> admOwnersOnly(std::uint32_t nodeId)
 template <typename Row> static bool hasPassword(const Row& row, std::string_view wanted)
 {
     AdmSecret own;
-    return !admDecryptPassword({row.password, row.cipher}, row.id, own.text) &&
+    return admDecryptPassword({row.password, row.cipher}, row.id, own.text) == admOk &&
            equalSecrets(std::as_bytes(std::span(own.text)), std::as_bytes(std::span(wanted)));
 }
 

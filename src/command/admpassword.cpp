@@ -82,7 +82,7 @@ static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable
 
 static bool makeKey(std::uint8_t cipher, const std::string& own, std::uint32_t seed, SecretKey& key)
 {
-    if (cipher == byAes) return !genCryptoKey(aes128, keyText(seed), key);
+    if (cipher == byAes) return genCryptoKey(aes128, keyText(seed), key) == 0;
     Sha256 digest;
     const std::string text = own + keyText(seed);
     if (!sha256(std::as_bytes(std::span(text)), digest)) return false;
@@ -108,7 +108,7 @@ static bool cipherByAes(bool encrypt, std::uint8_t cipher, const std::string& ow
 static bool cipherByDes(DesOperation operation, std::uint32_t seed, std::string& text)
 {
     SecretKey key;
-    return !desEncodeKey(keyText(seed), key) && !desEncodeData(key, operation, bytesOf(text));
+    return desEncodeKey(keyText(seed), key) == 0 && desEncodeData(key, operation, bytesOf(text)) == 0;
 }
 
 static Cipher cipherFor(bool forFile)

@@ -108,7 +108,8 @@ static int readPasswordKeys(const std::string& name)
     std::vector<std::string> keys;
     addKey(secretOptions.passwordKey.get(), keys);
     for (const std::string& file : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(file), psIsText)) (void)optReadKeys(psInInstance(file), optKeyStatement, keys);
+        if (psCheckList(psInInstance(file), psIsText) == 0)
+            (void)optReadKeys(psInInstance(file), optKeyStatement, keys);
     const int error = fileExists(name) ? optReadKeys(name, "", keys) : 0;
     if (error) outMsgf(OPT_FILE_UNREADABLE, name, fileErrorText(error));
     secretOptions.passwordKeys.set(keys);

@@ -19,4 +19,5 @@ public:
 };
 bool ccWasRefreshPaused(); // whether there was a pause since the running refresh began
 
+// Has these managed servers fetch their profiles soon.
 void ccDoNotify(const std::vector<std::string>& servers);

@@ -5,7 +5,8 @@
 //     return txn.end();
 //
 // A transaction does not begin without a database, as in some start modes, or on a storage agent whose server is away.
-// It then gets no tables and no locks, so `if (!txn)` is only needed for an answer of its own.
+// It then gets no tables and no locks, so `if (!txn)` is only needed for an answer of its own, and before a component
+// takes part (`mmsAtEnd`, `asGetTxn`): that would end the thread.
 #pragma once
 
 #include <cstdint>

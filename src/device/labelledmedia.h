@@ -47,7 +47,7 @@ template <typename Loaded, PvrHolds (*whatIsOn)(Loaded&)> bool pvrIsForScratch(c
 {
     const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
     const Locked lock(medium->mutex);
-    if (medium->look()) return false;
+    if (medium->look() != pvrOk) return false;
     const PvrHolds holds = whatIsOn(*medium);
     return holds == PvrHolds::nothing || (pvrIsFree(holds) && !medium->medium().isWorm);
 }

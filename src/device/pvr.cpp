@@ -179,7 +179,7 @@ bool pvrEnd(const ThreadContext& holder, const std::string& volume)
 {
     if (!holder.process) {
         const Session session = holder.session ? smFindSession(holder.session) : nullptr;
-        return session && !smPreemptSession(*session, volume);
+        return session && smPreemptSession(*session, volume) == 0;
     }
     if (!procIsActive(holder.process)) return true;
     if (procInterruptProcess(holder.process) != procOk) return false;
@@ -352,7 +352,7 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     return hasDrives(me.needs, true);
 }
 
-// Whether an audit of a library comes first, as it does before stores and processes. They hold no drive while they wait.
+// Whether an audit of a library comes first, as before all stores and processes: these hold no drive while they wait.
 static bool isAfterAudit(const Waiting& me)
 {
     return me.rank >= PvrRank::store && std::any_of(me.needs.begin(), me.needs.end(), [](const auto& need) {

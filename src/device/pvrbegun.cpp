@@ -48,7 +48,7 @@ static void removeVolume(const std::string& mark, const std::function<bool(const
     File file;
     const std::string volume = mark.substr(0, mark.size() - ending.size());
     if (file.open(mark, fileRead | fileWrite) || !file.lock()) return;
-    if (isNeeded(volume) || !fileRemoveInPieces(volume) || !fileExists(volume)) (void)fileRemove(mark);
+    if (isNeeded(volume) || fileRemoveInPieces(volume) == 0 || !fileExists(volume)) (void)fileRemove(mark);
 }
 
 void pvrRemoveMarkedFiles(const std::function<bool(const std::string& volume)>& isNeeded)

@@ -189,7 +189,7 @@ static void checkNewVolumes()
         const bool isKnown =
             one.owner == admGetServerName() ||
             (smServOpenSession({.server = one.owner, .mode = OpenMode::librarySharing}, owner) == servOk &&
-             !smReportSharedVolumeUsed(*owner, one.name, isUsed));
+             smReportSharedVolumeUsed(*owner, one.name, isUsed) == 0);
         if (isKnown && !isUsed) (void)mmsReleaseSharedLibVol(one.library, one.name, one.owner);
         if (isKnown) continue;
         const Locked lock(mutex);
@@ -292,7 +292,7 @@ static bool endUser(const std::string& client, const LibShareClass& of, std::uin
 {
     ServerSession session;
     return smServOpenSession({.server = client, .mode = OpenMode::librarySharing}, session) == servOk &&
-           !smPreemptMP(*session, of, token);
+           smPreemptMP(*session, of, token) == 0;
 }
 
 int pvrMgrAcquireMountPoint(const std::string& client, const LibShareClass& of, const LibShareWanted& wanted,

@@ -34,7 +34,8 @@ static PvrRc empty(const DevClass& devClass, const PvrRequest& request, PvrFileP
         outMsgf(PVR_UNABLE_TO_OPEN_FILE_ON_DRIVE, request.device, place.path);
         return pvrNoVolume;
     }
-    if (!folderFreeBytes(request.device, place.capacity)) place.capacity = std::min(place.capacity, devClass.capacity);
+    if (folderFreeBytes(request.device, place.capacity) == 0)
+        place.capacity = std::min(place.capacity, devClass.capacity);
     return pvrOk;
 }
 

@@ -348,8 +348,8 @@ template <typename Row, typename Record> bool FileExport::describe(const Row& ro
         std::string key;
         if (!row.clientKey) return true;
         record.cipher = static_cast<std::uint8_t>(parms.cipher);
-        const bool isTaken =
-            !imGetObjectEncryptionKey(*txn, row.id, key) && xiProtect(place->node, parms.cipher, key, record.key);
+        const bool isTaken = imGetObjectEncryptionKey(*txn, row.id, key) == imOk &&
+                             xiProtect(place->node, parms.cipher, key, record.key);
         record.key.insert(record.key.begin(), static_cast<char>(key.size()));
         wipeMemory(std::as_writable_bytes(std::span(key)));
         return isTaken;

@@ -118,7 +118,7 @@ static bool checkOf(const SecretKey& key, std::string_view secret, std::string& 
 static bool cipherByDes(DesOperation operation, const SecretKey& key, std::string& text)
 {
     SecretKey half;
-    return !desOpenKey(key.bytes().first(8), half) && !desEncodeData(half, operation, bytesOf(text));
+    return desOpenKey(key.bytes().first(8), half) == 0 && desEncodeData(half, operation, bytesOf(text)) == 0;
 }
 
 bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret, std::string& content)
@@ -133,7 +133,7 @@ bool xiProtect(std::string_view owner, XiCipher cipher, std::string_view secret,
     if (cipher == XiCipher::des) return cipherByDes(desEncrypt, key, content);
     std::size_t result = 0;
     content.resize(aesSize(size));
-    return !encryptData(key, bytesOf(content).first(size), bytesOf(content), result);
+    return encryptData(key, bytesOf(content).first(size), bytesOf(content), result) == 0;
 }
 
 bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content, std::size_t size, std::string& secret)
@@ -144,7 +144,7 @@ bool xiRecover(std::string_view owner, XiCipher cipher, std::string_view content
     std::size_t found = secret.size();
     const bool isDone = makeKey(owner, size, key) &&
                         (cipher == XiCipher::des ? cipherByDes(desDecrypt, key, secret)
-                                                 : !decryptData(key, bytesOf(secret), bytesOf(secret), found));
+                                                 : decryptData(key, bytesOf(secret), bytesOf(secret), found) == 0);
     if (isDone && found == size + checkSize && checkOf(key, std::string_view(secret).substr(0, size), check) &&
         std::string_view(secret).substr(size, checkSize) == check) {
         secret.resize(size);

@@ -8,7 +8,7 @@
 bool XiUploadInput::begin()
 {
     isAnswered = false;
-    return !smBeginDataRecv(sess);
+    return smBeginDataRecv(sess) == 0;
 }
 
 // Answers the program before it sends the data.
@@ -37,7 +37,7 @@ bool XiUploadInput::end(int& reason)
     std::span<const std::byte> rest; // data beyond the announced size
     if (!reason && isAnswered && nextData(rest) != xiOk) return false;
     if (!rest.empty()) reason = nodeNoData;
-    return (isAnswered || answer({}, reason)) && !smAbsorbData(sess);
+    return (isAnswered || answer({}, reason)) && smAbsorbData(sess) == 0;
 }
 
 // ---- Verbs as records ----------------------------------------------------------------------------------------------

@@ -110,7 +110,7 @@ bool VolumesOutput::note() const
 static constexpr std::string_view listTitle = "* EXPORT VOLUME LISTING ";
 static bool isVolumeList(std::string_view start) { return start.starts_with(listTitle); }
 
-bool xiCanListVolumesIn(const std::string& file) { return !psCheckList(psInInstance(file), isVolumeList); }
+bool xiCanListVolumesIn(const std::string& file) { return psCheckList(psInInstance(file), isVolumeList) == 0; }
 
 void VolumesOutput::writeList() const
 {

@@ -25,6 +25,7 @@ ImRc ImBackupRows::open(TmTxnDesc* reader, const TbBounds& bounds, std::span<con
         if (const ImRc failed = imTableRc(HERE, table.open(txn, backupObjects.name), DIAG_TB_OPEN, backupObjects))
             return failed;
     std::vector<TbColValue> low, high;
+    // A short name that equals the beginning of a long one comes before it.
     const TbBounds ofTable{shorten(bounds.low, low), shorten(bounds.high, high),
                            bounds.lowExclusive || hasLongHigh(bounds.low),
                            bounds.highExclusive && !hasLongHigh(bounds.high)};

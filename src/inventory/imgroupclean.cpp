@@ -203,7 +203,7 @@ template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
 {
     TmTxn txn(HERE);
     std::vector<Row> rows;
-    isAtEnd = read(txn, 1, false, rows) || rows.empty();
+    isAtEnd = read(txn, 1, false, rows) != imOk || rows.empty();
     if (isAtEnd) return;
     status.errors++;
     outDiagf(HERE,

@@ -727,7 +727,7 @@ static void keep(LvmLogicalVolume& volume, std::span<const LvmPage> pages) REQUI
 static bool readKept(std::uint64_t place, const LvmPage& page) REQUIRES(LVMV->mutex)
 {
     std::size_t got = 0;
-    return !LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) && got == lvmPageSize;
+    return LVMV->keptPages.readAt(place, {page.buffer, lvmPageSize}, got) == 0 && got == lvmPageSize;
 }
 
 // Reads pages that lvmKeepWrites redirected. `others` gets pages still on the volumes, `lost` gets unreadable pages.

@@ -42,7 +42,7 @@ static NaRc discoverNewPath(const PathTo& to, const std::string& serial, std::st
     std::string found;
     if (platformOptions.sanDiscovery == sanUnscannedPathOff) naTakePathOffline(to);
     if (platformOptions.sanDiscovery != sanOn) return naNoPath;
-    if (!pvrCheckNewDevicePath(serial, scsiTape, device, found)) return follow(to, serial, found, device);
+    if (pvrCheckNewDevicePath(serial, scsiTape, device, found) == 0) return follow(to, serial, found, device);
     outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
     naTakePathOffline(to);
     return naNoPath;

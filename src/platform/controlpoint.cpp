@@ -20,7 +20,7 @@ public:
     ~ModulePoint() override { (void)routines.close(handle); }
     bool request(std::uint32_t code, std::span<std::byte> record) override
     {
-        return !routines.request(handle, static_cast<int>(code), record.data());
+        return routines.request(handle, static_cast<int>(code), record.data()) == 0;
     }
 
 private:

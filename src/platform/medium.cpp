@@ -43,8 +43,8 @@ int mediumLabel(const std::string& folder, std::string& label)
     const bool isMounted = stat((folder + "/..").c_str(), &above) == 0 && above.st_dev != inside.st_dev;
     if (isMounted) label = labelOfDevice(inside.st_dev);
     std::string text;
-    if (label.empty() && !fileReadAll(folder + "/korb.label", text)) label = firstLine(text);
+    if (label.empty() && fileReadAll(folder + "/korb.label", text) == 0) label = firstLine(text);
     if (!label.empty()) return 0;
     std::vector<std::string> names;
-    return isMounted || (!folderList(folder, names) && !names.empty()) ? ENODATA : ENOMEDIUM;
+    return isMounted || (folderList(folder, names) == 0 && !names.empty()) ? ENODATA : ENOMEDIUM;
 }

@@ -40,7 +40,7 @@ static std::uint64_t limitOfGroups()
     const std::size_t at = fileReadAll("/proc/self/cgroup", text) ? std::string::npos : text.find("0::/");
     if (at != std::string::npos) group = text.substr(at + 3, text.find('\n', at) - at - 3);
     for (;; group.resize(group.rfind('/'))) {
-        if (!fileReadAll("/sys/fs/cgroup" + group + "/memory.max", text) &&
+        if (fileReadAll("/sys/fs/cgroup" + group + "/memory.max", text) == 0 &&
             std::sscanf(text.c_str(), "%llu", &limit) == 1)
             least = std::min<std::uint64_t>(least, limit);
         if (group.empty()) return least;

@@ -25,7 +25,7 @@ bool moduleIsSafe(const std::string& file)
     const auto isSafe = [&found] {
         return (found.st_uid == 0 || found.st_uid == geteuid()) && !(found.st_mode & (S_IWGRP | S_IWOTH));
     };
-    return !stat(file.c_str(), &found) && S_ISREG(found.st_mode) && isSafe();
+    return stat(file.c_str(), &found) == 0 && S_ISREG(found.st_mode) && isSafe();
 }
 
 std::string Module::open(const std::string& file, std::span<const char* const> names, std::span<void*> routines)

@@ -60,10 +60,10 @@ template <typename Work> static AdmAnswer withAllDomains(TmTxnDesc* txn, Work wo
 {
     for (const PolicyPointer& policy : policyDirectory.all()) {
         PolicyDomain domain;
-        AdmAnswer answer = pmLockDomain(txn, policy->name, domain);
-        if (answer == admNoDomain) continue;
-        if (!answer) answer = work(domain);
-        if (answer) return answer;
+        AdmAnswer failed = pmLockDomain(txn, policy->name, domain);
+        if (failed == admNoDomain) continue;
+        if (!failed) failed = work(domain);
+        if (failed) return failed;
     }
     return admOk;
 }

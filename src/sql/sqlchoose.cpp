@@ -68,7 +68,7 @@ private:
         for (std::size_t i = hasComparand; isKnown && i < end(); i += 2) {
             SqlNode& when = *operands[i];
             if (!when.get()) return false;
-            const bool matches = hasComparand ? !when.value.isNull() && !sqlCompare(operands[0]->value, when.value)
+            const bool matches = hasComparand ? !when.value.isNull() && sqlCompare(operands[0]->value, when.value) == 0
                                               : sqlIsTrue(when.value);
             if (matches) return choose(operands[i + 1].get());
         }

@@ -39,6 +39,7 @@ bool sqlDecAdd(SqlDecimal& number, SqlDecimal other)
 bool sqlDecMultiply(SqlDecimal& number, SqlDecimal other)
 {
     const SqlDecimal a = magnitude(number), b = magnitude(other);
+    // Small numbers cannot overflow, and dividing 128 bits is slow.
     if ((a | b) >> 63 != 0 && a != 0 && b > largest / a) return false;
     const SqlDecimal product = number * other;
     if (!isAllowed(product)) return false;
@@ -214,6 +215,7 @@ void sqlAppendInteger(std::string& out, SqlDecimal number)
 {
     char digits[48], *end = digits + sizeof digits, *begin = end;
     SqlDecimal rest = magnitude(number);
+    // Only large numbers are divided as 128 bits, which is slow.
     for (; rest >> 63 != 0; rest /= 10) *--begin = static_cast<char>('0' + static_cast<int>(rest % 10));
     for (auto small = static_cast<std::uint64_t>(rest); small != 0 || begin == end; small /= 10)
         *--begin = static_cast<char>('0' + small % 10);

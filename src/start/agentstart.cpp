@@ -63,6 +63,7 @@ static bool greetServer()
 
 static std::atomic<bool> isAgent{false}; // the server accepts this program as its storage agent
 
+// Opens a session only to see whether the server accepts it.
 static ServRc askServer()
 {
     const OutStream unread = outOpenStream({}, catchNothing, StreamType::command);
@@ -80,7 +81,7 @@ static bool serveEarly(SmSession& client)
     constexpr std::uint32_t momentMs = 20;
     if (askServer() == servOk) {
         while (!admGetSessionsEnabled() && !admIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
-        return false;
+        return false; // the sign-on goes on
     }
     if (client.clientType != ClientType::admin) return false; // the session is refused
     smAnswerAgentNotReady(client,

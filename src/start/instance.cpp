@@ -68,7 +68,7 @@ static void makePrivate(const std::string& name)
 {
     File file;
     if (!fileIsOpenToOthers(name)) return;
-    const bool isPrivate = !file.open(name, fileRead | fileWrite) && file.isOfFolder() && !file.makePrivate();
+    const bool isPrivate = file.open(name, fileRead | fileWrite) == 0 && file.isOfFolder() && file.makePrivate() == 0;
     outMsgf(isPrivate ? START_FILE_CLOSED : START_FILE_OPEN, name);
 }
 
@@ -78,7 +78,7 @@ void makeFilesPrivate()
     for (const char* const name : {lockName, optFileBaseName(), passwordKeyFile, "cert.kdb"})
         makePrivate(folder + name);
     for (const std::string& name : options.deviceConfigFiles.get())
-        if (!psCheckList(psInInstance(name), ssIsDevConfig)) makePrivate(psInInstance(name));
+        if (psCheckList(psInInstance(name), ssIsDevConfig) == 0) makePrivate(psInInstance(name));
     if (isStorageAgent()) return;
     makePrivate(psInInstance(options.databasePageShadowFile.get()));
     for (const LvId kind : {lvDb, lvLog})

@@ -541,7 +541,7 @@ static void tellEnd(const Wanted& wanted, const Date& state)
 static bool readLog(Plan& plan)
 {
     std::vector<IcLoggedBackup> backups;
-    const bool isOpen = !startVolumesToRead() && icIsRollForwardLog() && !logInitToRead();
+    const bool isOpen = startVolumesToRead() == 0 && icIsRollForwardLog() && logInitToRead() == 0;
     const bool isListed = isOpen && icReadLoggedBackups(icGetLoggedBackups(), backups);
     haltEngine();
     if (!isListed) return false;

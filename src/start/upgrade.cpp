@@ -116,8 +116,8 @@ static bool canWrite(const std::string& path)
 {
     File file;
     const auto isManifest = [](std::string_view start) { return start.starts_with(manifestTitle); };
-    if (!file.open(path, fileWrite)) return !psCheckList(path, isManifest);
-    return !file.open(path, fileWrite | fileCreate | fileExclusive) && !fileRemove(path);
+    if (file.open(path, fileWrite) == 0) return psCheckList(path, isManifest) == 0;
+    return file.open(path, fileWrite | fileCreate | fileExclusive) == 0 && fileRemove(path) == 0;
 }
 
 static AdmRc checkVolumes(const AdmCmdDesc& cmd, const Extraction& extraction)

@@ -19,7 +19,8 @@ SsRc ssRemoveUnowned(const Table<Row>& segments, const Row& found, const PoolVol
                      std::uint32_t& removed)
 {
     TmTxn txn(HERE);
-    if (ssLockSegment(txn, found.volume, found.start, found.offset, false)) return ssOk; // another transaction has it
+    if (ssLockSegment(txn, found.volume, found.start, found.offset, false) != ssOk)
+        return ssOk; // another transaction has it
     Row row = found;
     const SsRc rc = ssFetch(txn, segments, row, ssNoSegment);
     if (rc) return rc == ssNoSegment ? ssOk : rc;

@@ -27,7 +27,7 @@ struct ManagedLibraries : StorageTest {
     {
         return untilTrue([&] {
             std::string text;
-            return !fileReadAll(library.folder / "categories", text) &&
+            return fileReadAll(library.folder / "categories", text) == 0 &&
                    text.find(volume + " " + std::to_string(category) + "\n") != std::string::npos;
         });
     }

@@ -103,7 +103,7 @@ TEST_F(SharedLibrary, GivesNothingBackThatCanBeNewerThanItsDatabase)
     for (const std::string one : {"3", "0", "2"})
         EXPECT_EQ(manager.run("update libvolume robot vol00" + one + " status=private owner=branch").rc, RC_OK);
     TmTxn txn(HERE);
-    EXPECT_TRUE(!keepNewerVolumes(txn) && !txn.end());
+    EXPECT_TRUE(keepNewerVolumes(txn) == tbOk && txn.end() == tmOk);
     runUntil("audit library robot", MMS_AUDIT_COMPLETED);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL002=BRANCH VOL003=BRANCH ");
     run("delete volhistory type=dbdump todate=today");

@@ -264,7 +264,7 @@ TEST_F(TapeDrives, WhatDrivesCannotDoIsLeftOut)
     const auto scaled = open(library, 1);
     EXPECT_EQ(scaled->scale(20), compOk);
     int blocks = 0;
-    while (!write(*scaled, 1 << 18, 1)) blocks++;
+    while (write(*scaled, 1 << 18, 1) == 0) blocks++;
     EXPECT_LE(blocks, 16);
 }
 

@@ -297,7 +297,7 @@ TEST_F(Tapes, AreHandedBackWhileTheyAreProtected)
 TEST_F(Tapes, CanBeEncrypted)
 {
     TmTxn txn(HERE);
-    EXPECT_TRUE(!keepNewerVolumes(txn) && !txn.end()); // as after a restore of the database
+    EXPECT_TRUE(keepNewerVolumes(txn) == tbOk && txn.end() == tmOk); // as after a restore of the database
     putIn("A");
     run("UPDATE DEVCLASS TAPES DRIVEENCRYPTION=ON");
     run("DEFINE VOLUME COPIES TAPEA");
@@ -331,7 +331,7 @@ TEST_F(Tapes, CanBeEncrypted)
     newer.volume = icNewerVolumes;
     newer.number = UINT32_MAX;
     TmTxn again(HERE);
-    EXPECT_TRUE(!icInsertVolHist(again, newer) && !again.end());
+    EXPECT_TRUE(icInsertVolHist(again, newer) == tbOk && again.end() == tmOk);
     backUp(1000);
     EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
     putInAgain("A");

@@ -43,7 +43,7 @@ static std::string takeFault(const char* request, bool& isThere)
 {
     VirtualFolder folder;
     std::string text;
-    isThere = !folder.open(folderName());
+    isThere = folder.open(folderName()) == 0;
     if (!isThere) return "";
     const auto lock = folder.lock();
     return folder.takeFault("acs", request, text) ? text : "";
@@ -108,7 +108,7 @@ namespace
 struct Cells { // also drives and ports
     Cells()
     {
-        if (!Changer::open(folderName() + "/changer", changer)) (void)changer->elements(all);
+        if (Changer::open(folderName() + "/changer", changer) == 0) (void)changer->elements(all);
     }
     const Element* with(const std::string& volume) const
     {
@@ -131,8 +131,8 @@ struct Cells { // also drives and ports
     }
     bool move(const Element* from, const Element* to)
     {
-        const bool isMoved = from && to && !changer->move(from->address, to->address);
-        return isMoved && !changer->elements(all);
+        const bool isMoved = from && to && changer->move(from->address, to->address) == 0;
+        return isMoved && changer->elements(all) == 0;
     }
     std::unique_ptr<Changer> changer{};
     std::vector<Element> all{};
@@ -220,7 +220,7 @@ int acs_dismount(AcsSequence sequence, AcsLockId, AcsVolumeId, AcsDriveId drive,
     Cells cells;
     const Element* const from = cells.drive(drive);
     std::unique_ptr<TapeDrive> device;
-    if (forces && !TapeDrive::open(folderName() + "/" + nameOf(drive), device)) (void)device->unload();
+    if (forces && TapeDrive::open(folderName() + "/" + nameOf(drive), device) == 0) (void)device->unload();
     device.reset();
     return answer(sequence, "dismount", cells.move(from, cells.free(ElementKind::slot)) ? acsSuccess : acsIsBusy);
 }

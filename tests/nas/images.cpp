@@ -519,7 +519,7 @@ TEST_F(NodeImages, GoOverNoTapeThatIsNewerThanTheDatabase)
     newer.volume = icNewerVolumes;
     newer.number = 100;
     TmTxn txn(HERE);
-    EXPECT_TRUE(!icInsertVolHist(txn, newer) && !txn.end());
+    EXPECT_TRUE(icInsertVolHist(txn, newer) == tbOk && txn.end() == tmOk);
     storeIn("tapes");
     run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES", RC_NOSTORAGE);
     EXPECT_TRUE(server.says(SCRATCH_REJECT_LIBRARY));

@@ -600,7 +600,7 @@ void Client::peek()
     VerbBuilder request(VB_ObjRtrv);
     request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, id);
     need(peer->send(VB_BeginTxn) && peer->send(std::move(request)) && peer->receive().code() == VB_BeginObjData);
-    if (!receive(data)) compareContent(data, other.version, 0, other.size);
+    if (receive(data) == 0) compareContent(data, other.version, 0, other.size);
     need(peer->receive().code() == VB_EndTxn);
 }
 

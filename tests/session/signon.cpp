@@ -118,7 +118,8 @@ TEST_F(SignOns, WhatHasChangedSinceItsBeginEndsASignOn)
     const auto asAnn = begin(ann), asJoe = begin(joe), asBob = begin(bob);
     EXPECT_EQ(commit([](TmTxnDesc* txn) {
                   bool isNodeFree = false, isAdminFree = false;
-                  EXPECT_TRUE(!admReserveNode(txn, "ANN", isNodeFree) && !admReserveAdmin(txn, "JOE", isAdminFree));
+                  EXPECT_TRUE(admReserveNode(txn, "ANN", isNodeFree) == admOk &&
+                              admReserveAdmin(txn, "JOE", isAdminFree) == admOk);
                   EXPECT_TRUE(isNodeFree && isAdminFree); // nobody has proved a password yet
                   const AdmAnswer answer = admSetNodePassword(txn, "ANN", "next");
                   return answer ? answer : admSetAdminPassword(txn, "JOE", "next");

@@ -254,7 +254,8 @@ TEST_F(RestoreFromRobot, LeavesTapesToTheirNewestOwners)
     clockJump(60);
     for (const auto& one : exchanged) {
         EXPECT_EQ(mmsReleaseSharedLibVol(library, one.tape, one.before), mmsOk);
-        EXPECT_TRUE(untilTrue([&one] { return !mmsAcquireSharedLibVol(library, one.tape, one.now); })) << one.tape;
+        EXPECT_TRUE(untilTrue([&one] { return mmsAcquireSharedLibVol(library, one.tape, one.now) == mmsOk; }))
+            << one.tape;
     }
     for (const char* const time : {"first", "second"}) {
         SCOPED_TRACE(time);

@@ -272,7 +272,7 @@ TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
             }
             SCOPED_TRACE(damage);
             AuditControl control{.name = "AUDITDB", .fix = true, .detail = true};
-            (void)auditUntilSound(control, [&] { return !ssAudit(control) && !bfAudit(control); });
+            (void)auditUntilSound(control, [&] { return ssAudit(control) == 0 && bfAudit(control) == 0; });
             EXPECT_EQ(control.corrections, 0);
             const StoredTables mended = readAll();
             EXPECT_EQ(audit(true), control.faults);
@@ -307,7 +307,7 @@ TEST_P(StorageAudit, LeavesEnoughToReplaceLostCopies)
                     if ((static_cast<std::int32_t>(row[column].number) < 0) == areCopies) removeRow(name, row);
             }
             AuditControl control{.name = "AUDITDB", .fix = true};
-            EXPECT_TRUE(auditUntilSound(control, [&] { return !ssAudit(control) && !bfAudit(control); }));
+            EXPECT_TRUE(auditUntilSound(control, [&] { return ssAudit(control) == 0 && bfAudit(control) == 0; }));
         });
         server.start();
         EXPECT_TRUE(canReadAll());
@@ -542,7 +542,7 @@ TEST_P(DiskAudit, GivesUpWhatWasWrittenOver)
     inDatabase([] {
         EXPECT_GT(audit(false), 0);
         AuditControl control{.name = "AUDITDB", .fix = true};
-        EXPECT_TRUE(auditUntilSound(control, [&] { return !ssAudit(control) && !bfAudit(control); }));
+        EXPECT_TRUE(auditUntilSound(control, [&] { return ssAudit(control) == 0 && bfAudit(control) == 0; }));
     });
     server.start();
     EXPECT_TRUE(canReadAll());

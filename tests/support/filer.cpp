@@ -703,7 +703,7 @@ NdmpError Session::listenMover(Arguments& in, XdrWriter& out)
         std::size_t got = 0;
         if (moverListening.accept(data)) return moverEnded();
         mover.go();
-        while (!data.receive(piece, {}, got) && got > 0 && mover.put(std::span(piece).first(got))) {
+        while (data.receive(piece, {}, got) == 0 && got > 0 && mover.put(std::span(piece).first(got))) {
         }
         (void)mover.finish();
         moverEnded();
@@ -725,7 +725,7 @@ NdmpError Session::readMover(Arguments&, XdrWriter&)
     if (!data.isOpen()) return NdmpError::none;
     worker = std::thread([this] {
         std::vector<std::byte> record(recordSize);
-        while (mover.get(record) && !data.send(record)) {
+        while (mover.get(record) && data.send(record) == 0) {
         }
         data = {};
         moverEnded();

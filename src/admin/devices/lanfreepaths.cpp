@@ -113,7 +113,7 @@ static AdmRc naShowPathQuery(AdmCmdDesc& cmd)
         outPrintf(cmd.out, "~Failure opening library manager session for %s~", destination.c_str());
         return RC_OK;
     }
-    if (!smQueryLibraryPath(*session, destination, source, exists) && exists)
+    if (smQueryLibraryPath(*session, destination, source, exists) == 0 && exists)
         outPrintf(cmd.out, "~Path found for %s %s. on %s~~", destination.c_str(), source.c_str(), manager.c_str());
     else
         outPrintf(cmd.out, "~Path not found.~~");

@@ -54,7 +54,7 @@ static AdmRc begin(const AdmCmdDesc& cmd, const WorkPointer<Request>& work, cons
         admTellDeviceChange(); // updates the device configuration files, which tell where volumes are
         return isDone;
     };
-    if (procBeginProcess(cmd.name, work, whole, &process))
+    if (procBeginProcess(cmd.name, work, whole, &process) != procOk)
         return pvrCmdReportRc(cmd, mmsNoThread, {.library = library});
     return RC_OK;
 }

@@ -360,7 +360,7 @@ static void identifyInMemory(const PathOperands& given)
     const auto identify = given.isToDrive() ? mmsTypeOf(given.library).identifyDrive : nullptr;
     if (!identify || given.source != admGetServerName() || !mmsFindDriveDesc(given.library, given.destination, view) ||
         (platformOptions.sanDiscovery == sanOn &&
-         !pvrCheckNewDevicePath(view.drive->serial.value_or(""), scsiTape, given.device, now)))
+         pvrCheckNewDevicePath(view.drive->serial.value_or(""), scsiTape, given.device, now) == 0))
         return;
     const MmsDevice device = mmsAskDrive(given.library, given.device);
     Drive drive = *view.drive;

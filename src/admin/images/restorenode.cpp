@@ -94,7 +94,7 @@ static AdmRc readList(const AdmCmdDesc& cmd, TextForm form, const std::string& n
         if (files.size() <= most) continue;
         return admTell(cmd, RC_SYNTAX, ADM_LIST_FILE_TOO_BIG, name, static_cast<int>(most));
     }
-    if (!file.close()) return RC_OK;
+    if (file.close() == 0) return RC_OK;
     return admTell(cmd, RC_IFILEOPEN, ADM_LIST_FILE_OPEN_FAILED, name);
 }
 

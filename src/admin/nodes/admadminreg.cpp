@@ -1,6 +1,6 @@
 // REGISTER, UPDATE, RENAME, REMOVE, LOCK and UNLOCK ADMIN.
 #include "admin/admoperand.h"
-#include "admin/nodes/admtraces.h"
+#include "admin/nodes/admadmindelete.h"
 #include "command/admaes.h"
 #include "command/admchange.h"
 #include "command/admemail.h"

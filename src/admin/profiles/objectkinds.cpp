@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "admin/nodes/admtraces.h"
+#include "admin/nodes/admadmindelete.h"
 #include "admin/servers/servers_private.h"
 #include "command/admadmin.h"
 #include "command/admlock.h"

@@ -26,7 +26,7 @@ struct ServerGroupMember {
 extern const Table<ServerGroupMember> serverGroupMembers;
 
 std::string admNodeNameAt(const ServerEntry& server); // this server's node name on `server`; may be empty
-inline constexpr int admValidatesAll = 2;             // fixed: stored
+inline constexpr int admValidatesAll = 2;             // `validateProtocol` of a server; fixed: stored
 
 // Locks names of servers or groups until the transaction ends.
 [[nodiscard]] AdmRc admLockServerNames(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::string> names);

@@ -139,8 +139,8 @@ static std::uint64_t handleOf(std::uint32_t deviceClass)
 static SpiRc call(const char* operation, CenteraInfo& info)
 {
     if (!spiHasCentera()) return spiFailed;
-    if (!callOnce(operation, info)) return spiOk;
-    if (info.result == centeraStaleReference && !info.session && reopen(info) && !callOnce(operation, info))
+    if (callOnce(operation, info) == 0) return spiOk;
+    if (info.result == centeraStaleReference && !info.session && reopen(info) && callOnce(operation, info) == 0)
         return spiOk;
     if (!info.isCancelled)
         outMsgf(CENTERA_ERROR, info.errorCode, info.errorText, operation, std::to_string(info.deviceClass));

@@ -56,7 +56,7 @@ bool mmsIsProtected(const std::string& device)
 {
     bool isProtected = false;
     std::unique_ptr<MediumDrive> drive; // its faults show when the volume is read
-    return !MediumDrive::open(device, drive) && !drive->protection(isProtected) && isProtected;
+    return MediumDrive::open(device, drive) == 0 && drive->protection(isProtected) == 0 && isProtected;
 }
 
 bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume)

@@ -99,7 +99,7 @@ static bool labelNew(const Library& library, const Found& found, const MmsMount&
 static bool loadNext(const std::string& device)
 {
     std::unique_ptr<MediumDrive> drive;
-    return !MediumDrive::open(device, drive) && drive->identity().hasLoader && !drive->load();
+    return MediumDrive::open(device, drive) == 0 && drive->identity().hasLoader && drive->load() == 0;
 }
 
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)

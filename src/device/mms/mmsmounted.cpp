@@ -360,7 +360,7 @@ static void startLibraries()
             start(name);
             return 0;
         };
-        if (start && !pkCreateThread("InitThread", work, &one)) starting.push_back(one);
+        if (start && pkCreateThread("InitThread", work, &one) == 0) starting.push_back(one);
     }
 }
 

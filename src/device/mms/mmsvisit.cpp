@@ -94,7 +94,7 @@ MmsRc mmsWaitDriveReady(const MmsDrive& drive)
     int error = 0;
     do {
         if (!device) error = MediumDrive::open(drive.device(), device);
-        if (device && !device->testReady()) return mmsOk;
+        if (device && device->testReady() == 0) return mmsOk;
         if (device && device->error().code == compCleaner) break;
         if (device && device->error().code == compWrongMedium) return mmsDriveAway; // another drive may take it
     } while (clockMonotonicNs() < end && !tmIsUnwanted() && !pkDelayThread(pauseMs));

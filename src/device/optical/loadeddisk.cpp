@@ -21,7 +21,7 @@ PvrRc LoadedDisk::fail(const char* operation, int code)
     }
     const DeviceError error = drive->error();
     std::vector<std::byte> first(opticalLabelSize);
-    const bool readsOthers = reads && !error.systemError && !drive->read(0, first);
+    const bool readsOthers = reads && !error.systemError && drive->read(0, first) == 0;
     const PvrRc rc = pvrReportFailure(device, itsLabel.name, operation, code, error, reads, readsOthers);
     if (code == compOpticalFailure) {
         itsMedium.isProtected = true; // so that writing does not go on with side B
@@ -93,7 +93,7 @@ PvrRc LoadedDisk::readLabel()
 
 PvrRc LoadedDisk::look()
 {
-    if (found && drive && !drive->testReady()) return *found;
+    if (found && drive && drive->testReady() == 0) return *found;
     if (std::exchange(isUnforced, false)) itsLosses++;
     found.reset();
     if (const PvrRc rc = open()) return rc;

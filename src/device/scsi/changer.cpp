@@ -360,7 +360,7 @@ int ScsiChanger::move(std::uint16_t from, std::uint16_t to, bool turns)
     }
     const int code = carry(from, to, turns);
     const bool closesThem = door() >= PortDoor::turned;
-    return code == compPortFailure && closesThem && !openPorts(false) ? carry(from, to, turns) : code;
+    return code == compPortFailure && closesThem && openPorts(false) == 0 ? carry(from, to, turns) : code;
 }
 
 int ScsiChanger::openPorts(bool areOpen)

@@ -79,7 +79,7 @@ int ScsiUnit::openOnce(int type)
     if (type >= 0 && !isIt) return ENODEV;
     // Fetches the reports of earlier events, so that no later command fails with them.
     static constexpr std::array<std::byte, 6> testReady{};
-    for (int tries = 0; tries < 4 && !execute({testReady}) && (senseByte(2) & 15) == unitAttention;) tries++;
+    for (int tries = 0; tries < 4 && execute({testReady}) == 0 && (senseByte(2) & 15) == unitAttention;) tries++;
     return isDrive(type) ? reserve() : 0;
 }
 
@@ -97,10 +97,10 @@ int ScsiUnit::open(const std::string& device, int type, bool waits)
         threadSleep(pauseMs);
     }
     std::array<std::byte, 255> page{};
-    if (!send({0x12, 1, 0x80, 0, 255, 0}, 120, page))
+    if (send({0x12, 1, 0x80, 0, 255, 0}, 120, page) == 0)
         itsIdentity.serial = scsiText(bytesAsText(page).substr(4, std::to_integer<std::size_t>(page[3])));
     page = {};
-    if (!send({0x12, 1, 0x83, 0, 255, 0}, 120, page)) itsIdentity.wwn = wwnOf(page);
+    if (send({0x12, 1, 0x83, 0, 255, 0}, 120, page) == 0) itsIdentity.wwn = wwnOf(page);
     if (itsIdentity.type == scsiTape && itsIdentity.model < 0) {
         std::vector<TapeDensity> known;
         const bool isTaken = densities(false, known) == compReserved; // another system has the drive

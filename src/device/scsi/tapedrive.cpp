@@ -273,9 +273,9 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
     if ((model >= 63 && model <= 67) || family == DeviceFamily::k7x6) medium.isWorm = at(1) == 1;
     if (model == 68 || model == 69) medium.isWorm = at(1) == wormType;
     if (itsInfo.makesWorm || model == 71 || model == scsiAnyLto) medium.isWorm = hasWormType();
-    if (model == 34 || model == 35) medium.isWorm = !modes(0x31, std::span(data).first(22)) && at(16) & 0x40;
+    if (model == 34 || model == 35) medium.isWorm = modes(0x31, std::span(data).first(22)) == 0 && at(16) & 0x40;
     if (family == DeviceFamily::ecartridge)
-        medium.isWorm = !device.send({3, 0, 0, 0, data.size(), 0}, quick, data) && at(7) >= 17 && at(24) & 2;
+        medium.isWorm = device.send({3, 0, 0, 0, data.size(), 0}, quick, data) == 0 && at(7) >= 17 && at(24) & 2;
     if (capacity(medium.format, medium.megabytes)) medium.megabytes = 0;
     return compOk;
 }
@@ -283,9 +283,9 @@ int ScsiTapeDrive::medium(TapeMedium& medium)
 bool ScsiTapeDrive::hasWormType()
 {
     std::array<std::byte, 10> data{};
-    return !device.send(
+    return device.send(
                {0x8C, 0, 0, 0, 0, 0, 0, 0, mediumTypeAttribute >> 8, mediumTypeAttribute & 255, 0, 0, 0, 10, 0, 0}, 150,
-               data) &&
+               data) == 0 &&
            data[9] == std::byte{wormType};
 }
 
@@ -398,7 +398,7 @@ TapeEncryption ScsiTapeDrive::encryption()
         return device.send({0xA2, tapeEncryption, 0, page, 0, 0, 0, 0, 0, data.size(), 0, 0}, quick, data);
     };
     if (ask(capabilitiesPage) || (at(24) & both) != both) return {};
-    const bool isTold = !ask(statePage);
+    const bool isTold = ask(statePage) == 0;
     const unsigned controls = at(12) >> 4 & 7; // tells who can set keys
     return {true, isTold && at(5) == 2 && at(6) == 2, isTold && controls > 1};
 }

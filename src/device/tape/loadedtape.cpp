@@ -31,7 +31,7 @@ bool LoadedTape::readFirst(PvrBlock& header, std::uint32_t skipped)
 {
     std::vector<std::byte> data(pvrBlockSize);
     std::size_t size = 0;
-    const bool isRead = !setKey(dataKey) && !moveTo(itsLabels.blocks + skipped) && !drive->read(data, size);
+    const bool isRead = setKey(dataKey) == 0 && moveTo(itsLabels.blocks + skipped) == 0 && drive->read(data, size) == 0;
     place.reset();
     return isRead && size >= pvrBlockHeader && pvrReadBlock(data.data(), header);
 }
@@ -86,7 +86,7 @@ const TapeType& LoadedTape::type() const
 bool LoadedTape::isSame()
 {
     std::uint32_t now = 0;
-    return drive && place && !drive->testReady() && !drive->position(now) && now == *place;
+    return drive && place && drive->testReady() == 0 && drive->position(now) == 0 && now == *place;
 }
 
 PvrRc LoadedTape::open()
@@ -161,7 +161,7 @@ std::uint64_t LoadedTape::capacity(std::uint32_t format)
 {
     std::uint64_t megabytes = 0;
     const TapeFormatRow* const found = tapeFindFormat(type(), format);
-    if (drive && !drive->capacity(format, megabytes) && megabytes)
+    if (drive && drive->capacity(format, megabytes) == 0 && megabytes)
         return (megabytes << 20) * (found ? found->factor : 1);
     return tapeCapacity(type(), format);
 }
@@ -214,7 +214,7 @@ PvrRc LoadedTape::read(std::uint32_t block, std::span<std::byte> data, std::size
         isEnd = mayEnd && isEndOf(code);
         return isEnd ? compOk : code;
     });
-    if (std::uint32_t now = 0; isEnd && !drive->position(now)) place = now;
+    if (std::uint32_t now = 0; isEnd && drive->position(now) == 0) place = now;
     if (rc || isEnd) return rc ? rc : pvrEndOfVolume;
     itsProcessed += size;
     place = block + 1;
@@ -279,7 +279,7 @@ void LoadedTape::endGuard()
 {
     if (!std::exchange(isGuarded, false)) return;
     place.reset();
-    if (!drive->rewind()) (void)drive->guardData(false);
+    if (drive->rewind() == 0) (void)drive->guardData(false);
 }
 
 int LoadedTape::prepareWrite(std::uint32_t block, std::uint32_t volume)
@@ -400,7 +400,7 @@ void LoadedTape::tellAlerts()
 {
     static constexpr unsigned alertPage = 0x2E;
     std::vector<std::byte> page;
-    if (!drive->logPage(alertPage, page)) isDirty |= pvrReportTapeAlerts(device, itsLabels.name(), page);
+    if (drive->logPage(alertPage, page) == 0) isDirty |= pvrReportTapeAlerts(device, itsLabels.name(), page);
 }
 
 bool LoadedTape::takeDirt()

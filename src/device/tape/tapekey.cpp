@@ -55,7 +55,7 @@ bool tapeReadKey(const std::string& volume, std::string_view record, SecretKey& 
     std::array<std::byte, 2 * SecretKey::longest> clear{};
     std::size_t found = 0;
     const bool isRead = size <= clear.size() && keyOfName(volume, wrapping) &&
-                        !decryptData(wrapping, std::as_bytes(std::span(record)).subspan(begin, size), clear, found);
+                        decryptData(wrapping, std::as_bytes(std::span(record)).subspan(begin, size), clear, found) == 0;
     if (isRead && found == SecretKey::longest) key = SecretKey(std::span(clear).first(found));
     wipeMemory(clear);
     return key.size() != 0;

@@ -76,7 +76,7 @@ Cartridge::Kind Cartridge::kindOf(const std::string& path, const Kind& ofNew)
     Page page{};
     std::size_t got = 0;
     Kind kind = ofNew;
-    if (!file.open(path, fileRead) && !file.readAt(0, std::as_writable_bytes(std::span(page)), got))
+    if (file.open(path, fileRead) == 0 && file.readAt(0, std::as_writable_bytes(std::span(page)), got) == 0)
         (void)describe(page, got, kind);
     return kind;
 }

@@ -174,7 +174,7 @@ VirtualSense VirtualChanger::elementStatus(const ScsiCommand& command)
 
 VirtualSense VirtualChanger::openDoor(bool isToBeOpen) const
 {
-    if (!folder.kindBehindDoor() || fileExists(door()) == isToBeOpen) return {};
+    if (folder.kindBehindDoor() == 0 || fileExists(door()) == isToBeOpen) return {};
     return (isToBeOpen ? fileReplace(door(), "") : fileRemove(door())) ? senseHardware : VirtualSense{};
 }
 

@@ -45,7 +45,7 @@ void VirtualLoader::takeNext()
     const std::string here = folder.pathOf(element), next = here + ".next";
     std::vector<std::string> names;
     if (folderList(next, names) || names.empty()) return;
-    if (!fileRename(next + "/" + names[0], here + "/" + names[0])) seen = folderChangedAt(here);
+    if (fileRename(next + "/" + names[0], here + "/" + names[0]) == 0) seen = folderChangedAt(here);
 }
 
 VirtualSense VirtualLoader::load(const ScsiCommand& command)

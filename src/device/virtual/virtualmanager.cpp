@@ -127,7 +127,7 @@ void VirtualManager::look()
 {
     Categories known;
     std::string text;
-    if (!fileReadAll(folder.path() + "/categories", text))
+    if (fileReadAll(folder.path() + "/categories", text) == 0)
         for (std::string_view rest = text, line; strTokenize(rest, "\n", line);) {
             const std::string name(strNextWord(line));
             known[name] = static_cast<unsigned>(aToInt64(strNextWord(line)));
@@ -197,7 +197,7 @@ bool VirtualManager::categorize(const std::string& name, unsigned category)
     if (category != inserted) text += name + " " + std::to_string(category) + "\n";
     for (Volume& one : volumes)
         if (one.name == name) one.category = category;
-    return !fileReplace(folder.path() + "/categories", text);
+    return fileReplace(folder.path() + "/categories", text) == 0;
 }
 
 // ---- Moving --------------------------------------------------------------------------------------------------------

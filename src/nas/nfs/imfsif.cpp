@@ -120,7 +120,7 @@ static void takeAttributes(const KvsStored& stored, KvsObject& object)
 
 template <typename Row> static bool takeRow(TmTxnDesc* txn, ImRc rc, Row& row, KvsStored& stored)
 {
-    if (rc || imFetchInfo(txn, row)) return false;
+    if (rc || imFetchInfo(txn, row) != imOk) return false;
     BfObjectState state;
     if (const BfRc failed = bfGetObjectState(txn, stored.object.id, state); failed && failed != bfNotFound)
         return false;

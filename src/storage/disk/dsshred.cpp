@@ -31,7 +31,7 @@ int Overwriting::writeFrame(BlkDisk& disk)
     if (pages.empty()) return 0;
     if (!randomBytes({data, pages.size() * blkPageSize})) return EIO;
     PvrBlock block;
-    if (!blkDiskRead(disk, pages.front().page, old.bytes.get()) && pvrReadBlock(old.bytes.get(), block)) {
+    if (blkDiskRead(disk, pages.front().page, old.bytes.get()) == 0 && pvrReadBlock(old.bytes.get(), block)) {
         std::memcpy(data, old.bytes.get(), ssBlockHeader + ssFrameHeader);
         ssMarkShredded(data + ssBlockHeader);
     }

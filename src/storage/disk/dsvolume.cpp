@@ -118,7 +118,7 @@ static void forget(const DiskVolume& row)
         dsOnline.erase(row.id);
     }
     BlkDisk disk;
-    const bool isOpen = online || !blkDiskOpen(row.name, BlkCache::use, disk);
+    const bool isOpen = online || blkDiskOpen(row.name, BlkCache::use, disk) == 0;
     BlkDisk& open = online ? online->disk : disk;
     if (isOpen && dsCheckLabel(open, row) == DsLabel::good) (void)dsClearLabel(open);
     if (online) outMsgf(SS_VARYOFF_COMPLETE, row.name);

@@ -188,7 +188,7 @@ MmsRc ExtManager::start(const std::string& library, std::unique_ptr<ExtManager>&
 ExtManager::~ExtManager()
 {
     static constexpr std::uint32_t patienceMs = 1000;
-    const bool isThere = program.isRunning() && !program.write("TERMINATE " + library + "\n");
+    const bool isThere = program.isRunning() && program.write("TERMINATE " + library + "\n") == 0;
     program.end(isThere ? patienceMs : 0);
 }
 

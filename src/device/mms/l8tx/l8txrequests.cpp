@@ -123,7 +123,7 @@ MmsRc flagGetDeviceNumber(const MmsDrive& drive, std::uint32_t& number)
     if (error == EBUSY) return mmsDriveInUse;
     if (error) outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, drive.device(), error);
     if (error) return mmsDriveIoError;
-    if (!device->deviceNumber(number)) return mmsOk;
+    if (device->deviceNumber(number) == 0) return mmsOk;
     outMountMsgf(MMS_DRIVE_UNINITIALIZED, drive.definition().name, drive.definition().library);
     return mmsDriveIoError;
 }

@@ -94,13 +94,13 @@ MmsRc Readers::run()
     std::vector<ThreadIndex> threads;
     for (std::size_t i = 1; i < std::min(drives, slots); i++) {
         ThreadIndex thread = -1;
-        if (!pkCreateThread(
+        if (pkCreateThread(
                 "AuditWorkerThread",
                 [this, process = pkGetThreadContext().process] {
                     pkSetThreadProcess(process); // a cancel of the process ends the threads
                     return work();
                 },
-                &thread))
+                &thread) == 0)
             threads.push_back(thread);
     }
     (void)work();

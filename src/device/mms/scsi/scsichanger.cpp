@@ -244,7 +244,7 @@ static bool isDrive(const ScsiElements& elements, std::uint16_t address)
 static void unload(const std::string& device)
 {
     std::unique_ptr<MediumDrive> drive;
-    if (!MediumDrive::open(device, drive)) (void)drive->unload();
+    if (MediumDrive::open(device, drive) == 0) (void)drive->unload();
 }
 
 // After a failed move into a drive, moves the cartridge back if it is in the drive.

@@ -58,7 +58,7 @@ static MmsRc findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservati
 static bool isReady(const std::string& device)
 {
     std::unique_ptr<MediumDrive> drive;
-    return !MediumDrive::open(device, drive) && !drive->testReady();
+    return MediumDrive::open(device, drive) == 0 && drive->testReady() == 0;
 }
 
 // Waits until the drive is clean, and moves the cleaner cartridge home. If the first move comes too early, some drives

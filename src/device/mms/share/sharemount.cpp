@@ -234,7 +234,7 @@ static bool closeAtManager(const Library& library, const ShareMountPoint& mountP
     close.hasDriveFailed = use.health != DriveHealth::works;
     close.isDriveBroken = use.health == DriveHealth::broken;
     std::uint32_t token = mountPoint.token.number;
-    return !smCloseVol(*manager, close, token);
+    return smCloseVol(*manager, close, token) == 0;
 }
 
 static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, const std::string& drive,
@@ -409,7 +409,7 @@ static bool tellDismounted(const Library& library, const ShareVolume& one, const
     if (one.mountPoint) return tellClosed(library, *one.mountPoint, one.drive, {.volume = volume, .dismounts = true});
     if (!shareIsReady(library.name)) return false;
     ShareManager manager(library);
-    return manager && !smDismountVol(*manager, volume, !admIsHalting());
+    return manager && smDismountVol(*manager, volume, !admIsHalting()) == 0;
 }
 
 void shareDismountVolume(MmsDrive& drive, const std::string& volume)

@@ -91,7 +91,7 @@ static bool agree(const Library& library)
 {
     ShareManager manager(library);
     if (manager) shareForgetIdleVolumes(library.name);
-    return manager && confirmAll(*manager, library.name) && !smReleaseAllSharedDrives(*manager, library.name);
+    return manager && confirmAll(*manager, library.name) && smReleaseAllSharedDrives(*manager, library.name) == 0;
 }
 
 static bool agreeOnAll(const Library& library)
