@@ -25,7 +25,6 @@ void admInsertActivitySummary(ActivitySummary summary)
 TbRc admGetActivitySummary(std::uint32_t number, Date start, ActivitySummary& summary)
 {
     TmTxn txn(HERE);
-    if (!txn) return tbNoMemory;
     TbRc rc;
     for (const ActivitySummary& row : activitySummaries.scan(txn, rc, start)) {
         if (row.number != number) continue;

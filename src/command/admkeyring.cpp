@@ -33,7 +33,6 @@ AdmAnswer admDeleteKeyring(TmTxnDesc* txn)
 AdmAnswer admGetKeyring(std::string& file, std::string& password)
 {
     TmTxn txn(HERE);
-    if (!txn) return admNoMemory;
     Keyring row;
     if (const TbRc rc = keyrings.fetch(txn, row)) return rc == tbNotFound ? admNoRow : admAnswerOfTable(rc);
     file = row.file;

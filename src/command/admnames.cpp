@@ -70,7 +70,7 @@ AdmRc admReadNodeNames(const AdmCmdDesc& cmd, const std::vector<std::string>& it
     names = admNames(items);
     if (names.names.empty()) return RC_OK;
     TmTxn txn(HERE);
-    return admReply(cmd, txn ? addMembers(txn, items, names) : admNoMemory);
+    return admReply(cmd, addMembers(txn, items, names));
 }
 
 AdmRc admFindNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& items, std::vector<std::string>& found)

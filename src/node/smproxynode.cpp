@@ -84,7 +84,7 @@ static ProxyResult mayWorkFor(const SmSession& sess, const std::string& target)
     if (!id) return proxyNotAllowed;
     bool mayAct = false;
     const TmTxn txn(HERE);
-    const AdmAnswer answer = txn ? admCheckProxyNode(txn, *id, sess.nodeId, mayAct) : admNoMemory;
+    const AdmAnswer answer = admCheckProxyNode(txn, *id, sess.nodeId, mayAct);
     return answer || mayAct ? resultOf(answer) : proxyNotAllowed;
 }
 

@@ -65,7 +65,7 @@ struct LoadAnswer {
 static int find(const NodeSession& node, TmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;
-    const ImRc rc = txn ? imGetObject(txn, id, object) : imNoMemory;
+    const ImRc rc = imGetObject(txn, id, object);
     if (rc) return nodeReasonOf(node, rc);
     const bool isOfSet = object.fs == imObjectSetFs, mayBeOfSet = action != loadImages,
                mustBeOfSet = action == loadSets;

@@ -105,7 +105,7 @@ static int noteBegin(NodeSession& node, std::uint32_t fs)
     const bool isOfAll = node.sess.owner.empty();
     if (!isOfAll || node.sess.platform != "LFS" || !node.begunFs.insert(fs).second) return nodeOk;
     TmTxn txn(HERE);
-    ImRc rc = txn ? imUpdateFsBackupStart(txn, node.sess.nodeId, fs) : imNoMemory;
+    ImRc rc = imUpdateFsBackupStart(txn, node.sess.nodeId, fs);
     if (!rc && txn.end() != tmOk) rc = imInternal;
     return nodeReasonOf(node, rc);
 }

@@ -121,7 +121,7 @@ static AdmRc generateContents(AdmCmdDesc& cmd)
     if (const AdmRc rc = admDemandPolicy(cmd, node->domain)) return rc;
     TmTxn txn(HERE);
     std::vector<AdmFoundSet> found;
-    ImRc rc = txn ? imLockObjSet(txn, wanted.names[0], LockMode::shared) : imNoMemory; // prevents the set's deletion
+    ImRc rc = imLockObjSet(txn, wanted.names[0], LockMode::shared); // prevents the set's deletion
     if (!rc) rc = admFindSetsOfNode(txn, *node, wanted, found);
     if (rc) return admReplyIm(cmd, rc);
     if (found.empty()) return admNothingFits(cmd);
@@ -172,7 +172,7 @@ static AdmRc loadContents(AdmCmdDesc& cmd)
     request.node = node->id;
     if (!filespace.empty()) {
         TmTxn txn(HERE);
-        const ImRc rc = txn ? imGetFsId(txn, node->id, filespace, request.fs) : imNoMemory;
+        const ImRc rc = imGetFsId(txn, node->id, filespace, request.fs);
         if (rc) return admReplyIm(cmd, rc, {{imNoFs, ADM_INV_ARG, RC_SYNTAX}}, filespace);
         request.filespace = filespace;
     }

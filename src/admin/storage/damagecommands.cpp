@@ -44,7 +44,7 @@ static AdmRc isDamaged(AdmCmdDesc& cmd)
     if (const AdmRc rc = readTarget(cmd, target)) return rc;
     bool isMarked = false;
     TmTxn txn(HERE);
-    const BfRc rc = txn ? bfIsBitfileDamaged(txn, target.pool.id, target.id, isMarked) : bfNoMemory;
+    const BfRc rc = bfIsBitfileDamaged(txn, target.pool.id, target.id, isMarked);
     return answer(cmd, target, rc, isMarked ? "is DAMAGED" : "is NOT damaged");
 }
 
@@ -55,7 +55,7 @@ static AdmRc mark(AdmCmdDesc& cmd, bool isDamaged)
     if (const AdmRc rc = admDemandStorage(cmd, target.pool.name)) return rc;
     bool hasChanged = false;
     TmTxn txn(HERE);
-    const BfRc rc = txn ? bfSetDamaged(txn, target.pool.id, target.id, isDamaged, hasChanged) : bfNoMemory;
+    const BfRc rc = bfSetDamaged(txn, target.pool.id, target.id, isDamaged, hasChanged);
     if (!rc && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     return answer(cmd, target, rc,
                   isDamaged    ? "is set as DAMAGED"

@@ -20,7 +20,7 @@ static BfRc readView(ShredView& view)
 {
     TmTxn txn(HERE);
     view.isActive = bfIsShredding();
-    return txn ? bfQueryShredStatus(txn, view.status) : bfNoMemory;
+    return bfQueryShredStatus(txn, view.status);
 }
 
 static std::uint32_t megabytes(std::uint64_t bytes)

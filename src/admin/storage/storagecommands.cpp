@@ -7,7 +7,7 @@
 
 AdmRc ssFindPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
-    const SsRc rc = txn ? ssFindPool(txn, pool) : ssNoMemory;
+    const SsRc rc = ssFindPool(txn, pool);
     return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
 }
 
@@ -38,7 +38,7 @@ AdmRc ssRefuseLeased(const AdmCmdDesc& cmd, const SsLease& lease, const std::str
 AdmRc ssFindVolume(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::string name, PoolVolume& volume)
 {
     if (name.size() > ssLongestVolName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_VOLUME_NAME, name);
-    SsRc rc = txn ? ssResolveVolName(txn, name) : ssNoMemory;
+    SsRc rc = ssResolveVolName(txn, name);
     volume.name = name;
     if (const TbRc missing = rc ? tbOk : poolVolumes.fetch(txn, volume))
         rc = missing == tbNotFound ? ssNoVol : ssInternal;

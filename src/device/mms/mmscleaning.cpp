@@ -30,7 +30,7 @@ static std::uint64_t count(const Drive& drive, std::uint64_t kilobytes)
     if (!hasFrequency(drive) || !mmsHasTables()) return 0;
     std::uint64_t total = 0;
     TmTxn txn(HERE);
-    const MmsRc rc = txn ? addToRow(txn, drive, kilobytes, total) : mmsNoMemory;
+    const MmsRc rc = addToRow(txn, drive, kilobytes, total);
     if (rc || txn.end() != tmOk) outDiagf(HERE, "What drive %s has processed cannot be counted.", drive.name.c_str());
     return total;
 }

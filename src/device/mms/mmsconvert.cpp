@@ -102,7 +102,7 @@ static MmsRc convertMappings(TmTxnDesc* txn, const MmsPaths& paths)
 void mmsConvertDevices(const MmsPaths& paths)
 {
     TmTxn txn(HERE);
-    MmsRc rc = txn ? convert(txn, paths) : mmsNoMemory;
+    MmsRc rc = convert(txn, paths);
     if (!rc) rc = convertMappings(txn, paths);
     if (rc || txn.end() != tmOk)
         outDiagf(HERE, "The devices of old libraries and drives cannot be converted, result %d.", rc);

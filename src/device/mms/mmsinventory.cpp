@@ -28,7 +28,6 @@ static MmsRc answerOf(SourceLine place, TbRc tbRc, Message<Here, Int, Text> mess
 MmsRc mmsInTxn(LockMode mode, const MmsTxnWork& work, const MmsTxnWork& before)
 {
     TmTxn txn(HERE);
-    if (!txn) return mmsNoMemory;
     if (const MmsRc rc = before ? before(txn) : mmsOk) return rc;
     if (const MmsRc rc = mmsLockUniverse(txn, mode)) return rc;
     if (const MmsRc rc = work(txn)) return rc;

@@ -122,7 +122,7 @@ MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus 
 MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
 {
     const TmTxn txn(HERE);
-    return txn ? mmsCheckStatus(txn, volume, status, owner) : mmsNoMemory;
+    return mmsCheckStatus(txn, volume, status, owner);
 }
 
 bool mmsMayCheckIn(const MmsCheckin& request, const std::string& volume)

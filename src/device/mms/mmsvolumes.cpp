@@ -23,7 +23,6 @@ std::string mmsLocationOf(const std::string& volume)
 MmsRc mmsListUsedVolumes(const std::string& library, std::set<std::string>& volumes)
 {
     const TmTxn txn(HERE);
-    if (!txn) return mmsNoMemory;
     if (const MmsRc rc = mmsPools.list(txn, library, volumes)) return rc;
     if (icLockVolHist(txn, LockMode::shared) != lockGranted) return mmsLockConflict;
     TbRc rc;

@@ -96,7 +96,6 @@ static MmsRc unlockVolumes(const std::string& library)
     for (const LibVolume& row : rows) names.push_back(row.name);
     if (!acsClearVolumeLocks(names)) return mmsOk; // the next start tries again
     TmTxn txn(HERE);
-    if (!txn) return mmsNoMemory;
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library row{library};
     if (const MmsRc rc = mmsFetchLibrary(txn, row)) return rc;
