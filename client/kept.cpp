@@ -74,3 +74,22 @@ void keptVersions(ClientSession& session, const Folder& folder, const VersionsWa
               {reinterpret_cast<const char*>(info.data()), info.size()}});
     }
 }
+
+std::vector<BackupSet> keptSets(ClientSession& session)
+{
+    namespace Q = vb::ObjectSetQuery;
+    namespace S = vb::ObjectSetInsNorm;
+    static constexpr std::string_view any{&anyCharacters, 1};
+    std::vector<BackupSet> all;
+    session.ask(VerbBuilder(VB_ObjectSetQuery)
+                    .set(Q::node, session.node)
+                    .set(Q::owner, any)
+                    .set(Q::setName, any)
+                    .set(Q::description, any)
+                    .set(Q::insertTo, foreverDate)
+                    .set(Q::expireTo, foreverDate));
+    while (const Verb answer = session.answer())
+        all.push_back(
+            {std::string(answer[S::setName]), answer[S::objType], answer[S::date], std::string(answer[S::filespaces])});
+    return all;
+}

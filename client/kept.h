@@ -44,3 +44,11 @@ struct VersionsWanted {
 };
 void keptVersions(ClientSession& session, const Folder& folder, const VersionsWanted& wanted,
                   const std::function<void(Version)>& take);
+
+struct BackupSet {
+    std::string name;
+    std::uint8_t type = 0; // a whole set, or the difference to another one
+    Date made{};
+    std::string folders; // for display
+};
+std::vector<BackupSet> keptSets(ClientSession& session);

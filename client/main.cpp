@@ -16,7 +16,8 @@
 static constexpr const char* usage =
     R"(korb-backup SERVER[:PORT] NODE FOLDER            backs a folder up: sends what has changed since the last time
 korb-backup SERVER[:PORT] NODE PATH TO [DATE]    restores a file, or what is in a folder, into the folder TO
-korb-backup SERVER[:PORT] NODE                   lists all versions of files that the server keeps
+korb-backup SERVER[:PORT] NODE PATH TO SET       restores it from a backup set, which has a name like MONTHLY.4711
+korb-backup SERVER[:PORT] NODE                   lists all versions of files and all backup sets that the server keeps
 
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
 server's clock. A file of which the server no longer keeps that version is left out; the list shows what there is. While
@@ -40,7 +41,7 @@ static std::string passwordOf(const std::string& node)
     return typed;
 }
 
-static Date dateOf(const std::string& text)
+static std::optional<Date> dateOf(const std::string& text)
 {
     std::tm time{};
     time.tm_hour = 23;
@@ -51,10 +52,10 @@ static Date dateOf(const std::string& text)
         const char* const minutes = strptime(rest, " %H:%M", &time);
         rest = minutes && *minutes ? strptime(minutes, ":%S", &time) : minutes;
     }
-    if (!rest || *rest) throw Failure(text + " is no date. Write it as 2026-12-24 or \"2026-12-24 18:00\".");
+    if (!rest || *rest) return {};
     const auto part = [](int value) { return static_cast<std::uint8_t>(value); };
-    return {part(time.tm_year), part(time.tm_mon + 1), part(time.tm_mday),
-            part(time.tm_hour), part(time.tm_min),     part(time.tm_sec)};
+    return Date{part(time.tm_year), part(time.tm_mon + 1), part(time.tm_mday),
+                part(time.tm_hour), part(time.tm_min),     part(time.tm_sec)};
 }
 
 static std::string textOf(Date date)
@@ -76,6 +77,8 @@ static void list(ClientSession& session)
                         version.name.c_str(), version.isFolder ? "/" : "");
             if (std::ferror(stdout)) throw Failure("Nobody reads the list any more.");
         });
+    for (const BackupSet& set : keptSets(session))
+        std::printf("%s  backup set %s of %s\n", textOf(set.made).c_str(), set.name.c_str(), set.folders.c_str());
 }
 
 static std::string absolute(const std::string& path)
@@ -92,7 +95,7 @@ static int work(const std::vector<std::string>& words)
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2); // an IPv6 address
     const std::string path = words.size() > 2 ? absolute(words[2]) : "";
     const bool restores = words.size() > 3;
-    const Date at = words.size() > 4 ? dateOf(words[4]) : noDate;
+    const std::optional<Date> at = words.size() > 4 ? dateOf(words[4]) : noDate; // none: it is a backup set
     const std::string password = passwordOf(words[1]);
     const char* const certificate = std::getenv("KORB_CERTIFICATE");
     std::optional<ClientSession> session;
@@ -112,7 +115,8 @@ static int work(const std::vector<std::string>& words)
     if (words.size() == 2)
         list(*session);
     else
-        outcome = restores ? restore(*session, path, absolute(words[3]), at) : backUp(*session, path, open);
+        outcome =
+            restores ? restore(*session, path, absolute(words[3]), at, words.back()) : backUp(*session, path, open);
     session->send(VB_SignOff);
     session->flush();
     if (words.size() == 2) return 0;

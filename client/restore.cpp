@@ -8,11 +8,14 @@
 
 #include <atomic>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
+#include <map>
 #include <set>
 
 #include "client/progress.h"
 #include "kernel/pipeline.h"
+#include "kernel/strings.h"
 #include "node/node.h"
 
 namespace fs = std::filesystem;
@@ -37,24 +40,35 @@ class Restore
 public:
     Restore(ClientSession& session, const std::string& to) : session(session), to(to) {}
     Outcome run(const std::string& path, Date at);
+    Outcome run(const std::string& path, const BackupSet& set);
 
 private:
     void tell(const std::string& path, const std::string& what);
+    void tellLimits(Date at);
+    bool take(Version& version, const std::string& name, Date& newest);
     void find(const Folder& folder, const std::string& name, Date at);
     void find(const std::string& path, Date at);
-    void makeFolders();
+    void makeFolder(const std::string& name);
     void setAttributes(const std::string& path, const Attributes& as);
     void finish(const Restored& file, bool isMade);
     void make(const Restored& file);
     void handOver(Restored file);
     void handOver();
+    bool makeWithoutData(Version& version);
     void fetch(std::span<const Version> files);
+    Verb next(std::uint8_t answer);
     void receive(const Version& version);
+    int read(const BackupSet& set, const std::string& path, const std::string& from);
+    Outcome finishAll();
 
     ClientSession& session;
     const std::string to;
-    std::vector<Version> versions; // what is to be restored; the names are paths in the folder `to`
+    std::vector<Version> versions, folders; // what is to be restored; the names are paths in the folder `to`
+    std::vector<Restored> withoutData;      // made last: nothing may be written through a link
+    std::set<std::string> madeFolders;
+    std::size_t count = 0;
     Date newest{};
+    std::map<std::string, Date> latest; // the folders of a backup set that can have the path, with its newest version
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
@@ -71,22 +85,50 @@ void Restore::tell(const std::string& path, const std::string& what)
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
+// Says so when the server may have deleted versions of that time.
+void Restore::tellLimits(Date at)
+{
+    enum : std::uint16_t { noLimit = 10000, aClass = 3000, itsBackups = 4000 }; // fixed: sent
+    enum : std::uint16_t { verExists = 4040, verDeleted = 4050, retExtra = 4060, retOnly = 4070 };
+    std::uint16_t versions = noLimit, days = noLimit; // the least of all classes
+    session.ask(VerbBuilder(VB_PSQry).set(vb::PSQry::node, session.node));
+    while (const Verb answer = session.answer()) {
+        const std::span<const std::byte> policy = answer[vb::PSQryResp::policySet];
+        for (std::size_t i = 0; i + 6 <= policy.size();) {
+            const std::uint16_t size = be16(&policy[i]), code = be16(&policy[i + 2]), value = be16(&policy[i + 4]);
+            if (code == verExists || code == verDeleted) versions = std::min(versions, value);
+            if (code == retExtra || code == retOnly) days = std::min(days, value);
+            i += code == aClass || code == itsBackups ? 4 : size;
+        }
+    }
+    std::tm then{at.second, at.minute, at.hour, at.day, at.month - 1, at.year, 0, 0, -1, 0, nullptr};
+    const bool isOld = std::difftime(std::time(nullptr), std::mktime(&then)) > days * 86400.0;
+    if (isOld || versions < noLimit)
+        std::fprintf(stderr, "The server keeps only some old versions%s: what has changed since then can be missing.\n",
+                     isOld ? (" after " + std::to_string(days) + " days").c_str() : "");
+}
+
+// Whether a version is below `name`, or is that file. It then gets its name in the folder `to`.
+bool Restore::take(Version& version, const std::string& name, Date& newest)
+{
+    const bool isItself = version.name == name;
+    if (!isItself && !version.name.starts_with(name + "/")) return false;
+    newest = std::max(newest, version.stored);
+    version.name.erase(0, isItself ? name.rfind('/') : name.size());
+    return !isItself || !version.isFolder;
+}
+
 // Adds a file, or everything in a folder, to `versions`. An empty `name` stands for the whole filespace.
 void Restore::find(const Folder& folder, const std::string& name, Date at)
 {
-    const auto take = [&](Version version) {
-        const bool isItself = version.name == name;
-        if (!isItself && !version.name.starts_with(name + "/")) return;
-        newest = std::max(newest, version.stored);
-        if (isItself && version.isFolder) return;
-        version.name.erase(0, isItself ? name.rfind('/') : name.size());
-        versions.push_back(std::move(version));
+    const auto add = [&](Version version) {
+        if (take(version, name, newest)) versions.push_back(std::move(version));
     };
-    keptVersions(session, folder, {.high = name + anyCharacters, .at = at, .hasPlaces = true}, take);
+    keptVersions(session, folder, {.high = name + anyCharacters, .at = at, .hasPlaces = true}, add);
     const std::size_t end = name.rfind('/');
     if (!name.empty())
         keptVersions(session, folder,
-                     {.high = name.substr(0, end), .low = name.substr(end), .at = at, .hasPlaces = true}, take);
+                     {.high = name.substr(0, end), .low = name.substr(end), .at = at, .hasPlaces = true}, add);
 }
 
 // A path can lie in several folders that were backed up, such as /home and /home/ann. It is restored from the folder
@@ -113,25 +155,22 @@ void Restore::find(const std::string& path, Date at)
 
 // ---- Making --------------------------------------------------------------------------------------------------------
 
-// Makes all folders. A link in a folder's place is removed: it could lead out of the target.
-void Restore::makeFolders()
+// Makes a folder and those above it. A link in its place is removed: it could lead out of the target.
+void Restore::makeFolder(const std::string& name)
 {
-    std::set<std::string> names;
-    for (const Version& version : versions) {
-        std::string name = version.isFolder ? version.name : version.name.substr(0, version.name.rfind('/'));
-        for (; !name.empty() && names.insert(name).second; name.resize(name.rfind('/'))) {
-        }
-    }
+    if (!madeFolders.insert(name).second) return;
     std::error_code error;
-    fs::create_directories(to, error);
-    if (error) throw Failure(to + ": " + error.message() + ".");
-    umask(077); // a folder is private until its own rights are set
-    for (const std::string& name : names) {
-        const std::string path = to + name;
-        if (!fs::is_directory(fs::symlink_status(path, error))) fs::remove(path, error);
-        fs::create_directory(path, error);
-        if (error) tell(path, error.message());
+    if (name.empty()) {
+        fs::create_directories(to, error);
+        if (error) throw Failure(to + ": " + error.message() + ".");
+        umask(077); // a folder is private until its own rights are set
+        return;
     }
+    makeFolder(name.substr(0, name.rfind('/')));
+    const std::string path = to + name;
+    if (!fs::is_directory(fs::symlink_status(path, error))) fs::remove(path, error);
+    fs::create_directory(path, error);
+    if (error) tell(path, error.message());
 }
 
 void Restore::setAttributes(const std::string& path, const Attributes& as)
@@ -195,20 +234,66 @@ void Restore::handOver()
     writers.give();
 }
 
+// False: the file has data.
+bool Restore::makeWithoutData(Version& version)
+{
+    count++;
+    makeFolder(version.isFolder ? version.name : version.name.substr(0, version.name.rfind('/')));
+    const Attributes as = Attributes::of(version.attributes);
+    if (!as.mode) {
+        if (!version.isFolder) tell(to + version.name, "another program has stored it; it is left out");
+    } else if (version.isFolder) {
+        folders.push_back(std::move(version));
+    } else if (S_ISREG(as.mode) && as.size) {
+        return false;
+    } else {
+        withoutData.push_back({version.id, to + version.name, as});
+    }
+    return true;
+}
+
+Outcome Restore::finishAll()
+{
+    for (Restored& file : withoutData) handOver(std::move(file));
+    handOver();
+    while (writers.left()) {
+    }
+    std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
+    for (const Version& folder : folders) // last, because writing files into a folder changes its time
+        setAttributes(to + folder.name, Attributes::of(folder.attributes));
+    return {count - std::min(count, troubles.load()), troubles, bytes};
+}
+
 // ---- Fetching ------------------------------------------------------------------------------------------------------
+
+static constexpr std::uint32_t mostInMemory = 1 << 20;
+enum : std::uint8_t { goOn = 1, skip = 3 }; // fixed: sent
+
+// The next verb. Amid a backup set the server also asks whether large files are wanted, and ends transactions.
+Verb Restore::next(std::uint8_t answer)
+{
+    for (;;) {
+        const Verb verb = session.receive();
+        if (verb.code() == VB_Confirm)
+            session.send(VerbBuilder(VB_ConfirmRespNum).set(vb::ConfirmRespNum::status, answer));
+        else if (verb.code() == VB_EndTxn && !verb[vb::EndTxn::reason])
+            session.send(VerbBuilder(VB_EndTxnResp).set(vb::EndTxnResp::vote, 1).set(vb::EndTxnResp::confirmAll, 1));
+        else
+            return verb;
+    }
+}
 
 void Restore::receive(const Version& version)
 {
-    static constexpr std::uint64_t mostInMemory = 1 << 20;
-    if (const Verb begin = session.receive(); begin.code() != VB_BeginObjData)
-        throw Failure("The server does not send the files: " + wordsFor(begin[vb::EndTxn::reason]) + ".");
     Restored file{version.id, to + version.name, Attributes::of(version.attributes)};
     const bool isLarge = file.as.size > mostInMemory;
     const int handle = isLarge ? openNew(file.temporary()) : -1;
     int error = isLarge && handle < 0 ? errno : 0;
-    Verb verb = session.receive();
-    for (; verb.code() == VB_Data || verb.code() == VB_ExtendedData; verb = session.receive()) {
-        const std::span<const std::byte> data = verb.bytes().subspan(verbHeaderSize(verb.code()));
+    Verb verb = next(goOn);
+    for (; verb.code() == VB_Data || verb.code() == VB_ExtendedData || verb.code() == VB_FramedData;
+         verb = next(goOn)) {
+        const std::span<const std::byte> data = verb.bytes().subspan(
+            verb.code() == VB_FramedData ? vb::FramedData::data.offset : verbHeaderSize(verb.code()));
         bytes += data.size();
         addProgress(0, data.size());
         if (!isLarge)
@@ -216,10 +301,11 @@ void Restore::receive(const Version& version)
         else if (!error && !writeAll(handle, data))
             error = errno;
     }
-    if (verb.code() != VB_EndObjData) throw Failure("The server sends something else than files.");
+    const bool isOfSet = verb.code() == VB_EndFramedData;
+    if (!isOfSet && verb.code() != VB_EndObjData) throw Failure("The server sends something else than files.");
     addProgress(1, 0);
-    const int result = verb[vb::EndObjData::result];
-    if (result) tell(file.path, wordsFor(result));
+    const int result = verb[isOfSet ? vb::EndFramedData::status : vb::EndObjData::result];
+    if (result) tell(file.path, wordsFor(isOfSet ? int{nodeDataUnavailable} : result));
     if (!isLarge) return result ? void() : handOver(std::move(file));
     if (handle >= 0 && close(handle) != 0 && !error) error = errno;
     if (result)
@@ -236,44 +322,90 @@ void Restore::fetch(std::span<const Version> files)
     for (std::size_t i = 0; i < files.size(); i++)
         bytes::store(&ids[i * sizeof(std::uint64_t)], bytes::big(files[i].id));
     session.ask(VerbBuilder(VB_ObjRtrv).set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, ids));
-    for (const Version& file : files) receive(file);
+    for (const Version& file : files) {
+        if (const Verb begin = session.receive(); begin.code() != VB_BeginObjData)
+            throw Failure("The server does not send the files: " + wordsFor(begin[vb::EndTxn::reason]) + ".");
+        receive(file);
+    }
     if (session.answer()) throw Failure("The server sends more than was asked for.");
 }
 
 Outcome Restore::run(const std::string& path, Date at)
 {
     static constexpr std::size_t mostAtOnce = 4000;
+    if (!at.isNone()) tellLimits(at);
     find(path, at);
-    makeFolders();
-    std::vector<Version> files, folders;
-    for (Version& version : versions) {
-        const Attributes as = Attributes::of(version.attributes);
-        if (!as.mode) {
-            if (!version.isFolder) tell(to + version.name, "another program has stored it; it is left out");
-        } else if (version.isFolder) {
-            folders.push_back(std::move(version));
-        } else if (S_ISREG(as.mode) && as.size) {
-            files.push_back(std::move(version));
-        } else {
-            handOver({version.id, to + version.name, as});
-        }
-    }
+    std::vector<Version> files;
+    for (Version& version : versions)
+        if (!makeWithoutData(version)) files.push_back(std::move(version));
     std::sort(files.begin(), files.end(), [](const Version& one, const Version& other) {
         return std::tie(one.place, one.id) < std::tie(other.place, other.id);
     });
     for (std::span<const Version> left = files; !left.empty(); left = left.subspan(std::min(left.size(), mostAtOnce)))
         fetch(left.first(std::min(left.size(), mostAtOnce)));
-    handOver();
-    while (writers.left()) {
+    return finishAll();
+}
+
+// ---- Backup sets ---------------------------------------------------------------------------------------------------
+
+// Reads a whole set, and restores a path `from` a folder that was backed up. Without one it is restored if only one of
+// the set's folders can have it; else `latest` tells what they have.
+int Restore::read(const BackupSet& set, const std::string& path, const std::string& from)
+{
+    namespace Q = vb::ObjectNoQueryRestore;
+    namespace V = vb::ObjectInsNorm;
+    static constexpr std::uint8_t anyType = 255, folderType = 2, filespaceType = 8, present = 1;
+    static constexpr std::string_view any{&anyCharacters, 1};
+    session.send(VerbBuilder(VB_ObjectNoQueryRestore)
+                     .set(Q::setNode, session.node)
+                     .set(Q::setName, set.name)
+                     .set(Q::setType, set.type)
+                     .set(Q::objType, anyType)
+                     .set(Q::filespace, any)
+                     .set(Q::hl, any)
+                     .set(Q::ll, any)
+                     .set(Q::confirmAll, 1)
+                     .set(Q::confirmSize, mostInMemory));
+    for (;;) {
+        const Verb verb = next(skip);
+        if (verb.code() == VB_EndObjectNoQueryRestore) return verb[vb::EndObjectNoQueryRestore::result];
+        if (verb.code() != VB_ObjectInsNorm) continue;
+        const Folder folder{std::string(verb[V::filespace])};
+        const bool isFilespace = verb[V::objType] == filespaceType; // these come first
+        if (isFilespace && (path + "/").starts_with(folder.root() + "/")) latest[folder.name];
+        const auto found = latest.find(folder.name);
+        if (isFilespace || found == latest.end() || verb[V::state] != present) continue;
+        Version version;
+        version.name = folder.root() + std::string(verb[V::hl]) + std::string(verb[V::ll]);
+        version.isFolder = verb[V::objType] == folderType;
+        version.id = verb[V::objId];
+        version.stored = verb[V::insertDate];
+        version.attributes = verb[VerbText{V::objInfo.offset}];
+        const bool isWanted = take(version, path, found->second) && (latest.size() == 1 || folder.name == from);
+        if (isWanted && !makeWithoutData(version)) receive(version);
     }
-    std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
-    for (const Version& folder : folders) // last, because writing files into a folder changes its time
-        setAttributes(to + folder.name, Attributes::of(folder.attributes));
-    return {versions.size() - std::min(versions.size(), troubles.load()), troubles, bytes};
+}
+
+// Where several folders of the set can have the path, only a first reading tells which one has its newest version.
+Outcome Restore::run(const std::string& path, const BackupSet& set)
+{
+    const std::string root = Folder{path}.root();
+    int result = read(set, root, "");
+    std::string from;
+    for (const auto& [folder, date] : latest)
+        if (from.empty() || date > latest[from]) from = folder;
+    if (latest.size() > 1) result = read(set, root, from);
+    if (result) tell("Backup set " + set.name + " does not come whole", wordsFor(result));
+    if (!count) throw Failure("Backup set " + set.name + " brings back nothing of " + path + ".");
+    return finishAll();
 }
 } // namespace
 
-Outcome restore(ClientSession& session, const std::string& path, const std::string& to, Date at)
+Outcome restore(ClientSession& session, const std::string& path, const std::string& to, std::optional<Date> at,
+                const std::string& set)
 {
-    return Restore(session, to).run(path, at);
+    if (at) return Restore(session, to).run(path, *at);
+    for (const BackupSet& kept : keptSets(session))
+        if (kept.name == strUpper(set)) return Restore(session, to).run(path, kept);
+    throw Failure(set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
 }

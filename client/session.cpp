@@ -268,7 +268,8 @@ Verb ClientSession::answer()
     const Verb answer = receive();
     if (answer.code() != VB_EndTxn) return answer;
     const int reason = answer[vb::EndTxn::reason];
-    if (reason && reason != nodeNotFound) throw Failure("The server does not answer: " + wordsFor(reason) + ".");
+    if (reason && reason != nodeNotFound && reason != nodeNoSet)
+        throw Failure("The server does not answer: " + wordsFor(reason) + ".");
     return {};
 }
 

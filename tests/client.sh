@@ -17,7 +17,8 @@ printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BAC
     'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' 'COPY DOMAIN STANDARD FULL' \
     'UPDATE COPYGROUP FULL STANDARD STANDARD DESTINATION=ARCHIVEPOOL' 'ACTIVATE POLICYSET FULL STANDARD' \
     'REGISTER NODE CY secretword DOMAIN=FULL' 'REGISTER NODE DORA secretword' "DEFINE DEVCLASS FILES DEVTYPE=FILE DIRECTORY=$here/files" \
-    'DEFINE STGPOOL FILES FILES MAXSCRATCH=9' 'COPY DOMAIN STANDARD FILES' 'UPDATE COPYGROUP FILES STANDARD STANDARD DESTINATION=FILES' \
+    'DEFINE STGPOOL FILES FILES MAXSCRATCH=9' 'COPY DOMAIN STANDARD FILES' \
+    'UPDATE COPYGROUP FILES STANDARD STANDARD DESTINATION=FILES VEREXISTS=NOLIMIT VERDELETED=NOLIMIT' \
     'ACTIVATE POLICYSET FILES STANDARD' 'REGISTER NODE EVE secretword DOMAIN=FILES' >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 serve() {
@@ -215,6 +216,14 @@ node=CY runs 1 "$folder.away"
 says 'is full'
 
 wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
+# Old versions that the server no longer keeps are missing in a restore at a date, which says so.
+runs 0 "$folder" "$here/client/back" "$moment"
+says 'only some old versions:'
+node=EVE runs 1 "$folder" "$here/client/back" 2001-02-03
+says 'only some old versions after 30 days'
+node=EVE runs 0 "$folder.away"
+node=EVE runs 0 "$folder.away" "$here/client/back" "$(date '+%F %T')"
+! grep -q missing "$here/said" || fail "all versions of today are there"
 wait $third || fail "the client that found no session ends with $?: $(cat "$here/client/third.said")"
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
 mv "$here/client/long.said" "$here/said"
@@ -234,4 +243,14 @@ printf '%s\n' "SELECT FAILED FROM SUMMARY WHERE ENTITY='ANN' AND ACTIVITY='BACKU
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 says '^ *4$'
 says '^CY$'
+
+# A backup set has the state of its day, also of folders that were once backed up by themselves, when all else is gone.
+printf '%s\n' 'GENERATE BACKUPSET ANN YEAR DEVCLASS=FILES WAIT=YES' 'DELETE FILESPACE ANN * WAIT=YES' >"$here/commands"
+"${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
+serve
+runs 0
+set=$(grep -ao 'YEAR\.[0-9]*' "$here/said")
+for path in "" /deep /locked /large; do comes_back "$folder$path" "$folder.away$path" "${set,,}"; done
+runs 1 "$folder" "$here/client/back" YEAR.0
+says 'no backup set'
 echo "The client works."
