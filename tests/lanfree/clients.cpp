@@ -65,23 +65,31 @@ static bool store(TestClient& client, std::string_view name, std::span<const std
     return client.send(newBackup(name, data.size())) && (data.empty() || client.sendObject(data));
 }
 
-static VerbBuilder retrieval(std::uint64_t id)
+static VerbBuilder retrieval(std::uint64_t id, std::uint64_t next = 0)
 {
-    std::byte list[8];
-    putBe64(list, id);
+    std::byte both[16];
+    putBe64(both, id);
+    putBe64(&both[8], next);
+    const std::span<const std::byte> list(both, next ? 16 : 8);
     VerbBuilder request(VB_ObjRtrv);
-    request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, std::span<const std::byte>(list));
+    request.set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, list);
     return request;
 }
 
-static std::vector<std::byte> fetch(TestClient& client, std::uint64_t id)
+static std::vector<std::byte> take(TestClient& client)
 {
-    EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(retrieval(id)));
     EXPECT_EQ(client.receive().code(), VB_BeginObjData);
     std::vector<std::byte> data = client.receiveObject();
     const Verb end = client.receive();
     EXPECT_EQ(end.code(), VB_EndObjData);
     EXPECT_EQ(end[vb::EndObjData::result], 0);
+    return data;
+}
+
+static std::vector<std::byte> fetch(TestClient& client, std::uint64_t id)
+{
+    EXPECT_TRUE(client.send(VB_BeginTxn) && client.send(retrieval(id)));
+    std::vector<std::byte> data = take(client);
     EXPECT_EQ(client.receive().code(), VB_EndTxn);
     return data;
 }
@@ -380,6 +388,22 @@ TEST_F(AgentTapes, GoBackWhenTheAgentDoesNotFindThem)
         return std::all_of(all.begin(), all.end(), [](auto& one) { return one.status == LibVolumeStatus::scratch; });
     }));
     EXPECT_TRUE(enter().isServed());
+}
+
+TEST_F(AgentTapes, AreReadByTwoSessionsThatBothGoOnToTheNext)
+{
+    const std::vector<std::byte> one = contents(8'000'000, 1), onBoth = contents(4'000'000, 2);
+    NodeClient first = enter(), second = enter();
+    ASSERT_TRUE(first.send(VB_BeginTxn) && store(first, "/a", one) && store(first, "/b", onBoth));
+    ASSERT_EQ(first.endTxn(), nodeOk);
+    const std::uint64_t a = objectIdOf(first, "/a"), b = objectIdOf(first, "/b");
+    for (NodeClient* const client : {&first, &second})
+        ASSERT_TRUE(client->send(VB_BeginTxn) && client->send(retrieval(a, b)));
+    EXPECT_TRUE(untilTrue([] { return pvrListMounts().size() == 2; }));
+    EXPECT_EQ(take(first), one);
+    EXPECT_TRUE(untilTrue([] { return !pvrListWaiters().empty(); })); // for the drive that `second` has
+    for (const auto& [client, data] : {std::pair(&second, &one), {&second, &onBoth}, {&first, &onBoth}})
+        EXPECT_EQ(take(*client), *data);
 }
 
 TEST_F(AgentTapes, TakeWhatTheAgentMoves)

@@ -87,28 +87,13 @@ static bool isMine(const ShareMountPoint& mountPoint, const DevClass& devClass)
            mountPoint.devClass.name == devClass.name;
 }
 
-// Reserves mount points that this session or process has used before, and that still have a volume.
-static void takeUnreserved(const Library& library, const DevClass& devClass, std::size_t count,
-                           std::vector<std::shared_ptr<void>>& reserved)
-{
-    constexpr long byVolumeAndHere = 2;
-    for (const ShareMountPointer& one : shareMountPoints(library.name)) {
-        const Locked lock(shareMutex);
-        const bool isUnreserved = !isFree(*one) && one.use_count() == byVolumeAndHere;
-        if (reserved.size() < count && isUnreserved && isMine(*one, devClass)) reserved.push_back(one);
-    }
-}
-
 MmsRc shareReserve(const DevClassPointer& devClass, std::size_t count, std::uint32_t rank, bool waits,
                    std::vector<std::shared_ptr<void>>& reserved)
 {
     const LibraryPointer library = mmsFindLibDesc(devClass->library);
     if (!library || !shareInitializeSharedLibrary(*library)) return mmsFailed;
-    takeUnreserved(*library, *devClass, count, reserved);
-    if (reserved.size() == count) return mmsOk;
     std::vector<LibShareToken> tokens;
-    const LibShareWanted wanted{
-        .outputs = static_cast<std::uint32_t>(count - reserved.size()), .waits = waits, .priority = rank};
+    const LibShareWanted wanted{.outputs = static_cast<std::uint32_t>(count), .waits = waits, .priority = rank};
     if (const MmsRc rc = ask(*library, *devClass, wanted, tokens)) return rc;
     for (const LibShareToken& token : tokens) {
         const auto mountPoint = std::make_shared<ShareMountPoint>(*library, devClass, token);
