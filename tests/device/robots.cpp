@@ -1,6 +1,8 @@
 // Libraries with a changer: volumes move between slots, drives and ports.
 #include <filesystem>
 #include <fstream>
+#include <numeric>
+#include <set>
 #include <thread>
 
 #include "bitfile/bfauditdb.h"
@@ -23,6 +25,8 @@
 #include "storage/ssaudit.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
+
+using namespace std::string_literals;
 
 namespace
 {
@@ -811,6 +815,26 @@ TEST_F(WideRobots, UseADriveThatFailedWhenNoOtherIsFree)
     EXPECT_EQ(turns(), "D1D1D1D1");
     for (MmsDrive& one : others) one.release();
     EXPECT_EQ(turns("D0D1D2"), "D0D2D1D0"); // all have failed, and are taken in turn
+}
+
+TEST_F(WideRobots, HoldNoMoreDrivesForAClassThanItsMountLimitSays)
+{
+    for (const std::string one : {"0", "1", "2", "3"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    run("UPDATE DEVCLASS TAPES MOUNTLIMIT=2");
+    run("DEFINE DEVCLASS OTHER DEVTYPE=LTO LIBRARY=ROBOT MOUNTLIMIT=1");
+    for (const char* const pool : {"C TAPES", "A TAPES", "B TAPES", "D OTHER"})
+        run("DEFINE STGPOOL "s + pool + " POOLTYPE=COPY MAXSCRATCH=1");
+    // The pools whose tapes are in drives after each copy: the tape that has been idle longest leaves first.
+    for (const auto& [pool, held] : {std::pair("C", "C"), {"A", "AC"}, {"C", "AC"}, {"D", "ACD"}, {"B", "BCD"}}) {
+        storeFile();
+        run("BACKUP STGPOOL BACKUPPOOL "s + pool + " WAIT=YES");
+        std::set<std::string> pools;
+        for (const char* const drive : {"drive0", "drive1", "drive2"})
+            if (const std::string tape = library.barcodeIn(drive); !tape.empty())
+                pools.insert(valueOf("SELECT STGPOOL_NAME FROM VOLUMES WHERE VOLUME_NAME='" + tape + "'"));
+        EXPECT_EQ(std::accumulate(pools.begin(), pools.end(), ""s), held);
+    }
 }
 
 TEST_F(Robots, SendAnIdleVolumeAwayWhereOnlyADriveThatFailedIsFree)

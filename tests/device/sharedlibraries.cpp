@@ -82,6 +82,9 @@ TEST_F(SharedLibrary, IsUsedLikeAnOwnOne)
     // The manager needs a drive, so this server dismounts an idle volume.
     EXPECT_EQ(manager.run("backup db devclass=tapes type=full wait=yes").rc, RC_OK);
     EXPECT_EQ(countSound(2), 12U << 20);
+    run("update devclass tapes mountlimit=1");
+    EXPECT_EQ(countSound(2), 12U << 20);
+    EXPECT_EQ(manager.driveOf("VOL000"), "");
 
     // A volume that is no longer needed becomes scratch.
     run("export server filedata=none devclass=tapes");

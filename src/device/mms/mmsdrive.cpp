@@ -568,6 +568,8 @@ MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive)
     if (!type.mount) return mmsNoMount;
     if (library->isShared.value_or(0) && library->type != LibraryType::file && mmsKnowsVolumes())
         if (const MmsRc rc = prepareShared(mount)) return rc;
+    mmsMakeRoom(*mount.devClass);
+    if (tmIsUnwanted()) return mmsCancelled;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc == mmsOtherKind ? mmsTold : rc;
     drive.tell(DriveState::loaded, mount.volume);
     drive.lease->use = std::move(use);

@@ -198,41 +198,53 @@ MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volum
     return pvrTakeBackVolume(library, volume);
 }
 
-// The volume that has been idle longest.
-static MountedPointer findIdle(const std::string& library, DeviceType type) REQUIRES(mutex)
+// All volumes in drives, and those on their way there.
+static std::vector<MmsMounted> listAll()
 {
+    std::vector<MmsMounted> all = pvrListLentVolumes();
     const std::uint64_t now = clockMonotonicNs();
-    MountedPointer oldest;
-    for (const MountedPointer& one : mounted)
-        if (canLeave(*one) && one->neededUntilNs < now && one->devClass->library == library &&
-            (type == DeviceType::none || one->devClass->type == type) &&
-            (!oldest || one->idleSinceNs < oldest->idleSinceNs))
-            oldest = one;
-    return oldest;
+    const Locked lock(mutex);
+    for (const MountedPointer& one : mounted) {
+        const bool canGo = isLeaving(*one) || (canLeave(*one) && one->neededUntilNs < now);
+        all.push_back({one->devClass, one->volume, one->writes, one->isMoving ? MmsUse::leaving : MmsUse::idle,
+                       one->users > 0, false, canGo ? one->idleSinceNs : UINT64_MAX});
+    }
+    return all;
+}
+
+// Dismounts the volume that has been idle longest, but those of library clients last, since a client may not answer for
+// minutes. False: none can leave.
+static bool dismountOldest(std::vector<MmsMounted>& all)
+{
+    std::sort(all.begin(), all.end(), [](const MmsMounted& one, const MmsMounted& other) {
+        return std::pair(one.isLent, one.idleSinceNs) < std::pair(other.isLent, other.idleSinceNs);
+    });
+    return std::any_of(all.begin(), all.end(), [](const MmsMounted& one) {
+        return one.idleSinceNs != UINT64_MAX &&
+               mmsDismountIdleVolume(one.devClass->library, one.volume) != mmsVolumeInUse;
+    });
 }
 
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type)
 {
-    {
-        const Locked lock(mutex);
-        if (const MountedPointer idle = findIdle(library, type)) return dismount(idle), true;
-    }
-    return pvrTakeBackDrive(library, type);
+    std::vector<MmsMounted> all = listAll();
+    std::erase_if(all, [&](const MmsMounted& one) {
+        return one.devClass->library != library || (type != DeviceType::none && one.devClass->type != type);
+    });
+    return dismountOldest(all) || pvrTakeBackForgotten(library);
 }
 
 void mmsMakeRoom(const DevClass& devClass)
 {
-    const auto isThere = [&](const MountedPointer& one) { return one->devClass->library == devClass.library; };
-    const Locked lock(mutex);
-    while (std::count_if(mounted.begin(), mounted.end(), isThere) > devClass.mountLimit) {
-        if (const MountedPointer idle = findIdle(devClass.library, DeviceType::none))
-            dismount(idle);
-        else if (std::any_of(mounted.begin(), mounted.end(),
-                             [&](auto& one) { return isThere(one) && isLeaving(*one); }))
-            changed.wait(mutex);
-        else
-            return; // another class uses the others
-    }
+    const LibraryPointer library = mmsFindLibDesc(devClass.library);
+    const bool isExternal = library && library->type == LibraryType::external; // there it is the number of drives
+    std::vector<MmsMounted> all;
+    do {
+        all = listAll();
+        std::erase_if(all, [&](const MmsMounted& one) {
+            return isExternal ? one.devClass->library != devClass.library : one.devClass->id != devClass.id;
+        });
+    } while (all.size() > devClass.mountLimit && dismountOldest(all));
 }
 
 // ---- Using ---------------------------------------------------------------------------------------------------------
@@ -327,11 +339,8 @@ MmsRc mmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive
 
 std::vector<MmsMounted> mmsListMounted()
 {
-    std::vector<MmsMounted> all = pvrListLentVolumes();
-    const Locked lock(mutex);
-    for (const MountedPointer& one : mounted)
-        if (!one->users)
-            all.push_back({one->devClass, one->volume, one->writes, one->isMoving ? MmsUse::leaving : MmsUse::idle});
+    std::vector<MmsMounted> all = listAll();
+    std::erase_if(all, [](const MmsMounted& one) { return one.hasMountPoint; });
     return all;
 }
 

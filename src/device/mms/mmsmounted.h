@@ -19,6 +19,9 @@ struct MmsMounted {
     std::string volume{};
     bool writes = false;
     MmsUse use = MmsUse::inUse;
+    bool hasMountPoint = false;
+    bool isLent = false;                    // to a library client
+    std::uint64_t idleSinceNs = UINT64_MAX; // UINT64_MAX: the volume cannot leave now
 };
 std::vector<MmsMounted> mmsListMounted(); // those that have no mount point
 
@@ -33,7 +36,7 @@ std::uint64_t mmsMountOf(const std::string& library, const std::string& volume);
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type);
 // Whether an audit waits until the library's drives are empty.
 bool mmsAuditWaitsForDrives(const std::string& library);
-// For a volume that is about to be mounted: dismounts idle ones while the library has more than the class's MOUNTLIMIT.
+// For a volume that is about to be mounted: dismounts idle ones while the class has more drives than its MOUNTLIMIT.
 void mmsMakeRoom(const DevClass& devClass);
 
 // Has the work done by another thread, for callers that must not wait.

@@ -158,8 +158,6 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     if (one.isScratch() && !mount.writes) return mmsFailed;
     if (!one.isScratch() && !reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount))
         return mmsFailed;
-    mmsMakeRoom(*mount.devClass);
-    if (tmIsUnwanted()) return mmsCancelled;
     if (const MmsRc rc = ExtManager::start(library.name, one.manager)) return rc;
     if (const MmsRc rc = one.isScratch() ? mountAny(one) : mountOne(one)) return rc;
     if (one.isScratch()) (void)reservation.obtain(library.name, one.volume, MmsVolumeUse::mount);
