@@ -500,6 +500,29 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
         EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
 }
 
+TEST_F(Browser, ShowsFirstOneRowForEachNodeThatFailed)
+{
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const std::string name : {"ZOE", "ANN", "MIA"}) joe.run("REGISTER NODE " + name + " secretword USERID=NONE");
+    joe.run("DEFINE SCHEDULE STANDARD LATE PERIOD=1 PERUNITS=HOURS DURATION=5 DURUNITS=MINUTES");
+    joe.run("DEFINE ASSOCIATION STANDARD LATE ZOE");
+    ActivitySummary row{.start = localDate(), .end = localDate(), .activity = "BACKUP", .hasFailed = true};
+    for (const std::string name : {"MIA", "ANN", "MIA", "MIA"}) {
+        row.entity = name;
+        for (int run = 0; run < 4; run++) admInsertActivitySummary(row);
+    }
+    clockJump(3 * 3600 + 600);
+    signOn("joe", "joes");
+    std::string failed;
+    EXPECT_TRUE(untilTrue([&] {
+        failed = between(get("/"), "<h2>" + outGetMsgText(ID_FAILED), "</section>");
+        return failed.find("BACKUP, 12 times") != std::string::npos;
+    }));
+    for (const std::string part : {">3</span>", ">ZOE</a></td><td class=\"text failed\">Missed<", "BACKUP, 4 times"})
+        EXPECT_NE(failed.find(part), std::string::npos) << failed;
+    clockJump(-3 * 3600 - 600);
+}
+
 TEST_F(Browser, LeavesOutFailuresThatLaterBackupsMadeGood)
 {
     const auto hoursAgo = [now = localDate()](int hours) { return addSeconds(now, -3600 * hours); };
