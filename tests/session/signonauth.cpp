@@ -24,11 +24,11 @@ TEST_F(SignOns, AnAdministratorWithRightsOverTheNodeCanSignOnAsIt)
         const char* told;
     } cases[] = {
         {"", "secret", "", 0, 0, good * 100 + bad, ""},
-        {"joe", "", "joes", 0, 0, bad * 100 + good, ""},
+        {"joe", "", "joes", 0, 0, bad * 100 + good, "0498 "}, // who reads the node's files
         {"joe", "", "wrong", 0, 0, bad * 100 + bad, "0418 "},
         {"joe", "", "joes", authPolicy, signOnNotAuthorized, notAsked, "0473 "},
-        {"joe", "", "joes", authPolicy | authOwner, 0, bad * 100 + good, ""}, // one authority is enough
-        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},       // has no rights over the node
+        {"joe", "", "joes", authPolicy | authOwner, 0, bad * 100 + good, "0498 "}, // one authority is enough
+        {"bob", "", "bobs", 0, signOnNotAuthorized, notAsked, "0473 "},            // has no rights over the node
         {"nobody", "", "x", 0, signOnUnknown, notAsked, "0423 "},
         {"ann", "secret", "secret", 0, 0, good * 100 + bad, ""},
         {"ann", "other", "other", 0, 0, bad * 100 + good, ""},

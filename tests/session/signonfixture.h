@@ -46,14 +46,14 @@ protected:
         smHalt();
     }
 
-    // Returns the numbers of the warnings and errors since the last call.
+    // Returns the numbers of the warnings and errors since the last call, and of 498, which names an administrator.
     static std::string told()
     {
         const std::string text = testing::internal::GetCapturedStderr();
         testing::internal::CaptureStderr();
         std::string numbers;
         for (std::size_t i = text.find("KVQ"); i != std::string::npos; i = text.find("KVQ", i + 1))
-            if (text[i + 7] != 'I') numbers += text.substr(i + 3, 4) + " ";
+            if (text[i + 7] != 'I' || text.compare(i + 3, 4, "0498") == 0) numbers += text.substr(i + 3, 4) + " ";
         return numbers;
     }
 

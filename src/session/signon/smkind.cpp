@@ -64,6 +64,8 @@ void smRunSession(SmSession& sess, SignOn& signOn)
     smClearSessInTxn(sess);
     sess.state = SessState::run;
     if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // a new node has proved nothing
+    if (sess.kind == SessionKind::node && !sess.userId.empty() && sess.userId != sess.id)
+        smTell(SESS_ADMIN_AS_NODE, static_cast<int>(sess.sessNum), sess.userId, sess.id);
     if (const SessionRoutine routine = smSessionRoutines[sess.kind]) return routine(sess, signOn);
     outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
 }
