@@ -244,6 +244,51 @@ TEST_F(Nfs, FilesOfClientsThatSendBlocksAreExpanded)
     }
 }
 
+TEST_F(Nfs, KorbBackupsFilesKeepTheirModeAndOwner)
+{
+    NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
+    registerAddressOfAnn();
+    EXPECT_EQ(ann.change(newFs("/home")), nodeOk);
+    static constexpr struct {
+        const char *name, *info;
+        std::uint32_t type, mode, uid, access; // of user 7
+    } files[] = {{"open", "100644 9 9 1700000000000000000 5 1700000000000000001", 1, 0644, 9, 1},
+                 {"letter", "100600 7 7 1700000000000000000 5 1700000000000000001", 1, 0600, 7, 1},
+                 {"diary", "100600 9 9 1700000000000000000 5 1700000000000000001", 1, 0600, 9, 0},
+                 {"by", "120777 9 9 1700000000000000000 0 a b/letter", 5, 0777, 9, 1}};
+    using namespace vb::BackInsNormEnhanced;
+    for (const auto& file : files) {
+        const std::string data = file.type == 1 ? "hello" : "", info = file.info;
+        store(ann,
+              newBackup("/" + std::string(file.name), data.size())
+                  .set(hl, "")
+                  .set(objInfo, std::as_bytes(std::span(info))),
+              data);
+    }
+    command("nfs export ann ann");
+    command("nfs start");
+    const std::string home = lookUp(mountPath("/kvs/ANN"), "filespace-1");
+    for (const auto& file : files) {
+        const std::string handle = lookUp(home, file.name);
+        XdrReader answer = call(1, handle);
+        EXPECT_EQ(answer.number(), 0u);
+        EXPECT_EQ(answer.number(), file.type) << file.name;
+        EXPECT_EQ(answer.number(), file.mode) << file.name;
+        (void)answer.number();
+        EXPECT_EQ(answer.number(), file.uid) << file.name;
+        XdrReader access = call(4, handle, XdrWriter().number(1));
+        (void)access.fixed(4 + 4 + 84);
+        EXPECT_EQ(access.number(), file.access) << file.name;
+        EXPECT_EQ(call(6, handle, XdrWriter().number64(0).number(9)).number(), file.type == 5 ? 22u
+                                                                               : file.access  ? 0u
+                                                                                              : 13u);
+    }
+    XdrReader link = call(5, lookUp(home, "by"));
+    EXPECT_EQ(link.number(), 0u);
+    (void)link.fixed(4 + 84);
+    EXPECT_EQ(link.text(), "a b/letter");
+}
+
 // A machine sends all its reads over one connection.
 TEST_F(Nfs, AFileWhoseVolumeCannotBeMountedNowHoldsUpNoOther)
 {

@@ -95,6 +95,23 @@ static std::int64_t secondsOf(std::uint64_t windowsTime) // since 1970
     return static_cast<std::int64_t>((std::max(windowsTime, from1601To1970) - from1601To1970) / second);
 }
 
+// Takes what korb-backup tells as a text: mode, owner, group, time and size, and the target of a link.
+static void takeText(const std::string& info, KvsObject& object)
+{
+    KvsObject told = object;
+    long long modifiedNs = 0;
+    int end = 0;
+    std::sscanf(info.c_str(), "%o %u %u %lld %*u%n", &told.mode, &told.uid, &told.gid, &modifiedNs, &end);
+    if (!end) return; // another client's
+    if ((told.mode & 0170000) == 0120000) {
+        told.type = KvsType::link;
+        told.target = info.substr(std::min<std::size_t>(end + 1, info.size()));
+    }
+    told.mode &= 07777;
+    told.modified = modifiedNs / 1'000'000'000;
+    object = told;
+}
+
 static void takeAttributes(const KvsStored& stored, KvsObject& object)
 {
     constexpr std::uint32_t nobody = 1'000'000, windowsPart = 7;
@@ -114,6 +131,7 @@ static void takeAttributes(const KvsStored& stored, KvsObject& object)
         object.accessed = secondsOf(attributes.time(33));
         object.modified = object.changed = secondsOf(attributes.time(41));
     }
+    if (attributes.form() == KvsAttributes::none) takeText(stored.info, object);
 }
 
 // ---- Stored objects ------------------------------------------------------------------------------------------------
@@ -337,9 +355,9 @@ static bool describe(TmTxnDesc* txn, std::uint64_t id, KvsObject& object)
         if (!kvsReadStored(txn, id, stored)) return false;
         object.node = stored.object.node;
         object.size = kvsSizeOf(stored);
+        if (stored.object.type != ImObject::directory)
+            object.type = KvsAttributes(stored.info).isLink() ? KvsType::link : KvsType::file;
         takeAttributes(stored, object);
-        if (stored.object.type == ImObject::directory) return true;
-        object.type = KvsAttributes(stored.info).isLink() ? KvsType::link : KvsType::file;
         return true;
     }
     Date date = admGetSettings().installDate;

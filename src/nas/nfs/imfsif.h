@@ -23,6 +23,7 @@ struct KvsObject {
     std::uint32_t mode = 0555, uid = 0, gid = 0, links = 1;
     std::uint64_t size = 0;
     std::int64_t accessed = 0, modified = 0, changed = 0; // seconds since 1970
+    std::string target{};                                 // of a link; empty: kvs_readLink finds it
 };
 std::uint32_t imfsifEncodeIno32(std::uint64_t id); // the number in 32 bits, as NFS clients get it
 

@@ -162,10 +162,11 @@ static NfsStatus failureOf(const PvrNoWait& noWait) { return noWait.hasRefused ?
 
 static void readLink(NfsCall& call)
 {
-    std::string target;
+    std::string target = call.object.target;
     if (call.object.type != KvsType::link) return fail(call, nfsInvalid);
     const PvrNoWait noWait;
-    if (!kvs_readLink(storageOf(call.rpc), call.object.id, target)) return fail(call, failureOf(noWait));
+    if (target.empty() && !kvs_readLink(storageOf(call.rpc), call.object.id, target))
+        return fail(call, failureOf(noWait));
     succeed(call);
     call.results.text(target);
 }
