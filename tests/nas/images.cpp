@@ -426,6 +426,28 @@ TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
     pointsForget();
 }
 
+TEST_F(NodeImages, HaveOneClassForEachName)
+{
+    run("DEFINE MGMTCLASS STANDARD STANDARD YEARLY");
+    run("DEFINE COPYGROUP STANDARD STANDARD YEARLY DESTINATION=BACKUPPOOL");
+    run("ACTIVATE POLICYSET STANDARD STANDARD");
+    run("DEFINE VIRTUALFSMAPPING nas1 /yearly /vol1 /");
+    static constexpr struct {
+        const char* what;
+        bool warns;
+    } backups[] = {{"/vol1 MODE=FULL", false},
+                   {"/vol1 MODE=FULL MGMTCLASS=YEARLY", true},
+                   {"/vol1", true},
+                   {"/yearly MODE=FULL MGMTCLASS=YEARLY", false},
+                   {"/vol1", false},
+                   {"/vol1 MODE=FULL", false}};
+    for (const auto& [what, warns] : backups)
+        EXPECT_EQ(run("BACKUP NODE nas1 " + std::string(what) + " WAIT=YES").says(SPI_NAS_CLASS_CHANGES), warns)
+            << what;
+    const Rows classes = run("SELECT DISTINCT FILESPACE_NAME,CLASS_NAME FROM BACKUPS ORDER BY 1").rows;
+    EXPECT_EQ(classes, (Rows{{"/vol1", "STANDARD"}, {"/yearly", "YEARLY"}}));
+}
+
 TEST_F(NodeImages, LieWherePolicySays)
 {
     const auto backUp = [this](const std::string& pool) {

@@ -3,6 +3,7 @@
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
+#include "inventory/imtables.h"
 #include "kernel/format.h"
 #include "messages/bitfile.h"
 #include "messages/nas.h"
@@ -239,6 +240,19 @@ static ImRc findBase(const NasBackup& backup, Base& base)
     return rc == imNoBase || rc == imNotFound ? imOk : rc;
 }
 
+// Warns before the images of a filespace, which all have one class, get another one by this backup.
+static void warnOfClass(const NasBackup& backup)
+{
+    TmTxn txn(HERE);
+    BackupObject last;
+    for (const ImObject type : {ImObject::imageBase, ImObject::imageDelta})
+        if (backupObjects.first(txn, last, backup.node, backup.fs, ImState::active, type, std::string(nasImageHigh),
+                                std::string(lowNameOf(backup))) == tbOk &&
+            last.managementClass != backup.managementClass)
+            outTextLogf(backup.out, SPI_NAS_CLASS_CHANGES, backup.nodeName, outDisplayName(backup.filespace),
+                        backup.className);
+}
+
 static const NasWords& wordsOf(const NasBackup& backup)
 {
     static constexpr NasWords full{"NAS Backup", BF_BACKUP_NAS_FULL, BF_BACKUP_NAS_FULL_STARTED},
@@ -253,6 +267,7 @@ BfRc nasBegin(NasBackup backup, NasProcessPointer& process)
     if (!backup.isFull)
         if (const ImRc rc = findBase(backup, base)) return nasResultOf(rc);
     backup.isFull = base.id == 0;
+    warnOfClass(backup);
     const NasWords& words = wordsOf(backup);
     process = std::make_shared<Backup>(words, std::make_unique<const NasBackup>(std::move(backup)), std::move(base));
     return process->begin(process);
