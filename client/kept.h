@@ -47,7 +47,7 @@ void keptVersions(ClientSession& session, const Folder& folder, const VersionsWa
 
 struct BackupSet {
     std::string name;
-    std::uint8_t type = 0; // a whole set, or the difference to another one
+    std::uint8_t type = 0; // 24: only what has changed since another set
     Date made{};
     std::string folders; // for display
 };

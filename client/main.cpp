@@ -78,7 +78,8 @@ static void list(ClientSession& session)
             if (std::ferror(stdout)) throw Failure("Nobody reads the list any more.");
         });
     for (const BackupSet& set : keptSets(session))
-        std::printf("%s  backup set %s of %s\n", textOf(set.made).c_str(), set.name.c_str(), set.folders.c_str());
+        std::printf("%s  backup set %s of %s%s\n", textOf(set.made).c_str(), set.name.c_str(), set.folders.c_str(),
+                    set.type == 24 ? ": only what has changed since the set before it" : "");
 }
 
 static std::string absolute(const std::string& path)

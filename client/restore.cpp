@@ -8,7 +8,6 @@
 
 #include <atomic>
 #include <cstring>
-#include <ctime>
 #include <filesystem>
 #include <map>
 #include <set>
@@ -44,7 +43,7 @@ public:
 
 private:
     void tell(const std::string& path, const std::string& what);
-    void tellLimits(Date at);
+    void tellLimits();
     bool take(Version& version, const std::string& name, Date& newest);
     void find(const Folder& folder, const std::string& name, Date at);
     void find(const std::string& path, Date at);
@@ -85,8 +84,8 @@ void Restore::tell(const std::string& path, const std::string& what)
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// Says so when the server may have deleted versions of that time.
-void Restore::tellLimits(Date at)
+// Tells how long the server keeps old versions, since a restore at a date lacks those that have expired.
+void Restore::tellLimits()
 {
     enum : std::uint16_t { noLimit = 10000, aClass = 3000, itsBackups = 4000 }; // fixed: sent
     enum : std::uint16_t { verExists = 4040, verDeleted = 4050, retExtra = 4060, retOnly = 4070 };
@@ -101,11 +100,10 @@ void Restore::tellLimits(Date at)
             i += code == aClass || code == itsBackups ? 4 : size;
         }
     }
-    std::tm then{at.second, at.minute, at.hour, at.day, at.month - 1, at.year, 0, 0, -1, 0, nullptr};
-    const bool isOld = std::difftime(std::time(nullptr), std::mktime(&then)) > days * 86400.0;
-    if (isOld || versions < noLimit)
-        std::fprintf(stderr, "The server keeps only some old versions%s: what has changed since then can be missing.\n",
-                     isOld ? (" after " + std::to_string(days) + " days").c_str() : "");
+    if (versions < noLimit || days < noLimit)
+        std::fprintf(stderr, "The server keeps %s old versions%s: files can be missing in an older state.\n",
+                     versions < noLimit ? "only some" : "all",
+                     days < noLimit ? (" for " + std::to_string(days) + " days").c_str() : "");
 }
 
 // Whether a version is below `name`, or is that file. It then gets its name in the folder `to`.
@@ -333,7 +331,7 @@ void Restore::fetch(std::span<const Version> files)
 Outcome Restore::run(const std::string& path, Date at)
 {
     static constexpr std::size_t mostAtOnce = 4000;
-    if (!at.isNone()) tellLimits(at);
+    if (!at.isNone()) tellLimits();
     find(path, at);
     std::vector<Version> files;
     for (Version& version : versions)

@@ -218,12 +218,9 @@ says 'is full'
 wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
 # Old versions that the server no longer keeps are missing in a restore at a date, which says so.
 runs 0 "$folder" "$here/client/back" "$moment"
-says 'only some old versions:'
+says 'only some old versions for 30 days'
 node=EVE runs 1 "$folder" "$here/client/back" 2001-02-03
-says 'only some old versions after 30 days'
-node=EVE runs 0 "$folder.away"
-node=EVE runs 0 "$folder.away" "$here/client/back" "$(date '+%F %T')"
-! grep -q missing "$here/said" || fail "all versions of today are there"
+says 'all old versions for 30 days'
 wait $third || fail "the client that found no session ends with $?: $(cat "$here/client/third.said")"
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
 mv "$here/client/long.said" "$here/said"
