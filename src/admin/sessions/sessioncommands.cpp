@@ -11,17 +11,14 @@
 
 static AdmRc cancelSession(AdmCmdDesc& cmd)
 {
-    constexpr std::size_t words = 3;
+    std::uint64_t number = 0; // all
+    const AdmValue wanted = [&number](std::string_view text) {
+        return admFits(text, "ALL", 2) || admTakeNumber(text, 1, UINT32_MAX, number);
+    };
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
-    if (cmd.tokens.size() < words) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    if (cmd.tokens.size() > words) return admRefuse(cmd, RC_SYNTAX, ADM_EXTRA_ARG, cmd.tokens[words].text);
-    const AdmToken& wanted = cmd.tokens[2];
-    const bool all = strAbbrevMatch(strUpper(wanted.text), "ALL", 2);
-    const std::uint64_t number = aToInt64(wanted.text);
-    if (wanted.isKeyword || (!all && (number == 0 || number > UINT32_MAX)))
-        return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, wanted.text);
+    if (const AdmRc rc = admOperands(cmd, 1, {wanted})) return rc;
     if (smCancelByCommand(static_cast<std::uint32_t>(number), cmd.out)) return RC_OK;
-    return admTell(cmd, RC_NOTFOUND, SESS_CANCEL_NOT_FOUND, strUpper(wanted.text));
+    return admTell(cmd, RC_NOTFOUND, SESS_CANCEL_NOT_FOUND, strUpper(cmd.tokens.back().text));
 }
 
 static AdmRc showSessions(AdmCmdDesc& cmd)
