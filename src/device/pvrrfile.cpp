@@ -86,9 +86,10 @@ static bool isForScratch(const std::string& device)
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
 static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another medium
 
-static DeviceType identify(const std::string& device, const DeviceIdentity&)
+// A folder is a drive, unless it stands for a device that has told its type.
+static DeviceType identify(const std::string& device, const DeviceIdentity& found)
 {
-    return folderExists(device) ? DeviceType::removableFile : DeviceType::none;
+    return found.type == DeviceIdentity().type && folderExists(device) ? DeviceType::removableFile : DeviceType::none;
 }
 
 const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,

@@ -74,6 +74,25 @@ TEST_F(DrivePaths, APathFollowsItsLibrary)
     EXPECT_TRUE(server.says(UPDATE_WITH_NEW_SAN_DISCOVERED_PATH));
 }
 
+TEST_F(DrivePaths, OnlyADriveIsTakenForOne)
+{
+    run("DEFINE LIBRARY ROBOT LIBTYPE=SCSI");
+    run("DEFINE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY DEVICE=" + library.changer());
+    run("DEFINE DRIVE ROBOT NEW ELEMENT=257");
+    run("DEFINE DRIVE HAND NEW");
+    for (const std::string in : {"ROBOT", "HAND"}) {
+        const std::string path = " PATH SERVER1 NEW SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=" + in + " DEVICE=";
+        const std::string select =
+            "SELECT DEVICE_TYPE FROM DRIVES WHERE DRIVE_NAME='NEW' AND LIBRARY_NAME='" + in + "'";
+        const std::string others[] = {library.changer(), "/dev/null"};
+        for (const std::string& other : others) run("DEFINE" + path + other, RC_SYNTAX);
+        EXPECT_EQ(valueOf(select), "UNKNOWN");
+        run("DEFINE" + path + library.drive(1));
+        for (const std::string& other : others) run("UPDATE" + path + other + " AUTODETECT=YES", RC_SYNTAX);
+        EXPECT_EQ(valueOf(select), "LTO");
+    }
+}
+
 TEST_F(DrivePaths, AReplacedDriveKeepsItsPath)
 {
     std::ofstream(library.folder / "library") << "drive LTO5 NEW 3000000000000007\n";

@@ -173,18 +173,14 @@ static AdmRc findDestination(const AdmCmdDesc& cmd, const PathOperands& given)
     return RC_OK;
 }
 
-static bool isThere(const MmsDevice& device)
-{
-    return device.answers || fileExists(device.name) || folderExists(device.name);
-}
-
 // The path's devices must exist here. For a library with a manager program, the path has the program's address.
 static AdmRc checkDevices(const AdmCmdDesc& cmd, const PathOperands& given)
 {
     const LibraryPointer library = mmsFindLibDesc(given.to().library);
     if (!given.isToDrive() && library && mmsTypeOf(library->type).namesVolumes) return RC_OK;
     for (const MmsDevice& one : given.devices)
-        if (!isThere(one)) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, one.name);
+        if (!one.answers && !fileExists(one.name) && !folderExists(one.name))
+            return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, one.name);
     return RC_OK;
 }
 

@@ -340,6 +340,7 @@ static bool areDetected(const DriveChanges& changes)
 
 static MmsRc identify(TmTxnDesc* txn, LibraryType type, Drive& drive, const MmsDevice& device)
 {
+    if (device.answers && device.type == DeviceType::none) return mmsDriveIoError; // not a drive
     if (device.type != DeviceType::none) drive.deviceType = static_cast<std::uint32_t>(device.type);
     const auto identify = mmsTypeOf(type).identifyDrive;
     const MmsRc rc = identify ? identify(drive, device) : mmsOk;
@@ -407,7 +408,7 @@ MmsDevice mmsAskDevice(const std::string& name, bool waits)
 {
     MmsDevice device{name};
     const int error = scsiIdentify(name, device.identity, waits);
-    device.answers = !error;
+    device.answers = !error || error == ENOTTY; // what takes no SCSI commands is no drive
     device.type = error == EBUSY ? DeviceType::none : pvrFindDeviceType(name, device.identity);
     return device;
 }
