@@ -95,11 +95,11 @@ static bool labelNew(const Library& library, const Found& found, const MmsMount&
 
 // ---- Mounting ------------------------------------------------------------------------------------------------------
 
-// Loads the next cartridge, if the drive has a loader of its own.
-static bool loadNext(const std::string& device)
+// Loads the next cartridge, if the drive has a loader of its own. With `isAsked`, any drive loads what lies in it.
+static bool load(const std::string& device, bool isAsked)
 {
     std::unique_ptr<MediumDrive> drive;
-    return MediumDrive::open(device, drive) == 0 && drive->identity().hasLoader && drive->load() == 0;
+    return MediumDrive::open(device, drive) == 0 && (isAsked || drive->identity().hasLoader) && drive->load() == 0;
 }
 
 static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeRow& type, const MmsDrive& drive)
@@ -119,7 +119,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
         return labelNew(library, found, mount, type, drive, request.reply()) ? look(type, drive) : found;
     };
     Found found = lookAndLabel();
-    if (found.rc == pvrNoVolume && mount.volume.empty() && loadNext(device)) found = lookAndLabel();
+    if (found.rc == pvrNoVolume && mount.volume.empty() && load(device, false)) found = lookAndLabel();
     const auto isIt = [&] { // also ejects a wrong volume
         const bool fits = isWanted(found, mount, type, device);
         if (!fits && type.endUse && found.rc != pvrNoVolume) type.endUse(device, true);
@@ -128,6 +128,7 @@ static MmsRc awaitVolume(const Library& library, MmsMount& mount, const PvrTypeR
     if (found.rc == pvrInUse) tellWrong(request, found, mount, true);
     for (bool isThere = isIt(); !isThere;) {
         if (const MmsRc rc = request.await()) return rc;
+        if (request.reply()) (void)load(device, true);
         const Found before = std::exchange(found, lookAndLabel());
         isThere = isIt();
         if (isThere || (found == before && !request.reply())) continue;
