@@ -20,6 +20,7 @@
 #include "nas/na.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/filefaults.h"
 #include "platform/filesystem.h"
 #include "platform/pointcontrol.h"
 #include "storage/ssaudit.h"
@@ -576,14 +577,18 @@ TEST_F(Robots, SendBackToTheVaultWhatWasFetched)
     sendAway();
 }
 
-// An emptied volume on a shelf stays known until MOVE MEDIA announces its return.
+// An emptied volume on a shelf stays known until MOVE MEDIA announces its return, or it is back.
 TEST_F(Robots, KnowWhatLiesOnAShelf)
 {
-    library.add("slot0", "VOL001L5");
+    for (const std::string one : {"3", "1", "2"}) library.add("slot" + one, "VOL00" + one + "L5");
     labelAll("SCRATCH");
     copyAll();
+    for (const std::string pool : {"MORE", "LAST"}) {
+        run("DEFINE STGPOOL " + pool + " TAPES POOLTYPE=COPY MAXSCRATCH=5");
+        run("BACKUP STGPOOL BACKUPPOOL " + pool + " WAIT=YES");
+    }
     const auto takeOut = [this] {
-        runUntil("MOVE MEDIA * STGPOOL=COPIES FULL=NO REMOVE=NO TOLOCATION=shelf", DRM_ORM_VOLUMES_PROCESSED);
+        runUntil("MOVE MEDIA * STGPOOL=* FULL=NO REMOVE=NO TOLOCATION=shelf", DRM_ORM_VOLUMES_PROCESSED);
     };
     const auto takeIn = [this](const std::string& status) {
         runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES CHECKLABEL=YES STATUS=" + status, MMS_AUTO_CHECKIN_COMPLETED);
@@ -604,6 +609,26 @@ TEST_F(Robots, KnowWhatLiesOnAShelf)
     runUntil("MOVE MEDIA * STGPOOL=COPIES WHERESTATE=MOUNTABLENOTINLIB", DRM_ORM_VOL_DELETED);
     takeIn("SCRATCH");
     EXPECT_EQ(volumes(), (Rows{{"VOL001L5", "Scratch", ""}}));
+    takeIn("PRIVATE");
+    EXPECT_TRUE(untilTrue([this] { return volumes()[1][1] == "Scratch" && volumes()[2][1] == "Scratch"; }));
+    run("QUERY VOLUME VOL*", RC_NOTFOUND);
+}
+
+TEST_F(Robots, SpareOthersDataOnVolumesThatAreCalledTheirOwn)
+{
+    run("UPDATE LIBRARY ROBOT SHARED=YES");
+    for (const std::string one : {"2", "3", "1"}) {
+        const std::string volume = "VOL00" + one + "L5";
+        library.add("drive0", volume);
+        library.writeAsOther("drive0", volume);
+        library.carry(volume, "drive0", "slot" + one);
+        run("CHECKIN LIBVOLUME ROBOT SEARCH=YES VOLLIST=" + volume +
+            " STATUS=PRIVATE CHECKLABEL=BARCODE OWNER=SERVER1");
+        EXPECT_TRUE(endsProcess());
+        run("UPDATE LIBVOLUME ROBOT " + volume + " STATUS=SCRATCH");
+    }
+    copyAll(RC_ERROR);
+    EXPECT_EQ(server.count(SCRATCH_REJECT_LIBRARY), 3u);
 }
 
 TEST_F(Robots, OfferNoVolumeThatCannotBeWrittenAgain)

@@ -15,6 +15,7 @@
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "process/process.h"
+#include "storage/sequential/as.h"
 
 static constexpr std::size_t longestName = 1024;
 static constexpr std::uint32_t longestWait = 9999;
@@ -51,7 +52,8 @@ static AdmRc begin(const AdmCmdDesc& cmd, const WorkPointer<Request>& work, cons
     const auto whole = [run, raw = work.get()](ProcStatus&) {
         const bool isDone = run();
         raw->reservation.release();
-        admTellDeviceChange(); // updates the device configuration files, which tell where volumes are
+        (void)asCheckEmptyVolumes(); // some may have come back
+        admTellDeviceChange();       // updates the device configuration files, which tell where volumes are
         return isDone;
     };
     if (procBeginProcess(cmd.name, work, whole, &process) != procOk)
@@ -194,7 +196,7 @@ static MmsRc checkNew(const MmsCheckin& request, MmsVolReservation& reservation)
     if (const MmsRc rc = check(request.library, mmsTypeOf(request.library).checkIn)) return rc;
     if (!admCanOwnVolumes(request.owner)) return mmsBadOwner;
     if (request.volume.empty()) return mmsOk;
-    if (const MmsRc rc = mmsCheckStatus(request.volume, request.status, request.owner)) return rc;
+    if (const MmsRc rc = mmsCheckStatus(TmTxn(HERE), request.volume, request.status, request.owner)) return rc;
     return reserveNew(request.library, request.volume, MmsVolumeUse::checkin, reservation);
 }
 

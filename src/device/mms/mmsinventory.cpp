@@ -3,6 +3,7 @@
 
 #include <map>
 
+#include "command/admsettings.h"
 #include "db/db.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
@@ -70,8 +71,9 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
 
 MmsRc mmsInsertInvEntry(const LibVolume& row)
 {
+    LibVolume added = row;
+    if (row.owner == admGetServerName()) added.owner.reset();
     return mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
-        LibVolume added = row;
         std::string owner;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, row.name, owner)) return rc;
         if (!owner.empty() && row.status == LibVolumeStatus::inPrivate) added.owner = owner;

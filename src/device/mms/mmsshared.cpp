@@ -119,15 +119,9 @@ MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus 
     return owner.empty() ? mmsOk : checkOwner(txn, volume, owner);
 }
 
-MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner)
-{
-    const TmTxn txn(HERE);
-    return mmsCheckStatus(txn, volume, status, owner);
-}
-
 bool mmsMayCheckIn(const MmsCheckin& request, const std::string& volume)
 {
-    const MmsRc rc = mmsCheckStatus(volume, request.status, request.owner);
+    const MmsRc rc = mmsCheckStatus(TmTxn(HERE), volume, request.status, request.owner);
     if (rc == mmsWrongStatus) outMountMsgf(MMS_ILLEGAL_VOLSTAT, "CHECKIN LIBVOLUME", volume, request.library);
     if (rc == mmsOwnerRefused) outMountMsgf(MMS_WRONG_OWNER_NAME, volume, request.owner);
     return !rc;

@@ -24,7 +24,6 @@ struct MmsSharedVolume {
 // Checks whether the volume can get this status and, if given, this owner; else mmsWrongStatus or mmsOwnerRefused.
 [[nodiscard]] MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus status,
                                    const std::string& owner);
-[[nodiscard]] MmsRc mmsCheckStatus(const std::string& volume, LibVolumeStatus status, const std::string& owner);
 // Whether the volume can be checked in with the request's status and owner.
 bool mmsMayCheckIn(const struct MmsCheckin& request, const std::string& volume);
 // Changes the volume's owner in the volume history, if the volume is recorded there. mmsOwnerRefused: another server

@@ -13,6 +13,9 @@
 
 int asStart(); // not 0: failed, with a message
 void asHalt();
+// Has empty volumes checked, as each hour: scratch volumes leave their pools, unless they are away. The start also
+// counts all scratch volumes.
+[[nodiscard]] SsRc asCheckEmptyVolumes(bool isStart = false);
 
 // Data that a pool keeps together on few volumes. `isOn`: whether a volume has some of it; null: no collocation.
 struct AsCluster {

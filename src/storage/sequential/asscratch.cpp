@@ -216,16 +216,15 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
     return ssOk;
 }
 
-// Finds pending volumes and empty scratch volumes, and counts the scratch volumes of each pool. A scratch volume that
-// was never written according to the database stays: after RESTORE DB it may have newer data.
-static SsRc findEmpty(std::set<std::uint32_t>& found, std::map<std::int32_t, std::uint32_t>& counts)
+// A scratch volume that was never written according to the database stays: after RESTORE DB it may have newer data.
+SsRc asCheckEmptyVolumes(bool isStart)
 {
     TmTxn txn(HERE);
     TbRc rc;
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
         const bool isEmptied = row.isScratch && !row.written && row.timesBegun;
-        if (row.status == AsStatus::pending || isEmptied) found.insert(row.id);
-        if (asCountsAsScratch(row)) counts[row.pool]++;
+        if (row.status == AsStatus::pending || isEmptied) asCheckEmpty(row.id);
+        if (isStart && asCountsAsScratch(row)) asNoteScratch(row.pool, 1);
         asProtectVolume(row); // the server may have ended before protecting it
     }
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
@@ -255,11 +254,8 @@ static int watchEmpty()
         (void)wanted.waitFor(mutex, toCheck.empty() ? idleMs : isAnyNew() ? againMs : laterMs);
         if (std::abs(clockSeconds() - lookedAt) < hour) continue;
         lookedAt = clockSeconds();
-        std::set<std::uint32_t> found;
-        std::map<std::int32_t, std::uint32_t> counts;
         const Unlocked unlocked(mutex);
-        (void)findEmpty(found, counts); // errors have been reported
-        for (const std::uint32_t id : found) asCheckEmpty(id);
+        (void)asCheckEmptyVolumes(); // errors have been reported
     }
     return 0;
 }
@@ -271,14 +267,11 @@ static bool isNeeded(const std::string& volume) { return ssCheckVolumeFree(TmTxn
 int asStart()
 {
     pvrRemoveMarkedFiles(isNeeded);
-    std::set<std::uint32_t> found;
-    std::map<std::int32_t, std::uint32_t> counts;
-    if (findEmpty(found, counts) != ssOk) return -1;
-    const Locked lock(mutex);
-    toCheck.clear();
-    for (const std::uint32_t id : found) toCheck[id] = 0;
-    scratchCounts = std::move(counts);
-    return watcher.start("AsEmptyVolumes", watchEmpty);
+    {
+        const Locked lock(mutex);
+        scratchCounts.clear();
+    }
+    return asCheckEmptyVolumes(true) == ssOk ? watcher.start("AsEmptyVolumes", watchEmpty) : -1;
 }
 
 void asHalt() { watcher.halt(); }
