@@ -405,15 +405,14 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Tapes of this server count as never mounted after RESTORE DB, so their labels are read before they take new data. The
-// server may have given a tape up since the backup, and another server of the library may have written on it.
+// Tapes count as never mounted after RESTORE DB, so their labels are read before they take new data: since the backup,
+// another server of the library may have written on them.
 static TbRc forgetMounts(TmTxnDesc* txn)
 {
     TbRc rc;
-    std::vector<LibVolume> own;
-    for (const LibVolume& volume : libVolumes.scan(txn, rc))
-        if (!volume.owner) own.push_back(volume);
-    for (LibVolume& volume : own) {
+    std::vector<LibVolume> all;
+    for (const LibVolume& volume : libVolumes.scan(txn, rc)) all.push_back(volume);
+    for (LibVolume& volume : all) {
         volume.mountCount = 0;
         if (!rc) rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
     }

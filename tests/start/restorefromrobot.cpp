@@ -239,6 +239,32 @@ TEST_F(RestoreFromRobot, WritesOverNoSharedTapeThatWasGivenUp)
     }
 }
 
+// Since the backup, the library client has given the tape back, and another one has stored on it.
+TEST_F(RestoreFromRobot, WritesOverNoTapeThatALibraryClientGaveBack)
+{
+    defineRobot(" SHARED=YES");
+    run("DEFINE SERVER BRANCH SERVERPASSWORD=SECRET HLADDRESS=127.0.0.1 LLADDRESS=1");
+    for (const char* const tape : {"VOL003L5", "VOL001L5", "VOL002L5"}) {
+        server.forget();
+        run(std::string("CHECKOUT LIBVOLUME ROBOT ") + tape + " REMOVE=NO CHECKLABEL=NO");
+        EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
+    }
+    run("CHECKIN LIBVOLUME ROBOT SEARCH=YES VOLLIST=VOL001L5 CHECKLABEL=BARCODE STATUS=PRIVATE OWNER=BRANCH");
+    EXPECT_TRUE(server.says(MMS_AUTO_CHECKIN_COMPLETED));
+    backUp("FILES");
+    server.halt();
+    robot->carry("VOL001L5", "slot0", "drive0");
+    robot->writeAsOther("drive0", "VOL001L5");
+    robot->carry("VOL001L5", "drive0", "slot0");
+    EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
+    server.start();
+    EXPECT_EQ(mmsReleaseSharedLibVol("ROBOT", "VOL001L5", "BRANCH"), mmsOk);
+    EXPECT_TRUE(untilTrue([] { return isScratch(); }));
+    server.forget();
+    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
+    EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
+}
+
 TEST_F(RestoreFromRobot, LeavesTapesToTheirNewestOwners)
 {
     static constexpr const char *library = "ROBOT", *sameTape = "VOL003L5";

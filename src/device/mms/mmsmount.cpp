@@ -313,8 +313,6 @@ void mmsMakeScratch(LibVolume& row)
 {
     row.status = LibVolumeStatus::scratch;
     row.lastUse = 0;
-    if (row.owner.value_or(" ") != " ") // a known owner's data may be written over
-        row.mountCount = std::max(row.mountCount.value_or(0), 1U);
     row.owner.reset();
     row.statusBefore.reset();
 }
