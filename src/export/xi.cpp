@@ -146,6 +146,7 @@ void xiTellSummary(const XiParms& parms, XiRc rc)
         outMsgf(XI_FILEDATA_SKIPPED, parms.command, counts[xiFailedArchives].load(), counts[xiFailedBackups].load(),
                 counts[xiFailedSpaceManaged].load());
     if (!parms.usedVolumes.empty()) outMsgf(XI_VOLUMES_USED, parms.command, joined(parms.usedVolumes));
+    if (counts[xiKnown]) outMsgf(XI_FILES_KNOWN, parms.command, counts[xiKnown].load());
     if (!parms.renamed.empty()) outMsgf(XI_FS_RENAMED, parms.command, joined(parms.renamed));
     tellBytes(parms);
     if (counts[xiErrors]) outMsgf(XI_OP_ERRORS, parms.command, counts[xiErrors].load());

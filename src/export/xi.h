@@ -62,6 +62,7 @@ enum XiCount {
     xiFailedArchives,
     xiFailedBackups,
     xiFailedSpaceManaged,
+    xiKnown,  // files of an import that were there already
     xiErrors, // in definitions
     xiCountOf
 };

@@ -262,6 +262,7 @@ XiRc XiFileImport::skipKnown(const XiNewFile& file)
 {
     TRACE(XI, "%s is here already.", file.shown.c_str());
     import.refusal = nodeDuplicate;
+    counts[xiKnown]++;
     files++;
     return xiOk;
 }

@@ -436,6 +436,7 @@ TEST_F(ExportedFiles, AnImportThatStoppedSaysHowTheRestComes)
     finish("import node ann filedata=all devclass=f mergefilespaces=yes volumenames=a");
     EXPECT_EQ(read("/home").size(), files);
     EXPECT_EQ(server.troubles(), "") << "what was there already is not missing";
+    EXPECT_TRUE(server.says(XI_FILES_KNOWN));
     finish("import node ann filedata=all devclass=f volumenames=a");
     EXPECT_TRUE(server.says(XI_FS_RENAMED));
 }
