@@ -105,18 +105,17 @@ MmsRc shareReserve(const DevClassPointer& devClass, std::size_t count, std::uint
 }
 
 // Finds a mount point of this session or process that has no volume, or reserves a new one.
-static MmsRc findMountPoint(const Library& library, const DevClassPointer& devClass, ShareMountPointer& found)
+static MmsRc findMountPoint(const Library& library, const MmsMount& mount, ShareMountPointer& found)
 {
     for (ShareMountPointer& one : shareMountPoints(library.name)) {
         const Locked lock(shareMutex);
-        if (!isMine(*one, *devClass) || !isFree(*one)) continue;
+        if (!isMine(*one, *mount.devClass) || !isFree(*one)) continue;
         found = std::move(one);
         return mmsOk;
     }
     std::vector<std::shared_ptr<void>> reserved;
-    if (const MmsRc rc =
-            shareReserve(devClass, 1, static_cast<std::uint32_t>(pvrRankOf(PvrMode::write)), true, reserved))
-        return rc;
+    const PvrRank rank = pvrRankOf(mount.writes ? PvrMode::write : PvrMode::read);
+    if (const MmsRc rc = shareReserve(mount.devClass, 1, static_cast<std::uint32_t>(rank), true, reserved)) return rc;
     found = std::static_pointer_cast<ShareMountPoint>(reserved.front());
     return mmsOk;
 }
@@ -355,7 +354,7 @@ MmsRc shareMountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
     Mounting one{library, mount, drive, *type};
     MmsRc rc = mmsDriveAway;
     for (int tries = 0; tries < mostDrives && rc == mmsDriveAway; tries++) {
-        if (const MmsRc none = findMountPoint(library, mount.devClass, one.mountPoint)) {
+        if (const MmsRc none = findMountPoint(library, mount, one.mountPoint)) {
             forget(library, mount.volume);
             return none;
         }
