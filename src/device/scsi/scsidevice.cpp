@@ -17,12 +17,12 @@ int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits
     return error;
 }
 
-int scsiTestDrive(const std::string& device)
+int scsiTestDrive(const std::string& device, bool waits)
 {
     int error = 0;
     for (const int type : {scsiTape, scsiOptical}) {
         ScsiUnit opened;
-        if (error = opened.open(device, type, false); error != ENODEV) break;
+        if (error = opened.open(device, type, waits); error != ENODEV) break;
     }
     return error;
 }

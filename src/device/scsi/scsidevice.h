@@ -97,7 +97,7 @@ struct DeviceIdentity {
 // (EBUSY) is tried again for up to BUSYOPENTIMEOUT.
 [[nodiscard]] int scsiIdentify(const std::string& device, DeviceIdentity& identity, bool waits = true);
 // Whether a drive answers: 0 or the system's error number. EBUSY: another system or program has the drive.
-[[nodiscard]] int scsiTestDrive(const std::string& device);
+[[nodiscard]] int scsiTestDrive(const std::string& device, bool waits = false);
 // Lifts a reservation of the device by another system. Returns 0 or the system's error number.
 [[nodiscard]] int pvrLunReset(const std::string& device);
 // Finds the present name of the device with this serial number; `before` is its earlier name. ENODEV: no such device.

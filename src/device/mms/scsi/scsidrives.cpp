@@ -136,8 +136,8 @@ MmsRc scsiEmptyDrive(MmsDrive& drive, std::uint16_t* address)
     if (address) *address = element.address;
     const Drive& definition = drive.definition();
     const LibraryPointer library = mmsFindLibDesc(definition.library);
-    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0);
-    if (element.isFull && !isManager && scsiTestDrive(drive.device()) == EBUSY) return mmsDriveAway;
+    const bool isManager = mmsHasTables() && library && library->isShared.value_or(0); // clients leave the drive soon
+    if (element.isFull && scsiTestDrive(drive.device(), isManager) == EBUSY) return mmsDriveAway;
     if (element.isFull) {
         LibVolume volume;
         const bool isKnown = identify(drive, element, volume);
