@@ -269,9 +269,21 @@ MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
     return find(isIt) ? mmsVolumeInUse : mmsVolumeIsNotThere;
 }
 
-bool pvrTakeBackForgotten(const std::string& library)
+bool pvrTakeBackDrive(const std::string& library, DeviceType type)
 {
-    return takeBackForgotten([&library](const Lent& one) { return one.devClass->library == library; });
+    if (takeBackForgotten([&library](const Lent& one) { return one.devClass->library == library; })) return true;
+    Claim one = [&] {
+        const Locked lock(mutex);
+        LentPointer oldest;
+        for (const LentPointer& other : all)
+            if (other->isIdle && !other->isBusy && other->devClass->library == library &&
+                (type == DeviceType::none || other->devClass->type == type) &&
+                (!oldest || other->seenNs < oldest->seenNs))
+                oldest = other;
+        return Claim(oldest);
+    }();
+    if (one) takeBack(one);
+    return static_cast<bool>(one);
 }
 
 // ---- Mount points --------------------------------------------------------------------------------------------------
@@ -666,12 +678,9 @@ std::vector<MmsMounted> pvrListLentVolumes()
 {
     std::vector<MmsMounted> volumes;
     const Locked lock(mutex);
-    for (const LentPointer& one : all) {
-        if (one->volume.empty() && !one->isBusy) continue; // the client has only a mount point
-        volumes.push_back({one->devClass, one->volume, one->writes, one->isIdle ? MmsUse::idle : MmsUse::inUse,
-                           one->volume.empty() || one->mountPoint, true,
-                           one->isIdle && !one->isBusy ? one->seenNs : UINT64_MAX});
-    }
+    for (const LentPointer& one : all)
+        if (!one->volume.empty() && !one->mountPoint)
+            volumes.push_back({one->devClass, one->volume, one->writes, one->isIdle ? MmsUse::idle : MmsUse::inUse});
     return volumes;
 }
 

@@ -57,10 +57,9 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
 
 // Takes an idle volume back from a client. mmsVolumeInUse: the client uses it; mmsVolumeIsNotThere: no client has it.
 [[nodiscard]] MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume);
-// Takes back volumes that were lent in an earlier run, if their clients do not use them. True: a drive is free.
-bool pvrTakeBackForgotten(const std::string& library);
+bool pvrTakeBackDrive(const std::string& library, DeviceType type); // a drive with an idle volume; type none: any drive
 
-std::vector<struct MmsMounted> pvrListLentVolumes(); // in drives, or on their way there
+std::vector<struct MmsMounted> pvrListLentVolumes(); // those without a mount point
 
 void pvrMgrMpPoll(); // called periodically: takes back unconfirmed mount points, and volumes idle for long enough
 void pvrMgrResume(); // at the start: notes which clients may be using drives

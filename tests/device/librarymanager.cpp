@@ -152,13 +152,6 @@ TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL001=BRANCH VOL002=MANAGER ");
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_NE(manager.driveOf("VOL001"), "");
-
-    // Idle volumes of clients count for MOUNTLIMIT, too.
-    EXPECT_EQ(close(*branch, "VOL001", false, token), libShareOk);
-    EXPECT_EQ(manager.run("update devclass tapes mountlimit=1").rc, RC_OK);
-    EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareOk);
-    EXPECT_EQ(open(*branch, acquire(*branch), "VOL000"), "VOL000");
-    EXPECT_EQ(manager.driveOf("VOL001"), "");
 }
 
 TEST_F(LibraryManager, PutsItsOwnVolumesAwayWhileAClientIsSilent)

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "bitfile/bfauditdb.h"
+#include "device/mms/mmsrobot.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "device/pvr.h"
 #include "device/pvropen.h"
@@ -438,7 +439,24 @@ TEST_F(Robots, AreAuditedAfterPeopleWereInside)
     EXPECT_EQ(homes(), (Rows{{"VOL000L5", first}, {"VOL001L5", std::to_string(std::stoi(first) + 4)}}));
 }
 
-TEST_F(Robots, AreAuditedBeforeMoreIsStored)
+TEST_F(Robots, DismountWhileOthersWaitForThem) // as a mount does that needs a drive
+{
+    MmsActivity mount;
+    ASSERT_EQ(mount.begin("ROBOT", MmsWork::mount), mmsOk);
+    std::atomic<bool> isWaiting = false;
+    std::thread other([&] {
+        MmsActivity alone;
+        EXPECT_EQ(alone.begin("ROBOT", MmsWork::alone, [&] { return isWaiting = true, false; }), mmsOk);
+    });
+    EXPECT_TRUE(untilTrue([&] { return isWaiting.load(); }));
+    MmsActivity dismount;
+    EXPECT_EQ(dismount.begin("ROBOT", MmsWork::dismount, [] { return true; }), mmsOk);
+    dismount.end();
+    mount.end();
+    other.join();
+}
+
+TEST_F(Robots, AreAuditedBeforeNewUsersGetDrives)
 {
     for (const std::string one : {"0", "1"}) library.add("slot" + one, "VOL00" + one + "L5");
     labelAll("SCRATCH");
@@ -451,7 +469,7 @@ TEST_F(Robots, AreAuditedBeforeMoreIsStored)
     server.forget();
     run("AUDIT LIBRARY ROBOT CHECKLABEL=BARCODE");
     EXPECT_TRUE(untilTrue([&] { return second.acquire(tapes, PvrRank::store, false) == pvrNoMountPoint; }));
-    EXPECT_EQ(second.acquire(tapes, PvrRank::restore, false), pvrOk);
+    EXPECT_EQ(second.acquire(tapes, PvrRank::stream, false), pvrOk);
     second.release();
     volume = nullptr;
     EXPECT_EQ(second.acquire(tapes, PvrRank::store, true), pvrOk);

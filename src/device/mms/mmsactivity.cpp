@@ -9,6 +9,7 @@
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsvolumes.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "platform/mutex.h"
 
 static constexpr std::size_t kinds = 7;
@@ -28,6 +29,7 @@ namespace
 struct State { // of a library
     std::array<int, kinds> running{};
     std::list<MmsWork> waiting{};
+    std::uint64_t auditFirstUntilNs = 0; // until then an audit that waits comes before new users
     int mounted = 0;
     unsigned preparedIn = 0; // mmsRun() when the library was last prepared
 };
@@ -43,12 +45,13 @@ static bool goTogether(MmsWork wanted, MmsWork other)
 }
 
 // Whether the work can begin: no work that excludes it is running, or waits before `last`. A mount does not wait for an
-// audit that has not begun: the audit waits for the users of mount points, who may need this mount.
+// audit that has not begun: the audit waits for the users of mount points, who may need this mount. A dismount waits
+// only for running work, since the audit itself dismounts idle volumes while it waits.
 static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const_iterator last)
 {
     for (std::size_t i = 0; i < kinds; i++)
         if (state.running[i] && !goTogether(work, static_cast<MmsWork>(i))) return false;
-    for (auto one = state.waiting.begin(); one != last; ++one)
+    for (auto one = state.waiting.begin(); one != last && work != MmsWork::dismount; ++one)
         if (!goTogether(work, *one) && !(work == MmsWork::mount && *one == MmsWork::audit)) return false;
     return work != MmsWork::audit || !state.mounted;
 }
@@ -59,6 +62,7 @@ static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::fu
     const Locked lock(mutex);
     State& state = states[library];
     const auto me = state.waiting.insert(state.waiting.end(), work);
+    if (work == MmsWork::audit) state.auditFirstUntilNs = clockMonotonicNs() + 5 * nsPerMinute;
     bool isCancelled = false;
     while (!isCancelled && !mayStart(state, work, me)) {
         (void)changed.waitFor(mutex, lookAgainMs);
@@ -140,12 +144,13 @@ void mmsCountMounted(const std::string& library, int more)
     changed.broadcast();
 }
 
-bool mmsAuditWaitsForDrives(const std::string& library)
+bool mmsIsAuditFirst(const std::string& library)
 {
     const Locked lock(mutex);
     const State& state = states[library];
     const auto mounts = state.running.begin() + static_cast<int>(MmsWork::mount);
-    return std::count(state.waiting.begin(), state.waiting.end(), MmsWork::audit) &&
+    return clockMonotonicNs() < state.auditFirstUntilNs &&
+           std::count(state.waiting.begin(), state.waiting.end(), MmsWork::audit) &&
            std::count(state.running.begin(), mounts, 0) == mounts - state.running.begin();
 }
 

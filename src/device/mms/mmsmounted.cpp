@@ -198,53 +198,48 @@ MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volum
     return pvrTakeBackVolume(library, volume);
 }
 
-// All volumes in drives, and those on their way there.
-static std::vector<MmsMounted> listAll()
+// Of these volumes, the one that has been idle longest.
+template <typename Is> static MountedPointer findIdle(Is is) REQUIRES(mutex)
 {
-    std::vector<MmsMounted> all = pvrListLentVolumes();
     const std::uint64_t now = clockMonotonicNs();
-    const Locked lock(mutex);
-    for (const MountedPointer& one : mounted) {
-        const bool canGo = isLeaving(*one) || (canLeave(*one) && one->neededUntilNs < now);
-        all.push_back({one->devClass, one->volume, one->writes, one->isMoving ? MmsUse::leaving : MmsUse::idle,
-                       one->users > 0, false, canGo ? one->idleSinceNs : UINT64_MAX});
-    }
-    return all;
-}
-
-// Dismounts the volume that has been idle longest, but those of library clients last, since a client may not answer for
-// minutes. False: none can leave.
-static bool dismountOldest(std::vector<MmsMounted>& all)
-{
-    std::sort(all.begin(), all.end(), [](const MmsMounted& one, const MmsMounted& other) {
-        return std::pair(one.isLent, one.idleSinceNs) < std::pair(other.isLent, other.idleSinceNs);
-    });
-    return std::any_of(all.begin(), all.end(), [](const MmsMounted& one) {
-        return one.idleSinceNs != UINT64_MAX &&
-               mmsDismountIdleVolume(one.devClass->library, one.volume) != mmsVolumeInUse;
-    });
+    MountedPointer oldest;
+    for (const MountedPointer& one : mounted)
+        if (canLeave(*one) && one->neededUntilNs < now && is(*one->devClass) &&
+            (!oldest || one->idleSinceNs < oldest->idleSinceNs))
+            oldest = one;
+    return oldest;
 }
 
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type)
 {
-    std::vector<MmsMounted> all = listAll();
-    std::erase_if(all, [&](const MmsMounted& one) {
-        return one.devClass->library != library || (type != DeviceType::none && one.devClass->type != type);
-    });
-    return dismountOldest(all) || pvrTakeBackForgotten(library);
+    const auto fits = [&](const DevClass& one) {
+        return one.library == library && (type == DeviceType::none || one.type == type);
+    };
+    {
+        const Locked lock(mutex);
+        if (const MountedPointer idle = findIdle(fits)) return dismount(idle), true;
+    }
+    return pvrTakeBackDrive(library, type);
 }
 
 void mmsMakeRoom(const DevClass& devClass)
 {
     const LibraryPointer library = mmsFindLibDesc(devClass.library);
     const bool isExternal = library && library->type == LibraryType::external; // there it is the number of drives
-    std::vector<MmsMounted> all;
-    do {
-        all = listAll();
-        std::erase_if(all, [&](const MmsMounted& one) {
-            return isExternal ? one.devClass->library != devClass.library : one.devClass->id != devClass.id;
-        });
-    } while (all.size() > devClass.mountLimit && dismountOldest(all));
+    const auto counts = [&](const DevClass& one) {
+        return isExternal ? one.library == devClass.library : one.id == devClass.id;
+    };
+    const Locked lock(mutex);
+    while (std::count_if(mounted.begin(), mounted.end(), [&](auto& one) { return counts(*one->devClass); }) >
+           devClass.mountLimit) {
+        if (const MountedPointer idle = findIdle(counts))
+            dismount(idle);
+        else if (std::any_of(mounted.begin(), mounted.end(),
+                             [&](auto& one) { return counts(*one->devClass) && isLeaving(*one); }))
+            changed.wait(mutex);
+        else
+            return; // all others are in use
+    }
 }
 
 // ---- Using ---------------------------------------------------------------------------------------------------------
@@ -339,8 +334,11 @@ MmsRc mmsUseVolume(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive
 
 std::vector<MmsMounted> mmsListMounted()
 {
-    std::vector<MmsMounted> all = listAll();
-    std::erase_if(all, [](const MmsMounted& one) { return one.hasMountPoint; });
+    std::vector<MmsMounted> all = pvrListLentVolumes();
+    const Locked lock(mutex);
+    for (const MountedPointer& one : mounted)
+        if (!one->users)
+            all.push_back({one->devClass, one->volume, one->writes, one->isMoving ? MmsUse::leaving : MmsUse::idle});
     return all;
 }
 

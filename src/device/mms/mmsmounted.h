@@ -19,9 +19,6 @@ struct MmsMounted {
     std::string volume{};
     bool writes = false;
     MmsUse use = MmsUse::inUse;
-    bool hasMountPoint = false;
-    bool isLent = false;                    // to a library client
-    std::uint64_t idleSinceNs = UINT64_MAX; // UINT64_MAX: the volume cannot leave now
 };
 std::vector<MmsMounted> mmsListMounted(); // those that have no mount point
 
@@ -34,9 +31,10 @@ std::uint64_t mmsMountOf(const std::string& library, const std::string& volume);
 [[nodiscard]] MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volume);
 // Frees a drive of this type (`none`: of any) by dismounting an idle volume.
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type);
-// Whether an audit waits until the library's drives are empty.
-bool mmsAuditWaitsForDrives(const std::string& library);
-// For a volume that is about to be mounted: dismounts idle ones while the class has more drives than its MOUNTLIMIT.
+// Whether an audit waits for the library's drives to be empty, and comes before new users: it does so for five minutes.
+bool mmsIsAuditFirst(const std::string& library);
+// For a volume that is about to be mounted: dismounts this server's idle ones while they are more than the class's
+// MOUNTLIMIT.
 void mmsMakeRoom(const DevClass& devClass);
 
 // Has the work done by another thread, for callers that must not wait.
