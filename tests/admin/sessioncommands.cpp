@@ -105,7 +105,7 @@ TEST_F(Commands, WrongOnesSayWhatIsWrong)
         {"cancel session 0", RC_SYNTAX, "2020"},
         {"cancel session a", RC_SYNTAX, "2020"},
         {"cancel session 1x", RC_SYNTAX, "2020"},
-        {"cancel session number=1", RC_SYNTAX, "2020"},
+        {"cancel session number=1", RC_SYNTAX, "2022"}, // as for all commands
         {"cancel session 1 2", RC_SYNTAX, "2023"},
         {"cancel session 99999", RC_NOTFOUND, "0491"},
         {"cancel session " + number, RC_OK, "0495"},
