@@ -47,9 +47,9 @@ static const Question questions[] = {
     {ID_FAILED, // one row, however often something failed; the activity log has the reasons
      {{"ACTIVITYLOG",
        false,
-       "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,CASE WHEN COUNT(*)>1 THEN CAST(COUNT(*) AS VARCHAR(9))||' "
-       "times' "
-       "ELSE MAX(REASON) END,MAX(SCHEDULED_START),CASE WHEN NODE_NAME IS NULL THEN 1 ELSE 2 END FROM EVENTS WHERE "
+       "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,"
+       "CASE WHEN COUNT(*)>1 THEN CAST(COUNT(*) AS VARCHAR(9))||' times' ELSE MAX(REASON) END,MAX(SCHEDULED_START),"
+       "CASE WHEN NODE_NAME IS NULL THEN 1 ELSE 2 END FROM EVENTS WHERE "
        "(SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND "
        "STATUS IN ('Failed','Failed - no restart','Missed','Severed') GROUP BY NODE_NAME,SCHEDULE_NAME,STATUS "
        "ORDER BY 5,4 DESC", // administrative ones first

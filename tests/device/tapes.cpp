@@ -283,7 +283,7 @@ TEST_F(Tapes, AreHandedBackWhileTheyAreProtected)
         EXPECT_TRUE(server.says(PVR_WRITE_PROTECT_ERROR));
         EXPECT_TRUE(server.says(OPER_MOUNT_VOLUME));
         std::filesystem::permissions(drive + "/A", owner_read | owner_write);
-        if (files == 1) putInAgain("A"); // after that the drive loads it when somebody replies
+        if (files == 1) putInAgain("A"); // later it stays in the drive until a reply
         reply(" LABEL=TAPEA");
         EXPECT_TRUE(endsProcess());
         EXPECT_EQ(run("QUERY CONTENT TAPEA").rows.size(), files);
