@@ -21,6 +21,7 @@ static XiRc readDomain(XiImport& import)
         .add("BACKRETENTION", domain.backupGraceDays)
         .add("ARCHRETENTION", domain.archiveGraceDays);
     const XiRc rc = definitions.defineOrUpdate(definition, exists, outcome);
+    if (outcome == XiOutcome::left) outMsgf(XI_IMP_DOMAIN_STAYS, import.parms.command, domain.name);
     if (rc || !xiIsDone(outcome)) return rc;
     definitions.domains.insert(domain.name);
     definitions.count(xiDomains);
