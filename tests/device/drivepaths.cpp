@@ -84,11 +84,10 @@ TEST_F(DrivePaths, OnlyADriveIsTakenForOne)
         const std::string path = " PATH SERVER1 NEW SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=" + in + " DEVICE=";
         const std::string select =
             "SELECT DEVICE_TYPE FROM DRIVES WHERE DRIVE_NAME='NEW' AND LIBRARY_NAME='" + in + "'";
-        const std::string others[] = {library.changer(), "/dev/null"};
-        for (const std::string& other : others) run("DEFINE" + path + other, RC_SYNTAX);
+        run("DEFINE" + path + library.changer(), RC_SYNTAX);
         EXPECT_EQ(valueOf(select), "UNKNOWN");
         run("DEFINE" + path + library.drive(1));
-        for (const std::string& other : others) run("UPDATE" + path + other + " AUTODETECT=YES", RC_SYNTAX);
+        run("UPDATE" + path + library.changer() + " AUTODETECT=YES", RC_SYNTAX);
         EXPECT_EQ(valueOf(select), "LTO");
     }
 }

@@ -408,7 +408,7 @@ MmsDevice mmsAskDevice(const std::string& name, bool waits)
 {
     MmsDevice device{name};
     const int error = scsiIdentify(name, device.identity, waits);
-    device.answers = !error || error == ENOTTY; // what takes no SCSI commands is no drive
+    device.answers = !error;
     device.type = error == EBUSY ? DeviceType::none : pvrFindDeviceType(name, device.identity);
     return device;
 }
