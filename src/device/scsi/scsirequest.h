@@ -25,7 +25,8 @@ public:
     [[nodiscard]] int open(const std::string& device, int type, bool waits = true);
     const DeviceIdentity& identity() const { return itsIdentity; }
     const DeviceError& error() const { return itsError; }
-    // Asks a tape drive which recording densities it can use, or with `ofMedium`, those of the cartridge in it.
+    // Adds a tape drive's recording densities to `all` or, with `ofMedium`, those of the cartridge in it. Returns a
+    // completion code.
     int densities(bool ofMedium, std::vector<TapeDensity>& all);
 
     // Sends a command, and recovers from errors. Returns a completion code.
