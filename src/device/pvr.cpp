@@ -352,11 +352,11 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     return hasDrives(me.needs, true);
 }
 
-// Whether an audit of a library comes first, as before all but streams, such as backups of the database: the others
-// hold no drive while they wait.
+// Whether an audit of a library comes first, as before stores and processes: these hold no drive while they wait.
+// Restores do not wait for it, since a restore that has to wait ends others.
 static bool isAfterAudit(const Waiting& me)
 {
-    return me.rank != PvrRank::stream && std::any_of(me.needs.begin(), me.needs.end(), [](const auto& need) {
+    return me.rank >= PvrRank::store && std::any_of(me.needs.begin(), me.needs.end(), [](const auto& need) {
                return mmsIsAuditFirst(need.second.devClass->library);
            });
 }

@@ -456,7 +456,7 @@ TEST_F(Robots, DismountWhileOthersWaitForThem) // as a mount does that needs a d
     other.join();
 }
 
-TEST_F(Robots, AreAuditedBeforeNewUsersGetDrives)
+TEST_F(Robots, AreAuditedBeforeMoreIsStored)
 {
     for (const std::string one : {"0", "1"}) library.add("slot" + one, "VOL00" + one + "L5");
     labelAll("SCRATCH");
@@ -469,7 +469,7 @@ TEST_F(Robots, AreAuditedBeforeNewUsersGetDrives)
     server.forget();
     run("AUDIT LIBRARY ROBOT CHECKLABEL=BARCODE");
     EXPECT_TRUE(untilTrue([&] { return second.acquire(tapes, PvrRank::store, false) == pvrNoMountPoint; }));
-    EXPECT_EQ(second.acquire(tapes, PvrRank::stream, false), pvrOk);
+    EXPECT_EQ(second.acquire(tapes, PvrRank::restore, false), pvrOk);
     second.release();
     volume = nullptr;
     EXPECT_EQ(second.acquire(tapes, PvrRank::store, true), pvrOk);

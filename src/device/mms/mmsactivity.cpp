@@ -29,7 +29,7 @@ namespace
 struct State { // of a library
     std::array<int, kinds> running{};
     std::list<MmsWork> waiting{};
-    std::uint64_t auditFirstUntilNs = 0; // until then an audit that waits comes before new users
+    std::uint64_t auditFirstUntilNs = 0; // until then a waiting audit comes before stores
     int mounted = 0;
     unsigned preparedIn = 0; // mmsRun() when the library was last prepared
 };

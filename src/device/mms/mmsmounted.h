@@ -31,7 +31,7 @@ std::uint64_t mmsMountOf(const std::string& library, const std::string& volume);
 [[nodiscard]] MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volume);
 // Frees a drive of this type (`none`: of any) by dismounting an idle volume.
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type);
-// Whether an audit waits for the library's drives to be empty, and comes before new users: it does so for five minutes.
+// Whether an audit waits for the library's drives to be empty, and comes before stores: it does so for five minutes.
 bool mmsIsAuditFirst(const std::string& library);
 // For a volume that is about to be mounted: dismounts this server's idle ones while they are more than the class's
 // MOUNTLIMIT.
