@@ -198,7 +198,8 @@ ROUTINE CENTERA_BlobWrite(CenteraInfo* info)
     std::ofstream out(clipOf(info).file, std::ios::binary);
     char* buffer = nullptr;
     std::uint32_t length = 0;
-    while (server->waitForFull(info->session) == 0 && server->nextBuffer(info->session, &buffer, &length) == 0 && length) {
+    while (server->waitForFull(info->session) == 0 && server->nextBuffer(info->session, &buffer, &length) == 0 &&
+           length) {
         out.write(buffer, length);
         server->tellEmpty(info->session);
     }
@@ -211,7 +212,8 @@ static int readFrom(CenteraInfo* info, std::uint64_t offset)
     in.seekg(static_cast<std::streamoff>(offset));
     char* buffer = nullptr;
     std::uint32_t length = 0;
-    while (server->waitForEmpty(info->session) == 0 && server->nextBuffer(info->session, &buffer, &length) == 0 && length) {
+    while (server->waitForEmpty(info->session) == 0 && server->nextBuffer(info->session, &buffer, &length) == 0 &&
+           length) {
         in.read(buffer, length);
         server->tellFull(info->session, static_cast<std::uint32_t>(in.gcount()));
         server->switchBuffers(info->session);
