@@ -229,8 +229,17 @@ static void recover(Claim& one, bool isGiven = false)
     mmsDoLater(checkNewVolumes);
 }
 
-// Takes back an idle volume and its drive.
-static void takeBack(Claim& one) { recover(one, askForIdleVolume(*one) == libShareOk); }
+// Takes back an idle volume and its drive. The client refuses it until it knows that its message about the idle volume
+// has arrived here.
+static void takeBack(Claim& one)
+{
+    static constexpr std::uint32_t pauseMs = 100;
+    static constexpr int mostTries = 50;
+    int rc = askForIdleVolume(*one);
+    for (int tries = 1; rc == libShareRefused && tries < mostTries && !pkDelayThread(pauseMs); tries++)
+        rc = askForIdleVolume(*one);
+    recover(one, rc == libShareOk);
+}
 
 // Takes back volumes that were lent in an earlier run, if their clients do not use them. True: a drive is free.
 template <typename Is> static bool takeBackForgotten(Is is)

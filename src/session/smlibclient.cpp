@@ -35,12 +35,10 @@ static int lose(const SmServSess& peer)
 
 static int resultOf(const Verb& end)
 {
-    enum : std::uint8_t { done = 0, noMemory = 1, notFound = 8, noLibrary = 9 };
+    enum : std::uint8_t { done = 0, notFound = 8, noLibrary = 9 };
     switch (end[vb::EndTxn::reason]) {
     case done:
         return libShareOk;
-    case noMemory:
-        return libShareNoMemory;
     case notFound:
     case noLibrary:
         return libShareUnknown;

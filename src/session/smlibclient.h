@@ -10,7 +10,6 @@
 enum LibShareRc : int { // the results of the routines here
     libShareOk = 0,
     libShareRefused = 2,
-    libShareNoMemory = 3,
     libShareUnknown = 4, // the other server knows no such library, volume or mount point
     libShareLost = 8,    // the session is lost, which has been logged
 };

@@ -1,6 +1,7 @@
 // A shared library: this server uses drives and cartridges of a library manager.
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <thread>
 
 #include "bitfile/bf.h"
@@ -12,6 +13,7 @@
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "platform/file.h"
+#include "platform/pointcontrol.h"
 #include "start/keptvolumes.h"
 #include "support/librarymanager.h"
 #include "support/storagetest.h"
@@ -245,6 +247,22 @@ TEST_F(SharedLibrary, GivesItsDriveBackAfterOthersWereCancelled)
         manager.run("dismount volume VOL000");
         return manager.driveOf("VOL000").empty();
     }));
+}
+
+// The manager wants the tape as soon as it knows that it is idle, before this server has the manager's answer.
+TEST_F(SharedLibrary, GivesBackATapeThatHasJustBecomeIdle)
+{
+    definePool();
+    pointHold("share.rest");
+    auto stored = std::async([] { return store(1, 3 << 20); });
+    EXPECT_TRUE(pointAwait("share.rest"));
+    auto isDismounted = std::async([this] { return manager.run("dismount volume VOL000").rc == RC_OK; });
+    EXPECT_EQ(isDismounted.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+    pointRelease("share.rest");
+    EXPECT_EQ(isDismounted.wait_for(std::chrono::seconds(20)), std::future_status::ready) << "the drive is still open";
+    EXPECT_TRUE(isDismounted.get());
+    EXPECT_EQ(stored.get(), bfOk);
+    EXPECT_EQ(countSound(1), 3U << 20);
 }
 
 // The manager has taken the drive back and lent it again before its former user lets go of it.

@@ -15,6 +15,7 @@
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/point.h"
 #include "platform/scsidevices.h"
 
 // No mount point is destroyed while this mutex is held.
@@ -383,6 +384,7 @@ bool shareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint
     if (!mountPoint || !tellClosed(*library, *mountPoint, drive.definition().name,
                                    {.volume = volume, .retentionMinutes = retentionMinutes}))
         return false;
+    (void)POINT("share.rest");
     const Locked lock(shareMutex);
     shareVolumes[{library->name, volume}].mountPoint = nullptr;
     return true;
