@@ -632,7 +632,6 @@ static void leave(const std::shared_ptr<ImRestore>& restore)
     if (!rc) rc = isForgotten ? delRestoreObjects(txn, restore->row) : imLeaveRestore(txn, restore->row);
     rc = endTransaction(HERE, txn, rc);
     if (rc) outDiagf(HERE, "Error %d at the end of restore %s.", rc, dateTimeStr(restore->row.stamp).c_str());
-    if (!rc && isForgotten) ImRestoreList(restore->row.stamp).clear();
 }
 
 ImRestoreShare::~ImRestoreShare()
@@ -715,18 +714,14 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
 
 ImRc imCancelRestore(const RestoreSession& row)
 {
-    bool isRunning = false; // then its last session clears the list
     if (const auto restore = findRunning(row.stamp)) {
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
-        isRunning = restore->sessions > 0;
     }
     TmTxn txn(HERE);
-    ImRc rc = lockRestoreSession(txn, LockMode::exclusive);
-    if (!rc) rc = endTransaction(HERE, txn, delRestoreObjects(txn, row));
-    if (!rc && !isRunning) ImRestoreList(row.stamp).clear();
-    return rc;
+    const ImRc rc = lockRestoreSession(txn, LockMode::exclusive);
+    return rc ? rc : endTransaction(HERE, txn, delRestoreObjects(txn, row));
 }
 
 ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_t> number)

@@ -193,6 +193,7 @@ static ImRc forgetExpired()
 }
 
 // Finds lists whose restores are gone. It reads the lists first, since a new restore stores its row before its list.
+// Restores leave their lists to this: once their rows are gone, a new one can get the same stamp, and store its list.
 static ImRc findLeft(std::set<Date>& stamps)
 {
     const TmTxn txn(HERE);
