@@ -265,13 +265,10 @@ bool VolumeAudit::run()
 {
     (void)POINT("adm.auditvol");
     const bool hasDates = volume.strategy == Strategy::sequential;
-    if (hasDates && asAuditVolRetention("AUDIT VOLUME", volume.id, options.fix == Fix::yes) != ssOk) {
-        outMsgf(messageOf(bfInternal), volume.name);
-        return false;
-    }
+    const SsRc held = hasDates ? asAuditVolRetention("AUDIT VOLUME", volume.id, options.fix == Fix::yes) : ssOk;
     BfContents contents(txn, volume.id);
     BfContent bitfile;
-    BfRc rc = bfOk;
+    BfRc rc = bfStorageRc(held);
     while (!rc && !(rc = contents.next(bitfile))) {
         rc = isCancelled() ? bfCancelled : audit(bitfile);
         if (rc != bfUnavailable || bitfile.segments == 1) continue;

@@ -122,7 +122,8 @@ SsRc asAuditVolRetention(const std::string& command, std::uint32_t id, bool fixe
     TmTxn txn(HERE);
     SequentialVolume row{id};
     Date held;
-    if (const SsRc rc = asReadVolume(txn, row); rc || !isProtected(row)) return rc;
+    const SsRc missing = asReadVolume(txn, row);
+    if (missing || !isProtected(row)) return missing == ssNoVol ? ssOk : missing; // ssNoVol: it was empty, and has gone
     if (const SsRc rc = asLockVolume(txn, row, fixes ? LockMode::exclusive : LockMode::shared)) return rc;
     if (!pvrGetArchiveRetention(row.name, held)) return ssUnavailable;
     if (held == *row.endReclaim) return ssOk;
