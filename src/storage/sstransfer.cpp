@@ -382,7 +382,8 @@ public:
         sequence += static_cast<std::uint32_t>(count);
         return reader.skipFrames(count, size);
     }
-    // The data of the next frame, checked; empty at the end of the group.
+    // The data of the next frame, checked; empty at the end of the group. ssDamaged also if the group was moved
+    // meanwhile, and others use its place.
     SsRc next(std::span<const std::byte>& data)
     {
         SsFrame frame;
@@ -396,10 +397,7 @@ public:
             outMsgf(SS_RETRIEVED_SHREDDED_DATA);
             return ssDamaged;
         }
-        if (frame.version != SsFrame::checked || reader.sumOf(data) == frame.crc) return ssOk;
-        outDiagf(HERE, "Frame %u of object %llu does not have its checksum.", frame.sequence,
-                 static_cast<unsigned long long>(group.id));
-        return ssDamaged;
+        return frame.version != SsFrame::checked || reader.sumOf(data) == frame.crc ? ssOk : ssDamaged;
     }
 
 private:

@@ -121,10 +121,8 @@ SsRc DsInput::checkHeader(const Frame& frame) const
     PvrBlock header;
     const bool isBlock = pvrReadBlock(frame.buffer.bytes.get(), header) && header.bytes == frame.length;
     const bool isAnywhere = header.volume == 0 && header.number == 0; // older headers do not tell their place
-    if (isBlock && (isAnywhere || (header.volume == volume->id && header.number == frame.blocks.front()))) return ssOk;
-    outDiagf(HERE, "Block %u of volume %s does not hold what was written there.", frame.blocks.front(),
-             volume->name.c_str());
-    return ssDamaged;
+    const bool isHere = header.volume == volume->id && header.number == frame.blocks.front();
+    return isBlock && (isAnywhere || isHere) ? ssOk : ssDamaged;
 }
 
 SsRc DsInput::read(std::span<const std::byte>& data)
