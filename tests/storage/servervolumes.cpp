@@ -171,7 +171,12 @@ TEST_F(ServerVolumes, AreDeletedThereToo)
         EXPECT_TRUE(untilTrue([this] { return run("show virtvol far").text.find("TRUE") != std::string::npos; }));
         joe->run("expire inventory wait=yes");
     };
+    pointHold("adm.auditvol");
+    run("audit volume " + volume);
+    ASSERT_TRUE(pointAwait("adm.auditvol"));
     giveUp(1);
+    pointRelease("adm.auditvol");
+    EXPECT_TRUE(alpha.says(ADM_AUDITVOL_LOGICAL_ENDED_NOFIX)); // a volume that has gone meanwhile holds nothing
     EXPECT_EQ(countThere(), "0");
     run("update server far delgraceperiod=7");
     ASSERT_EQ(store(2, 1000), bfOk);
@@ -255,7 +260,8 @@ TEST_F(ServerVolumes, AreReconciledOnBothSides)
     joe->run("delete filespace alpha KORB.SERVER type=server wait=yes");
     EXPECT_EQ(joe->run("query filespace alpha").rc, RC_NOTFOUND);
     reconcile("fix=yes");
-    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOREMOTE), 2u);
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_NOREMOTE), 1u);
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_HISTORY_LOST), 1u);
     EXPECT_EQ(select("access from volumes where volume_name='" + volume + "'"), "UNAVAILABLE");
     ASSERT_EQ(store(2, 1000), bfOk);
     EXPECT_EQ(countSound(2), 1000u);
@@ -270,6 +276,7 @@ TEST_F(ServerVolumes, AreFoundIncompleteWhenTheOtherDatabaseWentBack)
     joe->run("define devclass safe devtype=file directory=.");
     EXPECT_EQ(joe->run("backup db devclass=safe type=full wait=yes").rc, RC_OK);
     storeAll({2, 3, 4});
+    run("backup db devclass=remote type=full wait=yes");
     joe.reset();
     far.stop();
     far.prepare("RESTORE DB TODATE=TODAY");
@@ -278,6 +285,23 @@ TEST_F(ServerVolumes, AreFoundIncompleteWhenTheOtherDatabaseWentBack)
     clockJump(5);
     reconcile("fix=yes");
     EXPECT_EQ(alpha.count(ADM_RECONCILE_VOLUME_SIZE), 1u);
+    EXPECT_EQ(alpha.count(ADM_RECONCILE_HISTORY_LOST), 1u);
+    EXPECT_EQ(countSound(5), 1000u);
+
+    const std::string volume = select("volume_name from volumes where devclass_name='REMOTE'");
+    run("update stgpool farpool reusedelay=1");
+    run("move data " + volume + " wait=yes", RC_ERROR);
+    for (const std::uint64_t lost : {2, 3, 4}) {
+        TmTxn txn(HERE);
+        EXPECT_EQ(bfDestroy(txn, lost, false), bfOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    run("backup db devclass=remote type=full wait=yes");
+    run("delete volhistory type=dbbackup todate=today");
+    clockJump(5);
+    reconcile("fix=yes");
+    EXPECT_EQ(select("status from volumes where volume_name='" + volume + "'"), "PENDING");
+    EXPECT_EQ(alpha.troubles(), ""); // the volume is empty, and stays on both sides
     EXPECT_EQ(countSound(5), 1000u);
 }
 

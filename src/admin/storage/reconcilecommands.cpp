@@ -22,8 +22,8 @@ namespace
 struct LocalVolume {
     bool isInPool = false;
     std::uint64_t bytes = 0, objects = 0;
-    bool isChanging = false;
-    bool isNeeded() const { return !isInPool || bytes || isChanging; }
+    bool isChanging = false, isPending = false; // isPending: it is empty, and kept until the REUSEDELAY is over
+    bool isNeeded() const { return !isInPool || bytes || isChanging || isPending; }
 };
 using LocalVolumes = std::map<std::string, LocalVolume>;
 
@@ -115,7 +115,8 @@ bool Reconciling::readPools(const DevClass& devClass, LocalVolumes& locals) cons
     std::vector<AsVolumeContent> volumes;
     if (asListContents(devClass.id, volumes) != ssOk) return false;
     for (const AsVolumeContent& one : volumes)
-        locals[one.name] = {true, one.written, pvrServerObjects(one.position), one.isUsed || one.lastWrite >= began};
+        locals[one.name] = {true, one.written, pvrServerObjects(one.position), one.isUsed || one.lastWrite >= began,
+                            one.isPending};
     return true;
 }
 
@@ -127,9 +128,8 @@ std::optional<Message<Text, Text>> Reconciling::admCompareVirtualVolume(const Re
     if (remote.isDamaged) return ADM_RECONCILE_VOLUME_DAMAGED;
     if (local.isChanging) return ADM_RECONCILE_VOLUME_ATTR;
     if (local.isInPool != (remote.use == "BFS")) return ADM_RECONCILE_VOLUME_TYPE;
-    const bool hasAll = remote.size >= local.bytes && remote.objects.size() >= local.objects;
-    if (!remote.isWhole || !hasAll) return ADM_RECONCILE_VOLUME_SIZE;
-    return {};
+    if (remote.isWhole && remote.size >= local.bytes && remote.objects.size() >= local.objects) return {};
+    return local.isInPool ? ADM_RECONCILE_VOLUME_SIZE : ADM_RECONCILE_HISTORY_LOST;
 }
 
 Reconciling::Result Reconciling::fail(ServRc rc)
@@ -165,7 +165,7 @@ Reconciling::Result Reconciling::compare(const DevClass& devClass, const Reconci
         outMsgf(ADM_RECONCILE_VOLUME_NOLOCAL, command, remote.name);
         return removeRemote(remote);
     }
-    if (const auto difference = admCompareVirtualVolume(remote, local)) {
+    if (const auto difference = admCompareVirtualVolume(remote, local); difference && !local.isPending) {
         bad++;
         outMsgf(*difference, command, remote.name);
         return Result::ok;
@@ -202,9 +202,9 @@ Reconciling::Result Reconciling::admMarkVolumeUnavailable(const std::string& nam
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {
-    if (!local.isNeeded() || local.isChanging) return Result::ok;
+    if (!local.isNeeded() || local.isChanging || local.isPending) return Result::ok;
     bad++;
-    outMsgf(ADM_RECONCILE_VOLUME_NOREMOTE, command, name);
+    outMsgf(local.isInPool ? ADM_RECONCILE_VOLUME_NOREMOTE : ADM_RECONCILE_HISTORY_LOST, command, name);
     if (!fixes) return Result::ok;
     Result result = Result::ok;
     for (const ReconcileVolume& remote : remotes->volumes) {

@@ -52,6 +52,7 @@ struct AsVolumeContent { // what a volume should contain
     std::string name{}, position{}; // `position`: the place of the next block
     std::uint64_t written = 0;      // bytes
     bool isUsed = false;            // the volume is being written
+    bool isPending = false;
     Date lastWrite{};
 };
 [[nodiscard]] SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes);

@@ -256,7 +256,7 @@ SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc))
         if (row.classId == classId)
             volumes.push_back({row.id, row.name, row.position.value_or(""), row.written, used.count(row.id) != 0,
-                               row.lastWrite.value_or(noDate)});
+                               row.status == AsStatus::pending, row.lastWrite.value_or(noDate)});
     return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
 }
 
