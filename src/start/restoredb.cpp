@@ -11,7 +11,6 @@
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
-#include "device/mms/mmstables.h"
 #include "device/pvrbegun.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/format.h"
@@ -405,20 +404,6 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// Tapes count as never mounted after RESTORE DB, so their labels are read before they take new data: since the backup,
-// another server of the library may have written on them.
-static TbRc forgetMounts(TmTxnDesc* txn)
-{
-    TbRc rc;
-    std::vector<LibVolume> all;
-    for (const LibVolume& volume : libVolumes.scan(txn, rc)) all.push_back(volume);
-    for (LibVolume& volume : all) {
-        volume.mountCount = 0;
-        if (!rc) rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
-    }
-    return rc;
-}
-
 // Managed servers can have received versions of profiles that are newer than the backup, and take none that is older.
 static TbRc renewProfiles(TmTxnDesc* txn)
 {
@@ -437,7 +422,6 @@ static TbRc noteBackup(const Backup& backup)
     const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
     const std::string location = devClass ? devClass->server : "";
     TbRc rc = icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location);
-    if (!rc) rc = forgetMounts(txn);
     if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
     if (!rc) rc = renewProfiles(txn);

@@ -263,6 +263,9 @@ TEST_F(RestoreFromRobot, WritesOverNoTapeThatALibraryClientGaveBack)
     server.forget();
     run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
     EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
+    run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY"); // nothing newer than the backup is wanted any more
+    run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
+    backUp("TAPES");
 }
 
 TEST_F(RestoreFromRobot, LeavesTapesToTheirNewestOwners)

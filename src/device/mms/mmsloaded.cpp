@@ -82,8 +82,9 @@ static MmsRc check(const MmsLoaded& one)
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
         return mmsOtherKind;
     }
-    // In a shared library, a scratch volume can hold data of the server that has given it back.
-    const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0);
+    // In a shared library, a scratch volume can hold data of the server that has given it back. But a database that was
+    // restored does not know whether another server has taken the volume since the backup.
+    const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0) && !icIsNewerVolume();
     if (!one.isScratch || wasReturned || !type.isForScratch || type.isForScratch(device)) return mmsOk;
     const bool erases = !type.sides && one.drive.works(); // a new label erases a tape, but not a disk
     if (erases && mayLabel(one, type, false)) return autoLabel(one, type, one.volume);
