@@ -29,6 +29,7 @@ class RestoreFromRobot : public StartModes
 protected:
     void restoreFrom(const Kind& kind);
     void backUp(const std::string& where = "TAPES");
+    void findNoTape();
     void defineRobot(const std::string& options = "");
 
     std::optional<TestLibrary> robot;
@@ -41,15 +42,26 @@ bool isScratch(const char* tape = "VOL001L5")
 }
 } // namespace
 
+static bool endsProcess()
+{
+    return untilTrue([] {
+        ProcInfo process;
+        return !procNextInfo(1, process);
+    });
+}
+
 void RestoreFromRobot::backUp(const std::string& where)
 {
     server.forget();
     run("BACKUP DB TYPE=FULL DEVCLASS=" + where);
     EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
-    EXPECT_TRUE(untilTrue([] {
-        ProcInfo process;
-        return !procNextInfo(1, process);
-    }));
+    EXPECT_TRUE(endsProcess());
+}
+
+void RestoreFromRobot::findNoTape()
+{
+    run("BACKUP DB TYPE=FULL DEVCLASS=TAPES");
+    EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE) && endsProcess());
 }
 
 void RestoreFromRobot::defineRobot(const std::string& options)
@@ -110,8 +122,7 @@ TEST_F(RestoreFromRobot, WritesOverNoDump)
     }
     EXPECT_NE(start(runDumpDb, {"DUMPDB", "DEVCLASS=TAPES"}), 0) << told;
     server.start();
-    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
-    EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
+    findNoTape();
     run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
     EXPECT_TRUE(untilTrue([] { return isScratch(); }));
     backUp();
@@ -162,8 +173,8 @@ TEST_F(RestoreFromRobot, WritesOverNoTapeThatNothingTellsOf)
     };
     EXPECT_EQ(restore("VOL002L5"), 0) << told;
     server.start();
-    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
-    EXPECT_TRUE(server.says(MMS_VOLUME_STILL_DEFINED) && server.says(IC_NO_OUTPUT_SPACE));
+    findNoTape();
+    EXPECT_TRUE(server.says(MMS_VOLUME_STILL_DEFINED));
     run("DELETE VOLHISTORY TYPE=DBBACKUP TODATE=TODAY");
     EXPECT_TRUE(untilTrue([] { return isScratch(); }));
     backUp(); // on VOL001L5, which is free
@@ -233,8 +244,7 @@ TEST_F(RestoreFromRobot, WritesOverNoSharedTapeThatWasGivenUp)
         EXPECT_TRUE(untilTrue([] { return isScratch(); }));
         server.forget();
         run(std::string("UPDATE LIBRARY ROBOT AUTOLABEL=") + labelling);
-        run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
-        EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
+        findNoTape();
         run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
     }
 }
@@ -261,8 +271,7 @@ TEST_F(RestoreFromRobot, WritesOverNoTapeThatALibraryClientGaveBack)
     EXPECT_EQ(mmsReleaseSharedLibVol("ROBOT", "VOL001L5", "BRANCH"), mmsOk);
     EXPECT_TRUE(untilTrue([] { return isScratch(); }));
     server.forget();
-    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL");
-    EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE));
+    findNoTape();
     run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY"); // nothing newer than the backup is wanted any more
     run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
     backUp("TAPES");
