@@ -3,10 +3,8 @@
 
 static BfRc readPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
-    TbRc rc;
     places.clear();
-    for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, id)) places.push_back(place);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+    return bfTableRc(HERE, aggregatedFiles.list(txn, places, id), DIAG_TB_FETCH, aggregatedFiles);
 }
 
 BfRc bfFindPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)

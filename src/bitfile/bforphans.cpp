@@ -94,10 +94,9 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
                   imFormatId(copy.id).c_str());
         return bfOk;
     }
-    TbRc rc;
     std::vector<BitfileSegment> segments;
-    for (const BitfileSegment& row : sequentialFileSegments.scan(txn, rc, copy.pool, copy.id)) segments.push_back(row);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialFileSegments);
+    if (const TbRc rc = sequentialFileSegments.list(txn, segments, copy.pool, copy.id))
+        return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialFileSegments);
     for (const BitfileSegment& at : segments) {
         for (const Table<VolumeContent>* const table : {&sequentialContents, &partialContents})
             if (const BfRc failed = removeRow(txn, *table, {at.volume, at.start, at.offset})) return failed;

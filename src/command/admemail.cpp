@@ -31,9 +31,7 @@ AdmRc admParseEmails(const AdmCmdDesc& cmd, std::string_view text, std::vector<s
 AdmAnswer admSetEmailAddrs(TmTxnDesc* txn, const Table<EmailAddress>& table, std::uint32_t id,
                            const std::vector<std::string>& addresses)
 {
-    TbRc rc;
-    for (const EmailAddress& old : table.scan(txn, rc, id))
-        if (const TbRc failed = table.remove(txn, old)) return admAnswerOfTable(failed);
+    TbRc rc = table.removeAll(txn, id);
     for (const std::string& address : addresses)
         if (!rc) rc = table.insert(txn, {id, address});
     return admAnswerOfTable(rc);

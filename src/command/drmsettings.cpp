@@ -52,7 +52,7 @@ TbRc drmReadSettings(TmTxnDesc* txn, DrmSettings& settings)
 
 TbRc drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values)
 {
-    TbRc rc = drmRemoveIf(txn, drmAttributes, [&](const DrmAttribute& row) { return row.name == name; });
+    TbRc rc = drmAttributes.removeAll(txn, name);
     DrmAttribute row{name};
     for (const TableValue& value : values) {
         row.value = value;

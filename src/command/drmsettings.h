@@ -30,16 +30,3 @@ struct DrmSettings {
 // Renames a storage pool in the lists of pools for the recovery plan.
 [[nodiscard]] TbRc drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to);
 bool drmIsSetting(const std::string& name); // whether a setting has this name
-
-// Removes all rows for which fits(row) is true.
-template <typename Row, typename Fits>
-[[nodiscard]] TbRc drmRemoveIf(TmTxnDesc* txn, const Table<Row>& table, Fits fits)
-{
-    TbRc rc;
-    std::vector<Row> found;
-    for (const Row& row : table.scan(txn, rc))
-        if (fits(row)) found.push_back(row);
-    for (const Row& row : found)
-        if (!rc) rc = table.remove(txn, row);
-    return rc;
-}

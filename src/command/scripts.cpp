@@ -13,10 +13,8 @@
 
 AdmAnswer admReadScript(TmTxnDesc* txn, std::string_view script, std::vector<StoredCommand>& rows)
 {
-    TbRc rc;
     rows.clear();
-    for (const StoredCommand& row : storedCommands.scan(txn, rc, std::string(script))) rows.push_back(row);
-    return admAnswerOfTable(rc);
+    return admAnswerOfTable(storedCommands.list(txn, rows, script));
 }
 
 AdmAnswer admPutScriptLine(TmTxnDesc* txn, StoredCommand row)

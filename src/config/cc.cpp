@@ -31,27 +31,12 @@ TbRc ccWriteSettings(TmTxnDesc* txn, const std::function<void(CcSettings&)>& cha
 
 // ---- Profiles ------------------------------------------------------------------------------------------------------
 
-TbRc ccListProfiles(TmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found)
-{
-    TbRc rc;
-    for (const Profile& profile : profiles.scan(txn, rc, manager)) found.push_back(profile);
-    return rc;
-}
-
 TbRc ccBumpProfileVersion(TmTxnDesc* txn, const std::string& name, std::uint64_t& version)
 {
     Profile profile{.name = name};
     if (const TbRc rc = profiles.fetch(txn, profile)) return rc;
     version = ++profile.version;
     return profiles.update(txn, profile, &Profile::version);
-}
-
-TbRc ccListObjects(TmTxnDesc* txn, const std::string& manager, const std::string& profile,
-                   std::vector<ProfileObject>& found)
-{
-    TbRc rc;
-    for (const ProfileObject& object : profileObjects.scan(txn, rc, manager, profile)) found.push_back(object);
-    return rc;
 }
 
 TbRc ccAddObject(TmTxnDesc* txn, const ProfileObject& object)
@@ -76,7 +61,7 @@ TbRc ccNoteUndeletedObject(TmTxnDesc* txn, ProfileObject object)
 TbRc ccDeleteProfile(TmTxnDesc* txn, const std::string& manager, const std::string& profile)
 {
     std::vector<ProfileObject> objects;
-    TbRc rc = ccListObjects(txn, manager, profile, objects);
+    TbRc rc = profileObjects.list(txn, objects, manager, profile);
     for (const ProfileObject& object : objects)
         if (!rc) rc = ccRemoveObject(txn, object);
     return rc ? rc : profiles.remove(txn, {.manager = manager, .name = profile});

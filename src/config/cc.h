@@ -21,10 +21,7 @@ struct CcRole {
 
 [[nodiscard]] TbRc ccBumpProfileVersion(TmTxnDesc* txn, const std::string& profile, std::uint64_t& version);
 [[nodiscard]] TbRc ccDeleteProfile(TmTxnDesc* txn, const std::string& manager, const std::string& profile);
-[[nodiscard]] TbRc ccListProfiles(TmTxnDesc* txn, const std::string& manager, std::vector<Profile>& found);
 
-[[nodiscard]] TbRc ccListObjects(TmTxnDesc* txn, const std::string& manager, const std::string& profile,
-                                 std::vector<ProfileObject>& found);
 [[nodiscard]] TbRc ccAddObject(TmTxnDesc* txn, const ProfileObject& object);    // tbExists: the profile has it
 [[nodiscard]] TbRc ccRemoveObject(TmTxnDesc* txn, const ProfileObject& object); // tbNotFound: the profile lacks it
 // Records an object that was removed from its profile but could not be deleted on this server.

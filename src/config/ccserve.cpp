@@ -44,12 +44,8 @@ static ServRc takeSubscriptions(SmSession& sess, bool& hasAny)
     hasAny = !wanted.empty();
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
-    TbRc rc;
-    std::vector<Subscription> gone;
-    for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), sess.id))
-        if (!wanted.contains(row.profile)) gone.push_back(row);
-    for (const Subscription& row : gone)
-        if (!rc) rc = subscriptions.remove(txn, row);
+    const auto isGone = [&wanted](const Subscription& row) { return !wanted.contains(row.profile); };
+    TbRc rc = subscriptions.removeIf(txn, isGone, ccLocalServer, sess.id);
     for (const auto& [profile, version] : wanted)
         if (!rc) rc = noteSubscription(txn, sess.id, profile, version);
     return !rc && txn.end() == tmOk ? servOk : servFailed;
@@ -71,7 +67,7 @@ static ServRc makeOffers(const std::string& subscriber, const std::string& only,
     std::vector<Profile> all;
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
-    TbRc rc = ccListProfiles(txn, ccLocalServer, all);
+    TbRc rc = profiles.list(txn, all, ccLocalServer);
     for (Profile& profile : all) {
         Subscription subscription{ccLocalServer, subscriber, profile.name};
         Offer offer{std::move(profile)};
@@ -81,7 +77,7 @@ static ServRc makeOffers(const std::string& subscriber, const std::string& only,
         offer.isWanted = !missing;
         offer.isNewer = offer.isWanted && subscription.version < offer.profile.version;
         offer.isTooOld = offer.isWanted && subscription.version > offer.profile.version;
-        if ((rc = ccListObjects(txn, ccLocalServer, offer.profile.name, offer.objects))) return servFailed;
+        if ((rc = profileObjects.list(txn, offer.objects, ccLocalServer, offer.profile.name))) return servFailed;
         std::stable_partition(offer.objects.begin(), offer.objects.end(), [](const ProfileObject& object) {
             return object.type != CcType::adminSchedule; // schedules come last
         });

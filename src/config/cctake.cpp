@@ -71,10 +71,7 @@ ServRc Refresh::askFor()
     std::vector<Subscription> wanted;
     {
         TmTxn txn(HERE);
-        TbRc rc;
-        for (const Subscription& row : subscriptions.scan(txn, rc, manager, std::string(ccLocalServer)))
-            wanted.push_back(row);
-        if (rc) return servFailed;
+        if (subscriptions.list(txn, wanted, manager, ccLocalServer) != tbOk) return servFailed;
     }
     VerbBuilder begin(VB_RefConfig), end(VB_EndRefConfig);
     if (!server.send(begin)) return servUnreachable;
@@ -169,7 +166,7 @@ ServRc Refresh::deleteRemovedObjects(const Profile& profile)
         TmTxn txn(HERE);
         if (ccLockUniverse(txn, LockMode::shared) != lockGranted) return servFailed;
         if (!needs(txn, profile)) return servOk;
-        if (ccListObjects(txn, manager, profile.name, known) != tbOk) return servFailed;
+        if (profileObjects.list(txn, known, manager, profile.name) != tbOk) return servFailed;
     }
     for (const ProfileObject& object : known)
         if (object.name != ccAllObjects && !objects.contains({object.type, object.name}))
@@ -275,7 +272,7 @@ ServRc Refresh::finish(const Verb& end)
     std::vector<Profile> all;
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
-    TbRc rc = ccListProfiles(txn, manager, all);
+    TbRc rc = profiles.list(txn, all, manager);
     for (const Profile& profile : all) {
         if (rc || offered.contains(profile.name)) continue;
         Subscription mine{manager, ccLocalServer, profile.name};
@@ -339,10 +336,6 @@ int ccNotifyServer(const std::string& name)
     if (answer[vb::PingSubscriberAck::status] != isNoSubscriber) return servOk;
     TmTxn txn(HERE);
     if (ccLockUniverse(txn, LockMode::exclusive) != lockGranted) return servFailed;
-    TbRc rc;
-    std::vector<Subscription> rows;
-    for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer), name)) rows.push_back(row);
-    for (const Subscription& row : rows)
-        if (!rc) rc = subscriptions.remove(txn, row);
+    const TbRc rc = subscriptions.removeAll(txn, ccLocalServer, name);
     return !rc && txn.end() == tmOk ? servOk : servFailed;
 }

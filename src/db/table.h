@@ -239,6 +239,29 @@ public:
         return open(txn, rc, bounds, false);
     }
 
+    // Adds all rows that begin with these key columns to `rows`.
+    template <typename... Key> [[nodiscard]] TbRc list(TmTxnDesc* txn, std::vector<Row>& rows, const Key&... key) const
+    {
+        TbRc rc;
+        for (const Row& row : scan(txn, rc, key...)) rows.push_back(row);
+        return rc;
+    }
+    // Removes the rows that begin with these key columns, and for which `fits` is true.
+    template <typename Fits, typename... Key>
+    [[nodiscard]] TbRc removeIf(TmTxnDesc* txn, Fits fits, const Key&... key) const
+    {
+        TbRc rc;
+        for (const Row& row : scan(txn, rc, key...))
+            if (fits(row))
+                if (const TbRc failed = remove(txn, row)) return failed;
+        return rc;
+    }
+    template <typename... Key> [[nodiscard]] TbRc removeAll(TmTxnDesc* txn, const Key&... key) const
+    {
+        const auto any = [](const Row&) { return true; };
+        return removeIf(txn, any, key...);
+    }
+
     // The key columns in the form of a bound. Texts must outlive the result.
     template <typename... Key> std::vector<TbColValue> keyOf(const Key&... key) const
     {

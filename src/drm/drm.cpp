@@ -55,8 +55,7 @@ TbRc drmNextMediaId(TmTxnDesc* txn, std::uint32_t& id) { return nextId(txn, drmN
 AdmAnswer drmDeleteNodeMachAssoc(TmTxnDesc* txn, std::uint32_t node)
 {
     if (drmLockUniverse(txn, LockMode::exclusive) != lockGranted) return admLockConflict;
-    return admAnswerOfTable(
-        drmRemoveIf(txn, machineNodes, [node](const MachineNode& row) { return row.node == node; }));
+    return admAnswerOfTable(machineNodes.removeIf(txn, [node](const MachineNode& row) { return row.node == node; }));
 }
 
 TbRc drmNodesOf(TmTxnDesc* txn, std::uint32_t machine, std::vector<std::string>& names)

@@ -248,11 +248,10 @@ TbRc Search::addBackups()
 
 TbRc Search::run()
 {
-    TbRc rc;
     if (const TbRc failed = drmReadSettings(txn, settings)) return failed;
     if (const TbRc failed = addBackups()) return failed;
     std::vector<StoragePool> all;
-    for (const StoragePool& pool : storagePools.scan(txn, rc)) all.push_back(pool);
+    TbRc rc = storagePools.list(txn, all);
     for (const StoragePool& pool : all)
         if (!rc) rc = addPool(pool);
     return rc;

@@ -33,10 +33,8 @@ template <typename Row, typename Work, typename... Key>
 {
     std::vector<Row> rows;
     {
-        TbRc rc;
         TmTxn txn(HERE);
-        for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
-        if (rc) {
+        if (const TbRc rc = table.list(txn, rows, key...)) {
             outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
             return xiInternal;
         }

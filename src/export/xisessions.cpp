@@ -109,13 +109,9 @@ TbRc xiDeleteExport(const std::string& identifier)
 {
     std::uint64_t count = 0;
     if (const TbRc rc = imDelExportObjects(identifier, count)) return rc;
-    TbRc rc;
-    std::vector<ExportFilespace> rows;
     TmTxn txn(HERE);
     if (!xiLockExport(txn, identifier)) return tbInUse;
-    for (const ExportFilespace& row : exportFilespaces.scan(txn, rc, identifier)) rows.push_back(row);
-    for (const ExportFilespace& row : rows)
-        if (!rc) rc = exportFilespaces.remove(txn, row);
+    TbRc rc = exportFilespaces.removeAll(txn, identifier);
     if (!rc) rc = exportSessions.remove(txn, {identifier});
     if (rc) return rc;
     return txn.end() == tmOk ? tbOk : tbNotAvailable;

@@ -141,10 +141,9 @@ ImRc imLeaveGroup(TmTxnDesc* txn, const GroupLeader& row)
 
 ImRc imDeleteGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
 {
-    TbRc rc;
     std::vector<GroupLeader> groups;
-    for (const GroupLeader& row : groupLeaders.scan(txn, rc, member.node, member.fs, member.id)) groups.push_back(row);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    if (const TbRc rc = groupLeaders.list(txn, groups, member.node, member.fs, member.id))
+        return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
     for (const GroupLeader& row : groups)
         if (const ImRc failed = imLeaveGroup(txn, row)) return failed;
     return groups.empty() ? imNotFound : imOk;

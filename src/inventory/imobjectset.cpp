@@ -195,10 +195,9 @@ static void avoidDuplicateNames(ImSetNames& names)
 
 ImRc imGetObjectSetNames(TmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
 {
-    TbRc rc;
     std::vector<ObjectSetFilespace> held;
-    for (const ObjectSetFilespace& one : objectSetFilespaces.scan(txn, rc, set.id)) held.push_back(one);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
+    if (const TbRc rc = objectSetFilespaces.list(txn, held, set.id))
+        return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
     if (!held.empty() && !held[0].fs)
         if (const ImRc failed = findOldFilespaces(txn, set, held)) return failed;
     for (const ObjectSetFilespace& one : held) {

@@ -22,11 +22,7 @@ static TbRc readRows(TmTxnDesc* txn, const NaPath& path, const DevClass& one, st
 {
     const PathTo to = path.to();
     const std::uint32_t server = serverIdOf(path);
-    TbRc rc = tbOk;
-    if (server)
-        for (const ClassDirectory& row : classDirectories.scan(txn, rc, one.id, server, to.library, to.drive))
-            rows.push_back(row);
-    return rc;
+    return server ? classDirectories.list(txn, rows, one.id, server, to.library, to.drive) : tbOk;
 }
 
 NaRc naRemoveDirectories(TmTxnDesc* txn, const NaPath& path)

@@ -161,8 +161,7 @@ NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& ne
     if (dataMovers.fetch(txn, mover) == tbNotFound) return naOk;
     if (const NaRc rc = naLockMover(txn, name, mover)) return rc;
     std::vector<NaPath> paths;
-    TbRc rc;
-    for (const NaPath& path : naPaths.scan(txn, rc, name, PathSource::dataMover)) paths.push_back(path);
+    TbRc rc = naPaths.list(txn, paths, name, PathSource::dataMover);
     for (NaPath& path : paths) {
         if (!rc) rc = naPaths.remove(txn, path);
         path.source = newName;

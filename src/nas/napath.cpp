@@ -96,9 +96,8 @@ static TbRc read(TmTxnDesc* txn, NaPath& path)
 
 static TbRc readAll(TmTxnDesc* txn, std::vector<PathPointer>& paths)
 {
-    TbRc rc;
     std::vector<NaPath> rows;
-    for (const NaPath& row : naPaths.scan(txn, rc)) rows.push_back(row);
+    TbRc rc = naPaths.list(txn, rows);
     for (NaPath& row : rows) {
         if (!rc) rc = complete(txn, row);
         paths.push_back(std::make_shared<NaPath>(std::move(row)));

@@ -48,33 +48,15 @@ std::string pmGetMcName(TmTxnDesc* txn, std::uint32_t classId)
 
 // ---- Rows below a domain, a set or a class -------------------------------------------------------------------------
 
-template <typename Row, typename... Key>
-static TbRc read(TmTxnDesc* txn, const Table<Row>& table, std::vector<Row>& rows, const Key&... key)
-{
-    TbRc rc;
-    for (const Row& row : table.scan(txn, rc, key...)) rows.push_back(row);
-    return rc;
-}
-
 template <typename Row, typename Change, typename... Key>
 static TbRc copy(TmTxnDesc* txn, const Table<Row>& table, Change change, const Key&... key)
 {
     std::vector<Row> rows;
-    TbRc rc = read(txn, table, rows, key...);
+    TbRc rc = table.list(txn, rows, key...);
     for (Row& row : rows) {
         change(row);
         if (!rc) rc = table.insert(txn, row);
     }
-    return rc;
-}
-
-template <typename Row, typename... Key>
-static TbRc removeAll(TmTxnDesc* txn, const Table<Row>& table, const Key&... key)
-{
-    std::vector<Row> rows;
-    TbRc rc = read(txn, table, rows, key...);
-    for (const Row& row : rows)
-        if (!rc) rc = table.remove(txn, row);
     return rc;
 }
 
@@ -129,8 +111,8 @@ AdmAnswer pmCopyInside(TmTxnDesc* txn, const ManagementClass& from, const Manage
 
 template <typename... Key> static int removeInside(TmTxnDesc* txn, const Key&... key)
 {
-    const int rc = removeAll(txn, copyGroups, key...);
-    return rc ? rc : removeAll(txn, managementClasses, key...);
+    const int rc = copyGroups.removeAll(txn, key...);
+    return rc ? rc : managementClasses.removeAll(txn, key...);
 }
 
 // Revokes all administrators' rights over the domain: rights must not pass to a later domain of the same name.
@@ -152,7 +134,7 @@ AdmAnswer pmDelete(TmTxnDesc* txn, const PolicyDomain& domain)
     if (pmBelongings)
         if (const AdmAnswer answer = pmBelongings->removeOfDomain(txn, domain.name)) return answer;
     int rc = removeInside(txn, domain.name);
-    if (!rc) rc = removeAll(txn, policySets, domain.name);
+    if (!rc) rc = policySets.removeAll(txn, domain.name);
     if (!rc) rc = policyDomains.remove(txn, domain);
     return admAnswerOfTable(rc);
 }
@@ -165,7 +147,7 @@ AdmAnswer pmDelete(TmTxnDesc* txn, const PolicySet& set)
 
 AdmAnswer pmDelete(TmTxnDesc* txn, const ManagementClass& one)
 {
-    const TbRc rc = removeAll(txn, copyGroups, one.domain, one.set, one.name);
+    const TbRc rc = copyGroups.removeAll(txn, one.domain, one.set, one.name);
     return admAnswerOfTable(rc ? rc : managementClasses.remove(txn, one));
 }
 
@@ -174,7 +156,7 @@ AdmAnswer pmDelete(TmTxnDesc* txn, const ManagementClass& one)
 template <typename Row> static TbRc clearPending(TmTxnDesc* txn, const Table<Row>& table, const PolicySet& set)
 {
     std::vector<Row> rows;
-    TbRc rc = read(txn, table, rows, set.domain, set.name);
+    TbRc rc = table.list(txn, rows, set.domain, set.name);
     for (Row& row : rows) {
         if (rc || !row.isPending) continue;
         row.isPending = false;

@@ -450,8 +450,7 @@ static void csGeneratePendingTable()
     std::vector<Schedule> all;
     {
         TmTxn txn(HERE);
-        TbRc rc = tbOk;
-        for (const Schedule& schedule : schedules.scan(txn, rc)) all.push_back(schedule);
+        (void)schedules.list(txn, all);
     }
     for (Schedule& schedule : all) {
         TmTxn txn(HERE);

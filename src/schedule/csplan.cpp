@@ -83,13 +83,8 @@ TbRc csAddPendingEntry(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t n
 
 TbRc csRemovePendingEntry(TmTxnDesc* txn, const std::string& domain, const std::string& schedule, std::uint32_t node)
 {
-    std::vector<PendingEntry> found;
-    TbRc rc;
-    for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node))
-        if (entry.domain == domain && entry.schedule == schedule) found.push_back(entry);
-    for (const PendingEntry& entry : found)
-        if (!rc) rc = pendingEntries.remove(txn, entry);
-    return rc;
+    const auto fits = [&](const PendingEntry& entry) { return entry.domain == domain && entry.schedule == schedule; };
+    return pendingEntries.removeIf(txn, fits, node);
 }
 
 static TbRc planAnew(TmTxnDesc* txn, const Schedule& schedule, std::uint32_t node)
@@ -153,8 +148,7 @@ AdmAnswer csDeleteNodeAssocs(TmTxnDesc* txn, std::uint32_t node, const std::stri
     if (const AdmAnswer answer = csLock(txn, LockType::scheduledNode, std::to_string(node))) return answer;
     std::vector<Schedule> all;
     std::vector<std::uint32_t> removed;
-    TbRc rc;
-    for (const Schedule& schedule : schedules.scan(txn, rc, domain)) all.push_back(schedule);
+    TbRc rc = schedules.list(txn, all, domain);
     for (const Schedule& schedule : all)
         if (!rc) rc = csRemoveAssociations(txn, schedule, {node}, removed);
     return admAnswerOfTable(rc);
@@ -162,11 +156,7 @@ AdmAnswer csDeleteNodeAssocs(TmTxnDesc* txn, std::uint32_t node, const std::stri
 
 TbRc csForgetNode(TmTxnDesc* txn, std::uint32_t node)
 {
-    std::vector<ScheduleEvent> events;
-    TbRc rc;
-    for (const ScheduleEvent& event : scheduleEvents.scan(txn, rc, node)) events.push_back(event);
-    for (const ScheduleEvent& event : events)
-        if (!rc) rc = scheduleEvents.remove(txn, event);
+    TbRc rc = scheduleEvents.removeAll(txn, node);
     if (!rc) rc = promptAddresses.remove(txn, {node});
     return rc == tbNotFound ? tbOk : rc;
 }
@@ -184,8 +174,7 @@ TbRc csDeleteSchedule(TmTxnDesc* txn, const Schedule& schedule)
 AdmAnswer csDeleteDomainSchedules(TmTxnDesc* txn, const std::string& domain)
 {
     std::vector<Schedule> all;
-    TbRc rc;
-    for (const Schedule& schedule : schedules.scan(txn, rc, domain)) all.push_back(schedule);
+    TbRc rc = schedules.list(txn, all, domain);
     for (const Schedule& schedule : all) {
         if (const AdmAnswer answer = csLockSchedule(txn, domain, schedule.name)) return answer;
         if (!rc) rc = csDeleteSchedule(txn, schedule);

@@ -408,7 +408,7 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 static TbRc renewProfiles(TmTxnDesc* txn)
 {
     std::vector<Profile> all;
-    TbRc rc = ccListProfiles(txn, ccLocalServer, all);
+    TbRc rc = profiles.list(txn, all, ccLocalServer);
     for (Profile& profile : all) {
         profile.version = Profile().version;
         if (!rc) rc = profiles.update(txn, profile, &Profile::version);

@@ -42,20 +42,10 @@ const Table<IdTaskMember> idTaskMembers{"Interface.TaskMembers",
                                         {&IdTaskMember::task, &IdTaskMember::sequence, &IdTaskMember::name,
                                          &IdTaskMember::type, nullptr, nullptr, nullptr, nullptr}};
 
-template <typename Row> static TbRc clear(TmTxnDesc* txn, const Table<Row>& table)
-{
-    TbRc rc;
-    std::vector<Row> rows;
-    for (const Row& row : table.scan(txn, rc)) rows.push_back(row);
-    for (const Row& row : rows)
-        if (!rc) rc = table.remove(txn, row);
-    return rc;
-}
-
 TbRc idDeleteAll(TmTxnDesc* txn)
 {
     TbRc rc = tbOk;
-    const auto clearAll = [&](const auto&... tables) { (void)((rc = clear(txn, tables), rc == tbOk) && ...); };
+    const auto clearAll = [&](const auto&... tables) { (void)((rc = tables.removeAll(txn), rc == tbOk) && ...); };
     clearAll(idGroups, idGroupMembers, idClasses, idClassContents, idClassOps, idOpParms, idTasks, idTaskMembers);
     return rc;
 }

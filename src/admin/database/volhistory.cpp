@@ -188,19 +188,15 @@ static TbRc findOwned(TmTxnDesc* txn, const Deletion& wanted, std::vector<VolHis
     }
     if (rc || found.empty() || one.type != VolHistType::backupSet) return rc;
     found.clear();
-    for (const VolHistRow& entry : volumeHistory.scan(txn, rc, one.time, one.type, one.series, one.number))
-        found.push_back(entry);
-    return rc;
+    return volumeHistory.list(txn, found, one.time, one.type, one.series, one.number);
 }
 
 // Deletes the rows of group members that a lost backup set has left; needs FORCE=YES. Refuses if the set exists.
 static AdmRc releaseSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Deletion& wanted, std::uint64_t container)
 {
     std::vector<MixedGroupMember> members;
-    TbRc rc;
-    for (const MixedGroupMember& member :
-         mixedGroupMembers.scan(txn, rc, std::uint32_t{0}, imObjectSetFs, container, ImGroup::setAndContainer))
-        members.push_back(member);
+    TbRc rc =
+        mixedGroupMembers.list(txn, members, std::uint32_t{0}, imObjectSetFs, container, ImGroup::setAndContainer);
     for (const MixedGroupMember& member : members) {
         StoredObject set{member.member};
         if (!rc) rc = storedObjects.fetch(txn, set);

@@ -204,23 +204,15 @@ static AdmRc renameAdmin(AdmCmdDesc& cmd)
     });
 }
 
-template <typename Row> static TbRc removeRights(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t id)
-{
-    TbRc rc;
-    for (const Row& row : table.scan(txn, rc, id))
-        if (const TbRc failed = table.remove(txn, row)) return failed;
-    return rc;
-}
-
 static AdmAnswer removeTraces(TmTxnDesc* txn, const Administrator& admin)
 {
     TbRc rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
-        if (!rc) rc = removeRights(txn, *table, admin.id);
+        if (!rc) rc = table->removeAll(txn, admin.id);
     for (const auto* const table : {&policyAdmins, &storageAdmins})
-        if (!rc) rc = removeRights(txn, *table, admin.id);
-    if (!rc) rc = removeRights(txn, clientAdmins, admin.id);
-    if (!rc) rc = removeRights(txn, adminEmails, admin.id);
+        if (!rc) rc = table->removeAll(txn, admin.id);
+    if (!rc) rc = clientAdmins.removeAll(txn, admin.id);
+    if (!rc) rc = adminEmails.removeAll(txn, admin.id);
     if (rc) return admAnswerOfTable(rc);
     if (const AdmAnswer answer = admFollowSignOns(txn, AdmParty::admin, admin.name)) return answer;
     return admSetAdminDays(txn, admin.name, std::nullopt);

@@ -206,15 +206,6 @@ static TbRc removeFromProxies(TmTxnDesc* txn, std::uint32_t id)
     return rc;
 }
 
-static TbRc removeFromGroups(TmTxnDesc* txn, std::uint32_t id)
-{
-    TbRc rc;
-    for (const NodeGroup& row : nodeGroups.scan(txn, rc))
-        if (row.node == id)
-            if (const TbRc failed = nodeGroups.remove(txn, row)) return failed;
-    return rc;
-}
-
 static AdmAnswer removeTraces(TmTxnDesc* txn, const Node& node)
 {
     if (const AdmAnswer answer = followName(txn, node.name)) return answer;
@@ -223,7 +214,7 @@ static AdmAnswer removeTraces(TmTxnDesc* txn, const Node& node)
     const AdmAnswer answer = pmRemoveNodeDomain(txn, node.id);
     if (answer && answer != admNoNode) return answer; // admNoNode: the node is in no domain
     TbRc rc = removeFromProxies(txn, node.id);
-    if (!rc) rc = removeFromGroups(txn, node.id);
+    if (!rc) rc = nodeGroups.removeIf(txn, [&node](const NodeGroup& row) { return row.node == node.id; });
     if (!rc) rc = csForgetNode(txn, node.id);
     return rc ? admAnswerOfTable(rc) : drmDeleteNodeMachAssoc(txn, node.id);
 }

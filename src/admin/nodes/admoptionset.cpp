@@ -57,13 +57,6 @@ static AdmRc updateSet(AdmCmdDesc& cmd)
     });
 }
 
-static TbRc optionsOf(TmTxnDesc* txn, const std::string& set, std::vector<ClientOption>& found)
-{
-    TbRc rc;
-    for (const ClientOption& row : clientOptions.scan(txn, rc, set)) found.push_back(row);
-    return rc;
-}
-
 static AdmRc copySet(AdmCmdDesc& cmd)
 {
     OptionSet from, to;
@@ -75,7 +68,7 @@ static AdmRc copySet(AdmCmdDesc& cmd)
         to.description = from.description;
         if (const AdmRc rc = insertSet(cmd, change, to)) return rc;
         std::vector<ClientOption> options;
-        TbRc rc = optionsOf(change, from.name, options);
+        TbRc rc = clientOptions.list(change, options, from.name);
         for (ClientOption& option : options) {
             option.set = to.name;
             if (!rc) rc = clientOptions.insert(change, option);
@@ -116,10 +109,7 @@ static AdmRc deleteSet(AdmCmdDesc& cmd)
         for (const std::string& name : names) // nodes are locked before option sets
             if (const AdmAnswer answer = forgetSet(change, name, set.name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockSet(cmd, change, set)) return rc;
-        std::vector<ClientOption> options;
-        TbRc rc = optionsOf(change, set.name, options);
-        for (const ClientOption& option : options)
-            if (!rc) rc = clientOptions.remove(change, option);
+        TbRc rc = clientOptions.removeAll(change, set.name);
         if (!rc) rc = optionSets.remove(change, set);
         change.tell(ADM_OPTSET_DELETED, set.name);
         return admReply(cmd, admAnswerOfTable(rc));
@@ -296,7 +286,7 @@ static AdmRc readSets(const AdmCmdDesc& cmd, const AdmNames& wanted, const AdmNa
     for (const OptionSet& row : optionSets.scan(txn, rc))
         if (wanted.fits(row.name) && descriptions.fits(strUpper(row.description))) sets.push_back({row});
     for (SetView& set : sets)
-        if (!rc) rc = optionsOf(txn, set.name, set.options);
+        if (!rc) rc = clientOptions.list(txn, set.options, set.name);
     if (rc) return admReply(cmd, admAnswerOfTable(rc));
     return sets.empty() ? admNothingFits(cmd) : RC_OK;
 }

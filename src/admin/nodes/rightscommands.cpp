@@ -183,9 +183,7 @@ static TbRc hasAll(Holder& holder, const Table<ScopedHolder>& table, bool& all)
 // Replaces an administrator's rights over single domains or pools by the right over all of them.
 static TbRc grantAll(Holder& holder, const Table<ScopedHolder>& table, const std::string& what)
 {
-    TbRc rc;
-    for (const ScopedHolder& row : table.scan(holder.change, rc, holder.admin.id))
-        if (const TbRc failed = table.remove(holder.change, row)) return failed;
+    const TbRc rc = table.removeAll(holder.change, holder.admin.id);
     return rc ? rc : holder.add(table, ScopedHolder{holder.admin.id, std::nullopt}, "unrestricted " + what);
 }
 
@@ -263,10 +261,9 @@ static AdmRc grantAuthority(AdmCmdDesc& cmd)
 static AdmRc revokeScope(const AdmCmdDesc& cmd, Holder& holder, const Table<ScopedHolder>& table,
                          const std::vector<std::string>& items, const std::string& what)
 {
-    TbRc rc;
     const AdmNames wanted = admNames(items);
     std::vector<ScopedHolder> rows;
-    for (const ScopedHolder& row : table.scan(holder.change, rc, holder.admin.id)) rows.push_back(row);
+    TbRc rc = table.list(holder.change, rows, holder.admin.id);
     for (const ScopedHolder& row : rows) {
         if (rc) break;
         if (!items.empty() && !row.scope)
@@ -279,9 +276,8 @@ static AdmRc revokeScope(const AdmCmdDesc& cmd, Holder& holder, const Table<Scop
 
 static TbRc revokeNodes(Holder& holder, const Rights& rights, bool all)
 {
-    TbRc rc;
     std::vector<NodeHolder> rows;
-    for (const NodeHolder& row : clientAdmins.scan(holder.change, rc, holder.admin.id)) rows.push_back(row);
+    TbRc rc = clientAdmins.list(holder.change, rows, holder.admin.id);
     for (const NodeHolder& row : rows) {
         const bool isOwner = row.kind == ownerRight;
         const std::string name = admNodeNameForId(row.node);

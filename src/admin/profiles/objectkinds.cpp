@@ -106,30 +106,13 @@ static bool sendAdmin(TmTxnDesc* txn, SmSession& sess, const std::string& name)
     return true;
 }
 
-template <typename Row, typename Key>
-static TbRc rowsOf(TmTxnDesc* txn, const Table<Row>& table, const Key& key, std::vector<Row>& found)
-{
-    TbRc rc;
-    for (const Row& row : table.scan(txn, rc, key)) found.push_back(row);
-    return rc;
-}
-
-template <typename Row, typename Key> static TbRc dropRows(TmTxnDesc* txn, const Table<Row>& table, const Key& key)
-{
-    std::vector<Row> rows;
-    TbRc rc = rowsOf(txn, table, key, rows);
-    for (const Row& row : rows)
-        if (!rc) rc = table.remove(txn, row);
-    return rc;
-}
-
 static TbRc dropClasses(TmTxnDesc* txn, std::uint32_t admin)
 {
     TbRc rc = tbOk;
     for (const auto* const table : {&systemAdmins, &analystAdmins, &operatorAdmins})
-        if (!rc) rc = dropRows(txn, *table, admin);
+        if (!rc) rc = table->removeAll(txn, admin);
     for (const auto* const table : {&policyAdmins, &storageAdmins})
-        if (!rc) rc = dropRows(txn, *table, admin);
+        if (!rc) rc = table->removeAll(txn, admin);
     return rc;
 }
 
@@ -436,7 +419,7 @@ static bool sendOptionSet(TmTxnDesc* txn, SmSession& sess, const std::string& na
 {
     OptionSet set{name};
     std::vector<ClientOption> options;
-    if (optionSets.fetch(txn, set) != tbOk || rowsOf(txn, clientOptions, name, options) != tbOk) return false;
+    if (optionSets.fetch(txn, set) != tbOk || clientOptions.list(txn, options, name) != tbOk) return false;
     VerbBuilder head(VB_ClientOptSetDef);
     head.set(vb::ClientOptSetDef::optionSet, name).set(vb::ClientOptSetDef::description, set.description);
     if (!smSendVerb(sess, head)) return false;
@@ -469,7 +452,7 @@ static AdmAnswer takeOptionSet(CcReceived& object, const Verb& verb)
     set.description = textOf(object, verb[vb::ClientOptSetDef::description]);
     admSign(set, byManager);
     if (missing) return admAnswerOfTable(optionSets.insert(txn, set));
-    const TbRc rc = dropRows(txn, clientOptions, set.name);
+    const TbRc rc = clientOptions.removeAll(txn, set.name);
     return admAnswerOfTable(rc ? rc : optionSets.replace(txn, set));
 }
 
@@ -484,7 +467,7 @@ static AdmAnswer removeOptionSet(TmTxnDesc* txn, const std::string& name, CcDele
     for (const Node& node : nodes.scan(txn, rc))
         if (node.optionSet == name) fate = ccInUse;
     if (rc || fate) return admAnswerOfTable(rc);
-    rc = dropRows(txn, clientOptions, name);
+    rc = clientOptions.removeAll(txn, name);
     return admAnswerOfTable(rc ? rc : optionSets.remove(txn, set));
 }
 
@@ -546,7 +529,7 @@ static bool sendGroup(TmTxnDesc* txn, SmSession& sess, const std::string& name)
 {
     ServerGroup group{name};
     std::vector<ServerGroupMember> members;
-    if (serverGroups.fetch(txn, group) != tbOk || rowsOf(txn, serverGroupMembers, name, members) != tbOk) return false;
+    if (serverGroups.fetch(txn, group) != tbOk || serverGroupMembers.list(txn, members, name) != tbOk) return false;
     VerbBuilder head(VB_SrvGroupDef);
     if (!smSendVerb(sess, head.set(vb::SrvGroupDef::group, name).set(vb::SrvGroupDef::description, group.description)))
         return false;

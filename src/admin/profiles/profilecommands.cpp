@@ -96,7 +96,7 @@ static AdmRc copyProfile(AdmCmdDesc& cmd)
         profile.version = Profile().version;
         TbRc rc = profiles.insert(change, profile);
         if (rc == tbExists) return admRefuse(cmd, RC_EXISTS, CC_PROFILE_EXISTS, to);
-        if (!rc) rc = ccListObjects(change, ccLocalServer, from, objects);
+        if (!rc) rc = profileObjects.list(change, objects, ccLocalServer, from);
         for (const ProfileObject& object : objects)
             if (!rc) rc = ccAddObject(change, {ccLocalServer, to, object.type, object.name, 1});
         change.tell(CC_PROFILE_COPIED, cmd.name, from, to);
@@ -113,7 +113,7 @@ static AdmRc deleteProfile(AdmCmdDesc& cmd)
         bool isWanted = false;
         if (const TbRc rc = profiles.fetch(change, profile)) return ccReply(cmd, rc, profile.name);
         TbRc rc;
-        for (const Subscription& row : subscriptions.scan(change, rc, std::string(ccLocalServer)))
+        for (const Subscription& row : subscriptions.scan(change, rc, ccLocalServer))
             isWanted = isWanted || row.profile == profile.name;
         if (isWanted && !isForced)
             return admRefuse(cmd, RC_INVALIDUSE, CC_DEL_PROFILE_SUBSCRIPTION_EXISTS, profile.name);
@@ -132,7 +132,7 @@ static AdmRc setLocks(const AdmCmdDesc& cmd, const std::string& pattern, std::op
         const AdmNames wanted = admNames(pattern);
         std::vector<Profile> all;
         bool isAny = false;
-        TbRc rc = ccListProfiles(change, ccLocalServer, all);
+        TbRc rc = profiles.list(change, all, ccLocalServer);
         for (Profile& profile : all) {
             if (rc || !wanted.fits(profile.name)) continue;
             const Date until = !minutes   ? Date()
@@ -279,7 +279,7 @@ static AdmRc dissociate(const AdmCmdDesc& cmd, AdmChange& change, const std::str
     const AdmNames wanted = admNames(items);
     const bool areAll = meansAll(items);
     std::vector<ProfileObject> objects;
-    if (const TbRc rc = ccListObjects(change, ccLocalServer, profile, objects)) return ccReply(cmd, rc, profile);
+    if (const TbRc rc = profileObjects.list(change, objects, ccLocalServer, profile)) return ccReply(cmd, rc, profile);
     std::erase_if(objects, [&](const ProfileObject& one) { return one.type != row.type; });
     const bool hasAll =
         std::any_of(objects.begin(), objects.end(), [](const ProfileObject& one) { return one.name == ccAllObjects; });
@@ -353,10 +353,10 @@ static constexpr AdmColumn<Shown> columns[] = {
 static TbRc findHere(TmTxnDesc* txn, const std::string& manager, std::vector<CcRemoteProfile>& found)
 {
     std::vector<Profile> all;
-    TbRc rc = ccListProfiles(txn, manager, all);
+    TbRc rc = profiles.list(txn, all, manager);
     for (const Profile& profile : all) {
         std::vector<ProfileObject> objects;
-        if (!rc) rc = ccListObjects(txn, manager, profile.name, objects);
+        if (!rc) rc = profileObjects.list(txn, objects, manager, profile.name);
         CcRemoteProfile& one =
             found.emplace_back(CcRemoteProfile{profile.name, profile.description, profile.isLocked()});
         for (const ProfileObject& object : objects)

@@ -39,14 +39,9 @@ static TbRc makeDefaultProfile(TmTxnDesc* txn)
 static AdmRc endManager(const AdmCmdDesc& cmd, TmTxnDesc* txn)
 {
     std::vector<Profile> all;
-    std::vector<Subscription> rows;
-    if (const TbRc rc = ccListProfiles(txn, ccLocalServer, all)) return admReply(cmd, admAnswerOfTable(rc));
+    if (const TbRc rc = profiles.list(txn, all, ccLocalServer)) return admReply(cmd, admAnswerOfTable(rc));
     if (!all.empty()) return admRefuse(cmd, RC_INVALIDUSE, CC_SET_CONFIGMAN_PROFILES_EXISTS);
-    TbRc rc;
-    for (const Subscription& row : subscriptions.scan(txn, rc, std::string(ccLocalServer))) rows.push_back(row);
-    for (const Subscription& row : rows)
-        if (!rc) rc = subscriptions.remove(txn, row);
-    return admReply(cmd, admAnswerOfTable(rc));
+    return admReply(cmd, admAnswerOfTable(subscriptions.removeAll(txn, ccLocalServer)));
 }
 
 static AdmRc setManager(AdmCmdDesc& cmd)
@@ -113,7 +108,7 @@ static AdmRc listOffers(const AdmCmdDesc& cmd, const CcRole& role, const std::st
     if (role.manager.empty()) return admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, server);
     TmTxn txn(HERE);
     std::vector<Profile> known;
-    if (ccListProfiles(txn, server, known) != tbOk) return admReply(cmd, admInternal);
+    if (profiles.list(txn, known, server) != tbOk) return admReply(cmd, admInternal);
     for (const Profile& one : known) names.push_back(one.name);
     return RC_OK;
 }
@@ -162,7 +157,7 @@ static TbRc beginDiscard(const std::string& profile, std::vector<ProfileObject>&
     if (!rc) rc = subscriptions.fetch(txn, mine);
     mine.version = 0;
     if (!rc) rc = subscriptions.replace(txn, mine);
-    if (!rc) rc = ccListObjects(txn, role.manager, profile, objects);
+    if (!rc) rc = profileObjects.list(txn, objects, role.manager, profile);
     return rc ? rc : txn.end() == tmOk ? tbOk : tbInUse;
 }
 
@@ -193,7 +188,7 @@ static AdmRc deleteSubscription(AdmCmdDesc& cmd)
         CcRole now;
         if (!failed) failed = ccReadRole(change, now);
         std::vector<Profile> known;
-        if (!failed && now.manager.empty()) failed = ccListProfiles(change, role.manager, known);
+        if (!failed && now.manager.empty()) failed = profiles.list(change, known, role.manager);
         for (const Profile& one : known)
             if (!failed) failed = ccDeleteProfile(change, role.manager, one.name);
         if (!failed && now.manager.empty())
@@ -214,22 +209,13 @@ static AdmRc deleteSubscriber(AdmCmdDesc& cmd)
     if (!admIsObjectName(server, longestServer)) return admRefuse(cmd, RC_SYNTAX, ADM_VVOLS_INV_SERVER_NAME, server);
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         std::vector<Subscription> rows;
-        TbRc rc;
-        for (const Subscription& row : subscriptions.scan(change, rc, std::string(ccLocalServer), server))
-            rows.push_back(row);
+        TbRc rc = subscriptions.list(change, rows, ccLocalServer, server);
         if (!rc && rows.empty()) return admRefuse(cmd, RC_NOTFOUND, CC_SUBSCRIBER_NOT_FOUND, server);
         for (const Subscription& row : rows)
             if (!rc) rc = subscriptions.remove(change, row);
         change.tell(CC_SUBSCRIBER_DELETED, cmd.name, server);
         return admReply(cmd, admAnswerOfTable(rc));
     });
-}
-
-static TbRc listSubscriptions(TmTxnDesc* txn, const std::string& manager, std::vector<Subscription>& found)
-{
-    TbRc rc;
-    for (const Subscription& row : subscriptions.scan(txn, rc, manager)) found.push_back(row);
-    return rc;
 }
 
 static AdmRc notifySubscribers(AdmCmdDesc& cmd)
@@ -241,7 +227,7 @@ static AdmRc notifySubscribers(AdmCmdDesc& cmd)
     const AdmRc rc = ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         std::vector<Subscription> rows;
         const AdmNames wanted = admNames(profile.empty() ? "*" : profile);
-        if (const TbRc failed = listSubscriptions(change, ccLocalServer, rows)) return ccReply(cmd, failed, profile);
+        if (const TbRc failed = subscriptions.list(change, rows, ccLocalServer)) return ccReply(cmd, failed, profile);
         for (const Subscription& row : rows)
             if (wanted.fits(row.profile) && (servers.empty() || servers.back() != row.subscriber))
                 servers.push_back(row.subscriber);
@@ -288,7 +274,7 @@ static TbRc listShown(TmTxnDesc* txn, std::vector<Shown>& found)
     std::vector<Subscription> rows;
     CcRole role;
     TbRc rc = ccReadRole(txn, role);
-    if (!rc) rc = listSubscriptions(txn, role.isManager ? ccLocalServer : role.manager, rows);
+    if (!rc) rc = subscriptions.list(txn, rows, role.isManager ? ccLocalServer : role.manager);
     for (const Subscription& row : rows) {
         Profile profile{.name = row.profile};
         const TbRc missing = role.isManager ? profiles.fetch(txn, profile) : tbNotFound;
@@ -363,12 +349,7 @@ template <typename Row, TbRc (*read)(TmTxnDesc*, std::vector<Row>&)> static std:
     return rows;
 }
 
-static TbRc listProfiles(TmTxnDesc* txn, std::vector<Profile>& found)
-{
-    TbRc rc;
-    for (const Profile& row : profiles.scan(txn, rc)) found.push_back(row);
-    return rc;
-}
+static TbRc listProfiles(TmTxnDesc* txn, std::vector<Profile>& found) { return profiles.list(txn, found); }
 
 static TbRc listObjects(TmTxnDesc* txn, std::vector<ProfileObject>& found) // omits objects that ccAllObjects includes
 {

@@ -109,11 +109,6 @@ static AdmRc defineMachine(AdmCmdDesc& cmd)
     });
 }
 
-template <typename Row> static int removeRows(TmTxnDesc* txn, const Table<Row>& table, const Machine& machine)
-{
-    return drmRemoveIf(txn, table, [&machine](const Row& row) { return row.machine == machine.id; });
-}
-
 // Reads the operands twice: first to check them, then to apply them to the stored machine.
 static AdmRc updateMachine(AdmCmdDesc& cmd)
 {
@@ -128,8 +123,8 @@ static AdmRc updateMachine(AdmCmdDesc& cmd)
         if (const AdmRc rc = refuseSecondServer(cmd, change, machine)) return rc;
         int rc = machines.remove(change, old); // the machine's key may have changed
         if (!rc) rc = machines.insert(change, machine);
-        if (!rc && cleared.instructions) rc = removeRows(change, machineInstructions, machine);
-        if (!rc && cleared.characteristics) rc = removeRows(change, machineCharacteristics, machine);
+        if (!rc && cleared.instructions) rc = machineInstructions.removeAll(change, machine.id);
+        if (!rc && cleared.characteristics) rc = machineCharacteristics.removeAll(change, machine.id);
         change.tell(DRM_MACHINE_UPDATED, machine.name);
         return drmReply(cmd, rc);
     });
@@ -187,15 +182,15 @@ static AdmRc deleteText(const AdmCmdDesc& cmd, AdmChange& change, const Machine&
         change.tell(text.hasNone, cmd.name, machine.name);
     else
         change.tell(text.isDeleted, machine.name);
-    return drmReply(cmd, removeRows(change, text.lines, machine));
+    return drmReply(cmd, text.lines.removeAll(change, machine.id));
 }
 
 static AdmRc deleteAll(const AdmCmdDesc& cmd, AdmChange& change, const Machine& machine)
 {
-    int rc = removeRows(change, machineCharacteristics, machine);
-    if (!rc) rc = removeRows(change, machineInstructions, machine);
-    if (!rc) rc = removeRows(change, machineNodes, machine);
-    if (!rc) rc = removeRows(change, machineMedia, machine);
+    int rc = machineCharacteristics.removeAll(change, machine.id);
+    if (!rc) rc = machineInstructions.removeAll(change, machine.id);
+    if (!rc) rc = machineNodes.removeAll(change, machine.id);
+    if (!rc) rc = machineMedia.removeAll(change, machine.id);
     if (!rc) rc = machineNames.remove(change, {machine.name});
     if (!rc) rc = machines.remove(change, machine);
     change.tell(DRM_MACHINE_DELETED, machine.name);

@@ -191,9 +191,8 @@ static TbRc listBelongings(TmTxnDesc* txn, std::vector<Belonging>& rows)
 
 template <const Table<MachineLine>& lines> static TbRc listLines(TmTxnDesc* txn, std::vector<Belonging>& rows)
 {
-    TbRc rc;
     std::vector<Machine> all;
-    for (const Machine& machine : machines.scan(txn, rc)) all.push_back(machine);
+    TbRc rc = machines.list(txn, all);
     for (const Machine& machine : all) {
         if (rc) break;
         for (const MachineLine& line : lines.scan(txn, rc, machine.id)) rows.push_back({machine.name, line.text});

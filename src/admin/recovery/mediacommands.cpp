@@ -87,7 +87,7 @@ static AdmRc deleteMedia(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(media.name)})) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = drmLockMedia(cmd, change, media)) return rc;
-        TbRc rc = drmRemoveIf(change, machineMedia, [&](const MachineMedia& row) { return row.media == media.id; });
+        TbRc rc = machineMedia.removeIf(change, [&](const MachineMedia& row) { return row.media == media.id; });
         if (!rc) rc = recoveryMedia.remove(change, media);
         change.tell(DRM_RECOV_MEDIA_DELETED, media.name);
         return drmReply(cmd, rc);

@@ -10,15 +10,6 @@
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
-template <typename Condition>
-static TbRc findMembers(TmTxnDesc* txn, std::vector<ServerGroupMember>& found, Condition condition)
-{
-    TbRc rc;
-    for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc))
-        if (condition(row)) found.push_back(row);
-    return rc;
-}
-
 static AdmRc demandGroup(const AdmCmdDesc& cmd, TmTxnDesc* txn, ServerGroup& group)
 {
     const TbRc rc = serverGroups.fetch(txn, group);
@@ -38,18 +29,9 @@ template <typename Row> static TbRc insertNow(const AdmCmdDesc& cmd, TmTxnDesc* 
     return table.insert(txn, row);
 }
 
-template <typename Condition> static TbRc removeMembers(TmTxnDesc* txn, Condition condition)
-{
-    std::vector<ServerGroupMember> rows;
-    TbRc rc = findMembers(txn, rows, condition);
-    for (const ServerGroupMember& row : rows)
-        if (!rc) rc = serverGroupMembers.remove(txn, row);
-    return rc;
-}
-
 TbRc admLeaveServerGroups(TmTxnDesc* txn, const std::string& name)
 {
-    return removeMembers(txn, [&name](const ServerGroupMember& row) { return row.member == name; });
+    return serverGroupMembers.removeIf(txn, [&name](const ServerGroupMember& row) { return row.member == name; });
 }
 
 AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
@@ -62,7 +44,7 @@ AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDel
         fate = kind == ServerNameKind::server && ccReplaces(reason) ? ccNameTaken : ccAbsent;
         return admOk;
     }
-    TbRc rc = removeMembers(txn, [&name](const ServerGroupMember& row) { return row.group == name; });
+    TbRc rc = serverGroupMembers.removeAll(txn, name);
     if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a group that is replaced stays a member
     return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
 }
@@ -105,9 +87,9 @@ static TbRc passMembers(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string
                         bool keepsOld)
 {
     std::vector<ServerGroupMember> rows;
-    TbRc rc = findMembers(txn, rows, [&](const ServerGroupMember& row) {
-        return row.group == from || (!keepsOld && row.member == from);
-    });
+    TbRc rc;
+    for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc))
+        if (row.group == from || (!keepsOld && row.member == from)) rows.push_back(row);
     for (ServerGroupMember& row : rows) {
         if (!rc && !keepsOld) rc = serverGroupMembers.remove(txn, row);
         for (std::string* const name : {&row.group, &row.member})

@@ -221,11 +221,10 @@ static void showPool(OutStreamDesc* out, TmTxnDesc* txn, const StoragePool& pool
 
 static void showPools(OutStreamDesc* out)
 {
-    TbRc rc;
     std::vector<StoragePool> pools;
     TmTxn txn(HERE);
     if (!txn) return;
-    for (const StoragePool& pool : storagePools.scan(txn, rc)) pools.push_back(pool);
+    (void)storagePools.list(txn, pools);
     for (const StoragePool& pool : pools) showPool(out, txn, pool);
 }
 

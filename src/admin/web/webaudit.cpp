@@ -57,9 +57,7 @@ private:
 template <typename Row> std::vector<Row> Audit::read(const Table<Row>& table)
 {
     std::vector<Row> rows;
-    TbRc rc;
-    for (const Row& row : table.scan(txn, rc)) rows.push_back(row);
-    if (rc) finding(std::string(table.name) + " cannot be read.");
+    if (table.list(txn, rows) != tbOk) finding(std::string(table.name) + " cannot be read.");
     return rows;
 }
 

@@ -210,9 +210,7 @@ MmsRc mmsUpdateLibrary(TmTxnDesc* txn, const std::string& administrator, const s
 static MmsRc removeVolumes(TmTxnDesc* txn, const std::string& library)
 {
     std::vector<LibVolume> rows;
-    TbRc rc;
-    for (const LibVolume& row : libVolumes.scan(txn, rc, library)) rows.push_back(row);
-    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
+    if (const TbRc rc = libVolumes.list(txn, rows, library)) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
     for (const LibVolume& row : rows)
         if (const MmsRc failed = remove(txn, libVolumes, row)) return failed;
     return mmsOk;

@@ -59,9 +59,7 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
     all.clear();
     if (mmsHasTables())
         return mmsInTxn(LockMode::shared, [&](TmTxnDesc* txn) {
-            TbRc rc;
-            for (const LibVolume& row : libVolumes.scan(txn, rc, library)) all.push_back(row);
-            return answerOf(HERE, rc, DIAG_TB_FETCH);
+            return answerOf(HERE, libVolumes.list(txn, all, library), DIAG_TB_FETCH);
         });
     const Locked lock(mutex);
     for (const auto& [key, row] : fromConfig)

@@ -134,7 +134,6 @@ static SsRc shred(const NotedRegion& row)
 
 void dsShredUnfinished()
 {
-    TbRc rc;
     std::vector<NotedRegion> rows;
     {
         const Locked lock(mutex);
@@ -142,8 +141,7 @@ void dsShredUnfinished()
     }
     {
         TmTxn txn(HERE);
-        for (const NotedRegion& row : notedRegions.scan(txn, rc)) rows.push_back(row);
-        (void)ssTableRc(HERE, rc, DIAG_TB_FETCH, notedRegions);
+        (void)ssTableRc(HERE, notedRegions.list(txn, rows), DIAG_TB_FETCH, notedRegions);
     }
     for (const NotedRegion& row : rows)
         if (const SsRc failed = shred(row))

@@ -196,9 +196,7 @@ static void startVolume(const DiskVolume& row)
 static SsRc readVolumes(std::vector<DiskVolume>& rows)
 {
     const TmTxn txn(HERE);
-    TbRc rc;
-    for (const DiskVolume& row : diskVolumes.scan(txn, rc)) rows.push_back(row);
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
+    return ssTableRc(HERE, diskVolumes.list(txn, rows), DIAG_TB_FETCH, diskVolumes);
 }
 
 std::vector<std::string> dsVolumeNames()
