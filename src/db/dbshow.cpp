@@ -198,19 +198,19 @@ static void showType(OutStreamDesc* out, PageAddr address, const PageCopy& page)
         outPrintf(out, "Unknown page type '%.2X' in page %u.~", page.type(), address);
 }
 
-void dbShowPage(OutStreamDesc* out, PageAddr address, bool headerOnly)
+void dbShowPage(OutStreamDesc* out, PageAddr address)
 {
     PageCopy page;
     if (!copyPage(out, address, page)) return;
     switch (page.type()) {
     case pageSpaceMap:
-        return dbShowSmp(out, address, headerOnly);
+        return dbShowSmp(out, address);
     case pageIchp:
         return icShowHeaderPage(out);
     case pageLeaf:
     case pageInner:
     case pageRoot:
-        return tbDisplayNode(out, address, headerOnly);
+        return tbDisplayNode(out, address);
     case pageBitVector:
         return bvShowPage(out, address);
     default:
@@ -270,20 +270,7 @@ static void showNextSmp(OutStreamDesc* out, PageAddr address)
         outPrintf(out, "~-> Next SMP is at page address %u.~", address + dbSmpPages);
 }
 
-static std::string pagesOf(const DbSmp& map, bool (DbSmp::*isSet)(int) const)
-{
-    std::string text;
-    for (int page = 0; page < static_cast<int>(dbSmpPages); page++) {
-        if (!(map.*isSet)(page)) continue;
-        const int first = page;
-        while (page + 1 < static_cast<int>(dbSmpPages) && (map.*isSet)(page + 1)) page++;
-        text += (text.empty() ? "" : ", ") + std::to_string(first);
-        if (page > first) text += "-" + std::to_string(page);
-    }
-    return text.empty() ? "none" : text;
-}
-
-void dbShowSmp(OutStreamDesc* out, PageAddr address, bool headerOnly)
+void dbShowSmp(OutStreamDesc* out, PageAddr address)
 {
     PageCopy page;
     if (!copySmp(out, address, page)) return;
@@ -293,10 +280,6 @@ void dbShowSmp(OutStreamDesc* out, PageAddr address, bool headerOnly)
               dbObjType(page.bytes), page.type(), std::string(dbObjName(page.bytes)).c_str());
     outPrintf(out, "smpInfo:      smpNum=%u~              zeroBits=%d~              lowZero=%d~", map.group(),
               map.zeroBits(), map.lowZero());
-    if (!headerOnly) {
-        outPrintf(out, "~alloc: %s~", pagesOf(map, &DbSmp::isAllocated).c_str());
-        outPrintf(out, "   ic: %s~", pagesOf(map, &DbSmp::isChanged).c_str());
-    }
     showNextSmp(out, address);
 }
 

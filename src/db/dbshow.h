@@ -22,12 +22,12 @@ void dbShowTreeStats(OutStreamDesc* out, const std::string& name);
 
 // ---- Pages (dbshow.cpp) --------------------------------------------------------------------------------------------
 
-void dbShowPage(OutStreamDesc* out, PageAddr page, bool headerOnly);
+void dbShowPage(OutStreamDesc* out, PageAddr page);
 void dbDumpPage(OutStreamDesc* out, PageAddr page);
 void dbShowPageLsn(OutStreamDesc* out, PageAddr page);
 void dbShowAllPageLsns(OutStreamDesc* out, bool quiet); // of all taken pages; quiet: only unreadable ones
 void dbShowBitVector(OutStreamDesc* out, const std::string& name, PageAddr page);
-void dbShowSmp(OutStreamDesc* out, PageAddr page, bool headerOnly);
+void dbShowSmp(OutStreamDesc* out, PageAddr page);
 void dbShowSmpBit(OutStreamDesc* out, PageAddr page, int bit);
 
 // Replaces four bytes of a page if they have the expected value. 0, or -1 after a line with the reason.

@@ -67,4 +67,4 @@ struct TbTreeFigures {
 // The pages in use, and those that the space maps show as taken.
 std::vector<bool> dbUsedPages(OutStreamDesc* out, int& faults);
 std::vector<bool> dbTakenPages(OutStreamDesc* out, int& faults);
-void tbDisplayNode(OutStreamDesc* out, PageAddr page, bool headerOnly);
+void tbDisplayNode(OutStreamDesc* out, PageAddr page);

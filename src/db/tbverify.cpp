@@ -213,7 +213,7 @@ int dbVerify(OutStreamDesc* out)
 
 // ---- One node ------------------------------------------------------------------------------------------------------
 
-void tbDisplayNode(OutStreamDesc* out, PageAddr address, bool headerOnly)
+void tbDisplayNode(OutStreamDesc* out, PageAddr address)
 {
     const PagePointer page = dbCopyPage(address);
     if (!page) return outPrintf(out, "Page %u cannot be read.~", address);
@@ -238,14 +238,4 @@ void tbDisplayNode(OutStreamDesc* out, PageAddr address, bool headerOnly)
               node.capacity() / 3);
     if (!node.partitionKey().empty())
         outPrintf(out, "Partition Key ->%s<-~", tbFormatKey(node.partitionKey(), dumpCharacters).c_str());
-    if (headerOnly) return;
-    for (int i = 0; i < node.numRecs(); i++) {
-        const TbRecord record = node.record(i);
-        outPrintf(out, "  Record %d (KeyLen=%zu, DataLen=%zu):~", i, record.key.size(), record.data.size());
-        outPrintf(out, "    Key:  ->%s<-~", tbFormatKey(record.key, dumpCharacters).c_str());
-        if (node.isLeaf())
-            outPrintf(out, "    Data: ->%s<-~", tbFormatKey(record.data, dumpCharacters).c_str());
-        else
-            outPrintf(out, "    Subtree=<%u>~", node.child(i));
-    }
 }

@@ -154,13 +154,13 @@ TEST(DatabaseDisplays, EachKindOfPageIsShown)
         {last, "is unused"},
         {last + 1, "Invalid page address"},
     };
-    const auto show = [](PageAddr page) { return shown([=](OutStreamDesc* out) { dbShowPage(out, page, false); }); };
+    const auto show = [](PageAddr page) { return shown([=](OutStreamDesc* out) { dbShowPage(out, page); }); };
     for (const auto& [page, expected] : cases) EXPECT_TRUE(has(show(page), expected)) << page;
 
     // Pages 0 to 2 have fixed uses. Two tables and a bit vector of one page each follow.
-    EXPECT_TRUE(has(shown([](OutStreamDesc* out) { dbShowSmp(out, 0, false); }), "alloc: 0-5\n"));
     const auto bit = [](int number) { return shown([=](OutStreamDesc* out) { dbShowSmpBit(out, 0, number); }); };
-    EXPECT_TRUE(has(bit(4), "Alloc=On"));
+    EXPECT_TRUE(has(bit(5), "Alloc=On"));
+    EXPECT_TRUE(has(bit(6), "Alloc=Off"));
     EXPECT_TRUE(has(bit(1023), "Alloc=Off"));
     EXPECT_TRUE(has(bit(1024), "Bit offset 1024 is invalid."));
     const std::string lsns = shown([](OutStreamDesc* out) { dbShowAllPageLsns(out, false); });
