@@ -231,10 +231,7 @@ static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, Han
 {
     if (const AdmRc rc = demandQueryRight(cmd)) return rc;
     if (info.agentUse == wordOnly) return admRefuse(cmd, RC_SYNTAX, ADM_UNKNOWN_CMD);
-    if (isStorageAgent() && info.agentUse == notOnAgent) {
-        outTextf(cmd.out, DBCLIENT_CMD_NOTSUPP);
-        return RC_NOTAVAILABLE;
-    }
+    if (isStorageAgent() && info.agentUse == notOnAgent) return admTell(cmd, RC_NOTAVAILABLE, DBCLIENT_CMD_NOTSUPP);
     if (!cmd.isRegistration)
         if (const AdmRc rc = demandOneOf(cmd, info.rights)) return rc;
     if (const AdmRc rc = demandOperands(cmd, info)) return rc;

@@ -137,10 +137,7 @@ int admWriteStorageAgentDef(const StorageServer& definition)
 static AdmRc takeSecret(const AdmCmdDesc& cmd, const std::string& keyword, std::string& secret)
 {
     const bool isThere = !secret.empty() || pkConsoleGetSecret(keyword + ": ", secret);
-    if (!isThere || secret.empty()) {
-        outTextf(cmd.out, ADM_MISSING_VALUE, keyword);
-        return RC_SYNTAX;
-    }
+    if (!isThere || secret.empty()) return admTell(cmd, RC_SYNTAX, ADM_MISSING_VALUE, keyword);
     secret = strUpper(secret);
     return admIsObjectName(secret, 64) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, keyword);
 }

@@ -144,10 +144,8 @@ static AdmRc defineEventServer(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
-        if (!settings.eventServer.empty()) {
-            outTextf(cmd.out, ADM_EVENT_SERVER_ALREADY_DEFINED, settings.eventServer);
-            return RC_OK;
-        }
+        if (!settings.eventServer.empty())
+            return admTell(cmd, RC_OK, ADM_EVENT_SERVER_ALREADY_DEFINED, settings.eventServer);
         if (!serverDirectory.find(name)) return admRefuse(cmd, RC_NOTFOUND, ADM_VVOLS_SERVER_NOT_DEFINED, name);
         settings.eventServer = name;
         change.tell(ADM_EVENT_SERVER_DEFINED, name);
@@ -163,10 +161,8 @@ static AdmRc deleteEventServer(AdmCmdDesc& cmd)
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
         const bool isActive = admGetActiveReceivers() >> receiverEventServer & 1;
-        if (settings.eventServer.empty() || isActive) {
-            outTextf(cmd.out, isActive ? ADM_EVENT_SERVER_ACTIVE : ADM_NO_EVENT_SERVER_DEFINED);
-            return RC_OK;
-        }
+        if (settings.eventServer.empty() || isActive)
+            return admTell(cmd, RC_OK, isActive ? ADM_EVENT_SERVER_ACTIVE : ADM_NO_EVENT_SERVER_DEFINED);
         settings.eventServer.clear();
         change.tell(ADM_EVENT_SERVER_DELETED);
         return admReply(cmd, admChangeSettings(change, settings));

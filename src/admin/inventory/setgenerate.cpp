@@ -158,16 +158,11 @@ static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& oper
     for (const AdmFsNames& names : operands.filespaces)
         if (!rc) rc = admForEachFs(txn, node.id, names, add);
     if (rc) return admReplyIm(cmd, rc);
-    if (one.filespaces.empty()) {
-        outTextf(cmd.out, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name,
-                 imDataTypeName(static_cast<std::uint8_t>(data)));
-        return RC_OK;
-    }
+    if (one.filespaces.empty())
+        return admTell(cmd, RC_OK, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name,
+                       imDataTypeName(static_cast<std::uint8_t>(data)));
     if (request.hasBase) rc = findBase(txn, operands, node, one);
-    if (rc == imNotFound) {
-        outTextf(cmd.out, ADM_OBJSET_BASE_NOT_FOUND, cmd.name, operands.base);
-        return RC_OK;
-    }
+    if (rc == imNotFound) return admRefuse(cmd, RC_OK, ADM_OBJSET_BASE_NOT_FOUND, operands.base);
     if (rc) return admReplyIm(cmd, rc);
     AdmToc toc = operands.toc;
     if (admFindTocDestination(cmd, node, request.name, static_cast<std::uint8_t>(data), toc, operands.tocClass,

@@ -99,11 +99,9 @@ static AdmRc makeMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSe
 {
     bool is = false;
     if (const ImRc rc = isMissing(cmd, txn, found, is)) return admReplyIm(cmd, rc);
-    if (!is) {
-        outTextf(cmd.out, ADM_BKSET_TOC_ALREADY_EXISTS, cmd.name, found.node, found.set.high,
-                 imDataTypeName(found.set.setData.value_or(1)));
-        return RC_OK;
-    }
+    if (!is)
+        return admRefuse(cmd, RC_OK, ADM_BKSET_TOC_ALREADY_EXISTS, found.node, found.set.high,
+                         imDataTypeName(found.set.setData.value_or(1)));
     isMade = true;
     return makeContents(cmd, found, className);
 }

@@ -139,10 +139,7 @@ AdmRc pmCheckTocDestination(const AdmCmdDesc& cmd, TmTxnDesc* txn, const CopyGro
     std::optional<PolicyPool> pool;
     if (group.tocPool.empty()) return RC_OK;
     if (const TbRc rc = pmFindPool(txn, group.tocPool, pool)) return admReply(cmd, admAnswerOfTable(rc));
-    if (!pool) {
-        outTextf(cmd.out, PM_TOCDEST_NOT_DEFINED, group.className, group.tocPool, group.set);
-        return RC_OK;
-    }
+    if (!pool) return admTell(cmd, RC_OK, PM_TOCDEST_NOT_DEFINED, group.className, group.tocPool, group.set);
     if (!pool->takesContents()) return admRefuse(cmd, RC_INVDEST, ADM_STGPOOL_NOT_NATIVE, group.tocPool);
     return pool->isPrimary() ? RC_OK : admRefuse(cmd, RC_INVDEST, PM_TOCDEST_COPYPOOL, group.tocPool);
 }

@@ -161,10 +161,7 @@ static AdmRc deleteEvent(AdmCmdDesc& cmd)
     if (parseDate(date, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_DATE, date);
     before = beginOfDay(before);
     if (!time.empty() && parseTime(time, before)) return admRefuse(cmd, RC_SYNTAX, CS_INV_TIME, time);
-    if (csIsDeletingEvents()) {
-        outTextf(cmd.out, CS_EVENT_DEL_ACTIVE);
-        return RC_OK;
-    }
+    if (csIsDeletingEvents()) return admTell(cmd, RC_OK, CS_EVENT_DEL_ACTIVE);
     std::uint32_t count = 0;
     const AdmAnswer answer = csDelEventRecords(std::min(before, localDate()), kinds, count);
     if (!answer) outTextf(cmd.out, CS_EVENT_RECORDS_DELETED, count);

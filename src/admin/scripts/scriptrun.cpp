@@ -360,10 +360,8 @@ static AdmRc doRunScript(AdmCmdDesc& cmd)
     if (const AdmRc rc = begin(cmd, given.script, running)) return rc;
     if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_STARTED, cmd.name, given.script);
     const int rc = runScript(cmd, given);
-    if (!admHasFailed(cmd.out, rc)) {
-        outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_ENDED : ADMC_SCRIPT_ENDED, cmd.name, given.script);
-        return RC_OK;
-    }
+    if (!admHasFailed(cmd.out, rc))
+        return admTell(cmd, RC_OK, given.previews ? ADMC_SCRIPT_PREV_ENDED : ADMC_SCRIPT_ENDED, cmd.name, given.script);
     outTextf(cmd.out, given.previews ? ADMC_SCRIPT_PREV_FAILED : ADMC_SCRIPT_FAILED, cmd.name, given.script);
     return admHasFailed(nullptr, rc) ? static_cast<AdmRc>(rc) : RC_ERROR; // a failure that `rc` does not tell
 }

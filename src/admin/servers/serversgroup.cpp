@@ -182,10 +182,7 @@ static AdmRc forEachMember(AdmCmdDesc& cmd, const MemberWork& work)
 static AdmRc defineMember(AdmCmdDesc& cmd)
 {
     return forEachMember(cmd, [&cmd](AdmChange& change, const std::string& group, const std::string& member) {
-        if (member == group) {
-            outTextf(cmd.out, ADM_SRVG_MEMBER_IS_GROUP, cmd.name, member);
-            return RC_OK;
-        }
+        if (member == group) return admRefuse(cmd, RC_OK, ADM_SRVG_MEMBER_IS_GROUP, member);
         change.tell(ADM_SRVG_MEMBER_DEFINED, member, group);
         return insertMember(cmd, change, group, member);
     });

@@ -171,10 +171,7 @@ static AdmRc repairSegments(AdmCmdDesc& cmd)
     const bool isSequential = volume.strategy == Strategy::sequential;
     const SsLease lease(volume.id, VolumeWork::audit);
     if (isSequential) outTextf(cmd.out, SS_REPAIR_ORPHANSEG_ATTEMPT, volume.name);
-    if (!lease) {
-        outTextf(cmd.out, SS_REPAIR_ORPHANSEG_RETRY, volume.name);
-        return RC_OK;
-    }
+    if (!lease) return admTell(cmd, RC_OK, SS_REPAIR_ORPHANSEG_RETRY, volume.name);
     if (!isSequential || bfRepairVolume(volume, removed) != bfOk)
         return admTell(cmd, RC_ERROR, SS_REPAIR_ORPHANSEG_FAILURE, volume.name);
     outTextf(cmd.out, removed ? SS_REPAIR_ORPHANSEG_SUCCESS : SS_REPAIR_ORPHANSEG_NOTPOSSIBLE, volume.name);
