@@ -88,13 +88,11 @@ int ScsiTapeDrive::open(const std::string& name)
 {
     if (const int error = device.open(name, 1)) return error;
     const int model = device.identity().model;
-    const TapeModel& can = device.identity().can;
     family = scsiFamilyOf(model);
     seconds = &scsiTimeoutsOf(model);
-    itsInfo = {can.deviceType, can.readFormats, can.writeFormats};
     itsInfo.knowsScaling = family == DeviceFamily::k7x6;
     itsInfo.makesWorm = model == 55 || model == 58 || model == 59;
-    itsInfo.guardsData = family == DeviceFamily::lto && (can.writeFormats >> 8);
+    itsInfo.guardsData = family == DeviceFamily::lto && (device.identity().can.writeFormats >> 8);
     itsInfo.knowsEncryption = (family == DeviceFamily::lto || family == DeviceFamily::k7x6) && encryption().isCapable;
     device.whenReset = [this](bool isNewMedium) { restore(isNewMedium); };
     return 0;
@@ -204,8 +202,8 @@ int ScsiTapeDrive::modes(unsigned page, std::span<std::byte> data)
 int ScsiTapeDrive::setMode(std::uint32_t wanted, unsigned size)
 {
     const TapeFormat* known = tapeFormatOf(family, wanted);
-    if (wanted && itsInfo.writeFormats && !(known && (wanted & itsInfo.writeFormats) == wanted))
-        return compIllegalRequest;
+    const std::uint32_t formats = device.identity().can.writeFormats;
+    if (wanted && formats && !(known && (wanted & formats) == wanted)) return compIllegalRequest;
     format = wanted, blockSize = size, hasModes = true;
     return selectModes();
 }

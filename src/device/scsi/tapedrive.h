@@ -10,8 +10,6 @@ struct TapeMedium {
 };
 
 struct TapeDriveInfo {
-    std::uint32_t deviceType = 0;
-    std::uint32_t readFormats = 0, writeFormats = 0;
     bool knowsEncryption = false, knowsScaling = false;
     bool guardsData = false; // the drive can refuse to write over data
     bool makesWorm = false;  // can turn rewritable media into write-once ones

@@ -78,7 +78,8 @@ PvrRc LoadedTape::verify()
 
 const TapeType& LoadedTape::type() const
 {
-    const TapeType* const found = drive ? tapeTypeOf(static_cast<DeviceType>(drive->info().deviceType)) : nullptr;
+    const TapeType* const found =
+        drive ? tapeTypeOf(static_cast<DeviceType>(drive->identity().can.deviceType)) : nullptr;
     return found ? *found : *tapeTypeOf(DeviceType::genericTape);
 }
 
