@@ -200,10 +200,8 @@ AdmRc admCheckLibraryType(const AdmCmdDesc& cmd, const LibraryChanges& changes, 
 {
     Library library;
     for (const MmsChange<Library>& change : changes) change.apply(library);
-    const MmsTypeRow& row = mmsTypeOf(library.type);
-    type = row.name;
+    type = mmsTypeOf(library.type).name;
     if (library.type == LibraryType::file && !options.enableFileLibraries)
         return admTell(cmd, RC_SYNTAX, FILE_LIBRARIES_ARE_NOT_ALLOWED);
-    if (row.isBuilt) return RC_OK;
-    return admTell(cmd, RC_NOTAVAILABLE, ADM_CMD_NOT_YET, "LIBTYPE=" + type);
+    return RC_OK;
 }

@@ -25,7 +25,6 @@ static constexpr const char* rsmKeywords[] = {"MEDIATYPE"};
 static constexpr MmsTypeRow rsmType{.type = LibraryType::rsm,
                                     .name = "RSM",
                                     .least = 3,
-                                    .isBuilt = true,
                                     .libraryKeywords = rsmKeywords,
                                     .completeLibrary = refuseRsm,
                                     .hasDrives = false};

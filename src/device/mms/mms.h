@@ -271,8 +271,7 @@ class MmsBatch;
 struct MmsTypeRow { // a library type; a null member: there is nothing to do, or the type cannot do it
     LibraryType type;
     const char* name;
-    unsigned least;       // length of its name's shortest abbreviation
-    bool isBuilt = false; // false: such libraries cannot be defined
+    unsigned least; // length of its name's shortest abbreviation
     // The keywords of DEFINE and UPDATE for such libraries and their drives.
     std::span<const char*const> libraryKeywords{}, driveKeywords{};
     // Sets attributes that the command has left open, and checks the others. `keyword` names a wrong one.

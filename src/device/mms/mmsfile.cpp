@@ -59,7 +59,6 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
 const MmsTypeRow mmsFileType{.type = LibraryType::file,
                              .name = "FILE",
                              .least = 4,
-                             .isBuilt = true,
                              .libraryKeywords = libraryKeywords,
                              .driveKeywords = driveKeywords,
                              .completeDrive = completeDrive,

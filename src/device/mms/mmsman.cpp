@@ -195,7 +195,6 @@ static void deleteVolume(const std::string& library, const std::string& volume)
 const MmsTypeRow mmsManualType{.type = LibraryType::manual,
                                .name = "MANUAL",
                                .least = 3,
-                               .isBuilt = true,
                                .libraryKeywords = libraryKeywords,
                                .driveKeywords = driveKeywords,
                                .completeLibrary = completeLibrary,

@@ -130,7 +130,6 @@ static void start(const std::string& library)
 const MmsTypeRow mmsAcslsType{.type = LibraryType::acsls,
                               .name = "ACSLS",
                               .least = 5,
-                              .isBuilt = true,
                               .libraryKeywords = libraryKeywords,
                               .driveKeywords = driveKeywords,
                               .completeLibrary = completeLibrary,

@@ -245,7 +245,6 @@ static bool ejects() { return !platformOptions.externalDismountSkipsEject; }
 const MmsTypeRow mmsExternalType{.type = LibraryType::external,
                                  .name = "EXTERNAL",
                                  .least = 3,
-                                 .isBuilt = true,
                                  .libraryKeywords = libraryKeywords,
                                  .completeLibrary = completeLibrary,
                                  .mount = mountVolume,

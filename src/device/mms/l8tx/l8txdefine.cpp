@@ -96,7 +96,6 @@ static void start(const std::string& library)
 const MmsTypeRow mmsL8txType{.type = LibraryType::l8tx,
                              .name = "L8TX",
                              .least = 4,
-                             .isBuilt = true,
                              .libraryKeywords = libraryKeywords,
                              .driveKeywords = driveKeywords,
                              .completeLibrary = completeLibrary,

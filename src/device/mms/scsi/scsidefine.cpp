@@ -115,7 +115,6 @@ static void start(const std::string& library)
 const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
                              .name = "SCSI",
                              .least = 4,
-                             .isBuilt = true,
                              .libraryKeywords = libraryKeywords,
                              .driveKeywords = driveKeywords,
                              .completeLibrary = completeLibrary,

@@ -137,7 +137,6 @@ static MmsRc checkOut(MmsCheckout& request)
 const MmsTypeRow mmsSharedType{.type = LibraryType::shared,
                                .name = "SHARED",
                                .least = 5,
-                               .isBuilt = true,
                                .libraryKeywords = libraryKeywords,
                                .checkUpdate = checkUpdate,
                                .checkLibrary = checkLibrary,
