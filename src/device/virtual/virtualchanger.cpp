@@ -99,8 +99,7 @@ VirtualSense VirtualChanger::modeSense(const ScsiCommand& command)
         putBe16(&data[places[kind - 1]], first);
         putBe16(&data[places[kind - 1] + 2], count);
     }
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 static bool canBeTaken(const VirtualElement& one, const std::string& barcode, const VirtualNote& note)
@@ -166,8 +165,7 @@ VirtualSense VirtualChanger::elementStatus(const ScsiCommand& command)
     }
     putBe16(&data[2], static_cast<std::uint16_t>(count));
     putBe32(&data[4], static_cast<std::uint32_t>(data.size() - 8));
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 // ---- Moving --------------------------------------------------------------------------------------------------------

@@ -57,10 +57,11 @@ void virtualPutText(std::span<std::byte> field, std::string_view text)
     for (std::size_t i = 0; i < field.size(); i++) field[i] = static_cast<std::byte>(i < text.size() ? text[i] : ' ');
 }
 
-void VirtualDevice::answer(const ScsiCommand& command, std::span<const std::byte> data)
+VirtualSense VirtualDevice::answer(const ScsiCommand& command, std::span<const std::byte> data)
 {
     moved = std::min(data.size(), command.in.size());
     std::copy_n(data.begin(), moved, command.in.begin());
+    return {};
 }
 
 static std::vector<std::byte> bytesOf(const VirtualSense& sense)
@@ -122,8 +123,7 @@ VirtualSense VirtualDevice::common(const ScsiCommand& command)
         return logSense(command);
     case opRequestSense:
         sense[24] = std::byte(hasWormMedium() * 2);
-        answer(command, sense);
-        return {};
+        return answer(command, sense);
     case 0x16:
     case 0x17:
         return {}; // reserve, release
@@ -151,8 +151,7 @@ VirtualSense VirtualDevice::inquiry(const ScsiCommand& command)
         virtualPutText(std::span(data).subspan(32, 4), "1.0F");
         data[40] = std::byte{knowsWorm()};
         data[55] = std::byte{hasLoader()};
-        answer(command, data);
-        return {};
+        return answer(command, data);
     }
     auto data = virtualBytes({type(), page, 0, 0});
     const auto add = [&data](const std::vector<std::byte>& more) { data.insert(data.end(), more.begin(), more.end()); };
@@ -171,18 +170,14 @@ VirtualSense VirtualDevice::inquiry(const ScsiCommand& command)
         return senseBadField;
     }
     data[3] = static_cast<std::byte>(data.size() - 4);
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 VirtualSense VirtualDevice::logSense(const ScsiCommand& command)
 {
     static constexpr unsigned alertPage = 0x2E, alerts = 64;
     const unsigned page = cdbByte(command, 2) & 0x3F;
-    if (page == 0) {
-        answer(command, virtualBytes({0, 0, 0, 2, 0, alertPage}));
-        return {};
-    }
+    if (page == 0) return answer(command, virtualBytes({0, 0, 0, 2, 0, alertPage}));
     if (page != alertPage) return senseBadField;
     auto data = virtualBytes({alertPage, 0, 0, 0}, 4 + 5 * alerts);
     putBe16(&data[2], 5 * alerts);
@@ -194,6 +189,5 @@ VirtualSense VirtualDevice::logSense(const ScsiCommand& command)
     for (std::string text; folder.takeFault(element.name, "alert", text);)
         if (const std::uint64_t alert = aToInt64(text); alert >= 1 && alert <= alerts)
             data[4 + 5 * alert - 1] = std::byte{1};
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }

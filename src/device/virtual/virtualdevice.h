@@ -38,7 +38,7 @@ protected:
     virtual bool hasLoader() const { return false; }
     virtual unsigned type() const { return element.kind == 1 ? 8 : 1; }
 
-    void answer(const ScsiCommand& command, std::span<const std::byte> data);
+    VirtualSense answer(const ScsiCommand& command, std::span<const std::byte> data); // returns that all is well
     const VirtualFolder folder;
     const VirtualElement element;
     std::size_t moved = 0; // bytes of data

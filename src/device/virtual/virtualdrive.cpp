@@ -215,8 +215,7 @@ VirtualSense VirtualDrive::position(const ScsiCommand& command)
     auto data = virtualBytes({state}, 20);
     putBe32(&data[4], static_cast<std::uint32_t>(tape.position()));
     putBe32(&data[8], static_cast<std::uint32_t>(tape.position()));
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 VirtualSense VirtualDrive::space(const ScsiCommand& command)
@@ -235,8 +234,7 @@ VirtualSense VirtualDrive::space(const ScsiCommand& command)
 
 VirtualSense VirtualDrive::blockLimits(const ScsiCommand& command)
 {
-    answer(command, virtualBytes({0, 0x80, 0, 0, 0, 1}));
-    return {};
+    return answer(command, virtualBytes({0, 0x80, 0, 0, 0, 1}));
 }
 
 VirtualSense VirtualDrive::read(const ScsiCommand& command)
@@ -296,8 +294,7 @@ VirtualSense VirtualDrive::modeSense(const ScsiCommand& command)
     add(0x1C, virtualBytes({0x1C, 10, 8, 3}, 12));
     if (data.size() == before && page != 0) return senseBadField;
     data[0] = static_cast<std::byte>(data.size() - 1);
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 // Returns the mode page that controls whether the drive refuses to overwrite data.
@@ -307,8 +304,7 @@ VirtualSense VirtualDrive::guardSense(const ScsiCommand& command)
     if (generation(element.generation).density < 0x58) return senseBadField; // LTO5 was the first that can
     auto data = virtualBytes({3 + 4 + size, 0, 0x10, 0, page, 1, 0, size}, 4 + 4 + size);
     data[9] = static_cast<std::byte>(tape.isGuarded << 4);
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 VirtualSense VirtualDrive::allowOverwrite(const ScsiCommand& command)
@@ -359,8 +355,7 @@ VirtualSense VirtualDrive::densities(const ScsiCommand& command)
         data.insert(data.end(), row.begin(), row.end());
     }
     putBe16(data.data(), static_cast<std::uint16_t>(data.size() - 2));
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 // ---- The chip of the cartridge -------------------------------------------------------------------------------------
@@ -372,8 +367,7 @@ VirtualSense VirtualDrive::readAttribute(const ScsiCommand& command)
     auto data = virtualBytes({0, 0, 0, 6, mediumTypeAttribute >> 8, mediumTypeAttribute & 255, 0x80, 0, 1,
                               tape.kind().isWorm ? wormType : 0});
     if (cdbNumber(command, 8, 2) > mediumTypeAttribute) return senseBadField;
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 VirtualSense VirtualDrive::writeAttribute(const ScsiCommand& command)
@@ -392,8 +386,7 @@ VirtualSense VirtualDrive::identity(const ScsiCommand& command)
     if ((cdbByte(command, 1) & 31) != reportIdentifyingInformation) return senseBadField;
     auto data = virtualBytes({0, 0, 0, 4}, 8);
     putBe32(&data[4], element.address);
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 // ---- Encryption ----------------------------------------------------------------------------------------------------
@@ -407,16 +400,11 @@ VirtualSense VirtualDrive::securityIn(const ScsiCommand& command)
     if (page == capabilities) {
         auto data = virtualBytes({0, capabilities, 0, 40}, 44);
         data[20] = std::byte{1}, data[23] = std::byte{20}, data[24] = std::byte{0x0A}, data[31] = std::byte{32};
-        answer(command, data);
-    } else if (page == encryptionState) {
-        static constexpr unsigned byLibrary = 0x30;
-        answer(command,
-               virtualBytes({0, encryptionState, 0, 20, 0, mode, mode, 1, 0, 0, 0, 0, folder.hasKeys() ? byLibrary : 0},
-                            24));
-    } else {
-        return senseBadField;
+        return answer(command, data);
     }
-    return {};
+    if (page != encryptionState) return senseBadField;
+    const unsigned keys = folder.hasKeys() ? 0x30 : 0; // the library's
+    return answer(command, virtualBytes({0, encryptionState, 0, 20, 0, mode, mode, 1, 0, 0, 0, 0, keys}, 24));
 }
 
 VirtualSense VirtualDrive::securityOut(const ScsiCommand& command)

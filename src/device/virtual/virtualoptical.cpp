@@ -137,10 +137,9 @@ VirtualSense VirtualOpticalDrive::modeSense(const ScsiCommand& command)
 {
     static constexpr unsigned rewritable = 3, writeOnce = 2;
     const unsigned density = element.disk->megabytes >= 30000; // distinguishes two kinds with sectors of 8192 bytes
-    answer(
+    return answer(
         command,
         virtualBytes({11, disk.kind().isWorm ? writeOnce : rewritable, disk.isReadOnly ? 0x80U : 0, 8, density}, 12));
-    return {};
 }
 
 VirtualSense VirtualOpticalDrive::capacity(const ScsiCommand& command)
@@ -148,8 +147,7 @@ VirtualSense VirtualOpticalDrive::capacity(const ScsiCommand& command)
     auto data = virtualBytes({}, 8);
     putBe32(data.data(), disk.kind().sectors - 1);
     putBe32(&data[4], disk.kind().sectorSize);
-    answer(command, data);
-    return {};
+    return answer(command, data);
 }
 
 VirtualSense VirtualOpticalDrive::transfer(const ScsiCommand& command, bool writes)
