@@ -105,13 +105,10 @@ static AdmRc helpOnSection(AdmCmdDesc& cmd, const Lines& sections, const std::ve
         writeLines(cmd.out, begin, std::find_if(begin + 1, sections.end(), isHeading));
         return RC_OK;
     }
-    if (isHeading(wanted[0])) {
+    if (isHeading(wanted[0]))
         outTextf(cmd.out, ADM_HELP_NO_SECTION, wanted[0]);
-    } else {
-        std::string topic;
-        for (const std::string& word : wanted) topic += (topic.empty() ? "" : " ") + word;
-        outTextf(cmd.out, ADM_HELP_NO_TOPIC, topic);
-    }
+    else
+        outTextf(cmd.out, ADM_HELP_NO_TOPIC, strJoin(wanted, " "));
     return RC_NOTFOUND;
 }
 

@@ -71,12 +71,7 @@ bool admIsName(std::string_view name) { return name.size() <= 64 && strIsValidNa
 
 // ---- Ciphers -------------------------------------------------------------------------------------------------------
 
-static std::string keyText(std::uint32_t seed)
-{
-    std::array<char, 17> text;
-    const int size = std::snprintf(text.data(), text.size(), "%04x%04x", seed, seed);
-    return std::string(text.data(), static_cast<std::size_t>(size));
-}
+static std::string keyText(std::uint32_t seed) { return strFormat("%04x%04x", seed, seed); }
 
 static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable_bytes(std::span(text)); }
 

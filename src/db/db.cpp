@@ -12,6 +12,7 @@
 #include "kernel/options.h"
 #include "kernel/pkmem.h"
 #include "kernel/pkthread.h"
+#include "kernel/strings.h"
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -213,9 +214,7 @@ std::string dbVolumesOf(PageAddr page)
     while (lvmPageRangeForDisk(lvDb, number, first, last) == lvmOk && page > last) number++;
     std::vector<std::string> names;
     (void)lvmDiskNamesFromNum(lvDb, number, names); // no names while the volumes are being changed
-    std::string text;
-    for (const std::string& name : names) text += (text.empty() ? "" : ", ") + name;
-    return text;
+    return strJoin(names, ", ");
 }
 
 static void dbReportNeededPage(PageAddr page) { outMsgf(DB_PAGE_NEEDED, page, dbVolumesOf(page)); }

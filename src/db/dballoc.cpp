@@ -7,6 +7,7 @@
 #include "db/tbsplit.h"
 #include "kernel/check.h"
 #include "kernel/pkmem.h"
+#include "kernel/strings.h"
 #include "messages/db.h"
 #include "output/outmsg.h"
 
@@ -398,10 +399,8 @@ std::string dbDescribeBit(const DbLogRecord& record) { return "Bit Offset = " + 
 std::string dbDescribeImage(const DbLogRecord& record)
 {
     if (record.body.size() < 32) return {};
-    char text[100];
-    std::snprintf(text, sizeof text, "ObjType=%.2X, PageType=%.2X, ObjName=%.29s", unsigned(record.body[0]),
-                  unsigned(record.body[1]), reinterpret_cast<const char*>(record.body.data()) + 2);
-    return text;
+    return strFormat("ObjType=%.2X, PageType=%.2X, ObjName=%.29s", unsigned(record.body[0]), unsigned(record.body[1]),
+                     reinterpret_cast<const char*>(record.body.data()) + 2);
 }
 
 // ---- Temporary pages -----------------------------------------------------------------------------------------------

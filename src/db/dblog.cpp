@@ -5,6 +5,7 @@
 #include "db/ic.h"
 #include "kernel/check.h"
 #include "kernel/pkthread.h"
+#include "kernel/strings.h"
 #include "output/trace.h"
 #include "platform/point.h"
 
@@ -321,11 +322,7 @@ std::string dbDescribeLogRecord(const LogRecord& logged)
     std::vector<std::byte> converted;
     if (!record.parse(logged, converted)) return "Unknown";
     std::string text = std::string("Type=") + typeName(record.type);
-    const auto add = [&](const char* format, auto... values) {
-        char piece[200];
-        std::snprintf(piece, sizeof piece, format, values...);
-        text += piece;
-    };
+    const auto add = [&](const char* format, auto... values) { text += strFormat(format, values...); };
     const auto lsn = [](LogLsn value) { return logLsnToString(value); };
     add(", Flags=%.2X", record.flags);
     const std::byte* const at = record.all.data();

@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "kernel/crc.h"
+#include "kernel/strings.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 
@@ -145,9 +146,7 @@ bool DlReader::readHeader()
     type = DlRecordType(record[5]);
     const std::uint32_t mark = le32(record.data()), number = le32(&record[12]), size = le32(&record[8]);
     if (mark != recordMark) {
-        char text[12];
-        std::snprintf(text, sizeof text, "%08X", mark);
-        outMsgf(DL_NO_MAGIC, command, text);
+        outMsgf(DL_NO_MAGIC, command, strFormat("%08X", mark));
     } else if (number != sequence + 1) {
         outMsgf(DL_BAD_SEQ, command, sequence + 1, number);
     } else if (!isLengthOf(type, size)) {

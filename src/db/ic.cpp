@@ -10,6 +10,7 @@
 #include "db/dbsmp.h"
 #include "kernel/check.h"
 #include "kernel/pkmem.h"
+#include "kernel/strings.h"
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "platform/point.h"
@@ -229,11 +230,8 @@ std::string icDescribeHeader(const DbLogRecord& record)
         std::memcpy(&result, &record.body[image + place.at - imageFrom], place.size);
         return static_cast<unsigned long long>(le64(&result));
     };
-    char text[120];
-    std::snprintf(text, sizeof text, "%s ICHP %s: before=%llX, after=%llX",
-                  canUndo(IcField(record.value)) ? "Update" : "Set",
-                  record.value < std::size(names) ? names[record.value] : names[0], value(0), value(imageSize));
-    return text;
+    return strFormat("%s ICHP %s: before=%llX, after=%llX", canUndo(IcField(record.value)) ? "Update" : "Set",
+                     record.value < std::size(names) ? names[record.value] : names[0], value(0), value(imageSize));
 }
 
 // ---- The restart record --------------------------------------------------------------------------------------------

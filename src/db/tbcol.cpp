@@ -6,6 +6,7 @@
 
 #include "kernel/check.h"
 #include "kernel/convert.h"
+#include "kernel/strings.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "output/trace.h"
@@ -333,12 +334,7 @@ static std::string numberBytes(const TbColValue& column)
     return hexDump({bytes, numberWidth(static_cast<unsigned>(column.type()))}, dumpHex);
 }
 
-static std::string formatReal(double value)
-{
-    char text[40];
-    std::snprintf(text, sizeof text, "%#010.4E", value);
-    return text;
-}
+static std::string formatReal(double value) { return strFormat("%#010.4E", value); }
 
 static std::string formatColumn(const Column& column, HexDumpMode textMode)
 {

@@ -13,6 +13,7 @@
 #include "db/tbcol.h"
 #include "db/tm_private.h"
 #include "kernel/check.h"
+#include "kernel/strings.h"
 #include "output/outmsg.h"
 
 static constexpr std::size_t rowFixed = 44, recordsFixed = 4;
@@ -301,37 +302,30 @@ void tbUndoSibling(DbTxnDesc& txn, const DbLogRecord& record)
 
 // ---- Texts ---------------------------------------------------------------------------------------------------------
 
-static std::string text(const char* format, auto... values)
-{
-    char line[200];
-    std::snprintf(line, sizeof line, format, values...);
-    return line;
-}
-
 std::string tbDescribeRow(const DbLogRecord& record)
 {
     const TbLoggedRow row(record);
-    return text("ObjName=%.*s, Index=%d, RootAddr=%u, PartKeyLen=%zu, NonPartKeyLen=%zu, DataLen=%zu",
-                static_cast<int>(row.name.size()), row.name.data(), row.index, row.root, row.partition,
-                row.key.size() - row.partition, row.data.size());
+    return strFormat("ObjName=%.*s, Index=%d, RootAddr=%u, PartKeyLen=%zu, NonPartKeyLen=%zu, DataLen=%zu",
+                     static_cast<int>(row.name.size()), row.name.data(), row.index, row.root, row.partition,
+                     row.key.size() - row.partition, row.data.size());
 }
 
 std::string tbDescribeRecords(const DbLogRecord& record)
 {
-    return text("StartIndex=%d, RecordCount=%u", LoggedRecords(record).first, record.value);
+    return strFormat("StartIndex=%d, RecordCount=%u", LoggedRecords(record).first, record.value);
 }
 
-std::string tbDescribePartition(const DbLogRecord& record) { return text("PartKeyLen=%u", record.value); }
+std::string tbDescribePartition(const DbLogRecord& record) { return strFormat("PartKeyLen=%u", record.value); }
 
 std::string tbDescribeLevel(const DbLogRecord& record)
 {
-    return text("BeforeLevel=%u, AfterLevel=%u", unsigned(record.body[1]), unsigned(record.body[0]));
+    return strFormat("BeforeLevel=%u, AfterLevel=%u", unsigned(record.body[1]), unsigned(record.body[0]));
 }
 
 std::string tbDescribeSibling(const DbLogRecord& record)
 {
-    return text("BeforeAddr=%d, AfterAddr=%d", static_cast<int>(le32(&record.body[4])),
-                static_cast<int>(le32(record.body.data())));
+    return strFormat("BeforeAddr=%d, AfterAddr=%d", static_cast<int>(le32(&record.body[4])),
+                     static_cast<int>(le32(record.body.data())));
 }
 
-std::string tbDescribeAddColumns(const DbLogRecord& record) { return text("IncrCols=%u", record.value); }
+std::string tbDescribeAddColumns(const DbLogRecord& record) { return strFormat("IncrCols=%u", record.value); }

@@ -1,7 +1,4 @@
 // The SHOW commands for transactions and locks. They write nothing while they hold the mutex.
-#include <cstdarg>
-#include <cstdio>
-
 #include "db/tm_private.h"
 #include "kernel/check.h"
 #include "kernel/convert.h"
@@ -13,15 +10,10 @@
 
 __attribute__((format(printf, 2, 3))) static void add(std::string& text, const char* format, ...)
 {
-    std::va_list values, again;
+    std::va_list values;
     va_start(values, format);
-    va_copy(again, values);
-    const int length = std::vsnprintf(nullptr, 0, format, values);
+    text += strFormatList(format, values);
     va_end(values);
-    std::string piece(static_cast<std::size_t>(std::max(length, 0)) + 1, '\0');
-    std::vsnprintf(piece.data(), piece.size(), format, again);
-    va_end(again);
-    text.append(piece, 0, piece.size() - 1);
 }
 
 static const char* flag(bool value) { return value ? "True" : "False"; }

@@ -10,6 +10,7 @@
 #include "device/pvrbegun.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
+#include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/instrument.h"
 #include "output/outmsg.h"
@@ -308,9 +309,7 @@ static PvrRc makeIn(const std::string& directory, std::uint32_t seed, const char
                     PvrBegun& begun)
 {
     for (;; seed++) {
-        char text[16];
-        std::snprintf(text, sizeof text, "/%08X", seed);
-        name = directory + text + ending;
+        name = directory + strFormat("/%08X", seed) + ending;
         PvrBegun mark;
         int error = mark.reserve(name);
         if (!error && begun.isTaken && begun.isTaken(name)) continue;

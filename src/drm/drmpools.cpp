@@ -277,9 +277,7 @@ static std::string megabytesOf(const DrmPrVolume& volume)
 
 static std::string titleOf(Message<Text, Text, Text, Text> title, const DrmPrPool& pool, const DrmPrVolume& volume)
 {
-    char capacity[32];
-    std::snprintf(capacity, sizeof capacity, "%.1f", volume.megabytes);
-    return outGetMsgText(title, inComment(volume.name), pool.className, capacity, pool.name);
+    return outGetMsgText(title, inComment(volume.name), pool.className, strFormat("%.1f", volume.megabytes), pool.name);
 }
 
 static bool isThere(const DrmPlan& plan, const DrmPrVolume& volume, Message<> stanza)

@@ -9,6 +9,7 @@
 #include "drm/drmplan.h"
 #include "drm/drmremote.h"
 #include "kernel/paths.h"
+#include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/export.h"
@@ -51,10 +52,8 @@ static std::string qualify(const std::string& prefix)
 
 std::string drmPrStamp(const Date& date)
 {
-    char stamp[24];
-    std::snprintf(stamp, sizeof stamp, "%04d%02d%02d.%02d%02d%02d", date.fullYear(), date.month, date.day, date.hour,
-                  date.minute, date.second);
-    return stamp;
+    return strFormat("%04d%02d%02d.%02d%02d%02d", date.fullYear(), date.month, date.day, date.hour, date.minute,
+                     date.second);
 }
 
 // ---- Stanzas -------------------------------------------------------------------------------------------------------

@@ -2,6 +2,7 @@
 #include "command/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
+#include "kernel/strings.h"
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/session.h"
@@ -125,13 +126,6 @@ static void tellOutcome(const XiParms& parms, XiRc rc, Message<> outcome)
     outMsgf(parms.preview ? XI_OP_PREV_INTERNAL_ERROR : XI_OP_INTERNAL_ERROR, parms.command);
 }
 
-static std::string joined(const std::vector<std::string>& names)
-{
-    std::string all;
-    for (const std::string& name : names) all += (all.empty() ? "" : ", ") + name;
-    return all;
-}
-
 void xiTellSummary(const XiParms& parms, XiRc rc)
 {
     const auto& counts = parms.counts;
@@ -145,9 +139,9 @@ void xiTellSummary(const XiParms& parms, XiRc rc)
     if (failed)
         outMsgf(XI_FILEDATA_SKIPPED, parms.command, counts[xiFailedArchives].load(), counts[xiFailedBackups].load(),
                 counts[xiFailedSpaceManaged].load());
-    if (!parms.usedVolumes.empty()) outMsgf(XI_VOLUMES_USED, parms.command, joined(parms.usedVolumes));
+    if (!parms.usedVolumes.empty()) outMsgf(XI_VOLUMES_USED, parms.command, strJoin(parms.usedVolumes, ", "));
     if (counts[xiKnown]) outMsgf(XI_FILES_KNOWN, parms.command, counts[xiKnown].load());
-    if (!parms.renamed.empty()) outMsgf(XI_FS_RENAMED, parms.command, joined(parms.renamed));
+    if (!parms.renamed.empty()) outMsgf(XI_FS_RENAMED, parms.command, strJoin(parms.renamed, ", "));
     tellBytes(parms);
     if (counts[xiErrors]) outMsgf(XI_OP_ERRORS, parms.command, counts[xiErrors].load());
 }

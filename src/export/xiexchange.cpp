@@ -184,12 +184,7 @@ static std::vector<std::string> listOf(std::string_view text)
     return items;
 }
 
-static std::string allOf(const std::vector<std::string>& names)
-{
-    std::string all;
-    for (const std::string& name : names) all += (all.empty() ? "" : ",") + name;
-    return all.empty() ? "*" : all;
-}
+static std::string allOf(const std::vector<std::string>& names) { return names.empty() ? "*" : strJoin(names, ","); }
 
 // Reads a list of filespaces. The record begins with the offset and length of each of its three lists.
 static std::vector<std::string> listAt(std::span<const std::byte> record, std::size_t at)

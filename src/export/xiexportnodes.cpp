@@ -9,14 +9,8 @@
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"
 #include "kernel/pattern.h"
+#include "kernel/strings.h"
 #include "output/displayname.h"
-
-static std::string joined(const std::vector<std::string>& names)
-{
-    std::string all;
-    for (const std::string& name : names) all += (all.empty() ? "" : ",") + name;
-    return all;
-}
 
 // ---- Option sets ---------------------------------------------------------------------------------------------------
 
@@ -98,7 +92,7 @@ static XiRc emailsOf(const Table<EmailAddress>& table, std::uint32_t id, std::st
     std::vector<std::string> found;
     TmTxn txn(HERE);
     if (admGetEmailAddrs(txn, table, id, found) != admOk) return xiInternal;
-    emails = joined(found);
+    emails = strJoin(found, ",");
     return xiOk;
 }
 

@@ -1,20 +1,14 @@
 #include "export/xiimportdefs.h"
+#include "kernel/strings.h"
 #include "messages/export.h"
 #include "schedule/cstables.h"
 
 static std::string dayOf(const Date& date)
 {
-    char text[16];
-    std::snprintf(text, sizeof text, "%04d-%02d-%02d", date.fullYear(), date.month, date.day);
-    return text;
+    return strFormat("%04d-%02d-%02d", date.fullYear(), date.month, date.day);
 }
 
-static std::string timeOf(const Date& date)
-{
-    char text[16];
-    std::snprintf(text, sizeof text, "%02d:%02d:%02d", date.hour, date.minute, date.second);
-    return text;
-}
+static std::string timeOf(const Date& date) { return strFormat("%02d:%02d:%02d", date.hour, date.minute, date.second); }
 
 namespace
 {

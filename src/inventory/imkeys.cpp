@@ -3,6 +3,7 @@
 #include "inventory/im_private.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
+#include "kernel/strings.h"
 #include "output/outmsg.h"
 
 enum KeyCipher : char { byDes = 1, byAes = 2 }; // fixed: stored in front of the key
@@ -11,9 +12,7 @@ static std::span<std::byte> bytesOf(std::string& text) { return std::as_writable
 
 static std::string keyText(std::uint32_t node) // fixed, like the ciphers: stored keys depend on it
 {
-    std::array<char, 17> text;
-    const int size = std::snprintf(text.data(), text.size(), "%08x%08x", node, ~node);
-    return std::string(text.data(), static_cast<std::size_t>(size));
+    return strFormat("%08x%08x", node, ~node);
 }
 
 static int cipherByDes(std::uint32_t node, DesOperation operation, std::string& text)

@@ -66,12 +66,7 @@ std::string strToHex(std::string_view bytes, std::string_view before, std::strin
     return result;
 }
 
-std::string hexNumber(unsigned value, int digits)
-{
-    char text[16];
-    std::snprintf(text, sizeof text, "%0*X", digits, value);
-    return text;
-}
+std::string hexNumber(unsigned value, int digits) { return strFormat("%0*X", digits, value); }
 
 bool strFromHex(std::string_view text, std::string& bytes)
 {

@@ -495,7 +495,5 @@ std::string optShown(const OptionRow& row)
         return row.takes == OptionValue::none ? (isOn ? "On" : "Off") : shownNumber(row, isOn);
     }
     if (TextOption* const* field = std::get_if<TextOption*>(&row.field)) return (*field)->get();
-    std::string all;
-    for (const std::string& value : std::get<ListOption*>(row.field)->get()) all += (all.empty() ? "" : ", ") + value;
-    return all;
+    return strJoin(std::get<ListOption*>(row.field)->get(), ", ");
 }

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "kernel/report.h"
+#include "kernel/strings.h"
 #include "platform/mutex.h"
 #include "platform/thread.h"
 
@@ -219,9 +220,7 @@ void Usage::add(BlockHeader& block)
 
 static std::string line(std::size_t bytes, std::size_t count, const char* what)
 {
-    char text[80];
-    std::snprintf(text, sizeof text, "%12zu bytes in %8zu %s", bytes, count, what);
-    return text;
+    return strFormat("%12zu bytes in %8zu %s", bytes, count, what);
 }
 
 static std::string describe(const Usage& usage, const std::string& of)

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstdio>
 
 #include "kernel/unicode.h"
 
@@ -127,7 +128,34 @@ std::uint64_t aToInt64(std::string_view text)
     return value;
 }
 
+std::string strFormatList(const char* format, std::va_list values)
+{
+    std::va_list again;
+    va_copy(again, values);
+    const int length = std::vsnprintf(nullptr, 0, format, again);
+    va_end(again);
+    std::string text(static_cast<std::size_t>(std::max(length, 0)), ' ');
+    std::vsnprintf(text.data(), text.size() + 1, format, values);
+    return text;
+}
+
+std::string strFormat(const char* format, ...)
+{
+    std::va_list values;
+    va_start(values, format);
+    std::string text = strFormatList(format, values);
+    va_end(values);
+    return text;
+}
+
 std::string psQuoteString(std::string_view text) { return '"' + std::string(text) + '"'; }
+
+std::string strJoin(std::span<const std::string> texts, std::string_view separator)
+{
+    std::string all;
+    for (const std::string& text : texts) all.append(all.empty() ? "" : separator).append(text);
+    return all;
+}
 
 std::string joinStrings(std::string_view first, std::string_view second, std::string_view separator)
 {

@@ -1,7 +1,9 @@
 // Texts: abbreviations, names, and splitting lines and lists. Only ASCII letters change their case.
 #pragma once
 
+#include <cstdarg>
 #include <cstdint>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -30,7 +32,12 @@ bool psNextListItem(std::string_view& text, std::string_view& item); // items wi
 
 std::uint64_t aToInt64(std::string_view text); // 0 for anything but decimal digits, and for numbers that are too large
 
+// The text that printf would write.
+std::string strFormat(const char* format, ...) __attribute__((format(printf, 1, 2)));
+std::string strFormatList(const char* format, std::va_list values);
+
 std::string psQuoteString(std::string_view text);
+std::string strJoin(std::span<const std::string> texts, std::string_view separator);
 std::string joinStrings(std::string_view first, std::string_view second, std::string_view separator);
 
 enum class Pad { left, right, centre };                                   // alignment of the text

@@ -1,6 +1,7 @@
 // LSNs as texts.
 #include <charconv>
 
+#include "kernel/strings.h"
 #include "log/log.h"
 #include "output/stream.h"
 
@@ -10,9 +11,7 @@ void logSetLsnFormat(LsnFormat format) { lsnFormat = format; }
 
 static std::string hexadecimal(LogLsn lsn)
 {
-    char text[24];
-    std::snprintf(text, sizeof text, lsn >> 32 ? "0x%016llX" : "0x%08llX", static_cast<unsigned long long>(lsn));
-    return text;
+    return strFormat(lsn >> 32 ? "0x%016llX" : "0x%08llX", static_cast<unsigned long long>(lsn));
 }
 
 std::string logLsnToString(LogLsn lsn)

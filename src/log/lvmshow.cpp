@@ -1,8 +1,6 @@
 // Service displays of the volume manager. They are written without its mutex, since the reader may be slow.
-#include <cstdarg>
-#include <cstdio>
-
 #include "kernel/bytes.h"
+#include "kernel/strings.h"
 #include "log/log.h"
 #include "log/lvm_private.h"
 #include "output/dump.h"
@@ -14,16 +12,10 @@ static constexpr LvId allVolumes[] = {lvDb, lvLog, lvLog2};
 
 __attribute__((format(printf, 2, 3))) static void add(std::string& text, const char* format, ...)
 {
-    std::va_list values, again;
+    std::va_list values;
     va_start(values, format);
-    va_copy(again, values);
-    const auto length = static_cast<std::size_t>(std::vsnprintf(nullptr, 0, format, values));
+    text += strFormatList(format, values);
     va_end(values);
-    const std::size_t end = text.size();
-    text.resize(end + length + 1);
-    std::vsnprintf(&text[end], length + 1, format, again);
-    va_end(again);
-    text.resize(end + length);
 }
 
 // ---- Tables --------------------------------------------------------------------------------------------------------

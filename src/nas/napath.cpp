@@ -6,6 +6,7 @@
 #include "command/command.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/strings.h"
 #include "messages/output.h"
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"
@@ -346,9 +347,7 @@ std::string naConfigLines()
                                   : to.drive + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=" + to.library;
         if (!path->device.empty()) lines += " DEVICE=" + admQuote(path->device);
         if (!path->externalManager.empty()) lines += " EXTERNALMANAGER=" + admQuote(path->externalManager);
-        std::string directories;
-        for (const std::string& one : path->directories) directories += (directories.empty() ? "" : ",") + one;
-        if (!directories.empty()) lines += " DIRECTORY=" + admQuote(directories);
+        if (!path->directories.empty()) lines += " DIRECTORY=" + admQuote(strJoin(path->directories, ","));
         lines += " ONLINE=YES\n";
     }
     return lines;

@@ -5,6 +5,7 @@
 
 #include "kernel/bytes.h"
 #include "kernel/convert.h"
+#include "kernel/strings.h"
 #include "output/stream.h"
 
 static constexpr std::size_t lineSize = 16, groupSize = 4;
@@ -23,10 +24,7 @@ static std::string memLine(std::size_t offset, std::span<const std::byte> bytes)
     std::string groups;
     for (std::size_t i = 0; i < bytes.size(); i += groupSize)
         groups += hexDump(bytes.subspan(i, std::min(groupSize, bytes.size() - i)), dumpHex) + ' ';
-    char line[80];
-    std::snprintf(line, sizeof line, "+0x%6.6zX: %-36s %s\n", offset, groups.c_str(),
-                  hexDump(bytes, dumpCharacters).c_str());
-    return line;
+    return strFormat("+0x%6.6zX: %-36s %s\n", offset, groups.c_str(), hexDump(bytes, dumpCharacters).c_str());
 }
 
 std::string memDump(std::span<const std::byte> memory)

@@ -8,6 +8,7 @@
 #include "kernel/listfile.h"
 #include "kernel/numbers.h"
 #include "kernel/pkthread.h"
+#include "kernel/strings.h"
 #include "output/stream.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -172,11 +173,8 @@ static std::string describe(const char* name, const Operations& operations)
 {
     const std::uint64_t count = operations.count;
     const double time = seconds(operations.ns), megabytes = int64ToMB(operations.bytes);
-    char line[120];
-    std::snprintf(line, sizeof line, "  %-20s %10llu %12.3f %12.3f %10.1f\n", name,
-                  static_cast<unsigned long long>(count), time, time * 1000 / static_cast<double>(count),
-                  time > 0 ? megabytes / time : 0);
-    return line;
+    return strFormat("  %-20s %10llu %12.3f %12.3f %10.1f\n", name, static_cast<unsigned long long>(count), time,
+                     time * 1000 / static_cast<double>(count), time > 0 ? megabytes / time : 0);
 }
 
 static std::string describe(const ThreadFigures& thread, std::uint64_t endNs)
@@ -185,9 +183,8 @@ static std::string describe(const ThreadFigures& thread, std::uint64_t endNs)
     for (std::size_t i = 0; i < instrCategoryCount; i++)
         if (thread.operations[i].count) lines += describe(categoryNames[i], thread.operations[i]);
     if (lines.empty()) return {};
-    char life[40];
-    std::snprintf(life, sizeof life, ": %.3f seconds\n",
-                  seconds((thread.endNs ? thread.endNs.load() : endNs) - thread.beginNs));
+    const std::string life =
+        strFormat(": %.3f seconds\n", seconds((thread.endNs ? thread.endNs.load() : endNs) - thread.beginNs));
     return "\nThread " + std::to_string(thread.index) + ' ' + thread.name +
            (thread.detail.empty() ? "" : ", " + thread.detail) + life + lines;
 }
@@ -198,10 +195,9 @@ static std::string report()
 {
     const Locked lock(collection.mutex);
     const std::uint64_t endNs = instrActive ? clockMonotonicNs() : collection.endNs;
-    char text[160];
-    std::snprintf(text, sizeof text, "%s %.3f seconds\n  %-20s %10s %12s %12s %10s\n", reportTitle,
-                  seconds(endNs - collection.beginNs), "Operation", "Count", "Seconds", "Average ms", "MB/s");
-    std::string lines = text;
+    std::string lines =
+        strFormat("%s %.3f seconds\n  %-20s %10s %12s %12s %10s\n", reportTitle, seconds(endNs - collection.beginNs),
+                  "Operation", "Count", "Seconds", "Average ms", "MB/s");
     for (const FiguresPointer& thread : collection.threads) lines += describe(*thread, endNs);
     if (collection.leftOut) lines += "\n" + std::to_string(collection.leftOut) + " more threads were left out.\n";
     return lines;

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "kernel/report.h"
+#include "kernel/strings.h"
 #include "output/events.h"
 #include "output/handover.h"
 #include "output/out_private.h"
@@ -123,15 +124,7 @@ static std::string withLineEnds(const char* format, char lineEnd)
 std::string outFormat(const char* format, std::va_list arguments, char lineEnd)
 {
     if (!format) return {};
-    const std::string lines = withLineEnds(format, lineEnd);
-    std::va_list again;
-    va_copy(again, arguments);
-    const int length = std::vsnprintf(nullptr, 0, lines.c_str(), again);
-    va_end(again);
-    if (length < 0) return lines;
-    std::string text(static_cast<std::size_t>(length), ' ');
-    std::vsnprintf(text.data(), text.size() + 1, lines.c_str(), arguments);
-    return text;
+    return strFormatList(withLineEnds(format, lineEnd).c_str(), arguments);
 }
 
 static ServerMessage makeText(std::string text)

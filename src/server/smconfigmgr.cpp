@@ -4,6 +4,7 @@
 #include "command/admsettings.h"
 #include "device/mms/mms.h"
 #include "device/pvrlanfree.h"
+#include "kernel/strings.h"
 #include "node/node.h"
 #include "server/smdbserver_private.h"
 #include "session/agentattr.h"
@@ -58,13 +59,6 @@ static bool doSendLibraryInfo(SmSession& sess)
                        [&sess](const std::string& name) { return sendLibrary(sess, name); });
 }
 
-static std::string joined(const std::vector<std::string>& directories)
-{
-    std::string all;
-    for (const std::string& one : directories) all += (all.empty() ? "" : ",") + one;
-    return all;
-}
-
 static bool sendDevClass(SmSession& sess, const DevClass& one)
 {
     enum : std::uint32_t { // flags of the fields that are set
@@ -105,7 +99,7 @@ static bool sendDevClass(SmSession& sess, const DevClass& one)
     agentPutText(record, C::name, C::fixedSize, one.name);
     agentPutText(record, C::prefix, C::fixedSize, one.prefix);
     agentPutText(record, C::library, C::fixedSize, one.library);
-    agentPutText(record, C::directories, C::fixedSize, joined(one.directories));
+    agentPutText(record, C::directories, C::fixedSize, strJoin(one.directories, ","));
     VerbBuilder verb = part(ConfigPart::devClass);
     return smSendVerb(sess, verb.set(devClassCount, 1).set(vb::LFConfigMgr::devClass, record));
 }

@@ -17,6 +17,7 @@
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/pipeline.h"
+#include "kernel/strings.h"
 #include "log/lvmbulk.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -247,8 +248,7 @@ static void tellSize(const Backup& backup)
 // Adds a volume with room for the pages, and one more megabyte, which each volume needs for itself.
 static bool addVolume(const std::string& prefix, std::uint32_t pages)
 {
-    char name[16];
-    std::snprintf(name, sizeof name, "D%07X.DBV", static_cast<unsigned>(clockSeconds() & 0xFFFFFFF));
+    const std::string name = strFormat("D%07X.DBV", static_cast<unsigned>(clockSeconds() & 0xFFFFFFF));
     PsVolumeFormat status(psInInstance(prefix + name), pages / lvmPagesPerMB + 1);
     return psMakeVolume(status, nullptr, [&status] {
         const LvmRc rc = lvmAddVol(lvDb, status.path);
@@ -333,9 +333,8 @@ static bool findVolume(const std::string& name, Range& range)
 static bool keepHistoryFiles()
 {
     const Date now = localDate();
-    char ending[24];
-    std::snprintf(ending, sizeof ending, ".%04d%02d%02d%02d%02d%02d", now.fullYear(), now.month, now.day, now.hour,
-                  now.minute, now.second);
+    const std::string ending =
+        strFormat(".%04d%02d%02d%02d%02d%02d", now.fullYear(), now.month, now.day, now.hour, now.minute, now.second);
     for (const std::string& name : options.volumeHistoryFiles.get()) {
         const std::string file = psInInstance(name);
         std::string content;

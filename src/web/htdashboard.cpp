@@ -221,8 +221,7 @@ static std::map<std::string, Day> askDays(TmTxnDesc* txn, const std::string& adm
                       "STATUS IN ('Failed','Failed - no restart','Missed','Severed')");
     for (int ago = 1; ago < 6; ago++) {
         const Date date = addDays(localDate(), -ago);
-        char text[16];
-        std::snprintf(text, sizeof text, "%04d-%02d-%02d", date.fullYear(), date.month, date.day);
+        const std::string text = strFormat("%04d-%02d-%02d", date.fullYear(), date.month, date.day);
         if (!days.empty() && text > days.begin()->first) days[text];
     }
     return days;

@@ -12,6 +12,7 @@
 #include "inventory/imlongname.h"
 #include "kernel/convert.h"
 #include "kernel/format.h"
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
@@ -86,12 +87,7 @@ template <typename Row> static bool fits(const Row& row, const std::string& high
     return isLike(high, wanted.high) && isLike(row.low, wanted.low);
 }
 
-static std::string unnamedFs(std::uint32_t id)
-{
-    char text[20];
-    std::snprintf(text, sizeof text, "(fsId=%x)", id);
-    return text;
-}
+static std::string unnamedFs(std::uint32_t id) { return strFormat("(fsId=%x)", id); }
 
 // Whether the command asks for filespaces without a row, such as that of object sets. Their ids begin at `from`.
 static bool findUnnamed(TmTxnDesc* txn, const WantedObjects& wanted, std::uint32_t& from)

@@ -4,6 +4,7 @@
 #include "command/admnode.h"
 #include "inventory/imbackdates.h"
 #include "kernel/format.h"
+#include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
@@ -147,13 +148,6 @@ static void showNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& nod
     }
 }
 
-static std::string typed(const std::vector<std::string>& items)
-{
-    std::string text;
-    for (const std::string& item : items) text += (text.empty() ? "" : ",") + item;
-    return text;
-}
-
 static AdmRc repairDates(AdmCmdDesc& cmd)
 {
     DateRepair repair{.command = cmd.name};
@@ -168,7 +162,7 @@ static AdmRc repairDates(AdmCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (procIsRunning(cmd.name)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
-    repair.mark.nodes = typed(items);
+    repair.mark.nodes = strJoin(items, ",");
     repair.mark.way = static_cast<std::uint8_t>(static_cast<int>(way) | (fixes ? fixFlag : 0));
     if (items.empty())
         if (const AdmRc rc = resume(cmd, repair.mark, items)) return rc;

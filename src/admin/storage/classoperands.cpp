@@ -113,12 +113,10 @@ static void setFileDefaults(ClassChanges& to)
 
 static std::string describeFile(const DevClass& one)
 {
-    std::string directories;
-    for (const std::string& directory : one.directories) directories += (directories.empty() ? "" : ",") + directory;
     const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
     const std::string library = one.library.empty() ? "" : " LIBRARY=" + one.library;
     return "FORMAT=DRIVE MAXCAP=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + limit + library +
-           " DIR=" + admQuote(directories) + (one.isShared ? " SHARE=YES" : "");
+           " DIR=" + admQuote(strJoin(one.directories, ",")) + (one.isShared ? " SHARE=YES" : "");
 }
 
 static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},       {"MOUNTLIMIT", admTakeMountLimit},

@@ -2,6 +2,7 @@
 #include "admin/show.h"
 #include "command/operands.h"
 #include "device/pvr.h"
+#include "kernel/strings.h"
 #include "output/stream.h"
 #include "platform/clock.h"
 
@@ -36,8 +37,6 @@ static MountCounts countMounts(const DevClass& one)
 static void showClass(OutStreamDesc* out, const DevClass& one)
 {
     const MountCounts counts = countMounts(one);
-    std::string directories;
-    for (const std::string& directory : one.directories) directories += (directories.empty() ? "" : ",") + directory;
     outPrintf(out, "~Device Class %s (%u):~", one.name.c_str(), one.id);
     outPrintf(out, "  mpAlloc=%d, mpReserved=%d, mpOpen=%d, waiting=%d,~", counts.all, counts.all - counts.open,
               counts.open, counts.waiting);
@@ -45,7 +44,7 @@ static void showClass(OutStreamDesc* out, const DevClass& one)
     outPrintf(out, "  mountRet=%u, mountLimit=%u, mountWait=%u,~", one.mountRetentionMinutes, one.mountLimit,
               one.mountWaitMinutes);
     outPrintf(out, "  devType=%s, library=<%s>, shared=%d,~", typeName(one), one.library.c_str(), one.isShared);
-    outPrintf(out, "  dir=<%s>~", directories.c_str());
+    outPrintf(out, "  dir=<%s>~", strJoin(one.directories, ",").c_str());
 }
 
 static void showClasses(OutStreamDesc* out)

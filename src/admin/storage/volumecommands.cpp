@@ -4,6 +4,7 @@
 #include "admin/storage/storagecommands.h"
 #include "device/pvr.h"
 #include "kernel/paths.h"
+#include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
@@ -111,10 +112,9 @@ static AdmRc makeAll(const AdmCmdDesc& cmd, const Definition& definition)
     const std::string& base = definition.volume.name;
     unsigned number = 0;
     for (std::uint32_t made = 0; made < definition.count; number++) {
-        char suffix[4] = "";
         if (number == (definition.count > 1 ? mostNumbers : 1))
             return definition.count > 1 ? refuse(cmd, ssVolNotAvailable, base) : refuseName(cmd, base);
-        if (definition.count > 1) std::snprintf(suffix, sizeof suffix, "%03X", number);
+        const std::string suffix = definition.count > 1 ? strFormat("%03X", number) : "";
         const auto file = std::make_shared<PsVolumeFormat>(base + suffix, definition.megabytes);
         if (!file->isNew()) continue;
         file->tellNewFolder(cmd.out);

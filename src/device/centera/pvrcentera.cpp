@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "device/centera/spicentera.h"
+#include "kernel/strings.h"
 #include "output/outmsg.h"
 
 static constexpr std::size_t placeSize = 4; // position() only returns zeros; endPiece() returns the clip's name
@@ -91,9 +92,7 @@ static PvrRc makeScratch(const DevClass&, std::uint32_t seed, const char* ending
         outDiagf(HERE, "Usage, %s, incorrect for centera devtype", ending);
         return pvrFailed;
     }
-    char text[16];
-    std::snprintf(text, sizeof text, "%08X.CNT", seed + 1);
-    name = text;
+    name = strFormat("%08X.CNT", seed + 1);
     return pvrOk;
 }
 

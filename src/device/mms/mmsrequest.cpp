@@ -6,6 +6,7 @@
 
 #include "device/pvr.h"
 #include "kernel/options.h"
+#include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -171,15 +172,12 @@ int mmsShowOpRequests(OutStreamDesc* out, int number)
             if (number && one->number != number) continue;
             const OpQuestion& of = one->question;
             const std::uint64_t seconds = (clockMonotonicNs() - one->beganNs) / nsPerSecond;
-            char text[512];
-            std::snprintf(text, sizeof text,
-                          "OpRequest for %s volume %s:\n  reqNum=%03d, type=%d, mode=%s,\n"
-                          "  complete=%d, replied=%d, rc=%d,\n  mountWait=%u, elapsed time=%02u:%02u:%02u\n",
-                          of.deviceType.c_str(), of.volume.substr(0, 256).c_str(), one->number,
-                          static_cast<int>(of.what), of.writes ? "R/W" : "R/O", !one->isWaiting, one->given.has_value(),
-                          one->ended, of.minutes, static_cast<unsigned>(seconds / 3600),
-                          static_cast<unsigned>(seconds / 60 % 60), static_cast<unsigned>(seconds % 60));
-            all.emplace_back(text);
+            all.push_back(strFormat("OpRequest for %s volume %s:\n  reqNum=%03d, type=%d, mode=%s,\n"
+                                    "  complete=%d, replied=%d, rc=%d,\n  mountWait=%u, elapsed time=%02u:%02u:%02u\n",
+                                    of.deviceType.c_str(), of.volume.c_str(), one->number, static_cast<int>(of.what),
+                                    of.writes ? "R/W" : "R/O", !one->isWaiting, one->given.has_value(), one->ended,
+                                    of.minutes, static_cast<unsigned>(seconds / 3600),
+                                    static_cast<unsigned>(seconds / 60 % 60), static_cast<unsigned>(seconds % 60)));
         }
     }
     for (const std::string& text : all) outWriteText(out, text);

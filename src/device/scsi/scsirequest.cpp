@@ -14,6 +14,7 @@
 #include "kernel/bytes.h"
 #include "kernel/convert.h"
 #include "kernel/options.h"
+#include "kernel/strings.h"
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/eventlog.h"
@@ -33,9 +34,7 @@ static std::string wwnOf(std::span<const std::byte> page)
         const unsigned codeSet = std::to_integer<unsigned>(page[at]) & 15;
         const unsigned kind = std::to_integer<unsigned>(page[at + 1]) & 63; // of the device itself, not of a port
         if (codeSet != binary || (kind != eui64 && kind != naa) || page[at + 3] != std::byte{8}) continue;
-        char digits[17];
-        std::snprintf(digits, sizeof digits, "%016llX", static_cast<unsigned long long>(be64(&page[at + 4])));
-        return digits;
+        return strFormat("%016llX", static_cast<unsigned long long>(be64(&page[at + 4])));
     }
     return {};
 }

@@ -14,6 +14,7 @@
 #include "kernel/admavail.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"
+#include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/scsidevices.h"
@@ -292,8 +293,7 @@ PvrRc TapeVolume::skip(std::uint64_t blocks)
 
 static std::string dataSetOf(const DevClass& devClass, const PvrRequest& request)
 {
-    char number[16];
-    std::snprintf(number, sizeof number, ".V%07X", request.id & idInLabel);
+    const std::string number = strFormat(".V%07X", request.id & idInLabel);
     return devClass.prefix + "." + request.use + (request.use == "EXP" || request.use == "OST" ? "" : number);
 }
 

@@ -7,6 +7,7 @@
 #include "kernel/convert.h"
 #include "kernel/date.h"
 #include "kernel/options.h"
+#include "kernel/strings.h"
 
 static constexpr std::size_t recordSize = 80, longestShortName = 6;
 // Where the fields begin.
@@ -43,9 +44,7 @@ static std::string today()
 {
     const Date now = localDate();
     const Date newYear{now.year, 1, 1};
-    char text[32];
-    std::snprintf(text, sizeof text, "%03d%03d", now.fullYear() - 2000, daysBetween(now, newYear) + 1);
-    return text;
+    return strFormat("%03d%03d", now.fullYear() - 2000, daysBetween(now, newYear) + 1);
 }
 
 TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, std::uint32_t blockSize)
@@ -60,9 +59,7 @@ TapeLabels tapeMakeLabels(const std::string& name, const std::string& dataSet, s
     put(labels.first, sequenceAt, "00010001");
     put(labels.first, datesAt, today() + platformOptions.tapeLabelExpiry.get() + "0" + "000000" + "KORB");
 
-    char size[16];
-    std::snprintf(size, sizeof size, "U%05u", blockSize % 100'000);
-    put(labels.second, formatAt, size);
+    put(labels.second, formatAt, strFormat("U%05u", blockSize % 100'000));
     put(labels.second, lengthAt, "00000 0");
     return labels;
 }
@@ -125,10 +122,8 @@ static std::string closing(std::string record, const char* mark)
 
 int tapeWriteTrailer(TapeDrive& drive, const TapeLabels& labels, std::uint32_t endBlock)
 {
-    char number[16];
-    std::snprintf(number, sizeof number, "%05u", endBlock);
     std::string first = closing(labels.first, "EOF");
-    if (!first.empty()) put(first, blockCountAt, std::string_view(number).substr(0, 5));
+    if (!first.empty()) put(first, blockCountAt, strFormat("%05u", endBlock).substr(0, 5));
     if (const int rc = drive.writeTapemarks(1)) return rc;
     for (const std::string& one : {first, closing(labels.second, "EOF"), closing(labels.user, "UTL")})
         if (const int rc = write(drive, one)) return rc;

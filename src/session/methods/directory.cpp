@@ -9,6 +9,7 @@
 #include "command/admsettings.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
+#include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "platform/file.h"
@@ -28,10 +29,8 @@ static std::string comment()
     const std::string own = platformOptions.directoryComment.get();
     if (!own.empty()) return own;
     const Date now = localDate();
-    char text[64];
-    std::snprintf(text, sizeof text, "Registered %04d-%02d-%02d %02d:%02d:%02d", now.fullYear(), now.month, now.day,
-                  now.hour, now.minute, now.second);
-    return text;
+    return strFormat("Registered %04d-%02d-%02d %02d:%02d:%02d", now.fullYear(), now.month, now.day, now.hour,
+                     now.minute, now.second);
 }
 
 static std::string describeServer(const std::string& server, std::int64_t port)

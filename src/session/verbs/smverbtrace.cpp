@@ -25,10 +25,8 @@ static std::string dateText(Date date)
 {
     if (date.isNone()) return "none";
     if (date.isForever()) return "forever";
-    char text[40];
-    std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.fullYear(), date.month, date.day, date.hour,
-                  date.minute, date.second);
-    return text;
+    return strFormat("%04d-%02d-%02d %02d:%02d:%02d", date.fullYear(), date.month, date.day, date.hour, date.minute,
+                     date.second);
 }
 
 static std::string quotedText(std::string_view text)
@@ -146,9 +144,7 @@ static void drawVerb(const SmSession& sess, const Verb& verb, VerbWay way)
     if (lastThread.exchange(thread) != thread)
         trPrintf(HERE, "%s%s%s*** %s ***", empty, empty, lane.c_str(), threadName.c_str());
 
-    char number[20];
-    std::snprintf(number, sizeof number, "(%05u)", sess.sessNum);
-    const std::string who = way == VerbWay::handedOutAgain ? "(push )" : number;
+    const std::string who = way == VerbWay::handedOutAgain ? "(push )" : strFormat("(%05u)", sess.sessNum);
     const bool isWithServer = sess.isOutbound || thread == 0;
     const std::string arrow = isWithServer == (way == VerbWay::sent) ? " ----->> " : " <<----- ";
     if (isWithServer)

@@ -9,6 +9,7 @@
 #include "kernel/format.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"
+#include "kernel/strings.h"
 #include "messages/db.h"
 #include "messages/export.h"
 #include "messages/log.h"
@@ -71,9 +72,7 @@ static constexpr std::uint64_t secondNs = 1'000'000'000;
 std::string Stream::timeNeeded() const
 {
     const auto seconds = static_cast<unsigned>((clockMonotonicNs() - start) / secondNs);
-    char text[24];
-    std::snprintf(text, sizeof text, "%u:%.2u:%.2u", seconds / 3600, seconds / 60 % 60, seconds % 60);
-    return text;
+    return strFormat("%u:%.2u:%.2u", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
 std::string Stream::megabytesPerHour() const

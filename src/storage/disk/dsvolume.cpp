@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "kernel/paths.h"
+#include "kernel/strings.h"
 #include "messages/storage.h"
 #include "platform/file.h"
 #include "storage/disk/ds_private.h"
@@ -13,12 +14,7 @@ const Table<DiskVolume> diskVolumes{"DS.Volume.Status",
                                      &DiskVolume::pages, &DiskVolume::deviceBlocks, &DiskVolume::deviceBlockSize,
                                      &DiskVolume::awaitsShredding}};
 
-std::string dsBitVectorName(std::uint32_t volume)
-{
-    char name[32];
-    std::snprintf(name, sizeof name, "DSKV%.10u", volume);
-    return name;
-}
+std::string dsBitVectorName(std::uint32_t volume) { return strFormat("DSKV%.10u", volume); }
 
 SsRc dsMapRc(SourceLine place, BvRc rc, std::uint32_t volume)
 {
