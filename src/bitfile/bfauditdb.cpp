@@ -4,10 +4,8 @@
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
+#include "kernel/bytes.h"
 #include "messages/bitfile.h"
-
-static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
-static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
 void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t pool)
 {
@@ -36,7 +34,7 @@ public:
 
 private:
     bool isExtra() { return control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX); }
-    bool isBad() { return control.found(BF_AUDIT_BAD_AGGR_INFO, BF_AUDIT_BAD_AGGR_INFO_FIX, high(id), low(id)); }
+    bool isBad() { return control.found(BF_AUDIT_BAD_AGGR_INFO, BF_AUDIT_BAD_AGGR_INFO_FIX, highOf(id), lowOf(id)); }
     void readPlaces(const std::vector<AggregateMember>& members);
     void sort();
     bool findCopy(std::uint64_t bitfile, BfCopy& found);
@@ -109,7 +107,7 @@ bool AggregateAudit::exchange(const AggregatedFile& stranger)
     const AggregateMember member = lost.front();
     const bool isMemberWrong = isElsewhere(member.file);
     if (isMemberWrong == isElsewhere(stranger.file)) {
-        control.found(BF_AUDIT_AGGR_INCONSIST_CANTFIX, high(id), low(id));
+        control.found(BF_AUDIT_AGGR_INCONSIST_CANTFIX, highOf(id), lowOf(id));
         return false;
     }
     if (!isBad()) return false;
@@ -260,7 +258,7 @@ bool AggregateAudit::checkPlaces()
     isGood = isGood && end <= copy.stored.bytes;
     if (isGood && !(isWhole() && (hasGaps || end != copy.stored.bytes))) return true;
     if (isWhole() && correctPlace()) return true;
-    control.found(BF_AUDIT_AGGR_INCONSIST_CANTFIX, high(id), low(id));
+    control.found(BF_AUDIT_AGGR_INCONSIST_CANTFIX, highOf(id), lowOf(id));
     return false;
 }
 
@@ -285,7 +283,7 @@ void AggregateAudit::run(const std::vector<AggregateMember>& members, const Plac
     if (tables.hasFailed()) return;
     if (!isStored) {
         places.insert(places.end(), strangers.begin(), strangers.end());
-        control.tell(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, high(id), low(id));
+        control.tell(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, highOf(id), lowOf(id));
         if (isExtra()) remove();
         return;
     }

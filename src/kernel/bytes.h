@@ -41,6 +41,10 @@ inline void putLe16(void* to, std::uint16_t value) { bytes::store(to, bytes::lit
 inline void putLe32(void* to, std::uint32_t value) { bytes::store(to, bytes::little(value)); }
 inline void putLe64(void* to, std::uint64_t value) { bytes::store(to, bytes::little(value)); }
 
+// The halves of an id or a count, as texts show them.
+inline std::uint32_t highOf(std::uint64_t number) { return static_cast<std::uint32_t>(number >> 32); }
+inline std::uint32_t lowOf(std::uint64_t number) { return static_cast<std::uint32_t>(number); }
+
 inline std::span<const std::byte> textAsBytes(std::string_view text) { return std::as_bytes(std::span(text)); }
 inline std::string_view bytesAsText(std::span<const std::byte> bytes)
 {

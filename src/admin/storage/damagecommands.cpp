@@ -1,12 +1,10 @@
 // Commands for the marks of damaged files. VALIDATE AGGREGATES marks aggregates that are too small for their files.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
+#include "kernel/bytes.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "process/process.h"
-
-static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
-static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
 // ---- Marks ---------------------------------------------------------------------------------------------------------
 
@@ -33,8 +31,8 @@ static AdmRc readTarget(AdmCmdDesc& cmd, DamageTarget& target)
 static AdmRc answer(const AdmCmdDesc& cmd, const DamageTarget& target, BfRc rc, const char* state)
 {
     if (rc && rc != bfNotFound) return admBitfileReply(cmd, rc);
-    outPrintf(cmd.out, "Bitfile %s: ServerId: 0, Bitfile: %u.%u, PoolId %d~", rc ? "not found" : state, high(target.id),
-              low(target.id), target.pool.id);
+    outPrintf(cmd.out, "Bitfile %s: ServerId: 0, Bitfile: %u.%u, PoolId %d~", rc ? "not found" : state,
+              highOf(target.id), lowOf(target.id), target.pool.id);
     return rc ? RC_NOTFOUND : RC_OK;
 }
 
@@ -97,7 +95,7 @@ static void tellVolumes(TmTxnDesc* txn, const Aggregate& aggregate)
         VolumeName volume{id};
         if (volumeNames.fetch(txn, volume) == tbOk)
             outPrintf(nullptr, "Validate Aggregates: damaged aggregate %u.%u resides on volume %s.~",
-                      high(aggregate.id), low(aggregate.id), volume.name.c_str());
+                      highOf(aggregate.id), lowOf(aggregate.id), volume.name.c_str());
     }
 }
 
@@ -106,7 +104,7 @@ BfRc Validation::check(TmTxnDesc* txn, const Aggregate& aggregate)
     bool isLargeEnough = true;
     if (const BfRc rc = bfFitsAggregate(txn, aggregate, isLargeEnough); rc || isLargeEnough) return rc;
     outPrintf(nullptr, "Validate Aggregates: aggregate %u.%u with %llu bytes is too small for its files.~",
-              high(aggregate.id), low(aggregate.id), static_cast<unsigned long long>(aggregate.size));
+              highOf(aggregate.id), lowOf(aggregate.id), static_cast<unsigned long long>(aggregate.size));
     damaged++;
     TmTxn changes(HERE);
     if (!changes) return bfNoMemory;
@@ -123,8 +121,8 @@ bool Validation::run()
     for (const Aggregate& aggregate : aggregates.scan(txn, rc)) {
         if (isCancelled()) return false;
         if (const BfRc failed = check(txn, aggregate)) {
-            outPrintf(nullptr, "Validate Aggregates: error %d with aggregate %u.%u.~", failed, high(aggregate.id),
-                      low(aggregate.id));
+            outPrintf(nullptr, "Validate Aggregates: error %d with aggregate %u.%u.~", failed, highOf(aggregate.id),
+                      lowOf(aggregate.id));
             return false;
         }
         items++;

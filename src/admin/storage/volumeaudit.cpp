@@ -9,6 +9,7 @@
 #include "inventory/imresolve.h"
 #include "inventory/imretention.h"
 #include "kernel/admavail.h"
+#include "kernel/bytes.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -86,9 +87,6 @@ static Message<Text> messageOf(BfRc rc)
 }
 
 // ---- One bitfile ---------------------------------------------------------------------------------------------------
-
-static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
-static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
 static std::uint32_t countBad(const std::vector<Audited>& objects, bool stay)
 {
@@ -219,7 +217,7 @@ BfRc VolumeAudit::audit(const BfContent& bitfile)
                      found);
     current = 0;
     if (rc == bfNotFound) {
-        outMsgf(ADM_AUDITVOL_BITFILE_NOT_FOUND, high(bitfile.id), low(bitfile.id), volume.name);
+        outMsgf(ADM_AUDITVOL_BITFILE_NOT_FOUND, highOf(bitfile.id), lowOf(bitfile.id), volume.name);
         return bfOk;
     }
     if (rc) return rc;

@@ -6,9 +6,7 @@
 
 #include "db/audittables.h"
 #include "inventory/im_private.h"
-
-inline std::uint32_t highOf(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
-inline std::uint32_t lowOf(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
+#include "kernel/bytes.h"
 
 // ---- Comparison of tables ------------------------------------------------------------------------------------------
 

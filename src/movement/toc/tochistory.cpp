@@ -1,6 +1,7 @@
 #include "movement/toc/tochistory.h"
 
 #include "inventory/imtables.h"
+#include "kernel/bytes.h"
 #include "kernel/convert.h"
 #include "messages/nas.h"
 #include "movement/toc/tocformat.h"
@@ -120,9 +121,6 @@ TocRc TocHistory::findPath(std::uint64_t wanted)
     }
 }
 
-static std::uint32_t upperHalf(std::uint64_t number) { return static_cast<std::uint32_t>(number >> 32); }
-static std::uint32_t lowerHalf(std::uint64_t number) { return static_cast<std::uint32_t>(number); }
-
 TocRc TocHistory::next(std::vector<std::byte>& record)
 {
     if (!hasRow) return tocNotFound;
@@ -133,8 +131,7 @@ TocRc TocHistory::next(std::vector<std::byte>& record)
     const TocRc missing = folder == parent ? tocOk : findPath(parent);
     if (missing == tocDamaged)
         outTextLogf(out, TOC_PATH_TOO_LONG, nodeName, outDisplayName(filespace), static_cast<int>(longestPath),
-                    outDisplayName(file.name), upperHalf(file.number), lowerHalf(file.number), upperHalf(parent),
-                    lowerHalf(parent));
+                    outDisplayName(file.name), highOf(file.number), lowOf(file.number), highOf(parent), lowOf(parent));
     if (missing) return missing;
     file.path = path;
     file.isDirectory = row[3].number() != 0;

@@ -1,12 +1,10 @@
 // Checks the first four bytes of each object: they tell the kind and the length of the object's header.
 #include "session/data/smobjaudit.h"
 
+#include "kernel/bytes.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "session/verbs/smtrans_private.h"
-
-static std::uint32_t high(std::uint64_t id) { return static_cast<std::uint32_t>(id >> 32); }
-static std::uint32_t low(std::uint64_t id) { return static_cast<std::uint32_t>(id); }
 
 static bool beginObject(SmAudit& audit, std::uint64_t objId)
 {
@@ -22,14 +20,15 @@ static void correctSize(SmAudit& audit, const StoredHeader& header, std::optiona
     const int size = static_cast<int>(header.size);
     if (!header.isPlausible || size == audit.headerSize || audit.objId == 0) return;
     if (audit.reports)
-        outMsgf(SM_AUDITVOL_RESET_HDRSIZE, high(audit.objId), low(audit.objId), header.code, audit.headerSize, size);
+        outMsgf(SM_AUDITVOL_RESET_HDRSIZE, highOf(audit.objId), lowOf(audit.objId), header.code, audit.headerSize,
+                size);
     corrected = audit.headerSize = size;
 }
 
 static SmAuditRc reportBadHeader(const SmAudit& audit, const StoredHeader& header, std::size_t pieceSize)
 {
     if (audit.reports)
-        outMsgf(SM_AUDITVOL_INVALID_HEADER, HERE, high(audit.objId), low(audit.objId), pieceSize, audit.headerSize,
+        outMsgf(SM_AUDITVOL_INVALID_HEADER, HERE, highOf(audit.objId), lowOf(audit.objId), pieceSize, audit.headerSize,
                 audit.startSize, audit.passed, audit.isAtStart, header.size, header.code, shortVerbHeader);
     return auditBadHeader;
 }
