@@ -632,6 +632,7 @@ static void leave(const std::shared_ptr<ImRestore>& restore)
     if (!rc) rc = isForgotten ? delRestoreObjects(txn, restore->row) : imLeaveRestore(txn, restore->row);
     rc = endTransaction(HERE, txn, rc);
     if (rc) outDiagf(HERE, "Error %d at the end of restore %s.", rc, dateTimeStr(restore->row.stamp).c_str());
+    if (!rc && isForgotten) ImRestoreList(restore->row.stamp).clear();
 }
 
 ImRestoreShare::~ImRestoreShare()
@@ -645,14 +646,6 @@ static bool isGivenUp(const ImRestore& restore)
 {
     const Locked lock(restore.mutex);
     return restore.isGivenUp;
-}
-
-static std::set<Date> runningStamps()
-{
-    std::set<Date> stamps;
-    const Locked lock(chainMutex);
-    for (const auto& [stamp, restore] : runningRestores) stamps.insert(stamp);
-    return stamps;
 }
 
 // Whether the client wants this running restore: the same selection for its node and its user or, without a user, for
@@ -672,7 +665,7 @@ static ImRc enter(TmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
     RestoreSession row = request.restore;
     restore = findRunning(row.stamp);
     if (restore && !isGivenUp(*restore) && isWanted(restore->wanted, row)) return imExists;
-    ImRc rc = imEnterRestore(txn, row, runningStamps());
+    ImRc rc = imEnterRestore(txn, row);
     if (rc == imExists) {
         restore = findRunning(row.stamp);
         const bool isEnding = restore && isGivenUp(*restore);
@@ -681,12 +674,12 @@ static ImRc enter(TmTxnDesc* txn, const ImRestoreRequest& request, std::shared_p
         rc = imLeaveRestore(txn, row); // the restore has ended, but its row does not say so
         row = request.restore;
         if (isEnding) row.stamp = {};
-        if (!rc) rc = imEnterRestore(txn, row, runningStamps());
+        if (!rc) rc = imEnterRestore(txn, row);
     }
     const bool isStored = !isFull(rc);
     if (!isStored) {
         row = request.restore;
-        rc = imFindFreeStamp(txn, row.stamp, runningStamps());
+        rc = imFindFreeStamp(txn, row.stamp);
     }
     RestoreSession wanted = row;
     if (!rc && isStored) rc = imFetchRestoreTexts(txn, wanted);
@@ -714,14 +707,18 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
 
 ImRc imCancelRestore(const RestoreSession& row)
 {
+    bool isRunning = false; // then its last session clears the list
     if (const auto restore = findRunning(row.stamp)) {
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
+        isRunning = restore->sessions > 0;
     }
     TmTxn txn(HERE);
-    const ImRc rc = lockRestoreSession(txn, LockMode::exclusive);
-    return rc ? rc : endTransaction(HERE, txn, delRestoreObjects(txn, row));
+    ImRc rc = lockRestoreSession(txn, LockMode::exclusive);
+    if (!rc) rc = endTransaction(HERE, txn, delRestoreObjects(txn, row));
+    if (!rc && !isRunning) ImRestoreList(row.stamp).clear();
+    return rc;
 }
 
 ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_t> number)

@@ -1,6 +1,8 @@
 // The stored rows of restores.
 #include "inventory/imrestorerows.h"
 
+#include <set>
+
 #include "inventory/im_private.h"
 #include "inventory/imlongtext.h"
 #include "inventory/imrestorelist.h"
@@ -106,8 +108,12 @@ ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row)
 
 // Chooses the stamp by which clients know a restore: the present second or, if it is taken, the last free second before
 // it. It is never in the future, since the restore also searches the versions that were deactivated after its stamp.
-ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp, std::set<Date> taken)
+// No stamp is given twice within a day: clients continue restores by them, and lists are deleted by them. The caller
+// must have locked all restores.
+ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp)
 {
+    static constexpr int daySeconds = 24 * 60 * 60;
+    static std::set<Date> taken;
     TbRc rc;
     taken.insert(stamp); // the client's, whose restore is gone: callers tell new restores by their new stamps
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
@@ -115,12 +121,14 @@ ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp, std::set<Date> taken)
     RestoreObject left;
     for (stamp = localDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
         stamp = addSeconds(stamp, -1);
+    taken.insert(stamp);
+    taken.erase(taken.begin(), taken.lower_bound(addSeconds(stamp, -daySeconds)));
     return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
 }
 
-static ImRc insertRestore(TmTxnDesc* txn, RestoreSession& row, const std::set<Date>& taken)
+static ImRc insertRestore(TmTxnDesc* txn, RestoreSession& row)
 {
-    if (const ImRc rc = imFindFreeStamp(txn, row.stamp, taken)) return rc;
+    if (const ImRc rc = imFindFreeStamp(txn, row.stamp)) return rc;
     std::string reference;
     if (const ImRc rc = imInsertLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options, reference))
         return rc;
@@ -128,14 +136,14 @@ static ImRc insertRestore(TmTxnDesc* txn, RestoreSession& row, const std::set<Da
     return imTableRc(HERE, restoreSessions.insert(txn, row), DIAG_TB_INSERT, restoreSessions);
 }
 
-ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
+ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row)
 {
     row.fromActive = row.sinkCount = 1;
     const RestoreSession wanted = row;
     if (const ImRc rc = storeNames(txn, row)) return rc;
     RestoreSession stored = row;
     const TbRc rc = restoreSessions.fetch(txn, stored);
-    if (rc == tbNotFound) return insertRestore(txn, row, taken);
+    if (rc == tbNotFound) return insertRestore(txn, row);
     if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
     if (stored.number > 0) {
         row = stored;
@@ -145,9 +153,7 @@ ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row, std::set<Date> taken)
         if (const ImRc failed = delRestoreObjects(txn, stored)) return failed;
         row = wanted;
         if (const ImRc failed = storeNames(txn, row)) return failed; // long texts that both rows used were deleted
-        // the old stamp stays taken: the client may still cancel the old restore by it
-        taken.insert(stored.stamp);
-        return insertRestore(txn, row, taken);
+        return insertRestore(txn, row);
     }
     stored.number = row.number;
     stored.fromActive = stored.sinkCount = 1;
@@ -193,7 +199,6 @@ static ImRc forgetExpired()
 }
 
 // Finds lists whose restores are gone. It reads the lists first, since a new restore stores its row before its list.
-// Restores leave their lists to this: once their rows are gone, a new one can get the same stamp, and store its list.
 static ImRc findLeft(std::set<Date>& stamps)
 {
     const TmTxn txn(HERE);

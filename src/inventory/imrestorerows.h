@@ -1,8 +1,6 @@
 // The rows of restores. Callers must have locked them.
 #pragma once
 
-#include <set>
-
 #include "db/tm.h"
 #include "inventory/imrestore.h"
 
@@ -14,8 +12,8 @@ enum class Phase : std::uint8_t { at = 1, behind = 2, finished = 3 };
 [[nodiscard]] ImRc lockObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, LockMode mode);
 
 // Inserts a restore's row, or marks it as running again, and updates `row`. imExists: the selection is being restored.
-[[nodiscard]] ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row, std::set<Date> taken);
-[[nodiscard]] ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp, std::set<Date> taken);
+[[nodiscard]] ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row);
+[[nodiscard]] ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp);
 bool imRunsRestore(const Date& stamp);                                           // whether the restore is running
 [[nodiscard]] ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row);           // marks it as interrupted
 [[nodiscard]] ImRc delRestoreObjects(TmTxnDesc* txn, const RestoreSession& row); // deletes the restore's own row only

@@ -538,6 +538,19 @@ TEST_F(NodeRestores, OfOnePathDoNotTakePartsOfEachOther)
     EXPECT_EQ(known()[0].stamp, second.stamp);
 }
 
+// Clients continue restores by their stamps, also after others of the same second have ended.
+TEST_F(NodeRestores, HaveStampsOfTheirOwn)
+{
+    std::set<Date> stamps;
+    file("/0");
+    for (int i = 0; i < 3; i++) {
+        RestoreClient ann(server.connect());
+        EXPECT_EQ(ann.restore(request()), nodeOk);
+        stamps.insert(ann.stamp);
+    }
+    EXPECT_EQ(stamps.size(), 3u);
+}
+
 TEST_F(NodeRestores, SessionsShareTheWork)
 {
     constexpr std::size_t count = 1500;
@@ -547,7 +560,7 @@ TEST_F(NodeRestores, SessionsShareTheWork)
         RestoreClient first(server.connect()), second(server.connect()), lost(server.connect());
         EXPECT_EQ(first.restore(request(), 1), -1);
         {
-            RestoreClient other(server.connect()); // stamps of ended restores come again
+            RestoreClient other(server.connect()); // the stamp is that of another path's restore
             VerbBuilder wanted = newRestore("ANN", fs, "/other").set(vb::NoQueryRestore::restartTime, first.stamp);
             EXPECT_EQ(other.restore(wanted), nodeNotFound);
             EXPECT_EQ(other.restore(wanted.set(vb::NoQueryRestore::restartMode, 2)), nodeOk);
