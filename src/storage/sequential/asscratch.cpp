@@ -216,13 +216,15 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
     return ssOk;
 }
 
-// A scratch volume that was never written according to the database stays: after RESTORE DB it may have newer data.
+// Scratch volumes stay that were never written according to the database, and after RESTORE DB all of them until newer
+// data are given up: they may hold some.
 SsRc asCheckEmptyVolumes(bool isStart)
 {
     TmTxn txn(HERE);
     TbRc rc;
+    const bool areNewer = icIsNewerVolume();
     for (const SequentialVolume& row : sequentialVolumes.scan(txn, rc)) {
-        const bool isEmptied = row.isScratch && !row.written && row.timesBegun;
+        const bool isEmptied = row.isScratch && !row.written && row.timesBegun && !areNewer;
         if (row.status == AsStatus::pending || isEmptied) asCheckEmpty(row.id);
         if (isStart && asCountsAsScratch(row)) asNoteScratch(row.pool, 1);
         asProtectVolume(row); // the server may have ended before protecting it
