@@ -62,7 +62,8 @@ static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::fu
     const Locked lock(mutex);
     State& state = states[library];
     const auto me = state.waiting.insert(state.waiting.end(), work);
-    if (work == MmsWork::audit) state.auditFirstUntilNs = clockMonotonicNs() + 5 * nsPerMinute;
+    if (work == MmsWork::audit && std::count(state.waiting.begin(), state.waiting.end(), work) == 1)
+        state.auditFirstUntilNs = clockMonotonicNs() + 5 * nsPerMinute;
     bool isCancelled = false;
     while (!isCancelled && !mayStart(state, work, me)) {
         (void)changed.waitFor(mutex, lookAgainMs);
