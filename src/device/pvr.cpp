@@ -290,6 +290,11 @@ bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass)
     });
 }
 
+void pvrReturnKept()
+{
+    endKept([now = clockMonotonicNs()](const PvrMount& one) { return one.reservation && one.keptUntilNs < now; });
+}
+
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
 // Until when a returned mount point is kept for its user; 0: released at once.

@@ -14,6 +14,8 @@ bool pvrHasOpen(const std::set<std::string>& volumes);
 bool pvrKeepsForSession();
 // Releases mount points of the class that are unused, but kept for the user's next use. False: none was kept.
 bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass);
+// Gives mount points that idle users have kept for two minutes back to library managers, since others may need them.
+void pvrReturnKept();
 
 class PvrWait
 {

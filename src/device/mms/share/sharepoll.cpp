@@ -1,6 +1,7 @@
 // Confirms this server's mount points to their managers every few minutes. A manager takes back mount points that were
 // not confirmed for a while.
 #include "device/mms/share/sharelibrary.h"
+#include "device/pvropen.h"
 #include "kernel/pkworker.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -165,6 +166,7 @@ static std::uint64_t work()
 {
     static constexpr std::uint64_t soonNs = nsPerSecond / 2, laterNs = 30 * nsPerSecond;
     const bool isAwaited = shareEndUnwantedWaits();
+    pvrReturnKept();
     giveUpOldOnes();
     if (isPollDue()) pollAll();
     return clockMonotonicNs() + (isAwaited ? soonNs : laterNs);
