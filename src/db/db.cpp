@@ -16,6 +16,7 @@
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/crypto.h"
 #include "platform/point.h"
 
 std::unique_ptr<DbGlobals> DBV;
@@ -68,8 +69,11 @@ int dbFormat()
     }
     if (icFormat() != 0 || !writeDirectoryRoot(page.get())) return -1;
 
+    std::byte id[4]; // volumes name their owner by it, and databases can be formatted in the same second
+    if (!randomBytes(id)) return -1;
     DbRestart record;
-    record.installId = record.formatDate = record.resizeDate = now();
+    record.installId = le32(id);
+    record.formatDate = record.resizeDate = now();
     record.formatCapacity = record.capacity = record.newCapacity = capacity;
     record.checkpoint = writeFirstCheckpoint();
     dbWriteRestart(record);

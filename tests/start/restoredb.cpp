@@ -1,6 +1,7 @@
 // BACKUP DB on a server, and the start mode RESTORE DB.
 #include "start/restoredb.h"
 
+#include <set>
 #include <thread>
 
 #include "command/admnode.h"
@@ -67,6 +68,17 @@ bool isInHistory(const std::string& volume)
     return icIsVolumeUsed(txn, volume, isUsed) == tbOk && isUsed;
 }
 } // namespace
+
+// Each server tells by it which volumes are its own.
+TEST_F(RestoreDb, DatabasesOfTheSameSecondHaveIdsOfTheirOwn)
+{
+    server.halt();
+    std::set<std::uint32_t> ids;
+    for (int i = 0; i < 4; i++) {
+        formatAnew();
+        EXPECT_EQ(server.workInDatabase([&] { return ids.insert(dbGetInstallId()).second ? 0 : 1; }), 0);
+    }
+}
 
 TEST_F(RestoreDb, ReadsTapesOfWhichOnlyTheConfigurationFileTells)
 {
