@@ -707,17 +707,16 @@ ImRc imRegisterRestore(ImRestoreRequest request, std::unique_ptr<ImRestoreShare>
 
 ImRc imCancelRestore(const RestoreSession& row)
 {
-    bool isRunning = false; // then its last session clears the list
-    if (const auto restore = findRunning(row.stamp)) {
+    TmTxn txn(HERE);
+    if (const ImRc rc = lockRestoreSession(txn, LockMode::exclusive)) return rc; // its client cannot continue it now
+    const auto restore = findRunning(row.stamp);
+    if (restore) {
         const Locked lock(restore->mutex);
         restore->isGivenUp = true;
         restore->changed.broadcast();
-        isRunning = restore->sessions > 0;
     }
-    TmTxn txn(HERE);
-    ImRc rc = lockRestoreSession(txn, LockMode::exclusive);
-    if (!rc) rc = endTransaction(HERE, txn, delRestoreObjects(txn, row));
-    if (!rc && !isRunning) ImRestoreList(row.stamp).clear();
+    const ImRc rc = endTransaction(HERE, txn, delRestoreObjects(txn, row));
+    if (!rc && !restore) ImRestoreList(row.stamp).clear(); // else its last session clears the list
     return rc;
 }
 
