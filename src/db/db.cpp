@@ -69,10 +69,8 @@ int dbFormat()
     }
     if (icFormat() != 0 || !writeDirectoryRoot(page.get())) return -1;
 
-    std::byte id[4]; // volumes name their owner by it, and databases can be formatted in the same second
-    if (!randomBytes(id)) return -1;
-    DbRestart record;
-    record.installId = le32(id);
+    DbRestart record; // volumes name their owner by its id, and databases can be formatted in the same second
+    if (!randomBytes(std::as_writable_bytes(std::span(&record.installId, 1)))) return -1;
     record.formatDate = record.resizeDate = now();
     record.formatCapacity = record.capacity = record.newCapacity = capacity;
     record.checkpoint = writeFirstCheckpoint();

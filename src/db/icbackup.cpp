@@ -413,7 +413,7 @@ IcRc IcBackup::write(IcRecordWriter& writer)
     IcContent content;
     content.id = itsId;
     content.logMode = icGetLogMode();
-    content.logEpoch = logGetFormatDate();
+    content.logEpoch = logGetInstallId();
     content.logPages = lvmGetAllocatedPages(lvLog);
     content.redoLsn = redoLsn;
     content.databasePages = DBV->capacity;

@@ -43,10 +43,10 @@ LogLsn logWriteRecord(LogOwner owner, std::span<const std::byte> body);
 void logForce(LogLsn lsn);
 
 constexpr std::uint64_t logSegmentOf(LogLsn lsn) { return lsn >> 20; }
-LogLsn logGetHeadLsn();  // the LSN of the next record
-LogLsn logGetTruncLsn(); // older records can no longer be read
-LogLsn logKeptFrom();    // records from this LSN on still take space on the volume
-std::uint32_t logGetFormatDate();
+LogLsn logGetHeadLsn();          // the LSN of the next record
+LogLsn logGetTruncLsn();         // older records can no longer be read
+LogLsn logKeptFrom();            // records from this LSN on still take space on the volume
+std::uint32_t logGetInstallId(); // backups of the database tell by it which log they belong to
 
 void logSetCkptThread(); // for statistics: the calling thread writes checkpoints
 

@@ -9,6 +9,7 @@
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "platform/crypto.h"
 #include "platform/point.h"
 
 static constexpr std::uint32_t fewestSegments = 4;
@@ -55,7 +56,8 @@ static int writeFirstPage(LogLsn firstBase)
 static void writeFirstRestart(std::uint32_t segments, LogLsn firstBase)
 {
     LogRestart record;
-    record.installId = record.formatDate = record.consumedReset = static_cast<std::uint32_t>(clockSeconds());
+    (void)randomBytes(std::as_writable_bytes(std::span(&record.installId, 1)));
+    record.formatDate = record.consumedReset = static_cast<std::uint32_t>(clockSeconds());
     record.formatCapacity = record.capacity = record.newCapacity = segments;
     record.truncBase = record.consumed = firstBase;
     logWriteRestart(record);

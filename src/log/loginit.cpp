@@ -121,10 +121,10 @@ void logEnd()
     LOGV.reset();
 }
 
-std::uint32_t logGetFormatDate()
+std::uint32_t logGetInstallId()
 {
     const Locked lock(LOGV->mutex);
-    return LOGV->restart.formatDate;
+    return LOGV->restart.installId;
 }
 
 LogLsn logKeptFrom()

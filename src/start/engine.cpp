@@ -70,7 +70,7 @@ int startDatabase(const StartRequest&) { return openDatabase({}); }
 int openDatabase(const std::function<bool()>& restore)
 {
     lvmSetWriteMode(lvDb, options.databaseWritesParallel ? LvmWriteMode::parallel : LvmWriteMode::sequential);
-    lvmValidateDBPageShadowFile(dbGetInstallId(), logGetFormatDate());
+    lvmValidateDBPageShadowFile(dbGetInstallId(), logGetInstallId());
     if (const int rc = dbStart(restore)) return rc;
     optOnChange(options.bufPoolSizeKB, setBufPoolSize);
     tmStartDetector();

@@ -370,7 +370,7 @@ static bool canRestoreLatest(const Wanted& wanted)
 static bool openLog(const IcContent& content, LogLsn endLsn)
 {
     if (!isLogForLatest() || startLog({})) return false;
-    if (logGetFormatDate() == content.logEpoch && logGetTruncLsn() <= endLsn && endLsn <= logGetHeadLsn()) return true;
+    if (logGetInstallId() == content.logEpoch && logGetTruncLsn() <= endLsn && endLsn <= logGetHeadLsn()) return true;
     outMsgf(IC_RESTORE_RF_NO_HISTORY_AVAILABLE);
     return false;
 }
@@ -561,7 +561,7 @@ static std::vector<VolHistRow> chooseOwn(const std::vector<VolHistRow>& found, c
     if (!own.logEpoch && logs.size() == 1) return logs.begin()->second;
     const std::vector<VolHistRow> newer = logs[own.logEpoch];
     for (const auto& [log, others] : logs) {
-        if (others.empty() || (!newer.empty() && others.back().time <= newer.back().time)) continue;
+        if (others.empty() || (!newer.empty() && others.back().time < newer.back().time)) continue;
         const Date date = timeToDate(others.back().time);
         std::string volumes;
         for (const VolHistRow& one : others)
