@@ -11,6 +11,7 @@
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
+#include "device/mms/mmstables.h"
 #include "device/pvrbegun.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/format.h"
@@ -403,6 +404,21 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
+// This server's own tapes count as never mounted after RESTORE DB, so their labels are read before they take new data:
+// since the backup, another server of the library may have taken them, and cannot claim them from this one.
+static TbRc forgetMounts(TmTxnDesc* txn)
+{
+    TbRc rc;
+    std::vector<LibVolume> own;
+    for (const LibVolume& volume : libVolumes.scan(txn, rc))
+        if (volume.status != LibVolumeStatus::scratch && !volume.owner) own.push_back(volume);
+    for (LibVolume& volume : own) {
+        volume.mountCount = 0;
+        if (!rc) rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
+    }
+    return rc;
+}
+
 // Managed servers can have received versions of profiles that are newer than the backup, and take none that is older.
 static TbRc renewProfiles(TmTxnDesc* txn)
 {
@@ -421,6 +437,7 @@ static TbRc noteBackup(const Backup& backup)
     const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
     const std::string location = devClass ? devClass->server : "";
     TbRc rc = icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location);
+    if (!rc) rc = forgetMounts(txn);
     if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
     if (!rc) rc = renewProfiles(txn);

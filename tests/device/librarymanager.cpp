@@ -136,6 +136,21 @@ TEST_F(LibraryManager, GivesOutAgainWhatCameInWithData)
     EXPECT_EQ(open(*branch, token), "VOL000");
 }
 
+// After RESTORE DB it does not know that it has ever mounted the volume.
+TEST_F(LibraryManager, GivesOutAgainWhatAnAuditHasClaimed)
+{
+    manager.library.carry("VOL000", "slot0", "drive0");
+    manager.library.writeAsOther("drive0", "VOL000");
+    manager.library.carry("VOL000", "drive0", "slot0");
+    ServerSession branch = as("BRANCH");
+    EXPECT_EQ(smAcquireSharedLibVol(*branch, "ROBOT", "VOL000"), libShareOk);
+    EXPECT_EQ(smReleaseSharedLibVol(*branch, "ROBOT", "VOL000"), libShareOk);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); }));
+    for (const std::string volume : {"VOL002", "VOL001"}) // those that were used less would come first
+        manager.run("update libvolume robot " + volume + " status=private");
+    EXPECT_EQ(open(*branch, acquire(*branch)), "VOL000");
+}
+
 // An idle volume stays in its drive for its client, until somebody else needs the drive.
 TEST_F(LibraryManager, FetchesIdleVolumesForOthers)
 {

@@ -109,6 +109,7 @@ TEST_F(SharedLibrary, GivesNothingBackThatCanBeNewerThanItsDatabase)
         EXPECT_EQ(manager.run("update libvolume robot vol00" + one + " status=private owner=branch").rc, RC_OK);
     TmTxn txn(HERE);
     EXPECT_TRUE(keepNewerVolumes(txn) == tbOk && txn.end() == tmOk);
+    shareDeleteVolume("ROBOT", "VOL003"); // it is empty in the restored database
     runUntil("audit library robot", MMS_AUDIT_COMPLETED);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL002=BRANCH VOL003=BRANCH ");
     run("delete volhistory type=dbdump todate=today");
@@ -263,6 +264,24 @@ TEST_F(SharedLibrary, GivesBackATapeThatHasJustBecomeIdle)
     EXPECT_TRUE(isDismounted.get());
     EXPECT_EQ(stored.get(), bfOk);
     EXPECT_EQ(countSound(1), 3U << 20);
+}
+
+// The manager mounts a volume for a user who gives up before its answer comes.
+TEST_F(SharedLibrary, GivesADriveBackWhoseVolumeItDoesNotKnow)
+{
+    definePool();
+    std::vector<std::shared_ptr<void>> reserved;
+    ASSERT_EQ(shareReserve(pvrFindDevClass("TAPES"), 1, 0, true, reserved), mmsOk);
+    {
+        const auto mountPoint = std::static_pointer_cast<ShareMountPoint>(reserved[0]);
+        ShareManager session(mountPoint->library);
+        LibShareOpen open{.writes = true};
+        int result = 0;
+        EXPECT_EQ(smOpenVol(*session, mountPoint->devClass, mountPoint->token, open, result), libShareOk);
+    }
+    EXPECT_FALSE(manager.driveOf("VOL000").empty());
+    reserved.clear();
+    EXPECT_TRUE(untilTrue([this] { return manager.driveOf("VOL000").empty(); }));
 }
 
 // The manager has taken the drive back and lent it again before its former user lets go of it.

@@ -60,6 +60,7 @@ void RestoreFromRobot::backUp(const std::string& where)
 
 void RestoreFromRobot::findNoTape()
 {
+    server.forget();
     run("BACKUP DB TYPE=FULL DEVCLASS=TAPES");
     EXPECT_TRUE(server.says(IC_NO_OUTPUT_SPACE) && endsProcess());
 }
@@ -242,11 +243,17 @@ TEST_F(RestoreFromRobot, WritesOverNoSharedTapeThatWasGivenUp)
     for (const char* const labelling : {"NO", "OVERWRITE"}) {
         SCOPED_TRACE(labelling);
         EXPECT_TRUE(untilTrue([] { return isScratch(); }));
-        server.forget();
         run(std::string("UPDATE LIBRARY ROBOT AUTOLABEL=") + labelling);
         findNoTape();
         run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
     }
+    // A library client that has it cannot claim it from this server: it stays also when newer data are given up.
+    run("UPDATE LIBRARY ROBOT AUTOLABEL=NO");
+    robot->carry("VOL001L5", "slot0", "drive0");
+    robot->writeAsOther("drive0", "VOL001L5");
+    robot->carry("VOL001L5", "drive0", "slot0");
+    run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
+    findNoTape();
 }
 
 // Since the backup, the library client has given the tape back, and another one has stored on it.
@@ -270,7 +277,6 @@ TEST_F(RestoreFromRobot, WritesOverNoTapeThatALibraryClientGaveBack)
     server.start();
     EXPECT_EQ(mmsReleaseSharedLibVol("ROBOT", "VOL001L5", "BRANCH"), mmsOk);
     EXPECT_TRUE(untilTrue([] { return isScratch(); }));
-    server.forget();
     findNoTape();
     run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY"); // nothing newer than the backup is wanted any more
     run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");

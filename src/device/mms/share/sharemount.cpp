@@ -3,6 +3,7 @@
 #include <set>
 
 #include "command/admsettings.h"
+#include "db/icvolhist.h"
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsvolumes.h"
@@ -53,7 +54,9 @@ ShareMountPoint::~ShareMountPoint()
 {
     if (isLost || shareIsAway(library.name)) return;
     ShareManager manager(library);
-    if (manager) (void)smReleaseMountPoint(*manager, devClass, token);
+    // Refused: a volume was mounted for a user who gave up before the answer came.
+    if (manager && smReleaseMountPoint(*manager, devClass, token) == libShareRefused)
+        shareSynchronizeSoon(library.name);
 }
 
 static MmsRc answerOf(int managers)
@@ -420,12 +423,13 @@ void shareDismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(SHARE_DISMOUNT_LOST, volume, name);
 }
 
-// Gives the volume up at the manager, on another thread: a caller that ends a transaction must not wait.
+// Gives the volume up at the manager, on another thread: a caller that ends a transaction must not wait. After RESTORE
+// DB it can have newer data, and stays until AUDIT LIBRARY gives it up.
 void shareDeleteVolume(const std::string& name, const std::string& volume)
 {
     mmsDoLater([name, volume] {
         const LibraryPointer library = mmsFindLibDesc(name);
-        if (!library || mmsIsVolumeUsed(volume)) return; // it may have been defined again
+        if (!library || icIsNewerVolume() || mmsIsVolumeUsed(volume)) return; // it may have been defined again
         int rc = libShareLost;
         if (shareInitializeSharedLibrary(*library))
             if (ShareManager manager(*library); manager) rc = smReleaseSharedLibVol(*manager, name, volume);
