@@ -88,12 +88,15 @@ TEST(RoutedCommands, RunOnServersThatKnowEachOther)
     // For a schedule, the result of the routed command counts as if it had run here.
     const std::pair<const char*, bool> scheduled[] = {{"beta:backup db devclass=gone type=full", true},
                                                       {"beta:delete script gone", false},
+                                                      {"beta,bteta:query node", true},
                                                       {"beta:query node", false}};
     for (const auto& [command, isFailure] : scheduled) {
         bool hasFailed = !isFailure;
         (void)smRunSchedCommand({"NIGHT", "JOE", command}, hasFailed);
         EXPECT_EQ(hasFailed, isFailure) << command;
     }
+
+    EXPECT_EQ(joe.run("beta,bteta:query node").rc, RC_NOTFOUND);
 
     // One server of the group does not answer.
     for (const char* command : {"define servergroup both", "define grpmember both beta,gone"})

@@ -15,6 +15,7 @@ static AdmRc resolve(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::str
                      std::vector<std::string>& servers)
 {
     std::set<std::string> seen;
+    AdmRc found = RC_OK;
     TbRc rc = tbOk;
     for (std::size_t i = 0; i < names.size() && !rc; i++) {
         const std::string name = names[i];
@@ -24,12 +25,12 @@ static AdmRc resolve(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::str
         if (rc) break;
         if (kind == ServerNameKind::unknown && admIsAgentsServer(name)) kind = ServerNameKind::server;
         if (kind == ServerNameKind::server) servers.push_back(name);
-        if (kind == ServerNameKind::unknown) outTextf(cmd.out, ADM_STOS_SKIPPING_ITEM, name);
+        if (kind == ServerNameKind::unknown) found = admTell(cmd, RC_NOTFOUND, ADM_STOS_SKIPPING_ITEM, name);
         if (kind != ServerNameKind::group) continue;
         for (const ServerGroupMember& row : serverGroupMembers.scan(txn, rc, name)) names.push_back(row.member);
     }
     if (rc) outTextf(cmd.out, ADM_STOS_ERROR_RESOLVE);
-    return rc ? RC_ERROR : RC_OK;
+    return rc ? RC_ERROR : found;
 }
 
 AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers)
@@ -132,7 +133,8 @@ AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
 {
     if (cmd.administrator == serverConsole) return admTell(cmd, RC_SYNTAX, ADM_SERVER_ROUTE_NOT_ALLOWED);
     std::vector<std::string> servers;
-    if (const AdmRc rc = admResolveServers(cmd, items, servers)) return rc;
+    const AdmRc found = admResolveServers(cmd, items, servers);
+    if (found && found != RC_NOTFOUND) return found;
     if (servers.empty()) return admTell(cmd, RC_NOTFOUND, ADM_STOS_NONE_FOUND, strUpper(items));
     const Issuer issuer(cmd);
     if (!issuer) return RC_ERROR;
@@ -148,7 +150,7 @@ AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
     };
     const std::vector<int> results = onEach(servers, issue);
     wipeMemory(std::as_writable_bytes(std::span(command.text)));
-    return report(cmd, command.shown, servers, results);
+    return std::max(found, report(cmd, command.shown, servers, results));
 }
 
 // ---- PING SERVER ---------------------------------------------------------------------------------------------------
@@ -159,8 +161,8 @@ static AdmRc pingServer(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     std::vector<std::string> servers;
-    if (const AdmRc rc = admResolveServers(cmd, name, servers)) return rc;
-    if (servers.empty()) return RC_ERROR;
+    const AdmRc found = admResolveServers(cmd, name, servers);
+    if (servers.empty() || (found && found != RC_NOTFOUND)) return RC_ERROR;
     const Issuer issuer(cmd);
     if (!issuer) return RC_ERROR;
 
@@ -174,7 +176,7 @@ static AdmRc pingServer(AdmCmdDesc& cmd)
     }
     const auto answered = std::count(results.begin(), results.end(), servOk);
     if (answered == 0) return RC_ERROR;
-    return answered == std::ssize(servers) ? RC_OK : RC_NOTFOUND;
+    return answered == std::ssize(servers) ? found : RC_NOTFOUND;
 }
 
 static const AdmCommands commands{{"PING SERVER", pingServer}};
