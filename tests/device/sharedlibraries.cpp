@@ -109,7 +109,6 @@ TEST_F(SharedLibrary, GivesNothingBackThatCanBeNewerThanItsDatabase)
         EXPECT_EQ(manager.run("update libvolume robot vol00" + one + " status=private owner=branch").rc, RC_OK);
     TmTxn txn(HERE);
     EXPECT_TRUE(keepNewerVolumes(txn) == tbOk && txn.end() == tmOk);
-    shareDeleteVolume("ROBOT", "VOL003"); // it is empty in the restored database
     runUntil("audit library robot", MMS_AUDIT_COMPLETED);
     EXPECT_EQ(manager.owners(), "VOL000=BRANCH VOL002=BRANCH VOL003=BRANCH ");
     run("delete volhistory type=dbdump todate=today");

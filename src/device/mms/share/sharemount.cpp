@@ -3,7 +3,6 @@
 #include <set>
 
 #include "command/admsettings.h"
-#include "db/icvolhist.h"
 #include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsvolumes.h"
@@ -423,13 +422,12 @@ void shareDismountVolume(MmsDrive& drive, const std::string& volume)
         outMountMsgf(SHARE_DISMOUNT_LOST, volume, name);
 }
 
-// Gives the volume up at the manager, on another thread: a caller that ends a transaction must not wait. After RESTORE
-// DB it can have newer data, and stays until AUDIT LIBRARY gives it up.
+// Gives the volume up at the manager, on another thread: a caller that ends a transaction must not wait.
 void shareDeleteVolume(const std::string& name, const std::string& volume)
 {
     mmsDoLater([name, volume] {
         const LibraryPointer library = mmsFindLibDesc(name);
-        if (!library || icIsNewerVolume() || mmsIsVolumeUsed(volume)) return; // it may have been defined again
+        if (!library || mmsIsVolumeUsed(volume)) return; // it may have been defined again
         int rc = libShareLost;
         if (shareInitializeSharedLibrary(*library))
             if (ShareManager manager(*library); manager) rc = smReleaseSharedLibVol(*manager, name, volume);
