@@ -126,7 +126,7 @@ static Class nodeClass()
              .descriptions = "PLATFORM_NAME,DOMAIN_NAME,LOCKED,LAST_ACCESS,LAST_BACKUP",
              .link = "URL"},
             {form("REGISTER", ID_OP_NEW_NODE, constructor, "REGISTER NODE",
-                  {newWord(HD_NODE_NAME, 64), password(HT_PASSWORD)}),
+                  {newWord(HD_NODE_NAME, 64), password(HT_PASSWORD), fixed("USERID", "NONE")}),
              form("UPDATE", ID_OP_CHANGE, forObject, "UPDATE NODE $OBJECTNAME", {}, idPolicy),
              form("PASSWORD", ID_OP_PASSWORD, forObject, "UPDATE NODE $OBJECTNAME", {password(HT_NEW_PW)},
                   idPolicy | idOwner),

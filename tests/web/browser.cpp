@@ -104,6 +104,7 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
     const std::string form = get("/class/NODE/operation/REGISTER");
     EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form;
     EXPECT_NE(form.find("type=\"hidden\" name=\"$PP1\" value=\"REGISTER\""), std::string::npos);
+    EXPECT_NE(form.find("type=\"hidden\" name=\"USERID\" value=\"NONE\""), std::string::npos);
 
     const std::string done =
         give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret&DOMAIN=STANDARD&CONTACT=The+%22boss%22+%3Cb%3E");
