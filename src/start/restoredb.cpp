@@ -578,7 +578,7 @@ static std::vector<VolHistRow> chooseOwn(const std::vector<VolHistRow>& found, c
     if (!own.logEpoch && logs.size() == 1) return logs.begin()->second;
     const std::vector<VolHistRow> newer = logs[own.logEpoch];
     for (const auto& [log, others] : logs) {
-        if (others.empty() || (!newer.empty() && others.back().time < newer.back().time)) continue;
+        if (others.empty() || (!newer.empty() && others.back().time <= newer.back().time)) continue;
         const Date date = timeToDate(others.back().time);
         std::string volumes;
         for (const VolHistRow& one : others)

@@ -353,6 +353,7 @@ TEST_F(RestoreDb, FindsBackupsThatAreNewerThanItsHistory)
     }
     // Since the restore this server has another log, as a second one would have: its newest backup is only named.
     ASSERT_EQ(fileRemove(volumes + "/FFFFFFFF.DBB"), 0);
+    clockJump(60); // its backups are newer
     server.start();
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);
     backUp("FULL", IC_FULL_BACKUP_COMPLETE);

@@ -150,7 +150,8 @@ AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
     };
     const std::vector<int> results = onEach(servers, issue);
     wipeMemory(std::as_writable_bytes(std::span(command.text)));
-    return std::max(found, report(cmd, command.shown, servers, results));
+    const AdmRc rc = report(cmd, command.shown, servers, results);
+    return rc ? rc : found;
 }
 
 // ---- PING SERVER ---------------------------------------------------------------------------------------------------
