@@ -117,7 +117,7 @@ TEST_F(Tapes, AreLabelledAndGoOnWhereTheyStopped)
     putBack("NEW");
     reply();
     EXPECT_TRUE(endsProcess());
-    run("DISMOUNT VOLUME TAPE001");
+    run("MOVE DRMEDIA * WHERESTATE=MOUNTABLE TOSTATE=VAULT WAIT=YES"); // dismounts it
 
     // The format of the tape.
     std::unique_ptr<TapeDrive> tape;

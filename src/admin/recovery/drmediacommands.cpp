@@ -6,6 +6,7 @@
 #include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storagereply.h"
+#include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "drm/drmmedia.h"
 #include "kernel/format.h"
@@ -212,6 +213,8 @@ bool MediaMove::move(M listed)
     std::string lines; // made before the volume leaves the library, because the command may be too long
     if (!request.text.empty() && admAddCommand(cmd, request.text, describe(media, newPlace), lines) != RC_OK)
         return false;
+    if (const DevClassPointer devClass = pvrFindDevClass(media.deviceClass); devClass && media.library.empty())
+        (void)mmsDismountIdleVolume(devClass->library, media.name); // people take it out of a MANUAL library
     if (media.state == State::mountable && !media.library.empty())
         if (const MmsRc rc = takeOut(media, newPlace)) {
             hasFailed |= rc != mmsCancelled;
