@@ -265,10 +265,12 @@ bool Backup::store(const std::string& name)
     return isWhole;
 }
 
+// What a laptop sends while it is online: a transaction has no more bytes, unless it is a single file.
+static constexpr std::uint64_t large = 16 << 20;
+
 void Backup::send(const std::string& name)
 {
-    static constexpr std::uint64_t mostBytes = 256 << 20;
-    if (bytesInTxn + files.at(name).size > mostBytes) endTxn(commits); // so that a large file is alone
+    if (bytesInTxn + files.at(name).size > large) endTxn(commits);
     if (!store(name))
         endTxn(undoes);
     else if (inTxn.size() == session.mostInTxn || session.isSilent())
@@ -279,7 +281,6 @@ void Backup::send(const std::string& name)
 // laptop is online holds up nothing else.
 void Backup::sendAll()
 {
-    static constexpr std::uint64_t large = 64 << 20;
     std::multimap<std::uint64_t, const std::string*> order; // small files stay in the order of their names
     for (const auto& [name, attributes] : files) order.emplace(attributes.size < large ? 0 : attributes.size, &name);
     for (const auto& [size, name] : order) {
