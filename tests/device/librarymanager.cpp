@@ -1,6 +1,7 @@
 // What a library manager allows its clients. The test plays two library clients.
 #include "support/librarymanager.h"
 #include "device/pvrmanager.h"
+#include "platform/file.h"
 #include "platform/socket.h"
 #include "session/verbs/verbs.h"
 #include "support/storagetest.h"
@@ -225,6 +226,27 @@ TEST_F(LibraryManager, KeepsDrivesOfClientsOverARestart)
     EXPECT_EQ(smReleaseAllSharedDrives(*branch, "ROBOT"), libShareOk);
     EXPECT_EQ(manager.driveOf("VOL000"), "");
     EXPECT_EQ(manager.owners().substr(0, 14), "VOL000=BRANCH ");
+}
+
+TEST_F(LibraryManager, AuditsOnceItsStartHasLookedAtAllDrives)
+{
+    {
+        ServerSession branch = as("BRANCH");
+        EXPECT_EQ(open(*branch, acquire(*branch)), "VOL000");
+    }
+    const std::string other = manager.driveOf("VOL000") == "drive0" ? "drive1" : "drive0";
+    manager.stop();
+    manager.library.carry("VOL001", "slot1", other);
+    {
+        File user;
+        ASSERT_EQ(user.open(manager.library.folder / other, fileRead), 0);
+        ASSERT_TRUE(user.lock());
+        manager.start();
+        EXPECT_EQ(manager.run("audit library robot").rc, RC_OK);
+        pkDelayThread(1500); // the audit looks for idle volumes while it waits
+    }
+    EXPECT_TRUE(untilTrue([this] { return manager.run("query process").rc == RC_NOTFOUND; }));
+    EXPECT_EQ(manager.driveOf("VOL000") + manager.driveOf("VOL001"), "");
 }
 
 // If a client ends right after a scratch volume was mounted for it, the client does not know the volume later.

@@ -181,6 +181,8 @@ MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager) { return takeIn(re
 MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
 {
     std::map<std::string, MediaNote> awaited; // volumes, for QUERY PROCESS
+    // The library is prepared first: the dismounts below wait for that, and would so wait for this audit itself.
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::dismount, request.isUnwanted)) return rc;
     return activity.begin(request.library, MmsWork::audit, [&] {
         while (mmsFreeIdleDrive(request.library, DeviceType::none)) {
         }
