@@ -429,7 +429,8 @@ static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
     const Drive& drive = one.drive.definition();
     open.volume = one.volume;
     open.drive = drive.name;
-    open.serial = drive.serial.value_or("");
+    DriveView now; // the drive can have been replaced meanwhile
+    if (mmsFindDriveDesc(drive.library, drive.name, now)) open.serial = now.drive->serial.value_or("");
     open.deviceType = static_cast<std::uint32_t>(one.devClass->type);
     open.cleanFrequency = drive.cleanFrequency.value_or(0);
     if (one.devClass->type == DeviceType::file) return findFile(one, drive, open.device);

@@ -328,6 +328,20 @@ TEST_F(SharedLibrary, FindsItsDriveWhileAnotherHasItsOldDevice)
     platformOptions.sanDiscovery = sanOff;
 }
 
+TEST_F(SharedLibrary, StoresInADriveThatWasReplaced)
+{
+    const std::string drives = manager.library.folder / "library", wwn = "500000000000000";
+    std::string text;
+    definePool();
+    EXPECT_EQ(fileReadAll(drives, text), 0);
+    for (const std::string drive : {"0", "1"}) {
+        manager.run("update drive robot d" + drive + " wwn=" + wwn + drive);
+        text.replace(text.find("VD" + drive), 3, "NEW" + drive + " " + wwn + drive);
+    }
+    EXPECT_EQ(fileReplace(drives, text), 0);
+    EXPECT_EQ(store(1, 1 << 20), bfOk);
+}
+
 // The manager creates the files of its shared FILE class.
 TEST_F(SharedLibrary, HasFilesOfTheManager)
 {
