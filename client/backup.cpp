@@ -65,6 +65,11 @@ private:
     // in smaller transactions.
     std::vector<std::string> inTxn, awaited, again;
     std::uint64_t bytesInTxn = 0, bytesAwaited = 0;
+    std::uint64_t bytesStored = 0; // by this session
+    // The bytes of a transaction, unless it has a single file. The first ones are small, since a laptop may soon be
+    // offline; later ones are larger, since a tape drive stops after each.
+    std::uint64_t mostBytes() const { return std::clamp<std::uint64_t>(bytesStored, large, 256 << 20); }
+    static constexpr std::uint64_t large = 16 << 20;
     int readError = 0;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
 };
@@ -265,26 +270,23 @@ bool Backup::store(const std::string& name)
     return isWhole;
 }
 
-// What a laptop sends while it is online: a transaction has no more bytes, unless it is a single file.
-static constexpr std::uint64_t large = 16 << 20;
-
 void Backup::send(const std::string& name)
 {
-    if (bytesInTxn + files.at(name).size > large) endTxn(commits);
+    if (bytesInTxn + files.at(name).size > mostBytes()) endTxn(commits);
     if (!store(name))
         endTxn(undoes);
     else if (inTxn.size() == session.mostInTxn || session.isSilent())
         endTxn(commits);
 }
 
-// Sends large files last, the largest at the end, and each when all before it are stored: what takes longer than a
-// laptop is online holds up nothing else.
+// Sends large files last, the largest at the end. One that is larger than a transaction is sent when all before it are
+// stored: what takes longer than a laptop is online holds up nothing else.
 void Backup::sendAll()
 {
     std::multimap<std::uint64_t, const std::string*> order; // small files stay in the order of their names
     for (const auto& [name, attributes] : files) order.emplace(attributes.size < large ? 0 : attributes.size, &name);
     for (const auto& [size, name] : order) {
-        if (size) settle();
+        if (size > mostBytes()) settle();
         send(*name);
     }
     settle();
@@ -330,9 +332,8 @@ void Backup::awaitAnswer()
         session.flush();
         throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");
     }
-    outcome.bytes += reason ? 0 : bytesAwaited;
     if (!reason)
-        outcome.files += names.size();
+        outcome.files += names.size(), outcome.bytes += bytesAwaited, bytesStored += bytesAwaited;
     else if (reason != nodeByClient && reason != nodeTooLarge)
         throw Failure("The server refuses the files: " + wordsFor(reason) + ". QUERY ACTLOG shows its messages.");
     else if (names.size() > 1)
@@ -382,7 +383,7 @@ Outcome Backup::run()
     if (stat(folder.name.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
     if (!S_ISDIR(status.st_mode)) throw Failure(folder.name + " is no folder.");
     files.clear(), unseen.clear(), gone.clear(), inTxn.clear(), again.clear(); // what a lost session has left
-    bytesInTxn = keptCount = 0;
+    bytesInTxn = bytesStored = keptCount = 0;
     look("", status.st_dev);
     const bool isEmpty = files.empty() && unseen.empty();
     compare();
