@@ -162,8 +162,7 @@ static AdmRc pingServer(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     std::vector<std::string> servers;
-    const AdmRc found = admResolveServers(cmd, name, servers);
-    if (servers.empty() || (found && found != RC_NOTFOUND)) return RC_ERROR;
+    if (admResolveServers(cmd, name, servers) != RC_OK || servers.empty()) return RC_ERROR;
     const Issuer issuer(cmd);
     if (!issuer) return RC_ERROR;
 
@@ -177,7 +176,7 @@ static AdmRc pingServer(AdmCmdDesc& cmd)
     }
     const auto answered = std::count(results.begin(), results.end(), servOk);
     if (answered == 0) return RC_ERROR;
-    return answered == std::ssize(servers) ? found : RC_NOTFOUND;
+    return answered == std::ssize(servers) ? RC_OK : RC_NOTFOUND;
 }
 
 static const AdmCommands commands{{"PING SERVER", pingServer}};
