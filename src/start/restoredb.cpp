@@ -408,13 +408,12 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 // since the backup, another server of the library may have taken them, and cannot claim them from this one.
 static TbRc forgetMounts(TmTxnDesc* txn)
 {
-    TbRc rc;
-    std::vector<LibVolume> own;
-    for (const LibVolume& volume : libVolumes.scan(txn, rc))
-        if (volume.status != LibVolumeStatus::scratch && !volume.owner) own.push_back(volume);
-    for (LibVolume& volume : own) {
+    std::vector<LibVolume> all;
+    TbRc rc = libVolumes.list(txn, all);
+    for (LibVolume& volume : all) {
+        if (rc || volume.status == LibVolumeStatus::scratch || volume.owner) continue;
         volume.mountCount = 0;
-        if (!rc) rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
+        rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
     }
     return rc;
 }

@@ -75,7 +75,6 @@ MmsRc mmsInsertInvEntry(const LibVolume& row)
         std::string owner;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, row.name, owner)) return rc;
         if (!owner.empty() && row.status == LibVolumeStatus::inPrivate) added.owner = owner;
-        if (added.owner.value_or(" ") != " ") added.mountCount = 1; // what a known owner gives back may be written over
         return answerOf(HERE, libVolumes.insert(txn, added), DIAG_TB_INSERT);
     });
 }

@@ -313,6 +313,8 @@ void mmsMakeScratch(LibVolume& row)
 {
     row.status = LibVolumeStatus::scratch;
     row.lastUse = 0;
+    // What a known owner gives back counts as mounted, since it may be written over.
+    if (row.owner.value_or(" ") != " ") row.mountCount = std::max(row.mountCount.value_or(0), 1U);
     row.owner.reset();
     row.statusBefore.reset();
 }

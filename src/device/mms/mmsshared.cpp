@@ -151,7 +151,6 @@ static MmsRc setOwner(TmTxnDesc* txn, LibVolume& row, const std::string& server)
     const bool wasScratch = isNew || row.status == LibVolumeStatus::scratch;
     const std::string before = row.owner.value_or(admGetServerName());
     row.owner = isThisServer(server) ? std::nullopt : std::optional(server);
-    if (row.owner) row.mountCount = std::max(row.mountCount.value_or(0), 1U); // what it gives back may be written over
     if (!row.statusBefore && (wasScratch || row.owner)) row.statusBefore = static_cast<std::uint32_t>(row.status);
     row.status = LibVolumeStatus::inPrivate;
     if (before != server && !wasScratch) outMsgf(MMS_OWNER_CHANGED, row.name, row.library, before, server);
