@@ -5,7 +5,6 @@
 
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
-#include "db/tmwaits.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"
@@ -229,7 +228,7 @@ static bool doCheckoutVolume(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::CheckoutVolumeVerb;
     const std::string name(verb[library]);
-    MmsCheckout request{{.library = name, .isUnwanted = tmIsUnwanted}, std::string(verb[volume])};
+    MmsCheckout request{{.library = name}, std::string(verb[volume])};
     request.checksLabel = verb[option1] != 0;
     request.forces = verb[option2] != 0;
     request.removes = verb[option3] != 0;

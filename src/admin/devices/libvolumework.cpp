@@ -48,7 +48,6 @@ static AdmRc begin(const AdmCmdDesc& cmd, const WorkPointer<Request>& work, cons
 {
     const std::string& library = work->request.library;
     if (const MmsRc rc = work->use.take(library)) return pvrCmdReportRc(cmd, rc, {.library = library});
-    work->request.isUnwanted = [raw = work.get()] { return raw->isCancelled(); };
     const auto whole = [run, raw = work.get()](ProcStatus&) {
         const bool isDone = run();
         raw->reservation.release();
@@ -263,7 +262,6 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
         all.now = static_cast<std::size_t>(&volume - all.volumes.data());
         MmsCheckout one = all.each;
         one.volume = volume;
-        one.isUnwanted = all.isUnwanted;
         if (!all.isOne) outMsgf(MMS_COMMAND_PROCESS_VOLUME, volume, "CHECKOUT");
         const MmsRc rc = mmsCheckOut(one);
         if (!rc)

@@ -236,7 +236,6 @@ bool MediaMove::run()
         }
     }
     checkout.how.checksLabel = settings.checksLabels;
-    checkout.how.isUnwanted = [this] { return isCancelled(); };
     checkout.how.batches = request.wanted.batches;
     if (request.namesOne() && found.size() > 1) found.resize(1);
     for (M media : found)

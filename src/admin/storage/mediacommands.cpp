@@ -264,7 +264,6 @@ bool MediaMove::run()
 {
     std::vector<Medium> found;
     if (findMedia(cmd, request, found) != RC_OK) return false;
-    checkout.how.isUnwanted = [this] { return isCancelled(); };
     checkout.how.batches = request.batches;
     for (M medium : found)
         if (medium.state == MediaState::inLibrary) checkout.how.leaving->all.emplace_back(medium.library, medium.name);

@@ -100,11 +100,11 @@ static MmsRc findScratch(const std::string& library)
     return mmsOk;
 }
 
-MmsRc MmsActivity::prepare(const std::string& ofLibrary, const std::function<bool()>& isUnwanted)
+MmsRc MmsActivity::prepare(const std::string& ofLibrary)
 {
     if (isPrepared(ofLibrary)) return mmsOk;
     MmsActivity start;
-    if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone, isUnwanted)) return rc;
+    if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone, tmCanLeave)) return rc;
     if (isPrepared(ofLibrary)) return mmsOk; // another thread has prepared the library
     const LibraryPointer found = mmsFindLibDesc(ofLibrary);
     if (!found) return mmsNoLibrary;
@@ -126,7 +126,7 @@ MmsRc MmsActivity::enter(const std::string& ofLibrary, MmsWork what, const std::
 MmsRc MmsActivity::begin(const std::string& ofLibrary, MmsWork what, const std::function<bool()>& isUnwanted)
 {
     end();
-    if (const MmsRc rc = prepare(ofLibrary, isUnwanted)) return rc;
+    if (const MmsRc rc = prepare(ofLibrary)) return rc;
     return enter(ofLibrary, what, isUnwanted);
 }
 
@@ -161,7 +161,7 @@ void mmsStartLibrary(const std::string& library, Message<Text> done, Message<Tex
     static constexpr std::uint32_t pauseMs = 1000, pauses = 120;
     for (int i = 1;; i++) {
         MmsActivity activity; // the first activity prepares the library
-        const MmsRc rc = activity.begin(library, MmsWork::dismount, [] { return pkDelayThread(1); });
+        const MmsRc rc = activity.begin(library, MmsWork::dismount);
         if (!rc) return outMsgf(done, library);
         if (rc == mmsCancelled) return;
         if (i == most || rc == mmsLibraryOffline) return outMsgf(failed, library);

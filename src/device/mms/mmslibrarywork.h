@@ -1,12 +1,11 @@
 // Work on the volumes of a library: check-in, check-out, labels and audits. Each is a request that the library's type
 // carries out; commands run it as a process, and other components as a part of their work.
 //
-//     MmsCheckout request{{.library = "ROBOT", .isUnwanted = ...}, "VOL001"};
+//     MmsCheckout request{{.library = "ROBOT"}, "VOL001"};
 //     if (MmsRc rc = mmsCheckOut(request)) ...                // 0: the volume is checked out
 #pragma once
 
 #include <atomic>
-#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -18,7 +17,6 @@
 
 struct MmsRequest {
     std::string library{};
-    std::function<bool()> isUnwanted = [] { return false; };
     DeviceType deviceType = DeviceType::none;       // uses only drives of this type
     std::optional<std::uint32_t> typeOfNew() const; // the device type for rows of new volumes
 };

@@ -25,7 +25,6 @@ static MmsRc awaitVolume(const MmsNewVolumes& request, MmsManager& manager, MmsM
 {
     std::optional<OpRequest> asked;
     for (;;) {
-        if (request.isUnwanted()) return mmsCancelled;
         const MmsRc rc = manager.find(volume);
         if (!rc) break;
         if (rc != mmsVolumeIsNotThere) return rc;
@@ -152,7 +151,7 @@ template <typename Request> static MmsRc search(Request& request, MmsManager& ma
     bool hasFailed = false;
     if (const MmsRc rc = findNew(request, writes ? labelName : checkinName, manager, volumes)) return rc;
     for (const MmsManagedVolume& one : volumes) {
-        const MmsRc rc = request.isUnwanted() ? mmsCancelled : take(request, manager, visit, one);
+        const MmsRc rc = tmIsUnwanted() ? mmsCancelled : take(request, manager, visit, one);
         if (rc && rc != mmsFailed && rc != mmsTold) return rc;
         hasFailed |= rc != mmsOk;
     }
@@ -163,9 +162,7 @@ template <typename Request> static MmsRc takeIn(Request& request, MmsManager& ma
 {
     const bool isOne = !request.volume.empty();
     MmsActivity activity;
-    if (const MmsRc rc =
-            activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
-        return rc;
+    if (const MmsRc rc = activity.begin(request.library, isOne ? MmsWork::checkin : MmsWork::search)) return rc;
     MmsVisit visit(request.library, writes, request.deviceType);
     if (!isOne) return search(request, manager, visit, writes);
     MmsManagedVolume volume{request.volume};
@@ -181,8 +178,6 @@ MmsRc mmsLabelManaged(MmsLabel& request, MmsManager& manager) { return takeIn(re
 MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
 {
     std::map<std::string, MediaNote> awaited; // volumes, for QUERY PROCESS
-    // The library is prepared first: the dismounts below wait for that, and would so wait for this audit itself.
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::dismount, request.isUnwanted)) return rc;
     return activity.begin(request.library, MmsWork::audit, [&] {
         while (mmsFreeIdleDrive(request.library, DeviceType::none)) {
         }
@@ -193,6 +188,6 @@ MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
             now.try_emplace(one.volume, Media{MediaState::inputAccessWait, {}, one.volume, {}, {one.user}});
         }
         awaited.swap(now);
-        return request.isUnwanted();
+        return tmIsUnwanted();
     });
 }

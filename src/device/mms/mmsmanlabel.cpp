@@ -45,7 +45,7 @@ static MmsRc labelSideB(const InDrive& drive)
                        .minutes = wanted.waitMinutes});
     for (;;) {
         std::string old;
-        if (const MmsRc rc = wanted.isUnwanted() ? mmsCancelled : request.await()) return rc;
+        if (const MmsRc rc = request.await()) return rc;
         const PvrRc rc = drive.type.readLabel(drive.device, old);
         if (rc == pvrNoVolume || rc == pvrUnreachable) continue;
         if (rc || old != wanted.volume || drive.type.sides->isB(drive.device)) {
@@ -78,7 +78,6 @@ MmsRc mmsLabelByHand(MmsLabel& label)
     MmsRc outcome = mmsOk;
     do {
         if (!drive.works()) return mmsFailed;
-        if (label.isUnwanted()) return mmsCancelled;
         if (const MmsRc rc = request.await()) return rc;
     } while (labelOne(place, outcome) == pvrNoVolume);
     const bool hasSideB = !outcome && type->sides && type->sides->areTwo(drive.device());

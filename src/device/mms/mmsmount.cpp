@@ -282,13 +282,14 @@ MmsRc mmsTurnByRobot(MmsDrive& drive, const MmsTurn&)
 
 void mmsDismountByRobot(MmsDrive& drive, const std::string& volume)
 {
+    const TmStep step;
     const Drive& definition = drive.definition();
     const std::string name = mmsGetDriveName(definition), library = definition.library;
     const PvrTypeRow* const row = drive.type();
     const char* const type = row ? row->name : "?";
     const std::unique_ptr<MmsRobot> robot = mmsRobotOf(library);
     MmsActivity activity;
-    const bool mayMove = robot && activity.begin(library, MmsWork::dismount, [] { return false; }) == mmsOk;
+    const bool mayMove = robot && activity.begin(library, MmsWork::dismount) == mmsOk;
     const bool isHome = mayMove && robot->unload(drive, volume) == mmsOk;
     if (isHome) {
         (void)mmsUpdateInvEntry(library, volume, [&](LibVolume& home) { robot->noteAtHome(home); });

@@ -28,14 +28,14 @@ public:
     ~MmsActivity() { end(); }
     MmsActivity(const MmsActivity&) = delete;
     MmsActivity& operator=(const MmsActivity&) = delete;
-    // Waits until the work can begin.
+    // Waits until the work can begin. `isUnwanted` can end the wait, and is only called once the library is prepared.
     [[nodiscard]] MmsRc begin(const std::string& library, MmsWork work,
-                              const std::function<bool()>& isUnwanted = tmIsUnwanted);
+                              const std::function<bool()>& isUnwanted = tmCanLeave);
     void end();
 
 private:
     MmsRc enter(const std::string& library, MmsWork work, const std::function<bool()>& isUnwanted);
-    MmsRc prepare(const std::string& library, const std::function<bool()>& isUnwanted);
+    MmsRc prepare(const std::string& library);
     std::string library{};
     MmsWork work{};
 };

@@ -218,7 +218,7 @@ static void ejectAll(Eject& eject)
 MmsRc acsCheckoutVolume(MmsCheckout& request)
 {
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted)) return rc;
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout)) return rc;
     const LibraryPointer library = mmsFindLibDesc(request.library);
     const std::optional<AcsDriveId> given = acsParseDriveId(request.accessPort + ",0");
     const auto acs = static_cast<std::uint8_t>(library->acsId.value_or(acsAny));

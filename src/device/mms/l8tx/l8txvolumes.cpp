@@ -69,7 +69,7 @@ MmsRc flagCheckoutVolume(MmsCheckout& request)
                                    : request.waitsForPort ? l8txEjectedInBulk
                                                           : l8txEjected;
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted)) return rc;
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::checkout)) return rc;
     if (const MmsRc rc = flagSetVolumeCategory(request.library, request.volume, category)) {
         flagFollowStatus({request.library, request.volume}); // the volume stays, with its old status
         return rc;

@@ -42,7 +42,7 @@ private:
 
 Found* Readers::next()
 {
-    const bool isCancelled = request.isUnwanted();
+    const bool isCancelled = tmIsUnwanted();
     const Locked lock(mutex);
     if (isCancelled && !failure) failure = mmsCancelled;
     if (failure || toRead.empty()) return nullptr;

@@ -157,7 +157,7 @@ static MmsRc searchSlots(Checkin& work)
     const std::vector<Element> slots = elements.of(ElementKind::slot);
     const int missed = scsiTellInaccessible(library, slots, homes);
     for (const Element& slot : slots) {
-        if (work.request.isUnwanted()) return mmsCancelled;
+        if (tmIsUnwanted()) return mmsCancelled;
         if (!slot.isFull || !slot.isAccessible || homes.contains(slot.address)) continue;
         if (const MmsRc rc = take(work, slot, slot.address); !isToGoOn(rc)) return rc;
     }
@@ -167,12 +167,12 @@ static MmsRc searchSlots(Checkin& work)
 static MmsRc emptyPorts(Checkin& work)
 {
     const std::string& library = work.request.library;
-    if (const MmsRc rc = scsiRequestPorts(work.request, work.ports, work.request.waitMinutes)) return rc;
+    if (const MmsRc rc = scsiRequestPorts(work.request, work.ports)) return rc;
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library, ScsiElements::Anew::ports)) return rc;
     bool isAnyFull = false;
     for (const Element& port : elements.of(ElementKind::port)) {
-        if (work.request.isUnwanted()) return mmsCancelled;
+        if (tmIsUnwanted()) return mmsCancelled;
         if (!port.isAccessible) outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, library);
         if (!port.isFull || !port.isAccessible) continue;
         isAnyFull = true;
@@ -220,7 +220,7 @@ static MmsRc swapOut(const MmsCheckin& request, LibVolume& old, std::optional<El
     MmsVolReservation reservation;
     if (const MmsRc rc = chooseVolumeToSwap(request.library, old, reservation)) return rc;
     outMountMsgf(MMS_WILL_TRY_SWAP, request.library);
-    MmsCheckout checkout{{request.library, request.isUnwanted}, old.name};
+    MmsCheckout checkout{{request.library}, old.name};
     checkout.checksLabel = request.identifiedBy == MmsIdentity::label;
     checkout.waitsForPort = !ports.empty();
     checkout.waitMinutes = request.waitMinutes;
@@ -253,9 +253,7 @@ static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
     ScsiSlot slot;
     if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
-    if (const MmsRc rc = scsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
-                                               slot.address, found, leaving))
-        return rc;
+    if (const MmsRc rc = scsiRequestUserAction(work.request, work.ports, slot.address, found, leaving)) return rc;
     return take(work, found, slot.address);
 }
 
@@ -264,7 +262,7 @@ MmsRc scsiCheckinVolumes(MmsCheckin& request)
     Checkin work(request);
     const MmsWork kind = work.isManual() || request.fromPorts ? MmsWork::checkin : MmsWork::search;
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(request.library, kind, request.isUnwanted)) return rc;
+    if (const MmsRc rc = activity.begin(request.library, kind)) return rc;
     if (!work.isManual()) return request.fromPorts ? emptyPorts(work) : searchSlots(work);
     const MmsRc rc = awaitOne(work);
     if (rc != mmsLibraryFull || !request.swaps) return rc;

@@ -69,7 +69,6 @@ static MmsRc awaitPort(Checkout& work)
         if (const MmsRc rc = elements.read(work.request.library)) return rc;
         const MmsRc rc = moveToPort(work, elements.of(ElementKind::port));
         if (rc != mmsPortsFull) return rc;
-        if (work.request.isUnwanted()) return mmsCancelled;
         work.ports.open();
         if (const MmsRc failed = asked.await()) return failed;
         if (asked.reply()) work.ports.close();
@@ -116,7 +115,7 @@ static void tellWhere(Checkout& work)
                      .library = request.library,
                      .slot = static_cast<unsigned>(at),
                      .minutes = mmsNoTimeLimit});
-    while (!asked.reply() && !request.isUnwanted() && asked.await() == mmsOk) {
+    while (!asked.reply() && asked.await() == mmsOk) {
     }
     if (!request.port) work.ports.close();
 }
@@ -124,7 +123,7 @@ static void tellWhere(Checkout& work)
 MmsRc scsiCheckoutVolume(MmsCheckout& request)
 {
     MmsActivity activity;
-    const MmsRc rc = activity.begin(request.library, MmsWork::checkout, request.isUnwanted);
+    const MmsRc rc = activity.begin(request.library, MmsWork::checkout);
     return rc ? rc : scsiTakeOut(request);
 }
 
@@ -134,7 +133,7 @@ MmsRc scsiTakeOut(MmsCheckout& request)
     if (const MmsRc rc = mmsFindLibVolume(row)) return rc;
     Checkout work{request, scsiPlaceOf(row).home, row.status == LibVolumeStatus::cleaner};
     MmsRc rc = verify(work);
-    if (!rc && request.isUnwanted()) rc = mmsCancelled;
+    if (!rc && tmIsUnwanted()) rc = mmsCancelled;
     if (!rc) rc = moveOut(work);
     if (!rc) rc = forget(work);
     if (!rc && request.removes) work.ports.open();

@@ -103,7 +103,7 @@ static MmsRc scan(MmsAudit& request)
 {
     MmsActivity activity;
     ScsiElements elements;
-    if (const MmsRc rc = activity.begin(request.library, MmsWork::search, request.isUnwanted)) return rc;
+    if (const MmsRc rc = activity.begin(request.library, MmsWork::search)) return rc;
     return elements.read(request.library, ScsiElements::Anew::all);
 }
 

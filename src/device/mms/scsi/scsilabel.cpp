@@ -29,7 +29,6 @@ static MmsRc askName(const Labelling& work, std::uint16_t address, std::string& 
 {
     OpRequest asked({.what = OpAsk::nameVolume, .library = work.request.library, .slot = address});
     for (;;) {
-        if (work.request.isUnwanted()) return mmsCancelled;
         if (const MmsRc rc = asked.await()) return rc == mmsTold ? mmsCancelled : rc;
         if (!asked.reply()) continue;
         if (!asked.reply()->empty()) break;
@@ -64,7 +63,7 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
     case MmsLabelSource::prompt:
         return askName(work, at.address, name);
     case MmsLabelSource::list:
-        while (work.nextName < request.wanted.count() && !request.isUnwanted() &&
+        while (work.nextName < request.wanted.count() && !tmIsUnwanted() &&
                !isFree(work, request.wanted.nameAt(work.nextName)))
             work.nextName++;
         if (work.nextName == request.wanted.count()) {
@@ -163,7 +162,7 @@ static MmsRc labelAll(Labelling& work)
     const std::vector<Element> places = elements.of(request.fromPorts ? ElementKind::port : ElementKind::slot);
     const int missed = scsiTellInaccessible(request.library, places, homes);
     for (const Element& at : places) {
-        if (request.isUnwanted()) return mmsCancelled;
+        if (tmIsUnwanted()) return mmsCancelled;
         if (!at.isFull || !at.isAccessible || homes.contains(at.address)) continue;
         ScsiSlot slot;
         if (request.fromPorts && request.checksInAs)
@@ -187,9 +186,7 @@ static MmsRc labelOne(Labelling& work)
     if (work.request.checksInAs || !scsiHasPorts(work.request.library))
         if (const MmsRc rc = slot.allocate(work.request.library)) return rc;
     Element found;
-    if (const MmsRc rc = scsiRequestUserAction(work.request, work.ports, work.request.volume, work.request.waitMinutes,
-                                               slot.address, found))
-        return rc;
+    if (const MmsRc rc = scsiRequestUserAction(work.request, work.ports, slot.address, found)) return rc;
     return label(work, found, slot.address);
 }
 
@@ -198,12 +195,12 @@ MmsRc scsiLabelVolume(MmsLabel& request)
     Labelling work(request);
     const bool isOne = !request.volume.empty();
     MmsActivity activity;
-    if (const MmsRc rc = activity.begin(
-            request.library, isOne || request.fromPorts ? MmsWork::checkin : MmsWork::search, request.isUnwanted))
+    if (const MmsRc rc =
+            activity.begin(request.library, isOne || request.fromPorts ? MmsWork::checkin : MmsWork::search))
         return rc;
     if (isOne) return labelOne(work);
     if (request.fromPorts)
-        if (const MmsRc rc = scsiRequestPorts(request, work.ports, request.waitMinutes)) return rc;
+        if (const MmsRc rc = scsiRequestPorts(request, work.ports)) return rc;
     const MmsRc rc = labelAll(work);
     tellNames(work);
     return !rc && work.hasFailed ? mmsFailed : rc;

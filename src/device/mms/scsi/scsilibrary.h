@@ -143,11 +143,10 @@ std::string scsiMediaType(const std::string& library); // as shown in requests t
 [[nodiscard]] MmsRc scsiListHomes(const std::string& library, std::set<std::uint16_t>& homes);
 // The operator is asked to insert a volume into a port, or into `slot` if there are no ports. mmsVolumeIsNotThere: no
 // volume was inserted. `leaving`: a volume that the operator must remove first.
-[[nodiscard]] MmsRc scsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
-                                          std::uint32_t minutes, std::uint16_t slot, Element& found,
-                                          const std::optional<Element>& leaving = {});
+[[nodiscard]] MmsRc scsiRequestUserAction(const MmsNewVolumes& request, ScsiPorts& ports, std::uint16_t slot,
+                                          Element& found, const std::optional<Element>& leaving = {});
 // Reports cartridges that the robot cannot reach, and returns their number. Volumes in their home slots are left out.
 int scsiTellInaccessible(const std::string& library, const std::vector<Element>& elements,
                          const std::set<std::uint16_t>& homes);
 // The operator is asked to insert cartridges into the ports. With 0 minutes the request is skipped.
-[[nodiscard]] MmsRc scsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes);
+[[nodiscard]] MmsRc scsiRequestPorts(const MmsNewVolumes& request, ScsiPorts& ports);

@@ -69,23 +69,21 @@ std::string scsiMediaType(const std::string& library)
     return type ? type->name : "ANY";
 }
 
-static MmsRc await(OpRequest& request, const MmsRequest& of, ScsiPorts& ports)
+static MmsRc await(OpRequest& request, ScsiPorts& ports)
 {
-    if (of.isUnwanted()) return mmsCancelled;
     ports.open();
     const MmsRc rc = request.await();
     if (request.reply()) ports.close();
     return rc == mmsTold ? mmsVolumeIsNotThere : rc;
 }
 
-MmsRc scsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const std::string& volume,
-                            std::uint32_t minutes, std::uint16_t slot, Element& found,
+MmsRc scsiRequestUserAction(const MmsNewVolumes& request, ScsiPorts& ports, std::uint16_t slot, Element& found,
                             const std::optional<Element>& leaving)
 {
     ports.close();
     if (findPutIn(request.library, slot, leaving, false, found)) return mmsOk;
     const bool intoPort = scsiHasPorts(request.library);
-    if (!minutes) {
+    if (!request.waitMinutes) {
         outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
         return mmsVolumeIsNotThere;
     }
@@ -93,13 +91,13 @@ MmsRc scsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
                              : leaving ? OpAsk::exchangeInPort
                                        : OpAsk::insertIntoPort,
                      .deviceType = scsiMediaType(request.library),
-                     .volume = volume,
+                     .volume = request.volume,
                      .writes = true,
                      .library = request.library,
                      .slot = slot,
-                     .minutes = minutes});
+                     .minutes = request.waitMinutes});
     do {
-        if (const MmsRc rc = await(asked, request, ports)) return rc;
+        if (const MmsRc rc = await(asked, ports)) return rc;
     } while (!findPutIn(request.library, slot, leaving, asked.reply(), found));
     ports.close();
     return mmsOk;
@@ -107,19 +105,19 @@ MmsRc scsiRequestUserAction(const MmsRequest& request, ScsiPorts& ports, const s
 
 // ---- All ports -----------------------------------------------------------------------------------------------------
 
-MmsRc scsiRequestPorts(const MmsRequest& request, ScsiPorts& ports, std::uint32_t minutes)
+MmsRc scsiRequestPorts(const MmsNewVolumes& request, ScsiPorts& ports)
 {
     if (!scsiHasPorts(request.library)) {
         outMountMsgf(MMS_AUTO_CHECKIN_NOEE, request.library);
         return mmsFailed;
     }
     ports.close();
-    if (!minutes) return mmsOk;
+    if (!request.waitMinutes) return mmsOk;
     OpRequest asked({.what = OpAsk::fillPorts,
                      .deviceType = scsiMediaType(request.library),
                      .library = request.library,
-                     .minutes = minutes});
+                     .minutes = request.waitMinutes});
     while (!asked.reply())
-        if (const MmsRc rc = await(asked, request, ports)) return rc;
+        if (const MmsRc rc = await(asked, ports)) return rc;
     return mmsOk;
 }

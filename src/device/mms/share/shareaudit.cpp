@@ -3,6 +3,7 @@
 
 #include "command/admsettings.h"
 #include "db/icvolhist.h"
+#include "db/tmwaits.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
@@ -46,7 +47,7 @@ static MmsRc beginAudit(const MmsAudit& request)
         return mmsCancelled;
     }
     library.isAuditWaiting = true;
-    while ((library.mounts || library.isAudited) && !request.isUnwanted()) (void)changed.waitFor(mutex, lookAgainMs);
+    while ((library.mounts || library.isAudited) && !tmIsUnwanted()) (void)changed.waitFor(mutex, lookAgainMs);
     library.isAuditWaiting = false;
     if (library.mounts || library.isAudited) return mmsCancelled;
     library.isAudited = true;
