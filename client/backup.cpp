@@ -386,6 +386,7 @@ Outcome Backup::run()
     bytesInTxn = bytesStored = keptCount = 0;
     look("", status.st_dev);
     const bool isEmpty = files.empty() && unseen.empty();
+    std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
     compare();
     countAwaited();
     if (isEmpty && !gone.empty())
