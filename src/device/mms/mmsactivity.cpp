@@ -56,7 +56,7 @@ static bool mayStart(const State& state, MmsWork work, std::list<MmsWork>::const
     return work != MmsWork::audit || !state.mounted;
 }
 
-static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::function<bool()>& isUnwanted)
+static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::function<void()>& meanwhile)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
     const Locked lock(mutex);
@@ -68,7 +68,8 @@ static MmsRc waitForTurn(const std::string& library, MmsWork work, const std::fu
     while (!isCancelled && !mayStart(state, work, me)) {
         (void)changed.waitFor(mutex, lookAgainMs);
         const Unlocked unlocked(mutex);
-        isCancelled = isUnwanted();
+        if (meanwhile) meanwhile();
+        isCancelled = tmCanLeave();
     }
     state.waiting.erase(me);
     if (!isCancelled) state.running[static_cast<std::size_t>(work)]++;
@@ -104,7 +105,7 @@ MmsRc MmsActivity::prepare(const std::string& ofLibrary)
 {
     if (isPrepared(ofLibrary)) return mmsOk;
     MmsActivity start;
-    if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone, tmCanLeave)) return rc;
+    if (const MmsRc rc = start.enter(ofLibrary, MmsWork::alone)) return rc;
     if (isPrepared(ofLibrary)) return mmsOk; // another thread has prepared the library
     const LibraryPointer found = mmsFindLibDesc(ofLibrary);
     if (!found) return mmsNoLibrary;
@@ -115,19 +116,19 @@ MmsRc MmsActivity::prepare(const std::string& ofLibrary)
     return mmsOk;
 }
 
-MmsRc MmsActivity::enter(const std::string& ofLibrary, MmsWork what, const std::function<bool()>& isUnwanted)
+MmsRc MmsActivity::enter(const std::string& ofLibrary, MmsWork what, const std::function<void()>& meanwhile)
 {
-    if (const MmsRc rc = waitForTurn(ofLibrary, what, isUnwanted)) return rc;
+    if (const MmsRc rc = waitForTurn(ofLibrary, what, meanwhile)) return rc;
     library = ofLibrary;
     work = what;
     return mmsOk;
 }
 
-MmsRc MmsActivity::begin(const std::string& ofLibrary, MmsWork what, const std::function<bool()>& isUnwanted)
+MmsRc MmsActivity::begin(const std::string& ofLibrary, MmsWork what, const std::function<void()>& meanwhile)
 {
     end();
     if (const MmsRc rc = prepare(ofLibrary)) return rc;
-    return enter(ofLibrary, what, isUnwanted);
+    return enter(ofLibrary, what, meanwhile);
 }
 
 void MmsActivity::end()

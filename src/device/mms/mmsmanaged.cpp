@@ -188,6 +188,5 @@ MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
             now.try_emplace(one.volume, Media{MediaState::inputAccessWait, {}, one.volume, {}, {one.user}});
         }
         awaited.swap(now);
-        return tmIsUnwanted();
     });
 }

@@ -28,13 +28,12 @@ public:
     ~MmsActivity() { end(); }
     MmsActivity(const MmsActivity&) = delete;
     MmsActivity& operator=(const MmsActivity&) = delete;
-    // Waits until the work can begin. `isUnwanted` can end the wait, and is only called once the library is prepared.
-    [[nodiscard]] MmsRc begin(const std::string& library, MmsWork work,
-                              const std::function<bool()>& isUnwanted = tmCanLeave);
+    // Waits until the work can begin, and calls `meanwhile` from time to time once the library is prepared.
+    [[nodiscard]] MmsRc begin(const std::string& library, MmsWork work, const std::function<void()>& meanwhile = {});
     void end();
 
 private:
-    MmsRc enter(const std::string& library, MmsWork work, const std::function<bool()>& isUnwanted);
+    MmsRc enter(const std::string& library, MmsWork work, const std::function<void()>& meanwhile = {});
     MmsRc prepare(const std::string& library);
     std::string library{};
     MmsWork work{};
