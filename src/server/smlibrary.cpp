@@ -18,6 +18,7 @@
 #include "nas/na.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "process/media.h"
 #include "server/smsessions.h"
 #include "session/smcancel.h"
 #include "session/smview.h"
@@ -235,6 +236,7 @@ static bool doCheckoutVolume(LibrarySession& session, const Verb& verb)
     request.waitsForPort = verb[option4] != 0;
     if (!findShared(name) || mmsCheckSharedLibVolOwner(name, request.volume, session.peer()) != mmsOk)
         return session.end(libraryNotFound);
+    const MediaNote note({MediaState::inputAccessWait, {}, request.volume}); // ends the work when the client leaves
     const MmsRc rc = mmsCheckOut(request);
     return session.end(rc == mmsFailed ? libraryLabelUnread : reasonOf(rc));
 }
