@@ -33,7 +33,6 @@ template <typename Loaded> bool pvrFits(const DevClass& devClass, const std::str
     return isThere && medium->medium().isWorm == devClass.isWorm;
 }
 
-enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // what a medium holds behind its label
 // Whose data begin with this block. `own`: this server's installation id. What it has written after the backup from
 // which its database was restored is not its own any more.
 PvrHolds pvrOwnerOf(const PvrBlock& first, std::uint32_t own);
@@ -42,14 +41,12 @@ inline bool pvrIsFree(PvrHolds holds)
 {
     return holds == PvrHolds::nothing || (holds == PvrHolds::ownData && mmsKnowsVolumes());
 }
-// Whether the medium in the drive can become a new volume. Old data cannot be removed from write-once media.
-template <typename Loaded, PvrHolds (*whatIsOn)(Loaded&)> bool pvrIsForScratch(const std::string& device)
+template <typename Loaded, PvrHolds (*whatIsOn)(Loaded&)> PvrHolds pvrWhatIsIn(const std::string& device)
 {
     const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
     const Locked lock(medium->mutex);
-    if (medium->look() != pvrOk) return false;
-    const PvrHolds holds = whatIsOn(*medium);
-    return holds == PvrHolds::nothing || (pvrIsFree(holds) && !medium->medium().isWorm);
+    const PvrHolds holds = medium->look() == pvrOk ? whatIsOn(*medium) : PvrHolds::unknown;
+    return holds == PvrHolds::ownData && medium->medium().isWorm ? PvrHolds::unknown : holds; // it cannot be removed
 }
 // Checks that the request may write the medium from its beginning. Errors are reported.
 [[nodiscard]] inline PvrRc pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)

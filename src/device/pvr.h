@@ -42,6 +42,7 @@ enum PvrRc : int {
     pvrEndOfSide = 96, // the medium was turned over: the rest belongs on the side that is up now
 };
 
+enum class PvrHolds { nothing, ownData, othersData, encryptedData, unknown }; // what a medium holds behind its label
 enum class PvrMode { read, write, writeEmpty }; // writeEmpty: all data on the volume may be overwritten
 
 // How important a user of mount points is: lower numbers are served first. Fixed: sent.
@@ -233,8 +234,7 @@ struct PvrTypeRow {
 
     // Writes a label in place of all data. pvrInUse: the medium is write-protected.
     PvrRc (*writeLabel)(const std::string& device, const std::string& label) = nullptr;
-    // Whether the medium can be used as new.
-    bool (*isForScratch)(const std::string& device) = nullptr;
+    PvrHolds (*whatIsIn)(const std::string& device) = nullptr; // ownData: it can be written over
     bool (*fits)(const DevClass& devClass, const std::string& device) = nullptr;
     // Makes the rewritable medium in the drive write-once, with this label.
     bool (*makeWorm)(const std::string& device, const std::string& label) = nullptr;

@@ -77,10 +77,10 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
     mmsDeleteVolume(devClass.library, name);
 }
 
-static bool isForScratch(const std::string& device)
+static PvrHolds whatIsInDrive(const std::string& device)
 {
     std::string label;
-    return readLabel(device, label) == pvrOk && pvrIsFree(whatIsIn(pathOf(device, label)));
+    return readLabel(device, label) == pvrOk ? whatIsIn(pathOf(device, label)) : PvrHolds::unknown;
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
@@ -105,5 +105,5 @@ const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
                                       .isMadeByWriting = true,
                                       .readLabel = readLabel,
                                       .identify = identify,
-                                      .isForScratch = isForScratch,
+                                      .whatIsIn = whatIsInDrive,
                                       .blocksBefore = pvrBlocksInFile};

@@ -404,14 +404,14 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// This server's own tapes count as never mounted after RESTORE DB, so their labels are read before they take new data:
-// since the backup, another server of the library may have taken them, and cannot claim them from this one.
+// After RESTORE DB all volumes in use count as never mounted. So this server reads whose data they have before it writes
+// them: since the backup, another server of the library may have taken them.
 static TbRc forgetMounts(TmTxnDesc* txn)
 {
     std::vector<LibVolume> all;
     TbRc rc = libVolumes.list(txn, all);
     for (LibVolume& volume : all) {
-        if (rc || volume.status == LibVolumeStatus::scratch || volume.owner) continue;
+        if (rc || volume.status == LibVolumeStatus::scratch) continue;
         volume.mountCount = 0;
         rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
     }

@@ -254,6 +254,9 @@ TEST_F(RestoreFromRobot, WritesOverNoSharedTapeThatWasGivenUp)
     robot->carry("VOL001L5", "drive0", "slot0");
     run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
     findNoTape();
+    server.forget();
+    run("BACKUP DB TYPE=FULL DEVCLASS=TAPES SCRATCH=NO VOLUMENAMES=VOL001L5");
+    EXPECT_TRUE(server.says(SCRATCH_REJECT_LIBRARY) && endsProcess());
 }
 
 // Since the backup, the library client has given the tape back, and another one has stored on it.

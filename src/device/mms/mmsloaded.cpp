@@ -1,10 +1,10 @@
 #include "device/mms/mmsloaded.h"
 
+#include "command/admsettings.h"
 #include "db/icvolhist.h"
 #include "db/tmwaits.h"
+#include "device/labelledmedia.h"
 #include "device/mms/mmsinventory.h"
-#include "device/mms/mmsvolumes.h"
-#include "device/pvr.h"
 #include "device/scsi/mediumdrive.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -69,6 +69,18 @@ bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::s
     return true;
 }
 
+// In a shared library, a scratch volume can hold data of the server that has given it back. But a database that was
+// restored does not know which volumes another server has taken since the backup, be they scratch ones or its own.
+static bool mayWrite(const MmsLoaded& one, const PvrTypeRow& type)
+{
+    const std::string& owner = one.mount.owner;
+    const bool isShared = one.library.isShared.value_or(0);
+    const bool isOwn = isShared && one.mount.writes && (owner.empty() || owner == admGetServerName());
+    if (!(one.isScratch || isOwn) || !type.whatIsIn || (one.hadLabel && isShared && !icIsNewerVolume())) return true;
+    const PvrHolds holds = type.whatIsIn(one.drive.device());
+    return one.isScratch ? pvrIsFree(holds) : holds != PvrHolds::othersData;
+}
+
 static MmsRc check(const MmsLoaded& one)
 {
     const PvrTypeRow& type = *pvrTypeOf(*one.mount.devClass);
@@ -82,10 +94,7 @@ static MmsRc check(const MmsLoaded& one)
         outMountMsgf(PVR_MEDIA_DEVTYPE_INCOMPATIBLE, one.volume, one.mount.devClass->name, one.library.name);
         return mmsOtherKind;
     }
-    // In a shared library, a scratch volume can hold data of the server that has given it back. But a database that was
-    // restored does not know whether another server has taken the volume since the backup.
-    const bool wasReturned = one.hadLabel && one.library.isShared.value_or(0) && !icIsNewerVolume();
-    if (!one.isScratch || wasReturned || !type.isForScratch || type.isForScratch(device)) return mmsOk;
+    if (mayWrite(one, type)) return mmsOk;
     const bool erases = !type.sides && one.drive.works(); // a new label erases a tape, but not a disk
     if (erases && mayLabel(one, type, false)) return autoLabel(one, type, one.volume);
     outMountMsgf(SCRATCH_REJECT_LIBRARY, one.volume, one.library.name);

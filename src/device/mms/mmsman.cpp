@@ -1,9 +1,8 @@
 // MANUAL libraries: drives that people load by hand.
+#include "device/labelledmedia.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsloaded.h"
 #include "device/mms/mmsrequest.h"
-#include "device/mms/mmsvolumes.h"
-#include "device/pvr.h"
 #include "device/scsi/mediumdrive.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
@@ -42,7 +41,7 @@ static bool isWanted(const Found& found, const MmsMount& mount, const PvrTypeRow
     if (found.rc) return false;
     const bool isIt = !mount.volume.empty() ? found.label == mount.volume
                                             : strIsValidName(found.label) && !mmsIsVolumeUsed(found.label) &&
-                                                  (!type.isForScratch || type.isForScratch(device));
+                                                  (!type.whatIsIn || pvrIsFree(type.whatIsIn(device)));
     return isIt && mmsFitsClass(mount, device, found.label);
 }
 

@@ -263,7 +263,7 @@ MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
         one.robot->fetchBack(row);
     }
     if (const MmsRc rc = mountInAnyDrive(one, reservation)) return rc;
-    if (mount.isEmpty) // else another server's data can be there
+    if (mount.writes) // who only reads a tape can find another server's data there
         (void)mmsUpdateInvEntry(library.name, one.volume,
                                 [](LibVolume& used) { used.mountCount = used.mountCount.value_or(0) + 1; });
     reservation.keep();

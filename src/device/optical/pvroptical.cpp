@@ -375,7 +375,7 @@ std::span<const PvrTypeRow> pvrOpticalTypes()
         row.readLabel = pvrReadLabel<LoadedDisk>;
         row.identify = identify;
         row.writeLabel = writeLabel;
-        row.isForScratch = pvrIsForScratch<LoadedDisk, whatIsOn>;
+        row.whatIsIn = pvrWhatIsIn<LoadedDisk, whatIsOn>;
         row.fits = pvrFits<LoadedDisk>;
         row.endUse = endUse;
         row.sides = &sides;

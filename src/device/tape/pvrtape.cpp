@@ -398,7 +398,7 @@ template <bool encrypts> static PvrRc writeLabel(const std::string& device, cons
 
 static bool makeWorm(const std::string& device, const std::string& label)
 {
-    if (!pvrIsForScratch<LoadedTape, whatIsOn>(device)) return false;
+    if (!pvrIsFree(pvrWhatIsIn<LoadedTape, whatIsOn>(device))) return false;
     {
         const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
         const Locked lock(tape->mutex);
@@ -458,7 +458,7 @@ std::span<const PvrTypeRow> pvrTapeTypes()
         row.readLabel = pvrReadLabel<LoadedTape>;
         row.identify = identify;
         row.writeLabel = tapeTypeOf(row.type)->canEncrypt ? writeLabel<true> : writeLabel<false>;
-        row.isForScratch = pvrIsForScratch<LoadedTape, whatIsOn>;
+        row.whatIsIn = pvrWhatIsIn<LoadedTape, whatIsOn>;
         row.fits = pvrFits<LoadedTape>;
         row.makeWorm = makeWorm;
         row.endUse = endUse;
@@ -468,15 +468,14 @@ std::span<const PvrTypeRow> pvrTapeTypes()
 
 // ---- Tapes of file servers -----------------------------------------------------------------------------------------
 
-// Whether the tape in the drive can be used for a new volume of a file server.
-static bool isForFiler(const std::string& device)
+// File servers write no blocks of ours: what was on a volume of this server is its own.
+static PvrHolds whatFilerHas(const std::string& device)
 {
     const std::shared_ptr<LoadedTape> tape = LoadedTape::all().in(device);
     const Locked lock(tape->mutex);
-    if (tape->look() != pvrOk) return false;
+    if (tape->look() != pvrOk) return PvrHolds::unknown;
     const PvrHolds holds = whatIsOn(*tape);
-    return holds == PvrHolds::nothing || holds == PvrHolds::ownData ||
-           (holds == PvrHolds::unknown && wasOurs(tape->labels().name()));
+    return holds == PvrHolds::unknown && wasOurs(tape->labels().name()) ? PvrHolds::ownData : holds;
 }
 
 // Refuses to open a file server's volume. The result is pvrUnreachable, so that the volume is not taken for damaged.
@@ -495,7 +494,7 @@ const PvrTypeRow& pvrFilerType()
         made.open = refuse;
         made.move = nullptr;
         made.identify = nullptr;
-        made.isForScratch = isForFiler;
+        made.whatIsIn = whatFilerHas;
         return made;
     }();
     return row;
