@@ -244,11 +244,9 @@ static AdmRc checkIn(AdmCmdDesc& cmd)
 
 namespace
 {
-struct ManyCheckouts : MmsRequest {
-    MmsCheckout each{};
+struct ManyCheckouts : MmsCheckout { // `volume`: the only one
     std::vector<std::string> volumes{};
     std::atomic<std::size_t> now{0};
-    bool isOne = false;
 };
 } // namespace
 
@@ -256,13 +254,13 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
 {
     ManyCheckouts& all = work.request;
     bool isDone = true;
-    for (const std::string& volume : all.volumes) all.each.leaving->all.emplace_back(all.library, volume);
+    for (const std::string& volume : all.volumes) all.leaving->all.emplace_back(all.library, volume);
     for (const std::string& volume : all.volumes) {
-        if (work.isCancelled() && !all.each.leaving->isOut(all.library, volume)) continue; // the volume is still inside
+        if (work.isCancelled() && !all.leaving->isOut(all.library, volume)) continue; // the volume is still inside
         all.now = static_cast<std::size_t>(&volume - all.volumes.data());
-        MmsCheckout one = all.each;
+        MmsCheckout one = all;
         one.volume = volume;
-        if (!all.isOne) outMsgf(MMS_COMMAND_PROCESS_VOLUME, volume, "CHECKOUT");
+        if (all.volume.empty()) outMsgf(MMS_COMMAND_PROCESS_VOLUME, volume, "CHECKOUT");
         const MmsRc rc = mmsCheckOut(one);
         if (!rc)
             outMsgf(MMS_CHECKOUT_COMPLETED, volume, one.library);
@@ -270,7 +268,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
             outMsgf(MMS_CHECKOUT_FAILED, volume, one.library);
         isDone &= !rc;
     }
-    if (work.isCancelled()) outMsgf(MMS_CHECKOUT_CANCELLED, all.isOne ? all.volumes.front() : "*", all.library);
+    if (work.isCancelled()) outMsgf(MMS_CHECKOUT_CANCELLED, all.volume.empty() ? "*" : all.volume, all.library);
     return isDone && !work.isCancelled();
 }
 
@@ -307,26 +305,23 @@ std::vector<AdmKeyword> admRemovalKeywords(MmsCheckout& request, bool knowsUntil
 
 static AdmRc readCheckout(AdmCmdDesc& cmd, ManyCheckouts& request, VolumeSelection& selection)
 {
-    MmsCheckout& each = request.each;
     VolumeOperands volumes;
-    std::vector<AdmKeyword> keywords = admRemovalKeywords(each, false);
-    keywords.insert(keywords.end(), {{"FORCE", aYesNo(each.forces)}, {"CHECKLABEL", aYesNo(each.checksLabel)}});
+    std::vector<AdmKeyword> keywords = admRemovalKeywords(request, false);
+    keywords.insert(keywords.end(), {{"FORCE", aYesNo(request.forces)}, {"CHECKLABEL", aYesNo(request.checksLabel)}});
     for (const AdmKeyword& one : volumes.keywords()) keywords.push_back(one);
     if (const AdmRc rc =
-            admOperands(cmd, 1, {aName(each.library, mmsLongestName), aName(each.volume, longestName)}, keywords))
+            admOperands(cmd, 1, {aName(request.library, mmsLongestName), aName(request.volume, longestName)}, keywords))
         return rc;
-    if (const AdmRc rc = volumes.read(cmd, each.volume, selection)) return rc;
-    request.library = each.library;
-    request.isOne = !each.volume.empty();
-    return request.isOne || selection.isGiven() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (const AdmRc rc = volumes.read(cmd, request.volume, selection)) return rc;
+    return !request.volume.empty() || selection.isGiven() ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
 }
 
 static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selection)
 {
     if (const MmsRc rc = check(request.library, mmsTypeOf(request.library).checkOut, false)) return rc;
-    if (request.isOne) {
-        request.volumes = {request.each.volume};
-        LibVolume row{request.library, request.each.volume};
+    if (!request.volume.empty()) {
+        request.volumes = {request.volume};
+        LibVolume row{request.library, request.volume};
         if (!mmsTypeOf(request.library).hasDrives) return mmsOk; // shared library: the manager checks
         return mmsFindLibVolume(row);
     }
@@ -343,9 +338,8 @@ static AdmRc checkOut(AdmCmdDesc& cmd)
     ManyCheckouts& request = work->request;
     VolumeSelection selection;
     if (const AdmRc rc = readCheckout(cmd, request, selection)) return rc;
-    const std::string volume = request.each.volume;
     if (const MmsRc rc = findVolumes(request, selection))
-        return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = volume});
+        return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = request.volume});
     work->tells = [](const LibraryWork<ManyCheckouts>& of) {
         return of.isCancelled()
                    ? outGetMsgText(MMS_CANCEL_PENDING, "CHECKOUT LIBVOLUME", of.request.library)
@@ -355,8 +349,8 @@ static AdmRc checkOut(AdmCmdDesc& cmd)
     const AdmRc rc = begin(
         cmd, work, [raw = work.get()] { return checkOutEach(*raw); }, process);
     if (rc) return rc;
-    if (!request.isOne) return admReplyProcess(cmd, procOk, process);
-    outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, volume, request.library, static_cast<int>(process));
+    if (request.volume.empty()) return admReplyProcess(cmd, procOk, process);
+    outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, request.volume, request.library, static_cast<int>(process));
     return RC_OK;
 }
 

@@ -11,10 +11,10 @@ struct MmsLoaded {
     const MmsMount& mount;
     const MmsDrive& drive;
     const std::string& volume; // the volume's name in the library
-    bool isScratch = false;
-    bool hadLabel = false; // the volume was mounted before
+    bool hadLabel = false;     // the volume was mounted before
     // Whether the library itself knows which volume this is, for example by its barcode.
     std::function<bool()> isSure = [] { return true; };
+    const bool isScratch = mount.volume.empty();
 };
 bool mmsIsProtected(const std::string& device); // whether the medium cannot be written; the drive must not be open
 // Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.

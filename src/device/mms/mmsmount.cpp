@@ -20,7 +20,7 @@ struct Mounting {
     MmsDrive& drive;
     const PvrTypeRow& type;
     const std::unique_ptr<MmsRobot> robot;
-    bool isScratch = false;
+    const bool isScratch = mount.volume.empty();
     bool hadLabel = false;
     bool isStuck = false; // the volume could not be removed from the drive
     std::string volume{};
@@ -47,7 +47,7 @@ static MmsRc load(Mounting& one)
     one.drive.tell(DriveState::loaded, one.volume);
     MmsRc rc = mmsWaitDriveReady(one.drive);
     if (!rc)
-        rc = mmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch, one.hadLabel,
+        rc = mmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.hadLabel,
                              [&one] { return one.robot->isNamed(one.drive, one.volume); }});
     if (rc) moveBack(one);
     return rc;
@@ -250,7 +250,7 @@ MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
     Mounting one{library, mount, drive, *type, mmsTypeOf(library.type).robot()};
-    one.isScratch = mount.mayExchange = mount.volume.empty();
+    mount.mayExchange = one.isScratch;
     MmsVolReservation reservation;
     LibVolume row{library.name};
     if (const MmsRc rc = choose(one, reservation, row)) return rc;

@@ -115,7 +115,7 @@ static MmsRc checkVolume(const Mounting& one)
         return mmsTold;
     }
     if (const MmsRc rc = awaitReady(one)) return rc;
-    return mmsCheckLoaded({one.library, one.mount, one.drive, one.volume, one.isScratch()});
+    return mmsCheckLoaded({one.library, one.mount, one.drive, one.volume});
 }
 
 // Mounts the volume, or a scratch volume. mmsTold: this volume cannot be used.
