@@ -97,8 +97,10 @@ TEST_F(LiveServer, WhoKeepsTheServerWaitingIsSentAway)
     }));
 
     const std::uint64_t later = clockMonotonicNs() + (options.commTimeoutSeconds + 1) * std::uint64_t{1'000'000'000};
-    smMonitorPass(later);
-    EXPECT_TRUE(server.says(SESS_TERM_TIMEOUT, 3));
+    EXPECT_TRUE(untilTrue([&] { // a pass leaves out who is just getting or sending something
+        smMonitorPass(later);
+        return server.troubles().size() >= std::string("0481 0481 0481 ").size();
+    }));
     EXPECT_FALSE(silent.isServed() || slow.isServed());
     EXPECT_TRUE(idle.isServed());
     EXPECT_EQ(server.troubles(), "0481 0481 0481 ");
