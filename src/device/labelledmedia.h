@@ -46,7 +46,7 @@ template <typename Loaded, PvrHolds (*whatIsOn)(Loaded&)> PvrHolds pvrWhatIsIn(c
     const std::shared_ptr<Loaded> medium = Loaded::all().in(device);
     const Locked lock(medium->mutex);
     const PvrHolds holds = medium->look() == pvrOk ? whatIsOn(*medium) : PvrHolds::unknown;
-    return holds == PvrHolds::ownData && medium->medium().isWorm ? PvrHolds::unknown : holds; // it cannot be removed
+    return holds != PvrHolds::nothing && medium->medium().isWorm ? PvrHolds::unknown : holds; // it cannot be removed
 }
 // Checks that the request may write the medium from its beginning. Errors are reported.
 [[nodiscard]] inline PvrRc pvrMayOverwrite(PvrHolds holds, const PvrRequest& request, const char* typeName)

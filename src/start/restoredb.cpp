@@ -12,6 +12,7 @@
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmstables.h"
+#include "device/mms/mmsvolumes.h"
 #include "device/pvrbegun.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/format.h"
@@ -404,14 +405,15 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// After RESTORE DB all volumes in use count as never mounted. So this server reads whose data they have before it writes
-// them: since the backup, another server of the library may have taken them.
+// After RESTORE DB all volumes in use count as never mounted. So this server reads whose data they have before it
+// writes them: since the backup, another server of the library may have taken them.
 static TbRc forgetMounts(TmTxnDesc* txn)
 {
     std::vector<LibVolume> all;
     TbRc rc = libVolumes.list(txn, all);
     for (LibVolume& volume : all) {
-        if (rc || volume.status == LibVolumeStatus::scratch) continue;
+        const bool isFree = volume.status == LibVolumeStatus::scratch && !mmsPools.isUsed(txn, volume.name, false);
+        if (rc || isFree) continue;
         volume.mountCount = 0;
         rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
     }
