@@ -327,7 +327,8 @@ void Backup::awaitAnswer()
     const std::vector<std::string> names = std::exchange(awaited, {});
     // A lost session may still have the mount point, and other work can have been in the way. This session keeps
     // nothing while it waits.
-    if (reason == nodeNoMountPoint || reason == nodeWriteFailed) {
+    if (reason == nodeNoMountPoint || reason == nodeWriteFailed || reason == nodeNoDbSpace ||
+        reason == nodeNoLogSpace) {
         session.send(VB_SignOff);
         session.flush();
         throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");

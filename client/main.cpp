@@ -100,12 +100,15 @@ static int work(const std::vector<std::string>& words)
     const std::string password = passwordOf(words[1]);
     const char* const certificate = std::getenv("KORB_CERTIFICATE");
     std::optional<ClientSession> session;
+    int triesLeft = 0; // once a server has answered, the client waits an hour for it
     const auto open = [&] {
         for (;; pkDelayThread(30'000)) {
-            session.emplace(host, port, certificate ? certificate : "");
             try {
+                session.emplace(host, port, certificate ? certificate : "");
+                triesLeft = 120;
                 return session->signOn(words[1], password);
-            } catch (const Disconnected& error) { // the server is there, but others have taken all of its sessions
+            } catch (const Disconnected& error) {
+                if (triesLeft-- <= 0) throw;
                 std::printf("%s The next try is in half a minute.\n", error.what());
             }
         }
