@@ -3,7 +3,9 @@
 #include "client/backup.h"
 
 #include <fcntl.h>
+#include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -46,11 +48,12 @@ private:
     bool sendContents(int file, const std::string& name, const Attributes& attributes);
     bool store(const std::string& name);
     void send(const std::string& name);
-    void sendAll();
+    bool isFirst();
+    bool sendAll();
     void settle();
     void endTxn(Vote vote);
     void awaitAnswer();
-    void forget();
+    void forget(std::uint64_t below);
     void report();
 
     ClientSession& session;
@@ -59,8 +62,8 @@ private:
     std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
     std::set<std::string> told;
-    std::vector<Version> gone;
-    std::size_t keptCount = 0; // files and folders that the server had, gone or not
+    std::multimap<std::uint64_t, Version> gone; // by size
+    std::size_t keptCount = 0;                  // files and folders that the server had, gone or not
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
     // in smaller transactions.
     std::vector<std::string> inTxn, awaited, again;
@@ -70,7 +73,7 @@ private:
     // offline; later ones are larger, since a tape drive stops after each.
     std::uint64_t mostBytes() const { return std::clamp<std::uint64_t>(bytesStored, large, 256 << 20); }
     static constexpr std::uint64_t large = 16 << 20;
-    int readError = 0;
+    int readError = 0, lock = -1;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
 };
 
@@ -141,9 +144,11 @@ void Backup::compare()
         keptCount++;
         const auto file = files.find(version.name);
         const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
-        if (!isThere && (file != files.end() || isSeen(version.name))) gone.push_back(std::move(version));
         // A folder that was not read keeps its old version.
-        if (isThere && (file->second.text() == version.attributes || unseen.contains(version.name))) files.erase(file);
+        if (isThere && (file->second.text() == version.attributes || unseen.contains(version.name)))
+            files.erase(file);
+        else if (!isThere && (file != files.end() || isSeen(version.name)))
+            gone.emplace(Attributes::of(version.attributes).size, std::move(version));
     });
 }
 
@@ -279,17 +284,36 @@ void Backup::send(const std::string& name)
         endTxn(commits);
 }
 
+// Whether no earlier backup of the folder still sends large files to this server. The socket has a name, and no other
+// use; the name goes when its process ends.
+bool Backup::isFirst()
+{
+    sockaddr_un name{.sun_family = AF_UNIX, .sun_path = {}};
+    const std::size_t hash = std::hash<std::string>{}(session.place + '\0' + session.node + '\0' + folder.name);
+    std::snprintf(&name.sun_path[1], sizeof name.sun_path - 1, "korb-%zx", hash);
+    if (lock < 0) lock = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    return bind(lock, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 || errno != EADDRINUSE;
+}
+
 // Sends large files last, the largest at the end. One that is larger than a transaction is sent when all before it are
-// stored: what takes longer than a laptop is online holds up nothing else.
-void Backup::sendAll()
+// stored: what takes longer than a laptop is online holds up nothing else. A large file that is gone may only have
+// another name now, so the server hears of it when that one is stored. False: an earlier backup still sends large
+// files.
+bool Backup::sendAll()
 {
     std::multimap<std::uint64_t, const std::string*> order; // small files stay in the order of their names
     for (const auto& [name, attributes] : files) order.emplace(attributes.size < large ? 0 : attributes.size, &name);
     for (const auto& [size, name] : order) {
-        if (size > mostBytes()) settle();
+        if (size > mostBytes()) {
+            settle();
+            forget(size);
+            if (!isFirst()) return false;
+        }
         send(*name);
     }
     settle();
+    forget(UINT64_MAX);
+    return true;
 }
 
 // Ends the transaction, and sends again what the server has not stored: one file can have undone a transaction of many.
@@ -343,20 +367,22 @@ void Backup::awaitAnswer()
         tell(names[0], reason == nodeByClient ? std::strerror(readError) : wordsFor(reason));
 }
 
-void Backup::forget()
+void Backup::forget(std::uint64_t below) // files of this size, and larger ones, are told of later
 {
-    std::size_t count = 0;
-    for (const Version& version : gone) {
-        const std::size_t end = version.name.rfind('/');
-        if (count++ % session.mostInTxn == 0) session.send(VB_BeginTxn);
+    std::size_t count = 0; // in the transaction
+    for (const auto end = gone.lower_bound(below); gone.begin() != end; gone.erase(gone.begin())) {
+        const Version& version = gone.begin()->second;
+        const std::size_t middle = version.name.rfind('/');
+        if (!count++) session.send(VB_BeginTxn);
         session.send(VerbBuilder(VB_BackDel)
                          .set(vb::BackDel::fsId, folder.number)
                          .set(vb::BackDel::objType, version.isFolder ? 2 : 1)
                          .set(vb::BackDel::copyGroupId, version.copyGroup)
-                         .set(vb::BackDel::hl, version.name.substr(0, end))
-                         .set(vb::BackDel::ll, version.name.substr(end)));
-        if (count % session.mostInTxn == 0 || count == gone.size()) commit();
+                         .set(vb::BackDel::hl, version.name.substr(0, middle))
+                         .set(vb::BackDel::ll, version.name.substr(middle)));
+        if (count == session.mostInTxn) commit(), count = 0;
     }
+    if (count) commit();
 }
 
 // Tells the server how many files were stored and how many were not, for its summary and the browser's first page.
@@ -396,10 +422,12 @@ Outcome Backup::run()
     tellGone();
     if (!folder.number) addFolder();
     note(begins);
-    sendAll();
-    forget();
+    const bool isAll = sendAll();
     report();
-    if (!unseen.contains("")) note(isComplete); // sets Folder::lastBackup
+    if (!isAll)
+        std::printf("An earlier backup still sends large files of %s.\n", folder.name.c_str());
+    else if (!unseen.contains(""))
+        note(isComplete); // sets Folder::lastBackup
     return outcome;
 }
 } // namespace

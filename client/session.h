@@ -39,6 +39,7 @@ public:
 
     void flush();
 
+    const std::string place;    // port and host, for messages
     std::string node;           // in upper case
     bool isAfterCancel = false; // an administrator has cancelled the node's last session
     std::size_t mostInTxn = 0;
@@ -48,7 +49,6 @@ private:
     void fill(std::size_t size);
     void prove(const std::string& password);
 
-    const std::string place; // port and host, for messages
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;
