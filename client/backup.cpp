@@ -3,8 +3,11 @@
 #include "client/backup.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/sysmacros.h>
 #include <sys/un.h>
 #include <unistd.h>
 
@@ -37,6 +40,7 @@ private:
     void tell(const std::string& name, const std::string& what);
     void look(const std::string& name, dev_t device);
     bool isSeen(std::string name) const;
+    bool leadsAway(const std::string& name, const Attributes& file) const;
     void compare();
     void tellGone();
     void countAwaited();
@@ -61,9 +65,10 @@ private:
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
+    std::set<std::string> disks;             // folders in which other disks are mounted
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
-    std::size_t keptCount = 0;                  // files and folders that the server had, gone or not
+    std::size_t keptCount = 0, foundCount = 0;  // files and folders that the server had, and that are there now
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
     // in smaller transactions.
     std::vector<std::string> inTxn, awaited, again;
@@ -91,6 +96,28 @@ bool canComeBack(std::uint32_t mode) // whether a restore can make the file agai
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }
 
+// Whether a disk is mounted there, and neither something like /proc, nor what another machine offers, nor what never
+// changes, such as a snapshot or an installed image. Btrfs and ZFS show no device.
+bool isDisk(const std::string& path, dev_t device)
+{
+    static constexpr long zfs = 0x2fc12fc1;
+    struct statfs its {
+    };
+    const int file = ::open(path.c_str(), O_PATH | O_CLOEXEC); // unlike statfs(), it mounts nothing
+    (void)fstatfs(file, &its);
+    close(file);
+    return (major(device) || its.f_type == BTRFS_SUPER_MAGIC || its.f_type == zfs) &&
+           (access(path.c_str(), W_OK) == 0 || errno != EROFS);
+}
+
+// Whether it is the folder of a server, or one of its volumes, into which this backup may go.
+bool isOfServer(const std::string& path, std::uint32_t mode)
+{
+    std::error_code error;
+    return S_ISDIR(mode) ? fs::exists(path + "/zoruzev.dsk", error)
+                         : path.ends_with(".BFS") && path.size() - path.rfind('/') == sizeof "/0000001A.BFS" - 1;
+}
+
 void Backup::look(const std::string& name, dev_t device)
 {
     static constexpr std::size_t mostAttributes = 1536; // the server's limit
@@ -107,22 +134,30 @@ void Backup::look(const std::string& name, dev_t device)
         if (!unknown && S_ISLNK(found.mode)) found.more = fs::read_symlink(path, unknown);
         if (found.text().size() > mostAttributes) unknown = std::make_error_code(std::errc::filename_too_long);
         if (unknown) {
-            tell(below, unknown.message());
+            if (unknown != std::errc::no_such_file_or_directory) // else it was deleted since its folder was read
+                tell(below, unknown.message());
             unseen.insert(below);
             continue;
         }
         if (!canComeBack(found.mode)) continue;
+        if (isOfServer(path, found.mode)) {
+            std::printf("%s belongs to a server, and is left out.\n", path.c_str());
+            unseen.insert(below);
+            continue;
+        }
         files.emplace(below, found);
         if (!S_ISDIR(found.mode)) continue;
         if (status.st_dev == device) {
             look(below, device);
+        } else if (isDisk(path, status.st_dev)) {
+            disks.insert(below);
         } else {
-            std::printf("%s is another file system. Back it up by itself.\n", path.c_str());
+            std::printf("%s is another file system, and is left out.\n", path.c_str());
             unseen.insert(below);
         }
     }
     if (!error) return;
-    tell(name, error.message());
+    if (error != std::errc::no_such_file_or_directory) tell(name, error.message());
     unseen.insert(name);
 }
 
@@ -135,15 +170,30 @@ bool Backup::isSeen(std::string name) const
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
+// Whether it is a link that leads out of the folder.
+bool Backup::leadsAway(const std::string& name, const Attributes& file) const
+{
+    const fs::path to = fs::path(folder.root() + name).parent_path() / file.more;
+    return S_ISLNK(file.mode) && !to.lexically_normal().string().starts_with(folder.root() + "/");
+}
+
 void Backup::compare()
 {
-    for (const Folder& kept : keptFolders(session))
+    foundCount = files.size();
+    for (const Folder& kept : keptFolders(session)) {
         if (kept.name == folder.name) folder = kept;
+        if (session.daysSince(kept.lastBackup) < 7)
+            std::erase_if(disks, [&](auto& name) { return folder.root() + name == kept.name; });
+    }
+    for (const std::string& name : disks) tell(name, "another disk is mounted there. Back it up by itself, too");
+    unseen.merge(disks);
     if (!folder.number) return;
     keptVersions(session, folder, {}, [this](Version version) {
         keptCount++;
         const auto file = files.find(version.name);
         const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
+        if (version.isFolder && file != files.end() && leadsAway(version.name, file->second))
+            tell(version.name, "it was a folder, and is a link now. Back up by itself what it leads to");
         // A folder that was not read keeps its old version.
         if (isThere && (file->second.text() == version.attributes || unseen.contains(version.name)))
             files.erase(file);
@@ -152,13 +202,15 @@ void Backup::compare()
     });
 }
 
-// Tells how many files and folders are gone. If they are most of them, it is a trouble, which the server hears of.
+// Tells how many files and folders are gone. If they are most of them, it is a trouble, which the server hears of. A
+// few that others have replaced, such as yesterday's dumps of databases, are none.
 void Backup::tellGone()
 {
+    static constexpr std::size_t few = 100;
     if (gone.empty()) return;
     const std::string count =
         std::to_string(gone.size()) + " of " + std::to_string(keptCount) + " files and folders are gone";
-    if (gone.size() > keptCount / 2)
+    if (gone.size() > keptCount / 2 && (gone.size() > few || foundCount < keptCount / 2))
         tell("", count + ": perhaps a disk is not mounted, or another machine uses the same node");
     else
         std::printf("%s: %s.\n", folder.name.c_str(), count.c_str());
@@ -409,9 +461,16 @@ Outcome Backup::run()
     };
     if (stat(folder.name.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
     if (!S_ISDIR(status.st_mode)) throw Failure(folder.name + " is no folder.");
-    files.clear(), unseen.clear(), gone.clear(), inTxn.clear(), again.clear(); // what a lost session has left
+    files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
     bytesInTxn = bytesStored = keptCount = 0;
+    const auto checkDisk = [&] { // without it, all files look as if they were deleted
+        struct stat now {
+        };
+        if (stat(folder.name.c_str(), &now) != 0 || now.st_dev != status.st_dev)
+            throw Failure(folder.name + " has gone during the backup. Was its disk taken away?");
+    };
     look("", status.st_dev);
+    checkDisk();
     const bool isEmpty = files.empty() && unseen.empty();
     std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
     compare();
@@ -423,6 +482,9 @@ Outcome Backup::run()
     if (!folder.number) addFolder();
     note(begins);
     const bool isAll = sendAll();
+    checkDisk();
+    if (!isAll && !folder.lastBackup.isNone() && session.daysSince(folder.lastBackup) > 1)
+        tell("", "an earlier backup has sent large files for more than a day, and nobody else does");
     report();
     if (!isAll)
         std::printf("An earlier backup still sends large files of %s.\n", folder.name.c_str());

@@ -28,8 +28,8 @@ The password of the node is asked for, unless it stands in KORB_PASSWORD.
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
 
-File systems that are mounted in FOLDER are left out; back them up by themselves. Extended attributes and ACLs are not
-kept, hard links come back as files of their own, and sparse files full.
+Disks that are mounted in FOLDER are left out, and named until you back them up by themselves; so are the folders of a
+Korb server. Extended attributes and ACLs are not kept, hard links come back as files of their own, and sparse files full.
 The exit code is 0 when all is well, 2 when some files are not, which are named, and else 1.
 )";
 

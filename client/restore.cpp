@@ -65,6 +65,7 @@ private:
     std::vector<Version> versions, folders; // what is to be restored; the names are paths in the folder `to`
     std::vector<Restored> withoutData;      // made last: nothing may be written through a link
     std::set<std::string> madeFolders;
+    bool isBackedUp = false; // the path is a folder that was backed up by this name
     std::size_t count = 0;
     Date newest{};
     std::map<std::string, Date> latest; // the folders of a backup set that can have the path, with its newest version
@@ -111,7 +112,9 @@ bool Restore::take(Version& version, const std::string& name, Date& newest)
 {
     const bool isItself = version.name == name;
     if (!isItself && !version.name.starts_with(name + "/")) return false;
-    newest = std::max(newest, version.stored);
+    // A link gives way to what it leads to, if that was backed up by this name.
+    if (!isItself || !isBackedUp || !S_ISLNK(Attributes::of(version.attributes).mode))
+        newest = std::max(newest, version.stored);
     version.name.erase(0, isItself ? name.rfind('/') : name.size());
     return !isItself || !version.isFolder;
 }
@@ -136,13 +139,20 @@ void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
     Date latestDate;
-    for (const Folder& folder : keptFolders(session)) {
+    const std::vector<Folder> all = keptFolders(session);
+    isBackedUp = std::ranges::any_of(all, [&](auto& folder) { return folder.name == path; });
+    for (const Folder& folder : all) {
+        if (folder.name != path && folder.name.starts_with(Folder{path}.root() + "/"))
+            std::printf("%s was also backed up by itself: what is missing there comes back by that name.\n",
+                        folder.name.c_str());
         if (!(path + "/").starts_with(folder.root() + "/")) continue;
         const std::string name = path == "/" ? "" : path.substr(folder.root().size());
         versions.clear();
         newest = name.empty() && at.isNone() ? folder.lastBackup : noDate;
         find(folder, name, at);
-        if (!versions.empty() && newest > latestDate) latest = std::exchange(versions, {}), latestDate = newest;
+        if (versions.empty() || (!latest.empty() && newest <= latestDate)) continue;
+        latest = std::move(versions);
+        latestDate = newest;
     }
     versions = std::move(latest);
     if (versions.empty())
@@ -370,6 +380,7 @@ int Restore::read(const BackupSet& set, const std::string& path, const std::stri
         if (verb.code() != VB_ObjectInsNorm) continue;
         const Folder folder{std::string(verb[V::filespace])};
         const bool isFilespace = verb[V::objType] == filespaceType; // these come first
+        if (isFilespace && folder.root() == path) isBackedUp = true;
         if (isFilespace && (path + "/").starts_with(folder.root() + "/")) latest[folder.name];
         const auto found = latest.find(folder.name);
         if (isFilespace || found == latest.end() || verb[V::state] != present) continue;

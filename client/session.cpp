@@ -1,6 +1,7 @@
 #include "client/session.h"
 
 #include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstring>
 
@@ -89,7 +90,15 @@ ClientSession::ClientSession(const std::string& host, const std::string& port, c
                                ". Is that the server's SSLTCPPORT, and " + certificate + " its certificate?");
     }
     send(VB_Identify);
-    receive();
+    if (const Verb answer = receive(); answer.code() == VB_IdentifyResp) begun = answer[vb::IdentifyResp::date];
+}
+
+int ClientSession::daysSince(Date date) const
+{
+    const auto day = [](Date of) {
+        return std::chrono::sys_days(std::chrono::year(of.fullYear()) / of.month / of.day).time_since_epoch().count();
+    };
+    return static_cast<int>(day(begun) - day(date));
 }
 
 void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)

@@ -38,6 +38,7 @@ public:
     int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the transaction was undone
 
     void flush();
+    int daysSince(Date date) const; // by the server's clock
 
     const std::string place;    // port and host, for messages
     std::string node;           // in upper case
@@ -49,6 +50,7 @@ private:
     void fill(std::size_t size);
     void prove(const std::string& password);
 
+    Date begun; // by the server's clock
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;

@@ -186,6 +186,31 @@ says 'Nothing is stored'
 runs 0
 says "$folder/deep/er/file"
 
+# A folder that moves to another disk and leaves a link is named once, and comes back from a backup of its own.
+mkdir "$here/client/share" "$here/client/share/"{art,law}
+echo law | tee "$here/client/share/law/"{1..9} >/dev/null
+echo art >"$here/client/share/art/1"
+chmod -R a+rX "$here/client/share"
+runs 0 "$here/client/share"
+mv "$here/client/share/art" "$here/client/art"
+ln -s "$here/client/art" "$here/client/share/art"
+sleep 1.1
+runs 0 "$here/client/share/art"
+sleep 1.1
+runs 2 "$here/client/share"
+says "$here/client/share/art: it was a folder, and is a link now"
+runs 0 "$here/client/share"
+comes_back "$here/client/share/art" "$here/client/art"
+comes_back "$here/client/share/art" "$here/client/art" "$(date '+%F %T')"
+
+# A few files that were replaced by others are no trouble.
+mkdir -m 777 "$here/client/dumps"
+echo one >"$here/client/dumps/monday"
+runs 0 "$here/client/dumps"
+rm "$here/client/dumps/monday"
+echo two >"$here/client/dumps/tuesday"
+runs 0 "$here/client/dumps"
+
 # A folder whose disk is gone.
 mv "$folder" "$folder.away"
 mkdir -m 777 "$folder"
