@@ -43,7 +43,7 @@ public:
 
 private:
     void tell(const std::string& path, const std::string& what);
-    void tellLimits();
+    void tellLimits(const std::string& path, Date at);
     bool take(Version& version, const std::string& name, Date& newest);
     void find(const Folder& folder, const std::string& name, Date at);
     void find(const std::string& path, Date at);
@@ -85,8 +85,8 @@ void Restore::tell(const std::string& path, const std::string& what)
 
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
-// Tells how long the server keeps old versions, since a restore at a date lacks those that have expired.
-void Restore::tellLimits()
+// Tells whether versions of that date can have expired.
+void Restore::tellLimits(const std::string& path, Date at)
 {
     enum : std::uint16_t { noLimit = 10000, aClass = 3000, itsBackups = 4000 }; // fixed: sent
     enum : std::uint16_t { verExists = 4040, verDeleted = 4050, retExtra = 4060, retOnly = 4070 };
@@ -101,10 +101,12 @@ void Restore::tellLimits()
             i += code == aClass || code == itsBackups ? 4 : size;
         }
     }
-    if (versions < noLimit || days < noLimit)
-        std::fprintf(stderr, "The server keeps %s old versions%s: files can be missing in an older state.\n",
-                     versions < noLimit ? "only some" : "all",
-                     days < noLimit ? (" for " + std::to_string(days) + " days").c_str() : "");
+    const std::string end = ": what was changed or deleted soon after this date can be missing";
+    if (days < noLimit && session.daysSince(at) > days) {
+        tell(path, "the server keeps old versions for " + std::to_string(days) + " days" + end);
+        count++; // finishAll() takes troubles for files
+    } else if (versions < noLimit)
+        std::fprintf(stderr, "The server keeps only some old versions%s.\n", end.c_str());
 }
 
 // Whether a version is below `name`, or is that file. It then gets its name in the folder `to`.
@@ -341,7 +343,7 @@ void Restore::fetch(std::span<const Version> files)
 Outcome Restore::run(const std::string& path, Date at)
 {
     static constexpr std::size_t mostAtOnce = 4000;
-    if (!at.isNone()) tellLimits();
+    if (!at.isNone()) tellLimits(path, at);
     find(path, at);
     std::vector<Version> files;
     for (Version& version : versions)

@@ -243,9 +243,9 @@ says 'is full'
 wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
 # Old versions that the server no longer keeps are missing in a restore at a date, which says so.
 runs 0 "$folder" "$here/client/back" "$moment"
-says 'only some old versions for 30 days'
+says 'only some old versions'
 node=EVE runs 1 "$folder" "$here/client/back" 2001-02-03
-says 'all old versions for 30 days'
+says 'old versions for 30 days: what was changed'
 wait $third || fail "the client that found no session ends with $?: $(cat "$here/client/third.said")"
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
 mv "$here/client/long.said" "$here/said"
