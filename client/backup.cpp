@@ -34,12 +34,13 @@ public:
     Outcome run(); // a backup that has lost its session calls it again in the next one
 
 private:
-    enum Note : std::uint16_t { begins = 8, isComplete = 16 };
+    enum Note : std::uint16_t { begins = 8, isComplete = 16 + 4 }; // 4: with the attributes of the folder itself
     enum Vote : std::uint8_t { commits = 1, undoes = 2 };
 
     void tell(const std::string& name, const std::string& what);
     void look(const std::string& name, dev_t device);
     bool isSeen(std::string name) const;
+    bool isKept(const std::string& name, Attributes& now, std::string_view kept) const;
     bool leadsAway(const std::string& name, const Attributes& file) const;
     void compare();
     void tellGone();
@@ -62,6 +63,7 @@ private:
 
     ClientSession& session;
     Folder folder;
+    Attributes itself; // of the folder
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
@@ -78,6 +80,7 @@ private:
     // offline; later ones are larger, since a tape drive stops after each.
     std::uint64_t mostBytes() const { return std::clamp<std::uint64_t>(bytesStored, large, 256 << 20); }
     static constexpr std::uint64_t large = 16 << 20;
+    static constexpr const char* tooLong = "it has too many or too long extended attributes: some are left out";
     int readError = 0, lock = -1;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
 };
@@ -170,6 +173,15 @@ bool Backup::isSeen(std::string name) const
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
+// Whether the server has the file as it is now. The ctime of a file tells of changed extended attributes, too, but
+// older clients have not stored these.
+bool Backup::isKept(const std::string& name, Attributes& now, std::string_view kept) const
+{
+    if (S_ISREG(now.mode) && !folder.attributes.empty()) return now.text() == kept.substr(0, kept.find('\0'));
+    now.readExtended(folder.root() + name);
+    return now.text() == kept;
+}
+
 // Whether it is a link that leads out of the folder.
 bool Backup::leadsAway(const std::string& name, const Attributes& file) const
 {
@@ -195,7 +207,7 @@ void Backup::compare()
         if (version.isFolder && file != files.end() && leadsAway(version.name, file->second))
             tell(version.name, "it was a folder, and is a link now. Back up by itself what it leads to");
         // A folder that was not read keeps its old version.
-        if (isThere && (file->second.text() == version.attributes || unseen.contains(version.name)))
+        if (isThere && (unseen.contains(version.name) || isKept(version.name, file->second, version.attributes)))
             files.erase(file);
         else if (!isThere && (file != files.end() || isSeen(version.name)))
             gone.emplace(Attributes::of(version.attributes).size, std::move(version));
@@ -240,7 +252,11 @@ void Backup::change(VerbBuilder& verb)
 
 void Backup::note(Note what)
 {
-    change(VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, folder.number).set(vb::FSUpd::updateFlags, what));
+    const std::string info = itself.text();
+    change(VerbBuilder(VB_FSUpd)
+               .set(vb::FSUpd::fsId, folder.number)
+               .set(vb::FSUpd::updateFlags, what)
+               .set(vb::FSUpd::fsInfo, std::as_bytes(std::span(info))));
 }
 
 void Backup::addFolder()
@@ -306,6 +322,7 @@ bool Backup::store(const std::string& name)
     const bool isFile = S_ISREG(attributes.mode);
     const int file = isFile ? open(name, attributes) : -1;
     if (isFile && file < 0) return true;
+    if (!attributes.readExtended(folder.root() + name)) tell(name, tooLong);
     if (inTxn.empty()) session.send(VB_BeginTxn);
     inTxn.push_back(name);
     const std::string info = attributes.text();
@@ -461,6 +478,8 @@ Outcome Backup::run()
     };
     if (stat(folder.name.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
     if (!S_ISDIR(status.st_mode)) throw Failure(folder.name + " is no folder.");
+    itself = Attributes::of(status);
+    const bool isWhole = itself.readExtended(folder.name + "/.", 400);
     files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
     bytesInTxn = bytesStored = keptCount = 0;
     const auto checkDisk = [&] { // without it, all files look as if they were deleted
@@ -475,6 +494,7 @@ Outcome Backup::run()
     std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
     compare();
     countAwaited();
+    if (!isWhole && itself.text() != folder.attributes) tell("", tooLong);
     if (isEmpty && !gone.empty())
         throw Failure(folder.name +
                       " is empty, but the server keeps files of it. Is its disk mounted? Nothing has changed.");

@@ -1,15 +1,20 @@
 #include "client/kept.h"
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <sstream>
 
 std::string Attributes::text() const
 {
     char numbers[128];
     std::snprintf(numbers, sizeof numbers, "%o %u %u %lld %llu ", mode, owner, group, static_cast<long long>(changedNs),
                   static_cast<unsigned long long>(size));
-    return numbers + more;
+    return numbers + more + (extended.empty() ? "" : '\0' + extended);
 }
 
 Attributes Attributes::of(std::string_view text)
@@ -23,6 +28,9 @@ Attributes Attributes::of(std::string_view text)
     read.changedNs = changed;
     read.size = size;
     read.more = all.substr(std::min<std::size_t>(static_cast<std::size_t>(end) + 1, all.size()));
+    const std::size_t middle = std::min(read.more.find('\0'), read.more.size());
+    read.extended = read.more.substr(std::min(middle + 1, read.more.size()));
+    read.more.resize(middle);
     return read;
 }
 
@@ -36,13 +44,65 @@ Attributes Attributes::of(const struct stat& status)
     return read;
 }
 
+// ---- Extended attributes -------------------------------------------------------------------------------------------
+
+static constexpr const char* acls[] = {"system.posix_acl_access", "system.posix_acl_default"};
+
+bool Attributes::readExtended(const std::string& path, std::size_t most)
+{
+    char names[XATTR_LIST_MAX], value[XATTR_SIZE_MAX];
+    bool isWhole = true;
+    const auto add = [&](const char* name) {
+        ssize_t length = lgetxattr(path.c_str(), name, value, sizeof value);
+        if (length < 0) return; // there is none, or only root may read it
+        if (more.size() + extended.size() + std::strlen(name) + static_cast<std::size_t>(length) + 8 > most) {
+            isWhole = false;
+            if (name != acls[0]) return;
+            length = 1; // which is no ACL, and cannot be set
+        }
+        extended += name + ('\0' + std::to_string(length)) + ' ' + std::string(value, static_cast<std::size_t>(length));
+    };
+    extended.clear();
+    const ssize_t size = llistxattr(path.c_str(), names, sizeof names);
+    if (size > 0) std::for_each(std::begin(acls), std::end(acls), add); // while there is room
+    for (std::string_view name = names; name.data() < names + size; name = name.data() + name.size() + 1) {
+        // Each machine labels files by its own rules; the other is how a disk stores the file.
+        if (!name.starts_with("system.posix_acl") && name != "security.selinux" && !name.starts_with("btrfs."))
+            add(name.data());
+    }
+    return isWhole;
+}
+
+bool Attributes::setExtended(const std::string& path)
+{
+    for (const char* const inherited : acls) lremovexattr(path.c_str(), inherited); // from the folder around it
+    bool isSet = true;
+    std::istringstream all(extended);
+    std::string name, value(extended.size(), ' ');
+    std::size_t length = 0;
+    while (std::getline(all, name, '\0') && all >> length && all.ignore()) {
+        all.read(value.data(), static_cast<std::streamsize>(std::min(length, value.size())));
+        if (lsetxattr(path.c_str(), name.c_str(), value.data(), static_cast<std::size_t>(all.gcount()), 0) == 0)
+            continue;
+        isSet &= errno == EPERM && geteuid() != 0; // some only root may set
+        if (name == acls[0]) mode &= ~070U;        // which are the ACL's mask, and would let in others
+    }
+    return isSet;
+}
+
+// ---- What the server keeps -----------------------------------------------------------------------------------------
+
 std::vector<Folder> keptFolders(ClientSession& session)
 {
     std::vector<Folder> all;
     session.ask(VerbBuilder(VB_FSQry).set(vb::FSQry::node, session.node).set(vb::FSQry::name, {&anyCharacters, 1}));
-    while (const Verb answer = session.answer())
-        all.push_back(
-            {std::string(answer[vb::FSQryResp::name]), answer[vb::FSQryResp::fsId], answer[vb::FSQryResp::backupEnd]});
+    while (const Verb answer = session.answer()) {
+        const std::span<std::byte> info = answer[vb::FSQryResp::fsInfo];
+        all.push_back({std::string(answer[vb::FSQryResp::name]),
+                       answer[vb::FSQryResp::fsId],
+                       answer[vb::FSQryResp::backupEnd],
+                       {reinterpret_cast<const char*>(info.data()), info.size()}});
+    }
     return all;
 }
 

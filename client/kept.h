@@ -12,8 +12,13 @@ struct Attributes { // kept with each version
     std::uint32_t mode = 0, owner = 0, group = 0;
     std::int64_t changedNs = 0;
     std::uint64_t size = 0;
-    std::string more{}; // of a link: its target; of a file: its ctime
+    std::string more{};     // of a link: its target; of a file: its ctime
+    std::string extended{}; // extended attributes, ACLs among them: "NAME\0LENGTH VALUE" each
 
+    // Reads the extended attributes. False: some had no room, with `most` bytes for all.
+    bool readExtended(const std::string& path, std::size_t most = 1400);
+    // False: some cannot be set. Without its ACL, the file's group gets no rights.
+    bool setExtended(const std::string& path);
     std::string text() const;
     static Attributes of(std::string_view text);
     static Attributes of(const struct stat& status);
@@ -23,6 +28,7 @@ struct Folder {
     std::string name;
     std::uint32_t number = 0;
     Date lastBackup{};                                           // when the last backup ended
+    std::string attributes{};                                    // of the folder itself, since then
     std::string root() const { return name == "/" ? "" : name; } // root() + the name of a file is its path
 };
 std::vector<Folder> keptFolders(ClientSession& session);

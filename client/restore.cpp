@@ -48,7 +48,7 @@ private:
     void find(const Folder& folder, const std::string& name, Date at);
     void find(const std::string& path, Date at);
     void makeFolder(const std::string& name);
-    void setAttributes(const std::string& path, const Attributes& as);
+    void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void finish(const Restored& file, bool isMade);
     void make(const Restored& file);
     void handOver(Restored file);
@@ -65,6 +65,8 @@ private:
     std::vector<Version> versions, folders; // what is to be restored; the names are paths in the folder `to`
     std::vector<Restored> withoutData;      // made last: nothing may be written through a link
     std::set<std::string> madeFolders;
+    std::string itself;      // attributes of the folder that is restored, for `to`
+    bool isNew = false;      // `to` was made by this restore
     bool isBackedUp = false; // the path is a folder that was backed up by this name
     std::size_t count = 0;
     Date newest{};
@@ -117,6 +119,7 @@ bool Restore::take(Version& version, const std::string& name, Date& newest)
     // A link gives way to what it leads to, if that was backed up by this name.
     if (!isItself || !isBackedUp || !S_ISLNK(Attributes::of(version.attributes).mode))
         newest = std::max(newest, version.stored);
+    if (isItself && version.isFolder) itself = version.attributes;
     version.name.erase(0, isItself ? name.rfind('/') : name.size());
     return !isItself || !version.isFolder;
 }
@@ -141,6 +144,7 @@ void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
     Date latestDate;
+    std::string latestSelf;
     const std::vector<Folder> all = keptFolders(session);
     isBackedUp = std::ranges::any_of(all, [&](auto& folder) { return folder.name == path; });
     for (const Folder& folder : all) {
@@ -151,12 +155,15 @@ void Restore::find(const std::string& path, Date at)
         const std::string name = path == "/" ? "" : path.substr(folder.root().size());
         versions.clear();
         newest = name.empty() && at.isNone() ? folder.lastBackup : noDate;
+        itself = name.empty() ? folder.attributes : "";
         find(folder, name, at);
         if (versions.empty() || (!latest.empty() && newest <= latestDate)) continue;
         latest = std::move(versions);
         latestDate = newest;
+        latestSelf = itself;
     }
     versions = std::move(latest);
+    itself = latestSelf;
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
@@ -171,9 +178,9 @@ void Restore::makeFolder(const std::string& name)
     if (!madeFolders.insert(name).second) return;
     std::error_code error;
     if (name.empty()) {
-        fs::create_directories(to, error);
-        if (error) throw Failure(to + ": " + error.message() + ".");
         umask(077); // a folder is private until its own rights are set
+        isNew = fs::create_directories(to, error);
+        if (error) throw Failure(to + ": " + error.message() + ".");
         return;
     }
     makeFolder(name.substr(0, name.rfind('/')));
@@ -183,13 +190,14 @@ void Restore::makeFolder(const std::string& name)
     if (error) tell(path, error.message());
 }
 
-void Restore::setAttributes(const std::string& path, const Attributes& as)
+void Restore::setAttributes(const std::string& path, Attributes as, const std::string& name) // for messages
 {
     constexpr std::int64_t second = 1'000'000'000;
     const std::int64_t ns = (as.changedNs % second + second) % second;
     const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
     const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
-    if (!hasOwner && geteuid() == 0) tell(path, "its owner cannot be set");
+    if (!hasOwner && geteuid() == 0) tell(name, "its owner cannot be set");
+    if (!as.setExtended(path)) tell(name, "its ACL or its extended attributes cannot be set");
     if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 01777)); // setuid needs the right owner
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
@@ -197,7 +205,7 @@ void Restore::setAttributes(const std::string& path, const Attributes& as)
 void Restore::finish(const Restored& file, bool isMade) // if not `isMade`, errno has the reason
 {
     const std::string made = file.temporary();
-    if (isMade) setAttributes(made, file.as);
+    if (isMade) setAttributes(made, file.as, file.path);
     if (isMade && rename(made.c_str(), file.path.c_str()) == 0) return;
     tell(file.path, std::strerror(errno));
     unlink(made.c_str());
@@ -270,7 +278,8 @@ Outcome Restore::finishAll()
     }
     std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
     for (const Version& folder : folders) // last, because writing files into a folder changes its time
-        setAttributes(to + folder.name, Attributes::of(folder.attributes));
+        setAttributes(to + folder.name, Attributes::of(folder.attributes), to + folder.name);
+    if (isNew && !itself.empty()) setAttributes(to, Attributes::of(itself), to);
     return {count - std::min(count, troubles.load()), troubles, bytes};
 }
 
@@ -382,7 +391,7 @@ int Restore::read(const BackupSet& set, const std::string& path, const std::stri
         if (verb.code() != VB_ObjectInsNorm) continue;
         const Folder folder{std::string(verb[V::filespace])};
         const bool isFilespace = verb[V::objType] == filespaceType; // these come first
-        if (isFilespace && folder.root() == path) isBackedUp = true;
+        if (isFilespace && folder.root() == path) isBackedUp = true, itself = verb[VerbText{V::objInfo.offset}];
         if (isFilespace && (path + "/").starts_with(folder.root() + "/")) latest[folder.name];
         const auto found = latest.find(folder.name);
         if (isFilespace || found == latest.end() || verb[V::state] != present) continue;

@@ -186,6 +186,26 @@ says 'Nothing is stored'
 runs 0
 says "$folder/deep/er/file"
 
+# Who is kept out by an ACL stays out. The rights of a file's group are the ACL's mask.
+rights() { python3 -c 'import os, sys; print(oct(os.stat(sys.argv[1]).st_mode), [(name, os.getxattr(sys.argv[1], name)) for name in sorted(os.listxattr(sys.argv[1]))])' "$1"; }
+mkdir "$here/client/pay"
+echo much | tee "$here/client/pay/roll" >"$here/client/pay/all"
+chown -R 65534:65534 "$here/client/pay" 2>/dev/null || true
+python3 - "$here/client/pay" <<'END'
+import os, struct, sys
+entries = [(1, 7, -1), (2, 4, 1001), (4, 0, -1), (16, 4, -1), (32, 0, -1)]  # the owner, a user, the group, the mask, others
+acl = struct.pack("<I", 2) + b"".join(struct.pack("<HHi", *entry) for entry in entries)
+for name in "", "/roll": os.setxattr(sys.argv[1] + name, "system.posix_acl_access", acl)
+os.setxattr(sys.argv[1] + "/all", "user.note", b"a b\0c")
+END
+runs 0 "$here/client/pay"
+runs 0 "$here/client/pay"
+says 'Backed up 0 files'
+comes_back "$here/client/pay" "$here/client/pay"
+for name in "" /roll /all; do
+    [ "$(rights "$here/client/pay$name")" = "$(rights "$here/client/back$name")" ] || fail "rights of pay$name come back otherwise"
+done
+
 # A folder that moves to another disk and leaves a link is named once, and comes back from a backup of its own.
 mkdir "$here/client/share" "$here/client/share/"{art,law}
 echo law | tee "$here/client/share/law/"{1..9} >/dev/null
