@@ -70,7 +70,7 @@ bool htUrlToContext(std::string_view url, HtContext& context)
     return true;
 }
 
-std::string htViewToUrl(const HtView& view)
+static std::string urlOf(const HtView& view)
 {
     std::string url;
     const auto add = [&url](const char* name, const std::string& value) {
@@ -83,14 +83,14 @@ std::string htViewToUrl(const HtView& view)
     return url;
 }
 
-std::string htContextToUrl(const HtContext& context)
+std::string htContextToUrl(const HtContext& context, const HtView& view)
 {
     std::string url = context.fixed;
     for (const HtElement& element : context.path)
         for (const Word& word : words)
             if (word.type == element.type)
                 url += "/" + strLower(word.written) + "/" + htConvertToURLFormat(element.name);
-    return url.empty() ? "/" : url;
+    return (url.empty() ? "/" : url) + urlOf(view);
 }
 
 std::vector<std::string> htContext2ParentList(const HtContext& context)

@@ -22,7 +22,6 @@ struct HtView {
     std::string day{};    // for events: the day to show, as "2031-05-17"
     std::size_t skip = 0; // rows on the pages before
 };
-std::string htViewToUrl(const HtView& view);
 
 struct HtContext {
     std::vector<HtElement> path{};
@@ -40,7 +39,7 @@ struct HtContext {
 };
 
 [[nodiscard]] bool htUrlToContext(std::string_view url, HtContext& context);
-std::string htContextToUrl(const HtContext& context);
+std::string htContextToUrl(const HtContext& context, const HtView& view = {});
 
 // The names of the objects above the last class, the outermost first.
 std::vector<std::string> htContext2ParentList(const HtContext& context);

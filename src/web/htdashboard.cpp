@@ -251,7 +251,7 @@ static std::shared_ptr<const Answers> findAnswers(TmTxnDesc* txn, const std::str
 
 static std::string urlOf(HtPage& page, const char* ofClass, const HtView& view)
 {
-    return page.url(htContextToUrl(HtContext().with(HtType::ofClass, ofClass)) + htViewToUrl(view));
+    return page.url(HtContext().with(HtType::ofClass, ofClass), view);
 }
 
 static void writeRow(HtPage& page, const Source& source, const IdRow& row)

@@ -46,7 +46,7 @@ public:
     void beginBare(const HtAnswer& answer = {}); // for a frame within another page
     bool hasBegun() const { return isBegun; }
 
-    std::string url(const HtContext& context) const { return url(htContextToUrl(context)); }
+    std::string url(const HtContext& to, const HtView& view = {}) const { return url(htContextToUrl(to, view)); }
     std::string url(const std::string& path) const;
     void link(const std::string& to, const std::string& text); // `to`: from url(), or of another site
     void link(const HtContext& to, const std::string& text) { link(url(to), text); }

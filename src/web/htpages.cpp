@@ -139,11 +139,6 @@ static void writeAddress(HtPage& page, const std::string& ofClass, const std::st
               << "</button></form>";
 }
 
-static std::string urlOf(const HtPage& page, const HtView& view)
-{
-    return page.url(htContextToUrl(page.at) + htViewToUrl(view));
-}
-
 // Writes the column headings as links that sort the list. A web proxy cannot pass on the order, and gets only text.
 static void writeHeadings(HtPage& page, const IdObjects& objects)
 {
@@ -158,7 +153,7 @@ static void writeHeadings(HtPage& page, const IdObjects& objects)
         else
             page.html << "<th>";
         if (page.visitor.proxy.empty())
-            page.link(urlOf(page, view), heading.text);
+            page.link(page.url(page.at, view), heading.text);
         else
             page.html << heading.text;
         page.html << "</th>";
@@ -245,9 +240,9 @@ static void writeTurns(HtPage& page, bool hasMore) // links to the pages before 
     before.skip -= std::min(before.skip, idMostObjects);
     next.skip += idMostObjects;
     page.html << "<p>";
-    if (page.at.view.skip > 0) page.link(urlOf(page, before), outGetMsgText(HT_PREV_STEP));
+    if (page.at.view.skip > 0) page.link(page.url(page.at, before), outGetMsgText(HT_PREV_STEP));
     page.html << " ";
-    if (hasMore) page.link(urlOf(page, next), outGetMsgText(HT_NEXT_STEP));
+    if (hasMore) page.link(page.url(page.at, next), outGetMsgText(HT_NEXT_STEP));
     page.html << "</p>";
 }
 
