@@ -582,19 +582,39 @@ TEST_F(Browser, ShowsFirstWhatARestoreWouldLack)
 
 TEST_F(Browser, ShowsFirstTheFilespaceThatIsLeftOut)
 {
+    constexpr int never = -1;
+    static constexpr struct {
+        const char *node, *name, *type;
+        int begun, ended; // days ago
+        bool isShown;
+    } cases[] = {{"ANN", "/home/new", "FOLDER", 2, 2, false}, // /home has it
+                 {"ANN", "/home", "FOLDER", 0, 0, false},
+                 {"ANN", "/homes", "FOLDER", 2, 2, true},
+                 {"ANN", "/a_b", "FOLDER", 0, 0, false},
+                 {"ANN", "/acb/late", "FOLDER", 2, 2, true},
+                 {"ANN", "/unfinished", "FOLDER", 0, never, true},
+                 {"ANN", "/gone", "FOLDER", 40, 40, false},
+                 {"ANN", "/archives", "FOLDER", never, never, false},
+                 {"BOB", "/var", "FOLDER", 2, 2, false},
+                 {"BOB", "/", "FOLDER", 0, 0, false},
+                 {"EVE", "/disk", "XFS", 2, 2, true}, // a file system of its own
+                 {"EVE", "/", "XFS", 0, 0, false}};
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    joe.run("REGISTER NODE ANN secretword USERID=NONE");
+    for (const std::string name : {"EVE", "ANN", "BOB"}) joe.run("REGISTER NODE " + name + " secretword USERID=NONE");
+    const auto ago = [](int days) { return days == never ? std::nullopt : std::optional(addDays(localDate(), -days)); };
     TmTxn txn(HERE);
-    for (const auto& [name, days] : {std::pair("/new", 0), std::pair("/late", 2), std::pair("/gone", 40)}) {
-        Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = name, .backupEnd = addDays(localDate(), -days)};
+    for (const auto& one : cases) {
+        Filespace fs{.node = admGetNodeId(one.node).value_or(0), .name = one.name, .type = one.type};
+        fs.backupStart = ago(one.begun);
+        fs.backupEnd = ago(one.ended);
         EXPECT_EQ(imAddFs(txn, fs), imOk);
     }
     EXPECT_EQ(txn.end(), tmOk);
     signOn("joe", "joes");
     std::string page;
-    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">/late</td>") != std::string::npos; })) << page;
-    EXPECT_EQ(page.find(">/new</td>"), std::string::npos);
-    EXPECT_EQ(page.find(">/gone</td>"), std::string::npos);
+    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">/homes</td>") != std::string::npos; })) << page;
+    for (const auto& one : cases)
+        EXPECT_EQ(page.find(">" + std::string(one.name) + "</td>") != std::string::npos, one.isShown) << one.name;
 }
 
 TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
@@ -603,11 +623,8 @@ TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
     joe.run("REGISTER NODE ANN secretword USERID=NONE");
     joe.run("DEFINE DEVCLASS FILES DEVTYPE=FILE");
     TmTxn txn(HERE);
-    for (const std::string pool : {"NEWPOOL", "COPIED", "EMPTY"}) {
-        joe.run("DEFINE STGPOOL " + pool + " FILES MAXSCRATCH=9");
-        joe.run("COPY DOMAIN STANDARD " + pool);
-        joe.run("UPDATE COPYGROUP " + pool + " STANDARD STANDARD DESTINATION=" + pool);
-        joe.run("ACTIVATE POLICYSET " + pool + " STANDARD");
+    for (const std::string pool : {"NEW_POOL", "NEWSPOOL", "EMPTY", "VAULT"}) {
+        joe.run("DEFINE STGPOOL " + pool + " FILES MAXSCRATCH=9" + (pool == "VAULT" ? " POOLTYPE=COPY" : ""));
         StoragePool row{pool};
         EXPECT_EQ(ssFindPool(txn, row), ssOk);
         SequentialCluster files{row.id, admGetNodeId("ANN").value_or(0), bfGroupOf(ImCopy::backup, 1), 95};
@@ -618,13 +635,14 @@ TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
     EXPECT_EQ(txn.end(), tmOk);
     ActivitySummary copies;
     copies.activity = "STGPOOL BACKUP";
-    copies.entity = "COPIED -> VAULT";
+    copies.entity = "NEWSPOOL -> VAULT";
     copies.start = localDate();
     admInsertActivitySummary(copies);
     signOn("joe", "joes");
     std::string page;
-    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">NEWPOOL</a>") != std::string::npos; })) << page;
-    for (const char* const other : {"COPIED", "EMPTY"}) EXPECT_EQ(page.find(other), std::string::npos) << page;
+    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">NEW_POOL</a>") != std::string::npos; })) << page;
+    for (const char* const other : {"NEWSPOOL", "EMPTY", "VAULT"})
+        EXPECT_EQ(page.find(other), std::string::npos) << page;
 }
 
 TEST_F(Browser, ShowsFirstThatTheDateIsInDoubt)
