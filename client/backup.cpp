@@ -40,7 +40,7 @@ private:
     void tell(const std::string& name, const std::string& what);
     void look(const std::string& name, dev_t device);
     bool isSeen(std::string name) const;
-    bool isKept(const std::string& name, Attributes& now, std::string_view kept) const;
+    bool isKept(const std::string& name, Attributes& now, const std::string& kept) const;
     bool leadsAway(const std::string& name, const Attributes& file) const;
     void compare();
     void tellGone();
@@ -99,8 +99,8 @@ bool canComeBack(std::uint32_t mode) // whether a restore can make the file agai
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }
 
-// Whether a disk is mounted there, and neither something like /proc, nor what another machine offers, nor what never
-// changes, such as a snapshot or an installed image. Btrfs and ZFS show no device.
+// Whether a disk is mounted there, and neither something like /proc, nor what another machine offers, nor an installed
+// image (squashfs). Btrfs and ZFS show no device, and a btrfs that cannot be written is a snapshot.
 bool isDisk(const std::string& path, dev_t device)
 {
     static constexpr long zfs = 0x2fc12fc1;
@@ -109,8 +109,8 @@ bool isDisk(const std::string& path, dev_t device)
     const int file = ::open(path.c_str(), O_PATH | O_CLOEXEC); // unlike statfs(), it mounts nothing
     (void)fstatfs(file, &its);
     close(file);
-    return (major(device) || its.f_type == BTRFS_SUPER_MAGIC || its.f_type == zfs) &&
-           (access(path.c_str(), W_OK) == 0 || errno != EROFS);
+    if (its.f_type == BTRFS_SUPER_MAGIC) return access(path.c_str(), W_OK) == 0 || errno != EROFS;
+    return its.f_type == zfs || (major(device) && its.f_type != SQUASHFS_MAGIC);
 }
 
 // Whether it is the folder of a server, or one of its volumes, into which this backup may go.
@@ -174,12 +174,12 @@ bool Backup::isSeen(std::string name) const
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
 // Whether the server has the file as it is now. The ctime of a file tells of changed extended attributes, too, but
-// older clients have not stored these.
-bool Backup::isKept(const std::string& name, Attributes& now, std::string_view kept) const
+// older clients have stored none, and no zero in front of them.
+bool Backup::isKept(const std::string& name, Attributes& now, const std::string& kept) const
 {
-    if (S_ISREG(now.mode) && !folder.attributes.empty()) return now.text() == kept.substr(0, kept.find('\0'));
+    if (S_ISREG(now.mode) && kept.starts_with(now.text())) return true;
     now.readExtended(folder.root() + name);
-    return now.text() == kept;
+    return now.text() == kept || now.text() == kept + '\0';
 }
 
 // Whether it is a link that leads out of the folder.
@@ -197,7 +197,7 @@ void Backup::compare()
         if (session.daysSince(kept.lastBackup) < 7)
             std::erase_if(disks, [&](auto& name) { return folder.root() + name == kept.name; });
     }
-    for (const std::string& name : disks) tell(name, "another disk is mounted there. Back it up by itself, too");
+    for (const std::string& name : disks) tell(name, "it is another disk, or a subvolume. Back it up by itself, too");
     unseen.merge(disks);
     if (!folder.number) return;
     keptVersions(session, folder, {}, [this](Version version) {
@@ -474,18 +474,18 @@ void Backup::report()
 
 Outcome Backup::run()
 {
+    const std::string top = folder.name + "/."; // which also mounts a disk that is mounted at its first use
     struct stat status {
     };
-    if (stat(folder.name.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
-    if (!S_ISDIR(status.st_mode)) throw Failure(folder.name + " is no folder.");
+    if (stat(top.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
     itself = Attributes::of(status);
-    const bool isWhole = itself.readExtended(folder.name + "/.", 400);
+    const bool isWhole = itself.readExtended(top, 400);
     files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
     bytesInTxn = bytesStored = keptCount = 0;
     const auto checkDisk = [&] { // without it, all files look as if they were deleted
         struct stat now {
         };
-        if (stat(folder.name.c_str(), &now) != 0 || now.st_dev != status.st_dev)
+        if (stat(top.c_str(), &now) != 0 || now.st_dev != status.st_dev)
             throw Failure(folder.name + " has gone during the backup. Was its disk taken away?");
     };
     look("", status.st_dev);

@@ -14,7 +14,7 @@ std::string Attributes::text() const
     char numbers[128];
     std::snprintf(numbers, sizeof numbers, "%o %u %u %lld %llu ", mode, owner, group, static_cast<long long>(changedNs),
                   static_cast<unsigned long long>(size));
-    return numbers + more + (extended.empty() ? "" : '\0' + extended);
+    return numbers + more + '\0' + extended;
 }
 
 Attributes Attributes::of(std::string_view text)
@@ -60,7 +60,9 @@ bool Attributes::readExtended(const std::string& path, std::size_t most)
             if (name != acls[0]) return;
             length = 1; // which is no ACL, and cannot be set
         }
-        extended += name + ('\0' + std::to_string(length)) + ' ' + std::string(value, static_cast<std::size_t>(length));
+        // The ACL is set last: it can take away the owner's right to set others.
+        extended.insert(0, name + ('\0' + std::to_string(length)) + ' ' +
+                               std::string(value, static_cast<std::size_t>(length)));
     };
     extended.clear();
     const ssize_t size = llistxattr(path.c_str(), names, sizeof names);
@@ -85,7 +87,7 @@ bool Attributes::setExtended(const std::string& path)
         if (lsetxattr(path.c_str(), name.c_str(), value.data(), static_cast<std::size_t>(all.gcount()), 0) == 0)
             continue;
         isSet &= errno == EPERM && geteuid() != 0; // some only root may set
-        if (name == acls[0]) mode &= ~070U;        // which are the ACL's mask, and would let in others
+        if (name == acls[0]) mode &= ~077U;        // which would let in those whom the ACL shuts out
     }
     return isSet;
 }

@@ -17,7 +17,7 @@ struct Attributes { // kept with each version
 
     // Reads the extended attributes. False: some had no room, with `most` bytes for all.
     bool readExtended(const std::string& path, std::size_t most = 1400);
-    // False: some cannot be set. Without its ACL, the file's group gets no rights.
+    // False: some cannot be set. Without its ACL, only the owner of the file gets rights.
     bool setExtended(const std::string& path);
     std::string text() const;
     static Attributes of(std::string_view text);

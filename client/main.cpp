@@ -28,8 +28,9 @@ The password of the node is asked for, unless it stands in KORB_PASSWORD.
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
 
-Disks that are mounted in FOLDER are left out, and named until you back them up by themselves; so are the folders of a
-Korb server. Hard links come back as files of their own, and sparse files full. Devices and sockets are not kept.
+If the folder TO is new, it gets the rights of the restored one. Disks that are mounted in FOLDER are left out, and named
+until you back them up by themselves; so are the folders of a Korb server. Hard links come back as files of their own, and
+sparse files full. Devices and sockets are not kept.
 The exit code is 0 when all is well, 2 when some files are not, which are named, and else 1.
 )";
 

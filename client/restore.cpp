@@ -178,8 +178,9 @@ void Restore::makeFolder(const std::string& name)
     if (!madeFolders.insert(name).second) return;
     std::error_code error;
     if (name.empty()) {
+        fs::create_directories(fs::path(to).parent_path(), error);
         umask(077); // a folder is private until its own rights are set
-        isNew = fs::create_directories(to, error);
+        isNew = fs::create_directory(to, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
         return;
     }
