@@ -1,6 +1,7 @@
 // REGISTER and UPDATE NODE.
 #include "admin/admoperand.h"
 #include "admin/policy/archives.h"
+#include "admin/policy/policychecks.h"
 #include "command/admchange.h"
 #include "command/admemail.h"
 #include "command/admnames.h"
@@ -36,13 +37,24 @@ static AdmValue optionSetName(std::string& to)
     };
 }
 
+static AdmRc checkOperands(const AdmCmdDesc& cmd, NodeOperands& given)
+{
+    given.name = strUpper(given.name);
+    if (given.domain) given.domain = strUpper(*given.domain);
+    if (given.userId) given.userId = strUpper(*given.userId);
+    if (given.domain && !admIsObjectName(*given.domain, 30))
+        return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, *given.domain);
+    if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
+    return admParseEmails(cmd, given.emailText.value_or(""), given.emails);
+}
+
 static AdmRc readOperands(AdmCmdDesc& cmd, Node& node, NodeOperands& given)
 {
     const auto path = [](std::uint8_t& to) {
         return aWord<std::uint8_t>(to, {{"ANY", 1, 0}, {"LAN", 3, 1}, {"LANFREE", 4, 2}});
     };
     if (const AdmRc rc = admOneWordAtMost(cmd)) return rc;
-    return admOperands(
+    const AdmRc rc = admOperands(
         cmd, 1, {aText(given.name, SIZE_MAX), aText(given.password.text, SIZE_MAX)},
         {{"DOMAIN", aText(given.domain, SIZE_MAX)},
          {"CONTACT", aClearable(node.contact, 255)},
@@ -70,17 +82,7 @@ static AdmRc readOperands(AdmCmdDesc& cmd, Node& node, NodeOperands& given)
          {"MAXNUMMP", aNumber(node.maxMountPoints, 0, 999)},
          {"EMAILADDRESS", aText(given.emailText, SIZE_MAX)},
          {"USERID", aText(given.userId, 64)}});
-}
-
-static AdmRc checkOperands(const AdmCmdDesc& cmd, NodeOperands& given)
-{
-    given.name = strUpper(given.name);
-    if (given.domain) given.domain = strUpper(*given.domain);
-    if (given.userId) given.userId = strUpper(*given.userId);
-    if (given.domain && !admIsObjectName(*given.domain, 30))
-        return admRefuse(cmd, RC_SYNTAX, PM_INV_DOMAIN_NAME, *given.domain);
-    if (const AdmRc rc = admCheckNewPassword(cmd, given.password.text)) return rc;
-    return admParseEmails(cmd, given.emailText.value_or(""), given.emails);
+    return rc ? rc : checkOperands(cmd, given);
 }
 
 static AdmRc checkNode(const AdmCmdDesc& cmd, const Node& node)
@@ -145,7 +147,6 @@ static AdmRc registerNode(AdmCmdDesc& cmd)
     Node node;
     NodeOperands given;
     if (const AdmRc rc = readOperands(cmd, node, given)) return rc;
-    if (const AdmRc rc = checkOperands(cmd, given)) return rc;
     node.name = given.name;
     node.registeredBy = cmd.administrator;
     if (given.domain) node.domain = *given.domain;
@@ -178,7 +179,9 @@ static AdmRc demandUpdate(const AdmCmdDesc& cmd, const Node& node)
     return admDemandNode(cmd, node);
 }
 
-static AdmRc changeDomain(const AdmCmdDesc& cmd, AdmChange& change, Node& node, const std::string& domain)
+// Warns once for each domain that nodes leave: these are in `left`.
+static AdmRc changeDomain(const AdmCmdDesc& cmd, AdmChange& change, Node& node, const std::string& domain,
+                          std::set<std::string>& left)
 {
     if (node.domain == domain) return RC_OK;
     if (const AdmRc rc = admDemandPolicy(cmd, domain)) return rc;
@@ -187,10 +190,12 @@ static AdmRc changeDomain(const AdmCmdDesc& cmd, AdmChange& change, Node& node, 
     if (const TbRc rc = csFindOfNode(change, node.id, node.domain, schedules))
         return admReply(cmd, admAnswerOfTable(rc));
     if (!schedules.empty()) change.tell(ADM_NODE_LEFT_SCHEDULES, node.name, node.domain, schedules);
-    return explain(cmd, admPutDomain(change, node, domain), node);
+    const auto [from, isFirst] = left.insert(node.domain);
+    if (const AdmRc rc = explain(cmd, admPutDomain(change, node, domain), node)) return rc;
+    return isFirst ? pmTellLostRules(cmd, change, *from, domain) : RC_OK;
 }
 
-static AdmRc updateOne(AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
+static AdmRc updateOne(AdmCmdDesc& cmd, AdmChange& change, const std::string& name, std::set<std::string>& left)
 {
     Node node;
     NodeOperands given;
@@ -198,10 +203,9 @@ static AdmRc updateOne(AdmCmdDesc& cmd, AdmChange& change, const std::string& na
     if (const AdmRc rc = demandUpdate(cmd, node)) return rc;
     const std::string optionSet = node.optionSet;
     if (const AdmRc rc = readOperands(cmd, node, given)) return rc;
-    if (const AdmRc rc = checkOperands(cmd, given)) return rc;
     if (const AdmRc rc = checkNode(cmd, node)) return rc;
     if (given.domain)
-        if (const AdmRc rc = changeDomain(cmd, change, node, *given.domain)) return rc;
+        if (const AdmRc rc = changeDomain(cmd, change, node, *given.domain, left)) return rc;
     if (!given.password.text.empty())
         if (const AdmRc rc = admReply(cmd, admChangePassword(change, node, given.password.text))) return rc;
     if (const AdmRc rc = setEmails(cmd, change, node, given)) return rc;
@@ -215,16 +219,16 @@ static AdmRc updateNode(AdmCmdDesc& cmd)
     Node any;
     NodeOperands given;
     if (const AdmRc rc = readOperands(cmd, any, given)) return rc;
-    if (const AdmRc rc = checkOperands(cmd, given)) return rc;
     if (cmd.tokens.size() < 4) return admRefuse(cmd, RC_SYNTAX, ADM_NO_UPDATE_ATTR);
     const AdmNames wanted = admNames(given.name);
     if (!wanted.patterns.empty() && !given.password.text.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_PASSWORD_FOR_MANY);
     std::vector<std::string> names;
     if (const AdmRc rc = admFind(cmd, nodeDirectory, wanted, ADM_NODE_NOT_DEFINED, names)) return rc;
+    std::set<std::string> left;
     return admChange(cmd, [&](AdmChange& change) {
         for (const std::string& name : names)
-            if (const AdmRc rc = updateOne(cmd, change, name)) return rc;
+            if (const AdmRc rc = updateOne(cmd, change, name, left)) return rc;
         return RC_OK;
     });
 }

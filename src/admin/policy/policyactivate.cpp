@@ -18,9 +18,13 @@ struct Candidate {
 
 // ---- Comparison with the active set --------------------------------------------------------------------------------
 
-static AdmRc checkMissing(const Candidate& candidate)
+// Compares the set with the active one of domain `from`.
+static AdmRc checkMissing(Candidate& candidate, const std::string& from)
 {
     const PolicySet& set = candidate.set;
+    TbRc failed = pmReadSet(candidate.txn, set.domain, set.name, candidate.classes);
+    if (!failed) failed = pmReadSet(candidate.txn, from, pmActiveSet, candidate.active);
+    if (failed) return admReply(candidate.cmd, admAnswerOfTable(failed));
     for (const auto& [id, old] : candidate.active) {
         const auto now = candidate.classes.find(id);
         if (now == candidate.classes.end()) {
@@ -37,6 +41,12 @@ static AdmRc checkMissing(const Candidate& candidate)
                      set.domain, set.name);
     }
     return RC_OK;
+}
+
+AdmRc pmTellLostRules(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& from, const std::string& to)
+{
+    Candidate candidate{.cmd = cmd, .txn = txn, .set = {to, pmActiveSet}, .isProtected = false};
+    return checkMissing(candidate, from);
 }
 
 // With archive retention protection, no change may shorten the time for which archives are kept.
@@ -103,11 +113,7 @@ static AdmRc checkDefault(const Candidate& candidate)
 
 static AdmRc validate(Candidate& candidate)
 {
-    const PolicySet& set = candidate.set;
-    TbRc failed = pmReadSet(candidate.txn, set.domain, set.name, candidate.classes);
-    if (!failed) failed = pmReadSet(candidate.txn, set.domain, pmActiveSet, candidate.active);
-    if (failed) return admReply(candidate.cmd, admAnswerOfTable(failed));
-    if (const AdmRc rc = checkMissing(candidate)) return rc;
+    if (const AdmRc rc = checkMissing(candidate, candidate.set.domain)) return rc;
     for (const auto& [id, one] : candidate.classes) {
         if (candidate.isProtected)
             if (const AdmRc rc = checkRetention(candidate, one)) return rc;
