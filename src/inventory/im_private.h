@@ -151,6 +151,9 @@ ImTxn* imParticipateNoDeleteDate(TmTxnDesc* txn); // deletions do not change the
 [[nodiscard]] ImRc imPrepareUpdate(TmTxnDesc* txn, ImTxn*& part, ImCopy kind, std::uint32_t node, std::uint32_t fs,
                                    std::uint64_t id, LockMode access);
 
+// Locks the filespace, or the whole node if the object's kind needs that.
+[[nodiscard]] ImRc imLockToDelete(TmTxnDesc* txn, ImCopy copy, std::uint32_t node, std::uint32_t fs, bool waits = true);
+
 // Locks and reads an archive of this node and owner; 0 and an empty owner match any. imIsSet: it is an object set.
 [[nodiscard]] ImRc imLockArchive(TmTxnDesc* txn, std::uint64_t id, std::uint32_t node, std::string_view owner,
                                  ArchiveObject& archive);

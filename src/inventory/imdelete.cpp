@@ -144,16 +144,16 @@ ImRc imGetActiveInactiveState(TmTxnDesc* txn, std::uint64_t id, ImState& state)
 
 // ---- One object ----------------------------------------------------------------------------------------------------
 
-static ImRc lockObject(TmTxnDesc* txn, const StoredObject& object)
+ImRc imLockToDelete(TmTxnDesc* txn, ImCopy copy, std::uint32_t node, std::uint32_t fs, bool waits)
 {
     ImTxn* const part = imParticipate(txn);
     if (!part) return imNoMemory;
-    bool nodeOnly = object.copy == ImCopy::objectSet;
-    if (object.copy == ImCopy::archive) {
-        if (const ImRc rc = imReadArchivesSorted(*part, object.node)) return rc;
+    bool nodeOnly = copy == ImCopy::objectSet;
+    if (copy == ImCopy::archive) {
+        if (const ImRc rc = imReadArchivesSorted(*part, node)) return rc;
         nodeOnly = part->areSorted;
     }
-    return imLockNodeOrFs(txn, object.node, object.fs, nodeOnly, LockMode::exclusive);
+    return imLockNodeOrFs(txn, node, fs, nodeOnly, LockMode::exclusive, waits);
 }
 
 static ImRc deleteArchive(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion,
@@ -197,7 +197,7 @@ static ImRc removeId(TmTxnDesc* txn, std::uint64_t id)
 
 static ImRc deleteStored(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted)
 {
-    if (const ImRc rc = lockObject(txn, object)) return rc;
+    if (const ImRc rc = imLockToDelete(txn, object.copy, object.node, object.fs)) return rc;
     bool hasData = false;
     ImRc rc = unlessForced(deleteByKind(txn, object, deletion, deleted, hasData), deletion.isForced);
     if (!rc && hasData) rc = unlessForced(imDestroyBitfile(txn, object.id, deletion.isForced), deletion.isForced);
@@ -247,7 +247,7 @@ ImRc imDeleteWithDependents(TmSteps& steps, const ImDeletion& deletion, std::uin
     std::vector<std::uint64_t> ids; // the leaders above the object, and the object
     ImRc rc = imGetObject(steps.txn(), deletion.id, object);
     const bool isBackup = !rc && object.copy == ImCopy::backup;
-    if (isBackup) rc = lockObject(steps.txn(), object);
+    if (isBackup) rc = imLockToDelete(steps.txn(), object.copy, object.node, object.fs);
     if (isBackup && !rc) rc = imGetPeerLeaders(steps.txn(), {object.node, object.fs, object.id}, ids);
     if (rc && rc != imNotFound) return rc;
     ids.push_back(deletion.id);

@@ -609,13 +609,10 @@ ImRc ExpirationRun::run()
 
 ImRc lockForExpiration(TmTxnDesc* txn, const ExpiringObject& entry, bool waits)
 {
-    ImTxn* const part = imParticipateNoDeleteDate(txn);
-    if (!part) return imNoMemory;
+    if (!imParticipateNoDeleteDate(txn)) return imNoMemory;
     if (imIsFsHidden(entry.node, entry.fs)) return imNoFs;
-    if (entry.copy != ImCopy::backup)
-        if (const ImRc rc = imReadArchivesSorted(*part, entry.node)) return rc;
-    const bool nodeOnly = entry.copy != ImCopy::backup && part->areSorted;
-    return imLockNodeOrFs(txn, entry.node, entry.fs, nodeOnly, LockMode::exclusive, waits);
+    const ImCopy copy = entry.copy == ImCopy::backup ? ImCopy::backup : ImCopy::archive;
+    return imLockToDelete(txn, copy, entry.node, entry.fs, waits);
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------

@@ -38,7 +38,7 @@ private:
     template <typename Row> ImRc removeIfThere(const Table<Row>& table, Row row);
     template <typename Row> ImRc removeBetween(const Table<Row>& table, TbColumns low, TbColumns high);
     template <typename Row> bool isWanted(const Row& row);
-    ImRc lock(bool forArchives);
+    ImRc lock(ImCopy copy);
     ImRc forgetLastBackup();
     void count(std::uint32_t objects);
     ImRc removeWithData(const StoredObject& object, ImRc (*removeRows)(TmTxnDesc*, std::uint64_t, bool, bool&));
@@ -126,13 +126,11 @@ ImRc FsObjects::remove(const SpaceManagedObject& row)
 
 // ---- All of a table ------------------------------------------------------------------------------------------------
 
-ImRc FsObjects::lock(bool forArchives)
+ImRc FsObjects::lock(ImCopy copy)
 {
-    ImTxn* const part = imParticipate(steps.txn());
-    if (!part) return imNoMemory;
-    if (forArchives)
-        if (const ImRc rc = imReadArchivesSorted(*part, deletion.node)) return rc;
-    return imLockNodeOrFs(steps.txn(), deletion.node, fs, forArchives && part->areSorted, LockMode::exclusive);
+    const ImRc rc = imLockToDelete(steps.txn(), copy, deletion.node, fs);
+    // Four at a time: each open deletion keeps pages free for its rollback, and many would leave none to anybody.
+    return rc ? rc : imLockOnlyFs(steps.txn(), 0, (deletion.node + fs) % 4, LockMode::exclusive);
 }
 
 template <typename Row> bool FsObjects::isWanted(const Row& row)
@@ -157,7 +155,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, T
         if (status.isCancelled()) return imCancelled;
         ImRc rc = imOk;
         if (isWanted(row)) {
-            if (!steps.isOpen()) rc = lock(std::is_same_v<Row, ArchiveObject>);
+            if (!steps.isOpen()) rc = lock(std::is_same_v<Row, ArchiveObject> ? ImCopy::archive : ImCopy::backup);
             if (!rc) rc = removeIfThere(table, row);
             if (rc) outDiagf(HERE, "IM not able to delete object %s, rc: %d", imFormatId(row.id).c_str(), rc);
         } else {

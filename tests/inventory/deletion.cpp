@@ -1,5 +1,9 @@
 // Deleting objects.
 #include "inventory/imdelete.h"
+
+#include <atomic>
+#include <thread>
+
 #include "inventory/imfsdelete.h"
 #include "inventory/imlongname.h"
 #include "inventory/imresolve.h"
@@ -50,7 +54,24 @@ protected:
         return false;
     }
 
+    ImRc insert(std::uint32_t to, int many, std::size_t infoSize) // active backups without data
+    {
+        return done([&](TmTxnDesc* txn) {
+            for (int i = 0; i < many; i++) {
+                const std::uint64_t id = ++lastId;
+                BackupObject row{node, to, ImState::active, ImObject::file, "/dir", std::to_string(id), 1};
+                row.id = id;
+                row.info = std::string(infoSize, 'i');
+                TbRc rc = backupObjects.insert(txn, row);
+                if (!rc) rc = storedObjects.insert(txn, {id, ImCopy::backup, node, to, row.type, row.high, row.low, 1});
+                if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+            }
+            return imOk;
+        });
+    }
+
     const std::uint32_t fs = add("/home");
+    std::uint64_t lastId = 1000;
 };
 
 TEST_F(DeletionTest, ABackupLeavesNothingBehind)
@@ -202,29 +223,31 @@ TEST_F(DeletionTest, AFilespaceLosesOnlyWhatIsWanted)
 
 TEST_F(DeletionTest, AFullDatabaseGetsRoomAgain)
 {
-    std::uint64_t id = 1000;
-    BackupObject row = backup(ImState::active);
-    row.info = std::string(1500, 'i');
-    const auto insert = [&](std::uint64_t many) {
-        return done([&](TmTxnDesc* txn) {
-            for (const std::uint64_t last = id + many; id < last;) {
-                row.id = ++id;
-                row.low = std::to_string(id);
-                const StoredObject object{id, ImCopy::backup, node, fs, row.type, row.high, row.low, row.copyGroup};
-                TbRc rc = backupObjects.insert(txn, row);
-                if (!rc) rc = storedObjects.insert(txn, object);
-                if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
-            }
-            return imOk;
-        });
-    };
     for (const std::uint64_t many : {200, 1, 1}) {
         ImRc rc = imOk;
-        while (!rc) rc = insert(many);
+        while (!rc) rc = insert(fs, many, 1500);
         ASSERT_EQ(rc, imNoDbSpace);
     }
     ProcStatus status;
     EXPECT_EQ(imDeleteFsObjects({node, "ANN", "/home", {fs}}, fs, status), imOk);
+    EXPECT_EQ(count(backupObjects), 0u);
+}
+
+TEST_F(DeletionTest, ManyAtOnceLeaveEachOtherRoom)
+{
+    std::vector<std::uint32_t> all;
+    for (int i = 0; i < 32; i++) all.push_back(add("/home" + std::to_string(i)));
+    for (int round = 0; round < 50; round++) // the filespaces share pages
+        for (const std::uint32_t one : all) ASSERT_EQ(insert(one, 5, 300), imOk);
+    std::atomic<int> failed = 0;
+    std::vector<std::thread> threads;
+    for (const std::uint32_t one : all)
+        threads.emplace_back([this, one, &failed] {
+            ProcStatus status;
+            failed += imDeleteFsObjects({node, "ANN", "/home", {one}}, one, status) != imOk;
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(failed, 0);
     EXPECT_EQ(count(backupObjects), 0u);
 }
 
