@@ -141,11 +141,11 @@ static void noteFull(Message<Int> message)
     outMsgf(message, static_cast<int>(retrySeconds));
 }
 
-static void noteResult(const PendingEntry& entry, TbRc rc)
+static void noteResult(const std::string& schedule, TbRc rc)
 {
     if (rc == tbNoLogSpace) return noteFull(CS_NO_LOG_RETRY);
     if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
-    if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", entry.schedule.c_str(), rc);
+    if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.c_str(), rc);
     const Locked locked(mutex);
     isFull = isFull && clockMonotonicNs() < nextTryNs; // a success does not end the pause early
 }
@@ -213,7 +213,7 @@ static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
     if (csLockWindow(txn, entry.domain, entry.schedule, entry.node, false) != admOk) return false;
     if (pendingEntries.fetch(txn, still) != tbOk || readSchedule(txn, entry, schedule) != tbOk) return false;
     const TbRc rc = noteBegin(txn, entry, hasRun);
-    noteResult(entry, rc);
+    noteResult(entry.schedule, rc);
     return rc == tbOk && txn.end() == tmOk && !hasRun;
 }
 
@@ -240,7 +240,7 @@ static TbRc endCommand(const PendingEntry& entry, std::optional<int> result, boo
 static void keepEnd(const PendingEntry& entry, std::optional<int> result, bool hasFailed = false)
 {
     TbRc rc;
-    do noteResult(entry, rc = endCommand(entry, result, hasFailed));
+    do noteResult(entry.schedule, rc = endCommand(entry, result, hasFailed));
     while (rc && awaitRetry()); // an end that is not noted would count as an interruption
 }
 
@@ -361,7 +361,7 @@ static bool treat(PendingEntry entry, Date now)
         rc = noteMissed(txn, entry, isMissed);
         if (!rc) rc = rollForward(txn, entry);
     }
-    noteResult(entry, rc);
+    noteResult(entry.schedule, rc);
     if (rc || txn.end() != tmOk) return false;
     if (isMissed) tellMissed(entry);
     return true;
@@ -445,21 +445,19 @@ static void deleteOldEvents(Date& lastTry)
 
 // ---- The thread ----------------------------------------------------------------------------------------------------
 
-static void csGeneratePendingTable()
+static bool csGeneratePendingTable() // false: there is no room, and it must be done again
 {
     std::vector<Schedule> all;
-    {
-        TmTxn txn(HERE);
-        (void)schedules.list(txn, all);
-    }
+    (void)schedules.list(TmTxn(HERE), all);
     for (Schedule& schedule : all) {
+        if (waitsForRoom()) return false;
         TmTxn txn(HERE);
         if (csLockSchedule(txn, schedule.domain, schedule.name) != admOk || schedules.fetch(txn, schedule) != tbOk)
             continue;
         const TbRc rc = csPlanAnew(txn, schedule);
-        if (rc || txn.end() != tmOk)
-            outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.name.c_str(), rc);
+        noteResult(schedule.name, rc ? rc : txn.end() == tmOk ? tbOk : tbInUse);
     }
+    return !waitsForRoom();
 }
 
 static void csScheduleManagerThread()
@@ -477,7 +475,7 @@ static void csScheduleManagerThread()
             continue;
         }
         const Date before = std::exchange(planned, localDate());
-        if (planned < before) csGeneratePendingTable();
+        if (planned < before && !csGeneratePendingTable()) planned = foreverDate;
         deleteOldEvents(lastDeletion);
         next = handleDueEntries();
     } while (csWaitUntil(next, lastChange));
