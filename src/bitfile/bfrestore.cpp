@@ -45,7 +45,9 @@ BfRc bfFindWhole(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfU
 
 bool bfMaySkipFile(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
 {
-    return lost.isInActivePools && bfLiesOnLost(copy, lost) && !afIsActive(txn, file.file);
+    bool isCopied = true;
+    return lost.isInActivePools && bfLiesOnLost(copy, lost) && !afIsActive(txn, file.file) &&
+           bfIsFileCopied(txn, file.file, isCopied) == bfOk && !isCopied;
 }
 
 // ---- Lost bitfiles -------------------------------------------------------------------------------------------------

@@ -255,7 +255,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
            fileOf(DRM_PRVOLS_DEST_000, ".LOG") + " | grep -vxFf " + fileOf(DRM_PRVOLS_DEST_000, ".MAC") +
            " |\n        sed 's/.* wherestg=\\([^ ]*\\) .*/&\\n restore stgp \\1 wait=yes/'\n} >\"$plan\"POOLS.MAC\n"
            "run POOLS\n"
-           // Not after a failure: these pools lack old versions, which would then stay in the copy pools alone.
+           // Not after a failure: the next start of the script can take all versions from the copy pools.
            "if [ $rc = 2 ]; then\n    rc=0\n"
            "    sed 's/^ restore .*/& activedataonly=yes/' \"$plan\"POOLS.MAC >\"$plan\"ACTIVE.MAC\n"
            "    run ACTIVE\nfi\n\n" +
