@@ -52,19 +52,13 @@ private:
     {
         row.changed = today;
         row.changedBy = serverConsole;
-        if (control.fix) write(row, [](auto& table, auto* in, auto& made) { return table.insert(in, made); });
+        if (control.fix && !rc) rc = tableOf(row).insert(txn, row);
         return row;
     }
     template <typename Row> void replace(const Row& row)
     {
-        write(row, [](auto& table, auto* in, auto& changed) {
-            const TbRc failed = table.remove(in, changed);
-            return failed ? failed : table.insert(in, changed);
-        });
-    }
-    template <typename Row, typename Step> void write(const Row& row, Step step)
-    {
-        if (!rc) rc = step(tableOf(row), txn, row);
+        if (!rc) rc = tableOf(row).remove(txn, row);
+        if (!rc) rc = tableOf(row).insert(txn, row);
     }
     static const Table<PolicyDomain>& tableOf(const PolicyDomain&) { return policyDomains; }
     static const Table<PolicySet>& tableOf(const PolicySet&) { return policySets; }

@@ -53,10 +53,11 @@ AdmAnswer pmRemoveNodeDomain(TmTxnDesc* txn, std::uint32_t nodeId)
     return answer ? answer : removeMember(txn, member);
 }
 
-static AdmAnswer changeDomain(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
+static AdmAnswer putNode(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view name)
 {
     DomainMember member{nodeId};
-    if (const AdmAnswer answer = findMember(txn, member)) return answer;
+    const AdmAnswer missing = findMember(txn, member);
+    if (missing) return missing == admNoNode ? assign(txn, nodeId, name) : missing;
     if (member.domain == name) return admOk; // the node keeps its schedules
     PolicyDomain domain;
     for (const std::string& next : std::set<std::string>{member.domain, std::string(name)}) // sorted by name
@@ -69,12 +70,6 @@ std::string pmDomainNameForNode(std::uint32_t nodeId)
 {
     const auto node = nodeDirectory.find(nodeId);
     return node ? node->domain : "";
-}
-
-static AdmAnswer putNode(TmTxnDesc* txn, std::uint32_t nodeId, std::string_view domain)
-{
-    const AdmAnswer answer = changeDomain(txn, nodeId, domain);
-    return answer == admNoNode ? assign(txn, nodeId, domain) : answer;
 }
 
 static std::vector<std::string> allDomains()

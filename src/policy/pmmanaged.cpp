@@ -59,10 +59,9 @@ static AdmAnswer findPools(TmTxnDesc* txn, const ReceivedDomain& received, std::
 
 static AdmAnswer removeDrafts(TmTxnDesc* txn, const PolicyDomain& domain)
 {
-    TbRc rc;
     std::vector<PolicySet> drafts;
-    for (const PolicySet& set : policySets.scan(txn, rc, domain.name))
-        if (set.name != pmActiveSet) drafts.push_back(set);
+    TbRc rc = policySets.list(txn, drafts, domain.name);
+    std::erase_if(drafts, [](const PolicySet& set) { return set.name == pmActiveSet; });
     if (!rc) rc = policyDomains.remove(txn, domain);
     if (rc) return admAnswerOfTable(rc);
     for (const PolicySet& set : drafts)
