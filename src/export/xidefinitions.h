@@ -109,6 +109,7 @@ struct XiNode {
     std::uint16_t compression = 2; // 0 no, 1 yes, 2 the client decides
     std::uint8_t conversionState = 0;
     std::uint16_t mayDeleteArchives = 1, mayDeleteBackups = 0, isLocked = 0;
+    std::uint8_t hasNoOwner = 0; // 1: no administrator of this name owns the node
     std::string url{}, optionSet{};
     std::uint16_t aggregates = 1;
     std::uint16_t type = 0; // 0 client, 1 server, 2 file server

@@ -251,6 +251,8 @@ static XiRc putNode(XiExport& run, const Node& node)
     record.mayDeleteArchives = node.mayDeleteArchives;
     record.mayDeleteBackups = node.mayDeleteBackups;
     record.isLocked = node.isLocked;
+    const auto owner = adminDirectory.find(node.name);
+    record.hasNoOwner = !owner || !owner->nodes.contains(node.id);
     record.url = node.url;
     record.optionSet = node.optionSet;
     record.aggregates = node.aggregates;

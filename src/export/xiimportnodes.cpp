@@ -106,7 +106,7 @@ static XiDefinition definitionOf(const XiNode& node, bool hasAdmins)
         .add("SESSIONINIT", node.sessionsByServerOnly == 1 ? "SERVERONLY" : "CLIENTORSERVER")
         .add("EMAILADDRESS", node.emails);
     definition.onlyWhenNew.push_back(types[node.type <= 2 ? node.type : 1]);
-    if (hasAdmins) definition.onlyWhenNew.push_back("USERID=NONE");
+    if (hasAdmins || node.hasNoOwner) definition.onlyWhenNew.push_back("USERID=NONE");
     return definition;
 }
 

@@ -86,6 +86,21 @@ TEST_F(Exports, ADamagedVolumeChangesNothing)
     EXPECT_NE(nodeDirectory.find("BOB"), nullptr);
 }
 
+TEST_F(Exports, OnlyNodesThatHadAnAdministratorGetOne)
+{
+    run("register admin fay faysword");
+    for (const char* const node : {"fay faysword", "cat catsword", "eve evesword userid=none"})
+        run(std::string("register node ") + node);
+    finish("export node devclass=f volumenames=nodes scratch=no");
+    for (const char* const node : {"fay", "cat", "eve"}) run(std::string("remove node ") + node);
+    for (const char* const admin : {"fay", "cat"}) run(std::string("remove admin ") + admin);
+    finish("import node devclass=f volumenames=nodes");
+    for (const char* const node : {"FAY", "CAT", "EVE"}) {
+        EXPECT_NE(nodeDirectory.find(node), nullptr) << node;
+        EXPECT_EQ(adminDirectory.find(node) != nullptr, std::string_view(node) == "CAT") << node;
+    }
+}
+
 TEST_F(Exports, PasswordsAreEnciphered)
 {
     for (const char* const cipher : {"aes", "des"}) {
