@@ -223,8 +223,7 @@ template <typename Row> XiRc Choice::add(TmTxnDesc* txn, const Row& row, ImCopy 
 {
     StoredObject stored;
     if (const ImRc rc = imGetObject(txn, row.id, stored)) return answerOf(rc);
-    if constexpr (std::is_same_v<Row, BackupObject>)
-        if (xiOnlyDeactivates(parms, row)) stored.size = 0; // sent without data, and before files on sequential volumes
+    if (xiGoesWithoutData(parms, row)) stored.size = 0; // so it comes before files on sequential volumes
     BfOrder order;
     const BfRc rc = stored.size ? orders.find(txn, row.id, order) : bfOk;
     if (rc && rc != bfNotFound) return xiInternal;
@@ -260,7 +259,7 @@ static bool isMarked(const BackupObject& row) // has expired, or was imported wi
     return imGetGroupMap(row) == imWasGrouped || (row.deactivated && row.deactivated->isNone());
 }
 
-bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup)
+bool xiGoesWithoutData(const XiParms& parms, const BackupObject& backup)
 {
     return backup.inserted < parms.from && backup.type != ImObject::directory && !imGetGroupMap(backup);
 }
@@ -333,21 +332,19 @@ XiRc Choice::chooseBackups(TmTxnDesc* txn)
 
 // ---- Other files ---------------------------------------------------------------------------------------------------
 
-static bool isBetween(const XiParms& parms, const Date& inserted)
-{
-    return inserted >= parms.from && inserted <= parms.to;
-}
-
 static bool isDeleted(const ArchiveObject& archive) // by its client
 {
     return imIsArchiveDateNone(archive) || (!archive.retention.isNull() && archive.retention.date().isNone());
 }
 
+// Older archives go over, too, if they are on hold or have had their event since: their copies there take that over.
 XiRc Choice::chooseArchives(TmTxnDesc* txn)
 {
+    const bool joinsCopies = parms.mergeFilespaces || parms.volumes.devClass;
     return forEach(archiveObjects, archiveObjects.scan(txn, tableRc, node, fs), [&](const ArchiveObject& row) {
-        if (isDeleted(row) || imIsObjectSet(row.type) || !isBetween(parms, row.inserted)) return xiOk;
-        return add(txn, row, ImCopy::archive);
+        const bool hasNews = row.hold.value_or(0) || row.retention.date() >= parms.from;
+        if (isDeleted(row) || imIsObjectSet(row.type) || row.inserted > parms.to) return xiOk;
+        return row.inserted >= parms.from || (joinsCopies && hasNews) ? add(txn, row, ImCopy::archive) : xiOk;
     });
 }
 
@@ -355,7 +352,8 @@ XiRc Choice::chooseSpaceManaged(TmTxnDesc* txn)
 {
     return forEach(spaceManagedObjects, spaceManagedObjects.scan(txn, tableRc, node, fs, ImState::active),
                    [&](const SpaceManagedObject& row) {
-                       if (row.inserted.isNone() || !isWanted(row) || !isBetween(parms, row.inserted)) return xiOk;
+                       const bool isBetween = row.inserted >= parms.from && row.inserted <= parms.to;
+                       if (row.inserted.isNone() || !isWanted(row) || !isBetween) return xiOk;
                        return add(txn, row, ImCopy::spaceManaged);
                    });
 }

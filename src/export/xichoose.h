@@ -51,5 +51,8 @@ struct XiReplaced { // for exporting the successors of versions that expired dur
 // Chooses the export's files. With `replaced`: active files stored since the export's start that have not been sent.
 [[nodiscard]] XiRc xiChooseFiles(const XiExport& run, XiChosenFiles& files, const XiReplaced* replaced = nullptr);
 
-// Whether a backup is exported without data: it is older than FROMDATE, so the importing server only deactivates it.
-bool xiOnlyDeactivates(const XiParms& parms, const BackupObject& backup);
+// Whether a file is exported without its data: it is older than FROMDATE, and the importing server only learns that it
+// was deleted, is on hold, or has had its event.
+bool xiGoesWithoutData(const XiParms& parms, const BackupObject& backup);
+inline bool xiGoesWithoutData(const XiParms& parms, const ArchiveObject& row) { return row.inserted < parms.from; }
+inline bool xiGoesWithoutData(const XiParms&, const SpaceManagedObject&) { return false; }

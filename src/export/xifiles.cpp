@@ -198,24 +198,6 @@ private:
 
 // ---- Files that are left out ---------------------------------------------------------------------------------------
 
-namespace
-{
-struct Kind {
-    ImCopy copy;
-    XiCount exported, failed;
-    Message<> name;
-};
-} // namespace
-static const Kind& kindOf(ImCopy copy)
-{
-    static constexpr Kind kinds[] = {{ImCopy::backup, xiBackups, xiFailedBackups, RESP_BACKUP_CG},
-                                     {ImCopy::archive, xiArchives, xiFailedArchives, RESP_ARCHIVE_CG},
-                                     {ImCopy::spaceManaged, xiSpaceManaged, xiFailedSpaceManaged, RESP_SPACEMG}};
-    for (const Kind& kind : kinds)
-        if (kind.copy == copy) return kind;
-    return kinds[0];
-}
-
 // A damaged object is left out. A volume that cannot be used ends the export.
 XiRc FileExport::skip(BfRc why)
 {
@@ -236,7 +218,7 @@ XiRc FileExport::skip(BfRc why)
     for (const Row& row : rows)
         if (row.why == why) found = &row;
     outMsgf(found ? found->message : XI_INTERNAL_ERROR_BITFILE, parms.command);
-    const Kind& kind = kindOf(stored.copy);
+    const XiFileKind& kind = xiKindOf(stored.copy);
     outMsgf(XI_OBJECT_SKIPPED, place->node, kind.name, outDisplayName(place->filespace),
             imBuildDisplayName(*txn, stored.node, stored.fs, shown));
     batch.counts[kind.failed]++;
@@ -254,7 +236,7 @@ bool FileExport::isShreddable()
 // Leaves out a file that may not leave its pool. If it is a migrated file the export fails.
 XiRc FileExport::skipShreddable()
 {
-    const Kind& kind = kindOf(stored.copy);
+    const XiFileKind& kind = xiKindOf(stored.copy);
     outMsgf(XI_OBJECT_SHREDDABLE, place->node, kind.name, outDisplayName(place->filespace),
             imBuildDisplayName(*txn, stored.node, stored.fs, shown));
     batch.counts[kind.failed]++;
@@ -305,7 +287,7 @@ static void takeHeader(const Verb&, const XiObjectRecord&) {}
 
 template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout, Record& record)
 {
-    const Kind& kind = kindOf(stored.copy);
+    const XiFileKind& kind = xiKindOf(stored.copy);
     BfRc unread = bfOk;
     const bool isWithoutData = run.output ? !run.output->takesData : parms.preview;
     if (!record.size || isWithoutData) {
@@ -324,7 +306,7 @@ template <typename Record> XiRc FileExport::send(const XiLayout<Record>& layout,
         batch.failed.insert(stored.id);
         return skip(unread);
     }
-    batch.counts[kind.exported]++;
+    batch.counts[kind.moved]++;
     return xiOk;
 }
 
@@ -401,7 +383,7 @@ XiRc FileExport::exportRow(const BackupObject& row)
     if (row.state == ImState::inactive) record.deactivated = row.deactivated.value_or(foreverDate);
     if (run.output && !run.output->takesData && record.size) record.hasClientHeader = stored.attribute.value_or(0);
     if (const XiRc rc = describeGroups(row, record)) return rc;
-    if (xiOnlyDeactivates(parms, row)) {
+    if (xiGoesWithoutData(parms, row)) {
         record.onlyDeactivates = 1;
         record.size = 0;
     }
@@ -417,7 +399,9 @@ XiRc FileExport::exportRow(const ArchiveObject& row)
     record.attribute = row.attribute.value_or(0);
     record.retention = row.retention.date();
     if (row.hold.value_or(0)) record.cipher |= XiArchiveRecord::isHeld;
-    return send(xiArchiveRecords, record);
+    if (!xiGoesWithoutData(parms, row)) return send(xiArchiveRecords, record);
+    batch.counts[xiArchives]++;
+    return run.write(xiArchiveRecords.put(record));
 }
 
 XiRc FileExport::exportRow(const SpaceManagedObject& row)
@@ -527,7 +511,7 @@ XiRc FileExport::beginBatch(const Batch& next)
 void FileExport::tellLeftOut(std::uint64_t id)
 {
     const auto [node, fs, copy] = batch.kind;
-    const Kind& kind = kindOf(static_cast<ImCopy>(copy));
+    const XiFileKind& kind = xiKindOf(static_cast<ImCopy>(copy));
     const XiAnnounced* const from = run.announced(node, fs);
     if (id == XiTxnAnswer::wholeFilespace && lost.insert(from).second)
         outMsgf(XI_FS_REFUSED, parms.command, parms.server, outDisplayName(from->filespace), from->node);
@@ -536,7 +520,7 @@ void FileExport::tellLeftOut(std::uint64_t id)
         const TmTxn reads(HERE);
         outMsgf(XI_OBJECT_NOT_TAKEN, parms.server, from->node, kind.name, outDisplayName(from->filespace),
                 imBuildDisplayName(reads, node, fs, batch.names[i]));
-        batch.counts[kind.exported]--;
+        batch.counts[kind.moved]--;
         parms.count(kind.failed);
         parms.isIncomplete = true;
     }

@@ -17,10 +17,6 @@
 #include "session/verbs/verbs.h"
 #include "storage/ss.h"
 
-static constexpr XiFileKind ofBackups{xiBackups, xiFailedBackups, RESP_BACKUP_CG},
-    ofArchives{xiArchives, xiFailedArchives, RESP_ARCHIVE_CG},
-    ofSpaceManaged{xiSpaceManaged, xiFailedSpaceManaged, RESP_SPACEMG};
-
 XiFileImport::XiFileImport(XiImport& import) : import(import), parms(import.parms) {}
 
 XiRc XiFileImport::refuseRecord()
@@ -63,7 +59,7 @@ bool XiFileImport::admit(XiNewFile& file, XiRc& rc)
 {
     rc = xiOk;
     if (parms.preview) {
-        parms.count(file.kind.imported);
+        parms.count(file.kind.moved);
         parms.bytes += file.recordSize + file.size;
         return false;
     }
@@ -90,15 +86,19 @@ XiRc XiFileImport::assignId(XiNewFile& file)
     return rc ? giveUp(rc) : xiOk;
 }
 
-ImRc XiFileImport::isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is)
+// Whether the archive is here already. Then it takes over a hold, and the event for which it waits.
+ImRc XiFileImport::updateKnown(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& isHere)
 {
-    ArchiveObject like{place.nodeId, place.fs, type, record.high, record.low, binding.copyGroup};
-    like.inserted = record.inserted;
-    like.owner = record.owner;
-    like.description = record.description;
-    like.managementClass = binding.classId;
+    ArchiveObject known{place.nodeId, place.fs, type, record.high, record.low, binding.copyGroup};
+    known.inserted = record.inserted;
+    known.owner = record.owner;
+    known.description = record.description;
+    known.managementClass = binding.classId;
     const TmTxn reads(HERE);
-    return imArchiveObjectExists(reads, like, isOwn, is);
+    const ImRc rc = imArchiveObjectExists(reads, known, isOwn, isHere);
+    if (isHere && record.cipher & XiArchiveRecord::isHeld && !known.hold.value_or(0)) held.insert(known.id);
+    if (isHere && known.retention.isNull() && !record.retention.isNone()) events[known.id] = record.retention;
+    return rc;
 }
 
 VerbBuilder XiFileImport::headerOf(const XiArchiveRecord& record, ImObject type) const
@@ -131,7 +131,7 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
         moveDates(record.retention);
     bool isStored = false;
     if (parms.mergeFilespaces)
-        if (const ImRc rc = isHere(record, type, file.binding, isStored)) return leaveOut(file, rc);
+        if (const ImRc rc = updateKnown(record, type, file.binding, isStored)) return leaveOut(file, rc);
     if (isStored) return skipKnown(file);
     VerbBuilder header = headerOf(record, type);
     file.group = bfGroupOf(ImCopy::archive, place.fs);
@@ -149,7 +149,7 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
     archive.headerSize = file.headerSize;
     archive.attribute = record.attribute;
     change.inserted = record.inserted;
-    if (record.cipher & XiArchiveRecord::isHeld) held.push_back(file.id);
+    if (record.cipher & XiArchiveRecord::isHeld) held.insert(file.id);
     if (!record.retention.isNone()) change.retention = record.retention;
     return done(file, std::move(change));
 }
@@ -160,8 +160,8 @@ XiRc XiFileImport::readArchive()
     XiArchiveRecord record;
     if (!xiArchiveRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     if (!xiTakes(parms.fileData, ImCopy::archive) || !isWanted(record)) return xiOk;
-    XiNewFile file{ofArchives, record, shownNames(record.high, record.low), import.records.record().size(),
-                   record.size};
+    XiNewFile file{xiKindOf(ImCopy::archive), record, shownNames(record.high, record.low),
+                   import.records.record().size()};
     return admit(file, rc) ? importArchive(record, file) : rc;
 }
 
@@ -283,7 +283,8 @@ XiRc XiFileImport::readBackup()
     if (!xiBackupRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     const std::vector<ImSourceGroup> sources = groupsOf(record, parms.streamVersion);
     if (!takesBackup(parms, record, sources) || !isWanted(record)) return xiOk;
-    XiNewFile file{ofBackups, record, shownNames(record.high, record.low), import.records.record().size(), record.size};
+    XiNewFile file{xiKindOf(ImCopy::backup), record, shownNames(record.high, record.low),
+                   import.records.record().size()};
     if (record.hasClientHeader && record.clientHeader.empty()) {
         const std::string version = std::to_string(parms.streamVersion);
         outMsgf(XI_INVALID_IMPORT_OBJECT, parms.command, version, file.kind.name, std::to_string(record.type));
@@ -346,7 +347,8 @@ XiRc XiFileImport::readSpaceManaged()
     XiSpaceMgRecord record;
     if (!xiSpaceMgRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     if (!xiTakes(parms.fileData, ImCopy::spaceManaged) || !isWanted(record)) return xiOk;
-    XiNewFile file{ofSpaceManaged, record, outDisplayName(record.alias), import.records.record().size(), record.size};
+    XiNewFile file{xiKindOf(ImCopy::spaceManaged), record, outDisplayName(record.alias),
+                   import.records.record().size()};
     return admit(file, rc) ? importSpaceManaged(record, file) : rc;
 }
 

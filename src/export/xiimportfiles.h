@@ -11,13 +11,8 @@
 #include "export/xiobjects.h"
 #include "inventory/imchange.h"
 #include "inventory/imimport.h"
-#include "kernel/message.h"
 #include "session/verbs/verb.h"
 
-struct XiFileKind {
-    XiCount imported, failed;
-    Message<> name;
-};
 struct XiBinding { // the policy of a file
     std::uint32_t classId = pmDefaultClass, copyGroup = 0;
     std::string pool{};
@@ -28,7 +23,7 @@ struct XiNewFile {
     XiObjectRecord& record;
     std::string shown{}; // for messages
     std::size_t recordSize = 0;
-    std::uint64_t size = 0, id = 0;
+    std::uint64_t size = record.size, id = 0;
     std::uint16_t headerSize = 0; // in front of the data
     XiBinding binding{};
     std::uint32_t group = 0; // pools keep files of a group together
@@ -93,7 +88,7 @@ private:
     XiRc skipKnown(const XiNewFile& file);
     bool admit(XiNewFile& file, XiRc& rc);
     XiRc assignId(XiNewFile& file);
-    ImRc isHere(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& is);
+    ImRc updateKnown(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& isHere);
     ImRc findKnown(const ImBackupImport& change, std::optional<std::uint64_t> size, ImImportDuplicate& known);
     // The header that is stored in front of an object's data.
     VerbBuilder headerOf(const XiArchiveRecord& record, ImObject type) const;
@@ -136,7 +131,8 @@ private:
         std::string node{}, filespace{}, shown{};
     };
     std::vector<Spoiled> spoiled;
-    std::vector<std::uint64_t> held; // archives of the transaction that are to be put on hold
+    std::set<std::uint64_t> held;         // archives to put on hold at the end of the transaction
+    std::map<std::uint64_t, Date> events; // archives whose retention begins then, and since when it counts
     // The files of the open transaction: id on the exporting server, and the counter to raise if the file is left out.
     std::vector<std::pair<std::uint64_t, XiCount>> taken;
     std::uint32_t files = 0; // in the transaction

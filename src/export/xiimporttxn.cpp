@@ -21,6 +21,7 @@ void XiFileImport::begin()
     spoiled.clear();
     leftOut.clear();
     held.clear();
+    events.clear();
     taken.clear();
     files = 0;
     bytes = 0;
@@ -69,6 +70,8 @@ XiRc XiFileImport::commit()
     for (const Spoiled& file : spoiled)
         if (!rc) rc = imDestroyBitfile(*txn, file.id, true);
     if (!rc && changes) rc = changes->apply(*txn);
+    for (const auto& [id, since] : events)
+        if (!rc) rc = imInitArchiveRetention(*txn, id, {}, since);
     for (const std::uint64_t id : held)
         if (!rc) rc = imSetArchiveHold(*txn, id, true, {});
     if (!rc && txn->end() != tmOk) rc = imAborted;
@@ -272,7 +275,7 @@ XiRc XiFileImport::done(const XiNewFile& file, ImChange change)
     changes->add(std::move(change));
     files++;
     bytes += file.recordSize + file.size;
-    counts[file.kind.imported]++;
+    counts[file.kind.moved]++;
     taken.emplace_back(file.record.id, file.kind.failed);
     return xiOk;
 }

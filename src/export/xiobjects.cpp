@@ -1,6 +1,7 @@
 #include "export/xiobjects.h"
 
 #include "kernel/bytes.h"
+#include "messages/export.h"
 
 // ---- Layouts -------------------------------------------------------------------------------------------------------
 
@@ -80,6 +81,26 @@ const XiLayout<XiFilespaceAnswer> xiFilespaceAnswers{XiType::filespaceAnswer,
 const XiLayout<XiTxnAnswer> xiTxnAnswers{
     XiType::endTxnAnswer, 26, {{5, &XiTxnAnswer::vote}, {6, &XiTxnAnswer::leftOut, asBytes}}};
 
+// ---- Kinds ---------------------------------------------------------------------------------------------------------
+
+const XiFileKind& xiKindOf(ImCopy copy)
+{
+    static constexpr XiFileKind kinds[] = {
+        {ImCopy::backup, XiFileData::backup, xiBackups, xiFailedBackups, RESP_BACKUP_CG},
+        {ImCopy::archive, XiFileData::archive, xiArchives, xiFailedArchives, RESP_ARCHIVE_CG},
+        {ImCopy::spaceManaged, XiFileData::spaceManaged, xiSpaceManaged, xiFailedSpaceManaged, RESP_SPACEMG},
+    };
+    for (const XiFileKind& kind : kinds)
+        if (kind.copy == copy) return kind;
+    return kinds[0];
+}
+
+bool xiTakes(XiFileData wanted, ImCopy copy)
+{
+    if (wanted == XiFileData::activeBackup) wanted = XiFileData::backup;
+    return wanted == XiFileData::all || wanted == XiFileData::allActive || wanted == xiKindOf(copy).fileData;
+}
+
 // ---- Codes ---------------------------------------------------------------------------------------------------------
 
 namespace
@@ -154,24 +175,4 @@ std::string xiSwapGroupCodes(std::string_view content)
         else if (groups[at] == inVerbs)
             groups[at] = inRecords;
     return groups;
-}
-
-// ---- FILEDATA -------------------------------------------------------------------------------------------------------
-
-bool xiTakes(XiFileData wanted, ImCopy copy)
-{
-    switch (wanted) {
-    case XiFileData::all:
-    case XiFileData::allActive:
-        return true;
-    case XiFileData::archive:
-        return copy == ImCopy::archive;
-    case XiFileData::backup:
-    case XiFileData::activeBackup:
-        return copy == ImCopy::backup;
-    case XiFileData::spaceManaged:
-        return copy == ImCopy::spaceManaged;
-    default:
-        return false;
-    }
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "export/xi.h"
+#include "kernel/message.h"
 
 struct XiObjectRecord {
     std::string node{}, filespace{}, managementClass{}, info{};
@@ -62,6 +63,15 @@ struct XiTxnAnswer { // the result of a transaction on the importing server
 extern const XiLayout<XiTxnAnswer> xiTxnAnswers;
 inline constexpr std::uint32_t xiMostInTxn = 4000; // files: the ids of all of them fit into one answer
 
+struct XiFileKind {
+    ImCopy copy;
+    XiFileData fileData; // takes this kind alone
+    XiCount moved, failed;
+    Message<> name;
+};
+const XiFileKind& xiKindOf(ImCopy copy);
+bool xiTakes(XiFileData wanted, ImCopy copy);
+
 std::uint8_t xiObjTypeToStream(ImObject type);
 ImObject xiStreamToObjType(std::uint8_t code);
 
@@ -73,5 +83,3 @@ struct XiGroupDesc { // a group that a backup leads or belongs to
 std::string xiPutGroups(const std::vector<XiGroupDesc>& groups);
 std::vector<XiGroupDesc> xiTakeGroups(std::string_view content); // without groups of unknown types
 std::string xiSwapGroupCodes(std::string_view content);          // translates between records and verbs
-
-bool xiTakes(XiFileData wanted, ImCopy copy);

@@ -108,7 +108,7 @@ template <typename Row> static ImRc lockNames(TmTxnDesc* txn, const ImFsLocked& 
     return imResolveLongName(txn, row.node, row.fs, row.high, row.low);
 }
 
-ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject like, const ImIsOwn& isOwn, bool& exists)
+ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& isOwn, bool& exists)
 {
     exists = false;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
@@ -120,7 +120,9 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject like, const ImIsOwn& is
     for (const ArchiveObject& row :
          archiveObjects.scan(txn, rc, like.node, like.fs, like.type, like.high, like.low, like.copyGroup)) {
         exists = !imIsArchiveDateNone(row) && whole(row) == whole(like) && !isOwn(row.id);
-        if (exists) break;
+        if (!exists) continue;
+        like = row;
+        break;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }

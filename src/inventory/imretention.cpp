@@ -76,7 +76,7 @@ bool imIsRetInitRepairNeeded()
     return !IMV->retentionIsVerified;
 }
 
-ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& owner)
+ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& owner, const Date& since)
 {
     ArchiveObject archive;
     const ImRc missing = imLockArchive(txn, id, owner.node, owner.name, archive);
@@ -85,7 +85,7 @@ ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& own
     ImRc rc = imGetArchExpObjRow(txn, archive, begin);
     if (rc == imNotFound) {
         begin = {archive.node, archive.fs, ImCopy::archive, archive.copyGroup, archive.managementClass,
-                 localDate(),  archive.id};
+                 since,        archive.id};
         rc = imTableRc(HERE, expiringObjects.insert(txn, begin), DIAG_TB_INSERT, expiringObjects);
     }
     if (rc || !archive.retention.isNull()) return rc;

@@ -7,9 +7,10 @@
 
 #include "inventory/im.h"
 
-// Whether an archive may be deleted: imOk or imRetained. imNoRetention: the policy has no copy group for the archive.
+// Whether an object of any kind may be deleted: imOk or imRetained.
+[[nodiscard]] ImRc imCheckRetention(TmTxnDesc* txn, std::uint64_t id);
+// The same for callers that know it as an archive. imNoRetention: the policy has no copy group for it.
 [[nodiscard]] ImRc checkArchiveRetention(TmTxnDesc* txn, const StoredObject& archive);
-[[nodiscard]] ImRc imCheckRetention(TmTxnDesc* txn, std::uint64_t id); // the object may be of any kind
 
 // The client that makes a request; empty fields match all.
 struct ImOwner {
@@ -18,7 +19,8 @@ struct ImOwner {
 };
 bool imIsRetInitRepairNeeded(); // some archives may lack the date on which their retention began
 // Begins the retention of an archive; has no effect if it has begun already.
-[[nodiscard]] ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& owner);
+[[nodiscard]] ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& owner,
+                                          const Date& since = localDate());
 // Puts an archive on hold or releases it. imIsSet: object sets cannot be put on hold.
 [[nodiscard]] ImRc imSetArchiveHold(TmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner);
 

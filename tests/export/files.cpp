@@ -588,6 +588,50 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
     clockJump(-days - 3 * minute);
 }
 
+// Archives that are there already take over what came later, and their data does not come again.
+TEST_F(ExportedFiles, LaterHoldsAndEventsComeAlong)
+{
+    static constexpr int days = 3 * 24 * 3600;
+    run("update copygroup standard standard standard type=archive destination=backuppool");
+    run("activate policyset standard standard");
+    std::vector<std::uint64_t> ids;
+    for (const char* const name : {"/told", "/waits", "/both", "/held"}) {
+        ArchiveObject row{node, fs, ImObject::file, "/dir", name, 1};
+        row.inserted = localDate();
+        row.managementClass = pmDefaultClass;
+        ids.push_back(store(row, 5000));
+    }
+    storeData(ids, 5000);
+    const auto read = [this](const std::string& filespace) { // hold, and begin of the retention
+        TbRc rc;
+        std::uint32_t id = 0;
+        std::map<std::string, std::pair<bool, Date>> found;
+        const TmTxn txn(HERE);
+        EXPECT_EQ(imGetFsId(txn, node, filespace, id), imOk);
+        for (const ArchiveObject& row : archiveObjects.scan(txn, rc, node, id))
+            found[row.low] = {row.hold.value_or(0) == 1, row.retention.date()};
+        return found;
+    };
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
+    clockJump(days);
+    for (const int held : {3, 2}) run("signal object hold " + std::to_string(ids[held]));
+    for (const int told : {2, 0}) run("signal object event " + std::to_string(ids[told]));
+    finish("export node ann filedata=all fromdate=today-1 devclass=f volumenames=later scratch=no");
+    run("rename filespace ann /home /before");
+    server.forget();
+    finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=later");
+    EXPECT_TRUE(server.says(XI_OBJECT_SKIPPED)) << "they are not there yet";
+    EXPECT_EQ(read("/home").size(), 0u);
+    finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=first");
+    EXPECT_NE(read("/home"), read("/before"));
+    for (int i = 0; i < 2; i++) {
+        finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=later");
+        EXPECT_EQ(read("/home"), read("/before"));
+    }
+    clockJump(-days);
+}
+
 // The file was stored again after a deletion, and its newest version does not arrive.
 TEST_F(ExportedFiles, AnIncompleteExportLeavesAFileItsVersion)
 {
