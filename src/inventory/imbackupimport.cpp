@@ -63,6 +63,8 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     return imOk;
 }
 
+// A version ends when the next one was stored: between those of Monday and Friday, one of Wednesday ends on Friday, and
+// Monday's ends on Wednesday. The latest one stays active, unless it has ended by a deletion.
 static ImRc takePlace(TmTxnDesc* txn, Chain& chain, BackupObject& row)
 {
     if (chain.next)
@@ -274,9 +276,9 @@ ImRc imImportBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     if (!kept) return imOk;
     const bool hasActive = row.state == ImState::active || (chain.active && chain.active->state == ImState::active);
     chain.versions.push_back(row);
-    const bool mayGo = std::any_of(chain.versions.begin(), chain.versions.end(), imGetGroupMap);
+    const bool hasGroups = std::any_of(chain.versions.begin(), chain.versions.end(), imGetGroupMap);
     ImVersionLimit limit = imVersionLimit(*kept, hasActive);
-    if (change.withoutActive && (mayGo || !hasActive) && limit && chain.versions.size() > *limit) {
+    if (change.withoutActive && (hasGroups || !hasActive) && limit && chain.versions.size() > *limit) {
         change.withoutActive->push_back(row.id);
         limit.reset();
     }

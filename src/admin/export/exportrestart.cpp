@@ -25,7 +25,8 @@ static bool beginsWithAny(const std::string& value, std::initializer_list<const 
     return std::any_of(words.begin(), words.end(), [&](const char* word) { return value.starts_with(word); });
 }
 
-// Counts relative dates and times from the moment at which the export began.
+// Counts relative dates and times from the moment at which the export began: if that was on Monday, FROMDATE=TODAY-1 is
+// Sunday, also on Wednesday. BOTM and EOLM only move when the month has changed.
 static void moveBack(const AdmCmdDesc& saved, const char* dateWord, const char* timeWord, const Date& began, Date& date)
 {
     const std::string day = valueOf(saved, dateWord);
