@@ -34,7 +34,7 @@ public:
     Outcome run(); // a backup that has lost its session calls it again in the next one
 
 private:
-    enum Note : std::uint16_t { begins = 8, isComplete = 16 + 4 }; // 4: with the attributes of the folder itself
+    enum Note : std::uint16_t { begins = 8, isComplete = 16 };
     enum Vote : std::uint8_t { commits = 1, undoes = 2 };
 
     void tell(const std::string& name, const std::string& what);
@@ -63,7 +63,6 @@ private:
 
     ClientSession& session;
     Folder folder;
-    Attributes itself; // of the folder
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
@@ -71,6 +70,8 @@ private:
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
     std::size_t keptCount = 0, foundCount = 0;  // files and folders that the server had, and that are there now
+    static constexpr const char *itself = "/", *onDisk = "disk"; // the name of the folder itself, and a mark of it
+    bool hasLostDisk = false;                                    // the folder was the root of a disk, and is none now
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
     // in smaller transactions.
     std::vector<std::string> inTxn, awaited, again;
@@ -80,7 +81,6 @@ private:
     // offline; later ones are larger, since a tape drive stops after each.
     std::uint64_t mostBytes() const { return std::clamp<std::uint64_t>(bytesStored, large, 256 << 20); }
     static constexpr std::uint64_t large = 16 << 20;
-    static constexpr const char* tooLong = "it has too many or too long extended attributes: some are left out";
     int readError = 0, lock = -1;
     std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
 };
@@ -192,11 +192,13 @@ bool Backup::leadsAway(const std::string& name, const Attributes& file) const
 void Backup::compare()
 {
     foundCount = files.size();
-    for (const Folder& kept : keptFolders(session)) {
+    const std::vector<Folder> all = keptFolders(session);
+    for (const Folder& kept : all)
         if (kept.name == folder.name) folder = kept;
-        if (session.daysSince(kept.lastBackup) < 7)
+    const Date last = folder.lastBackup.isNone() ? session.begun : folder.lastBackup;
+    for (const Folder& kept : all)
+        if (daysBetween(kept.lastBackup, last) < 7)
             std::erase_if(disks, [&](auto& name) { return folder.root() + name == kept.name; });
-    }
     for (const std::string& name : disks) tell(name, "it is another disk, or a subvolume. Back it up by itself, too");
     unseen.merge(disks);
     if (!folder.number) return;
@@ -206,6 +208,8 @@ void Backup::compare()
         const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
         if (version.isFolder && file != files.end() && leadsAway(version.name, file->second))
             tell(version.name, "it was a folder, and is a link now. Back up by itself what it leads to");
+        if (version.name == itself)
+            hasLostDisk = Attributes::of(version.attributes).more == onDisk && file->second.more != onDisk;
         // A folder that was not read keeps its old version.
         if (isThere && (unseen.contains(version.name) || isKept(version.name, file->second, version.attributes)))
             files.erase(file);
@@ -252,11 +256,7 @@ void Backup::change(VerbBuilder& verb)
 
 void Backup::note(Note what)
 {
-    const std::string info = itself.text();
-    change(VerbBuilder(VB_FSUpd)
-               .set(vb::FSUpd::fsId, folder.number)
-               .set(vb::FSUpd::updateFlags, what)
-               .set(vb::FSUpd::fsInfo, std::as_bytes(std::span(info))));
+    change(VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, folder.number).set(vb::FSUpd::updateFlags, what));
 }
 
 void Backup::addFolder()
@@ -322,7 +322,8 @@ bool Backup::store(const std::string& name)
     const bool isFile = S_ISREG(attributes.mode);
     const int file = isFile ? open(name, attributes) : -1;
     if (isFile && file < 0) return true;
-    if (!attributes.readExtended(folder.root() + name)) tell(name, tooLong);
+    if (!attributes.readExtended(folder.root() + name))
+        tell(name, "it has too many or too long extended attributes: some are left out");
     if (inTxn.empty()) session.send(VB_BeginTxn);
     inTxn.push_back(name);
     const std::string info = attributes.text();
@@ -429,7 +430,8 @@ void Backup::awaitAnswer()
     if (!reason)
         outcome.files += names.size(), outcome.bytes += bytesAwaited, bytesStored += bytesAwaited;
     else if (reason != nodeByClient && reason != nodeTooLarge)
-        throw Failure("The server refuses the files: " + wordsFor(reason) + ". QUERY ACTLOG shows its messages.");
+        throw Failure("The server refuses " + folder.root() + names[0] + (names.size() > 1 ? " and others" : "") +
+                      ": " + wordsFor(reason) + ". QUERY ACTLOG shows its messages.");
     else if (names.size() > 1)
         again.insert(again.end(), names.begin(), names.end());
     else
@@ -478,8 +480,6 @@ Outcome Backup::run()
     struct stat status {
     };
     if (stat(top.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
-    itself = Attributes::of(status);
-    const bool isWhole = itself.readExtended(top, 400);
     files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
     bytesInTxn = bytesStored = keptCount = 0;
     const auto checkDisk = [&] { // without it, all files look as if they were deleted
@@ -491,19 +491,23 @@ Outcome Backup::run()
     look("", status.st_dev);
     checkDisk();
     const bool isEmpty = files.empty() && unseen.empty();
+    files[itself] = Attributes::of(status);
+    if (struct stat above{}; stat((top + "/..").c_str(), &above) == 0 && above.st_dev != status.st_dev)
+        files[itself].more = onDisk;
     std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
     compare();
     countAwaited();
-    if (!isWhole && itself.text() != folder.attributes) tell("", tooLong);
-    if (isEmpty && !gone.empty())
-        throw Failure(folder.name +
-                      " is empty, but the server keeps files of it. Is its disk mounted? Nothing has changed.");
+    if ((isEmpty && !gone.empty()) || (hasLostDisk && gone.size() > keptCount / 2))
+        throw Failure(
+            folder.name + (isEmpty ? " is empty" : " is on no disk of its own any more") +
+            ", but the server keeps files of it. Is its disk mounted? Nothing has changed. If it is meant to " +
+            "be so, RENAME FILESPACE on the server keeps the old files, and the next backup begins anew.");
     tellGone();
     if (!folder.number) addFolder();
     note(begins);
     const bool isAll = sendAll();
     checkDisk();
-    if (!isAll && !folder.lastBackup.isNone() && session.daysSince(folder.lastBackup) > 1)
+    if (!isAll && !folder.lastBackup.isNone() && daysBetween(folder.lastBackup, session.begun) > 1)
         tell("", "an earlier backup has sent large files for more than a day, and nobody else does");
     report();
     if (!isAll)

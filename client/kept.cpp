@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <cstring>
 #include <sstream>
 
@@ -48,8 +49,9 @@ Attributes Attributes::of(const struct stat& status)
 
 static constexpr const char* acls[] = {"system.posix_acl_access", "system.posix_acl_default"};
 
-bool Attributes::readExtended(const std::string& path, std::size_t most)
+bool Attributes::readExtended(const std::string& path)
 {
+    static constexpr std::size_t most = 1400; // bytes, with `more`
     char names[XATTR_LIST_MAX], value[XATTR_SIZE_MAX];
     bool isWhole = true;
     const auto add = [&](const char* name) {
@@ -94,17 +96,21 @@ bool Attributes::setExtended(const std::string& path)
 
 // ---- What the server keeps -----------------------------------------------------------------------------------------
 
+int daysBetween(Date from, Date to)
+{
+    const auto day = [](Date of) {
+        return std::chrono::sys_days(std::chrono::year(of.fullYear()) / of.month / of.day).time_since_epoch().count();
+    };
+    return static_cast<int>(day(to) - day(from));
+}
+
 std::vector<Folder> keptFolders(ClientSession& session)
 {
     std::vector<Folder> all;
     session.ask(VerbBuilder(VB_FSQry).set(vb::FSQry::node, session.node).set(vb::FSQry::name, {&anyCharacters, 1}));
-    while (const Verb answer = session.answer()) {
-        const std::span<std::byte> info = answer[vb::FSQryResp::fsInfo];
-        all.push_back({std::string(answer[vb::FSQryResp::name]),
-                       answer[vb::FSQryResp::fsId],
-                       answer[vb::FSQryResp::backupEnd],
-                       {reinterpret_cast<const char*>(info.data()), info.size()}});
-    }
+    while (const Verb answer = session.answer())
+        all.push_back(
+            {std::string(answer[vb::FSQryResp::name]), answer[vb::FSQryResp::fsId], answer[vb::FSQryResp::backupEnd]});
     return all;
 }
 

@@ -15,8 +15,7 @@ struct Attributes { // kept with each version
     std::string more{};     // of a link: its target; of a file: its ctime
     std::string extended{}; // extended attributes, ACLs among them: "NAME\0LENGTH VALUE" each
 
-    // Reads the extended attributes. False: some had no room, with `most` bytes for all.
-    bool readExtended(const std::string& path, std::size_t most = 1400);
+    bool readExtended(const std::string& path); // false: some had no room
     // False: some cannot be set. Without its ACL, only the owner of the file gets rights.
     bool setExtended(const std::string& path);
     std::string text() const;
@@ -28,10 +27,10 @@ struct Folder {
     std::string name;
     std::uint32_t number = 0;
     Date lastBackup{};                                           // when the last backup ended
-    std::string attributes{};                                    // of the folder itself, since then
     std::string root() const { return name == "/" ? "" : name; } // root() + the name of a file is its path
 };
 std::vector<Folder> keptFolders(ClientSession& session);
+int daysBetween(Date from, Date to);
 
 struct Version {
     std::string name;

@@ -28,9 +28,9 @@ The password of the node is asked for, unless it stands in KORB_PASSWORD.
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
 
-If the folder TO is new, it gets the rights of the restored one. Disks that are mounted in FOLDER are left out, and named
-until you back them up by themselves; so are the folders of a Korb server. Hard links come back as files of their own, and
-sparse files full. Devices and sockets are not kept.
+If TO is new, or the restored folder itself, it gets the rights of that one, too. Disks that are mounted in FOLDER are
+left out, and named until you back them up by themselves; so are the folders of a Korb server. Hard links come back as
+files of their own, and sparse files full. Devices and sockets are not kept.
 The exit code is 0 when all is well, 2 when some files are not, which are named, and else 1.
 )";
 
@@ -75,7 +75,7 @@ static void list(ClientSession& session)
         keptVersions(session, folder, {.all = true}, [&](const Version& version) {
             std::printf("%s  %s  %13llu  %s%s%s\n", textOf(version.stored).c_str(), textOf(version.until).c_str(),
                         static_cast<unsigned long long>(Attributes::of(version.attributes).size), folder.root().c_str(),
-                        version.name.c_str(), version.isFolder ? "/" : "");
+                        version.name.c_str(), version.isFolder && version.name != "/" ? "/" : "");
             if (std::ferror(stdout)) throw Failure("Nobody reads the list any more.");
         });
     for (const BackupSet& set : keptSets(session))

@@ -65,8 +65,8 @@ private:
     std::vector<Version> versions, folders; // what is to be restored; the names are paths in the folder `to`
     std::vector<Restored> withoutData;      // made last: nothing may be written through a link
     std::set<std::string> madeFolders;
-    std::string itself;      // attributes of the folder that is restored, for `to`
-    bool isNew = false;      // `to` was made by this restore
+    std::string itself;      // attributes of the folder that is restored
+    bool getsItself = false; // `to` gets them: it is that folder, or a new one
     bool isBackedUp = false; // the path is a folder that was backed up by this name
     std::size_t count = 0;
     Date newest{};
@@ -104,7 +104,7 @@ void Restore::tellLimits(const std::string& path, Date at)
         }
     }
     const std::string end = ": what was changed or deleted soon after this date can be missing";
-    if (days < noLimit && session.daysSince(at) > days) {
+    if (days < noLimit && daysBetween(at, session.begun) > days) {
         tell(path, "the server keeps old versions for " + std::to_string(days) + " days" + end);
         count++; // finishAll() takes troubles for files
     } else if (versions < noLimit)
@@ -114,7 +114,7 @@ void Restore::tellLimits(const std::string& path, Date at)
 // Whether a version is below `name`, or is that file. It then gets its name in the folder `to`.
 bool Restore::take(Version& version, const std::string& name, Date& newest)
 {
-    const bool isItself = version.name == name;
+    const bool isItself = version.name == name || version.name == name + "/"; // the name of a whole filespace
     if (!isItself && !version.name.starts_with(name + "/")) return false;
     // A link gives way to what it leads to, if that was backed up by this name.
     if (!isItself || !isBackedUp || !S_ISLNK(Attributes::of(version.attributes).mode))
@@ -155,7 +155,7 @@ void Restore::find(const std::string& path, Date at)
         const std::string name = path == "/" ? "" : path.substr(folder.root().size());
         versions.clear();
         newest = name.empty() && at.isNone() ? folder.lastBackup : noDate;
-        itself = name.empty() ? folder.attributes : "";
+        itself.clear();
         find(folder, name, at);
         if (versions.empty() || (!latest.empty() && newest <= latestDate)) continue;
         latest = std::move(versions);
@@ -180,7 +180,7 @@ void Restore::makeFolder(const std::string& name)
     if (name.empty()) {
         fs::create_directories(fs::path(to).parent_path(), error);
         umask(077); // a folder is private until its own rights are set
-        isNew = fs::create_directory(to, error);
+        getsItself |= fs::create_directory(to, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
         return;
     }
@@ -280,7 +280,7 @@ Outcome Restore::finishAll()
     std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
     for (const Version& folder : folders) // last, because writing files into a folder changes its time
         setAttributes(to + folder.name, Attributes::of(folder.attributes), to + folder.name);
-    if (isNew && !itself.empty()) setAttributes(to, Attributes::of(itself), to);
+    if (getsItself && !itself.empty()) setAttributes(to, Attributes::of(itself), to);
     return {count - std::min(count, troubles.load()), troubles, bytes};
 }
 
@@ -353,6 +353,7 @@ void Restore::fetch(std::span<const Version> files)
 Outcome Restore::run(const std::string& path, Date at)
 {
     static constexpr std::size_t mostAtOnce = 4000;
+    getsItself = to == path;
     if (!at.isNone()) tellLimits(path, at);
     find(path, at);
     std::vector<Version> files;
@@ -392,7 +393,7 @@ int Restore::read(const BackupSet& set, const std::string& path, const std::stri
         if (verb.code() != VB_ObjectInsNorm) continue;
         const Folder folder{std::string(verb[V::filespace])};
         const bool isFilespace = verb[V::objType] == filespaceType; // these come first
-        if (isFilespace && folder.root() == path) isBackedUp = true, itself = verb[VerbText{V::objInfo.offset}];
+        if (isFilespace && folder.root() == path) isBackedUp = true;
         if (isFilespace && (path + "/").starts_with(folder.root() + "/")) latest[folder.name];
         const auto found = latest.find(folder.name);
         if (isFilespace || found == latest.end() || verb[V::state] != present) continue;
@@ -410,6 +411,7 @@ int Restore::read(const BackupSet& set, const std::string& path, const std::stri
 // Where several folders of the set can have the path, only a first reading tells which one has its newest version.
 Outcome Restore::run(const std::string& path, const BackupSet& set)
 {
+    getsItself = to == path;
     const std::string root = Folder{path}.root();
     int result = read(set, root, "");
     std::string from;

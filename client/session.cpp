@@ -1,7 +1,6 @@
 #include "client/session.h"
 
 #include <algorithm>
-#include <chrono>
 #include <csignal>
 #include <cstring>
 
@@ -91,14 +90,6 @@ ClientSession::ClientSession(const std::string& host, const std::string& port, c
     }
     send(VB_Identify);
     if (const Verb answer = receive(); answer.code() == VB_IdentifyResp) begun = answer[vb::IdentifyResp::date];
-}
-
-int ClientSession::daysSince(Date date) const
-{
-    const auto day = [](Date of) {
-        return std::chrono::sys_days(std::chrono::year(of.fullYear()) / of.month / of.day).time_since_epoch().count();
-    };
-    return static_cast<int>(day(begun) - day(date));
 }
 
 void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)

@@ -38,9 +38,9 @@ public:
     int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the transaction was undone
 
     void flush();
-    int daysSince(Date date) const; // by the server's clock
 
     const std::string place;    // port and host, for messages
+    Date begun;                 // by the server's clock
     std::string node;           // in upper case
     bool isAfterCancel = false; // an administrator has cancelled the node's last session
     std::size_t mostInTxn = 0;
@@ -50,7 +50,6 @@ private:
     void fill(std::size_t size);
     void prove(const std::string& password);
 
-    Date begun; // by the server's clock
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;

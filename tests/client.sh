@@ -149,7 +149,7 @@ says "$folder/locked: Permission denied"
 says "$folder/secret: Permission denied"
 says "$folder/long: File name too long"
 says "$folder/a: it is too large"
-says "$folder: 1 of 11 files and folders are gone\.$"
+says "$folder: 1 of 12 files and folders are gone\.$"
 says 'with 0.0 MB'
 rm "$folder/long" "$folder/a"
 chmod 755 "$folder/locked"
@@ -205,6 +205,11 @@ comes_back "$here/client/pay" "$here/client/pay"
 for name in "" /roll /all; do
     [ "$(rights "$here/client/pay$name")" = "$(rights "$here/client/back$name")" ] || fail "rights of pay$name come back otherwise"
 done
+
+before=$(rights "$here/client/pay")
+chmod 777 "$here/client/pay"
+runs 0 "$here/client/pay" "$here/client/pay"
+[ "$(rights "$here/client/pay")" = "$before" ] || fail "a restore in place leaves pay open"
 
 # A folder that moves to another disk and leaves a link is named once, and comes back from a backup of its own.
 mkdir "$here/client/share" "$here/client/share/"{art,law}
@@ -270,11 +275,11 @@ wait $third || fail "the client that found no session ends with $?: $(cat "$here
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
 mv "$here/client/long.said" "$here/said"
 says 'goes on'
-says 'Backed up 4000 files with 20.0 MB'
+says 'Backed up 4001 files with 20.0 MB'
 node=DORA comes_back "$long" "$long"
 rm "$long"/[b-z]* # as when another machine uses the same node
 node=DORA runs 2 "$long"
-says "$long: 3324 of 4000 .*another machine"
+says "$long: 3324 of 4001 .*another machine"
 
 # The server knows how many files the client could not store, and that another backup was refused.
 kill $server

@@ -105,9 +105,10 @@ static void takeText(const std::string& info, KvsObject& object)
     if (!end) return; // another client's
     if ((told.mode & 0170000) == 0120000) {
         told.type = KvsType::link;
-        told.target = info.substr(std::min<std::size_t>(end + 1, info.size()));
+        told.target = info.c_str() + std::min<std::size_t>(end + 1, info.size()); // a zero ends it
     }
-    told.mode &= 07777;
+    const bool hasAcl = info.find("system.posix_acl_access") != info.npos; // which can shut people out
+    told.mode &= hasAcl ? 07700 : 07777;
     told.modified = modifiedNs / 1'000'000'000;
     object = told;
 }
