@@ -17,11 +17,12 @@
 #include <filesystem>
 #include <map>
 #include <set>
+#include <utility>
 
 #include "client/progress.h"
 #include "kernel/pkthread.h"
 #include "messages/node.h"
-#include "node/node.h"
+#include "session/verbs/nodereason.h"
 
 namespace fs = std::filesystem;
 

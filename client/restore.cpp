@@ -15,7 +15,7 @@
 #include "client/progress.h"
 #include "kernel/pipeline.h"
 #include "kernel/strings.h"
-#include "node/node.h"
+#include "session/verbs/nodereason.h"
 
 namespace fs = std::filesystem;
 

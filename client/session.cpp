@@ -3,11 +3,12 @@
 #include <algorithm>
 #include <csignal>
 #include <cstring>
+#include <utility>
 
 #include "kernel/strings.h"
-#include "node/node.h"
 #include "platform/clock.h"
 #include "session/signon/smsignon.h"
+#include "session/verbs/nodereason.h"
 #include "session/verbs/smcipher.h"
 
 std::string wordsFor(int reason)

@@ -151,11 +151,11 @@ TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
         TestSignOn change = node;
         change.kind = SessionKind::nodePassword;
         told();
-        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NEXT", undoIt), reasonPeersVote);
-        EXPECT_EQ(changePassword(change, "secret", "OTHER", "NEXT", commitIt), reasonBadPassword);
-        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NOT GOOD", commitIt), reasonBadPassword);
+        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NEXT", undoIt), nodeByClient);
+        EXPECT_EQ(changePassword(change, "secret", "OTHER", "NEXT", commitIt), nodeBadPassword);
+        EXPECT_EQ(changePassword(change, "secret", "SECRET", "NOT GOOD", commitIt), nodeBadPassword);
         EXPECT_EQ(changePassword(change, "secret", "SECRET", "NEXT", commitIt, VerifierKey::ofSession),
-                  reasonBadPassword);
+                  nodeBadPassword);
         EXPECT_EQ(told(), "0424 0500 0424 ");
         EXPECT_EQ(tryPassword(node, "secret"), AuthVerdict::accepted);
         EXPECT_EQ(changePassword(change, "secret", "SECRET", "NEXT", commitIt), 0);
@@ -223,12 +223,12 @@ TEST_F(SignOns, NodesRegisterThemselvesWhereTheyMay)
         return reason;
     };
     told();
-    EXPECT_EQ(enroll("new", 2), reasonPeersVote);
+    EXPECT_EQ(enroll("new", 2), nodeByClient);
     EXPECT_EQ(enroll("new", 1), 0);
-    EXPECT_EQ(enroll("NEW", 1), reasonNodeExists);
-    EXPECT_EQ(enroll("N*W", 1), reasonBadName);
+    EXPECT_EQ(enroll("NEW", 1), nodeNameTaken);
+    EXPECT_EQ(enroll("N*W", 1), nodeBadName);
     EXPECT_EQ(enroll("BOB", 1), 0); // an administrator with this name exists
-    EXPECT_EQ(enroll("EMPTY", 1, ""), reasonBadPassword);
+    EXPECT_EQ(enroll("EMPTY", 1, ""), nodeBadPassword);
     EXPECT_EQ(told(), "0460 0462 0463 ");
     EXPECT_EQ(tryPassword({.name = "NEW"}, "pass"), AuthVerdict::accepted);
     EXPECT_EQ(tryPassword(asAdmin("NEW"), "pass"), AuthVerdict::accepted);

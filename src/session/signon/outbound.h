@@ -105,7 +105,6 @@ int regServ(SmSession& sess);                                    // serves smSen
 
 // ---- Agreement on keys and passwords -------------------------------------------------------------------------------
 
-ServRc smRefreshServerKey(SmServSess& server);     // makes both sides hold the same verification key
 ServRc smRenewExpiredPassword(SmServSess& server); // there, and then in the definition here; signs on with the new one
 
 // Asks a storage agent's server for its time. From then on the agent's own dates follow that clock.

@@ -46,7 +46,7 @@ static bool takeNewKey(SmSession& sess)
         const std::string_view key = verb[vb::ServerUpdKey::key];
         const bool isStored = !key.empty() && admSetServerKey(txn, sess.id, key, false) == admOk;
         if (!isStored) smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);
-        return isStored ? std::uint8_t{0} : std::uint8_t{reasonError};
+        return isStored ? std::uint8_t{0} : std::uint8_t{nodeInternal};
     };
     const DbVitalWork vital;
     return smRunRequest(sess, VB_ServerUpdKey, serve, false) == requestDone;

@@ -23,16 +23,16 @@ static std::uint8_t store(SmSession& sess, TmTxnDesc* txn, std::string_view pass
         return 0;
     case admBadPassword:
         smTellRefusal(sess, SESS_TXN_FAILED_BAD_PASSWORD);
-        return reasonBadPassword;
+        return nodeBadPassword;
     case admNoLogSpace:
         smTellRefusal(sess, SESS_TXN_FAILED_NO_LOG_SPACE);
-        return reasonNoLogSpace;
+        return nodeNoLogSpace;
     case admNoDbSpace:
         smTellRefusal(sess, SESS_TXN_FAILED_NO_DB_SPACE);
-        return reasonNoDbSpace;
+        return nodeNoDbSpace;
     default:
         smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);
-        return reasonError;
+        return nodeInternal;
     }
 }
 
@@ -43,7 +43,7 @@ static std::uint8_t pwSetNewVerifier(SmSession& sess, TmTxnDesc* txn, const Verb
     std::vector<std::byte> password(verifier.begin(), verifier.end());
     const bool isReadable =
         verifier.size() <= longestVerifier && (key.size() == 0 || smDecrypt(key, verifier, password));
-    const std::uint8_t reason = isReadable ? store(sess, txn, bytesAsText(password)) : std::uint8_t{reasonError};
+    const std::uint8_t reason = isReadable ? store(sess, txn, bytesAsText(password)) : std::uint8_t{nodeInternal};
     verbWipe(verifier);
     wipeMemory(password);
     return reason;
@@ -63,12 +63,12 @@ static std::uint8_t update(SmSession& sess, TmTxnDesc* txn, const Verb& verb, st
 {
     if (sess.key.size() == 0) return pwSetNewVerifier(sess, txn, verb, sess.key); // the old password is not checked
     SecretKey key;
-    if (!smVerifierKey(current, sess.key.size() == aesKeySize, key)) return reasonError;
+    if (!smVerifierKey(current, sess.key.size() == aesKeySize, key)) return nodeInternal;
     if (pwCheckOldVerifier(verb, current, key)) return pwSetNewVerifier(sess, txn, verb, key);
     if (options.allowOldVerifier && pwCheckOldVerifier(verb, current, sess.key))
         return pwSetNewVerifier(sess, txn, verb, sess.key);
     smTellRefusal(sess, smIsAdminKind(sess.kind) ? SESS_REFU_BADPASSW_ADMIN : SESS_REFU_BADPASSW);
-    return reasonBadPassword;
+    return nodeBadPassword;
 }
 
 RequestRc smPwUpdateSession(SmSession& sess, std::string_view current)
@@ -98,7 +98,7 @@ static std::uint8_t tolvUpdatePassword(SmSession& sess, TmTxnDesc* txn, const Ve
     using namespace vb::UpdIDParms1;
     std::vector<std::byte> old, next;
     const bool isReadable = readTolvPassword(sess, verb[oldVerifier], old);
-    std::uint8_t reason = reasonBadPassword;
+    std::uint8_t reason = nodeBadPassword;
     if (readTolvPassword(sess, verb[newVerifier], next) && isReadable &&
         equalSecrets(old, std::as_bytes(std::span(current))))
         reason = store(sess, txn, bytesAsText(next));

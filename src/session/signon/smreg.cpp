@@ -15,21 +15,21 @@ namespace
 struct Failure {
     AdmAnswer answer;
     Message<Int, Text, Text> message;
-    RequestReason reason;
+    NodeReason reason;
 };
 } // namespace
 
 static std::uint8_t explain(const SmSession& sess, AdmAnswer answer)
 {
     static constexpr Failure failures[] = {
-        {admNodeExists, SESS_OPENREG_NODE_EXISTS, reasonNodeExists},
-        {admBadName, SESS_OPENREG_INVALID_NODENAME, reasonBadName},
-        {admBadPassword, SESS_OPENREG_INVALID_PASSWORD, reasonBadPassword},
-        {admNoDomain, SESS_OPENREG_NO_DOMAIN, reasonNoPolicy},
-        {admNoPolicySet, SESS_OPENREG_NO_ACTIVE_POLICYSET, reasonNoPolicy},
-        {admNoLogSpace, SESS_TXN_FAILED_NO_LOG_SPACE, reasonNoLogSpace},
-        {admNoDbSpace, SESS_TXN_FAILED_NO_DB_SPACE, reasonNoDbSpace},
-        {admTxnAborted, ADM_SESS_ABORTED, reasonError},
+        {admNodeExists, SESS_OPENREG_NODE_EXISTS, nodeNameTaken},
+        {admBadName, SESS_OPENREG_INVALID_NODENAME, nodeBadName},
+        {admBadPassword, SESS_OPENREG_INVALID_PASSWORD, nodeBadPassword},
+        {admNoDomain, SESS_OPENREG_NO_DOMAIN, nodeNoPolicy},
+        {admNoPolicySet, SESS_OPENREG_NO_ACTIVE_POLICYSET, nodeNoPolicy},
+        {admNoLogSpace, SESS_TXN_FAILED_NO_LOG_SPACE, nodeNoLogSpace},
+        {admNoDbSpace, SESS_TXN_FAILED_NO_DB_SPACE, nodeNoDbSpace},
+        {admTxnAborted, ADM_SESS_ABORTED, nodeInternal},
     };
     for (const Failure& failure : failures) {
         if (failure.answer != answer) continue;
@@ -37,7 +37,7 @@ static std::uint8_t explain(const SmSession& sess, AdmAnswer answer)
         return failure.reason;
     }
     smTellRefusal(sess, SESS_TXN_FAILED_INTERNAL_ERROR);
-    return reasonError;
+    return nodeInternal;
 }
 
 static AdmAnswer registerBoth(const SmSession& sess, TmTxnDesc* txn, const NodeRegistration& node)

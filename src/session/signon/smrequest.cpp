@@ -24,10 +24,10 @@ static std::uint8_t commit(const SmSession& sess, TmTxn& txn)
         return 0;
     case tmAborted:
         outMsgf(SESS_TXN_ABORTED, HERE, number, static_cast<int>(sess.sessNum), sess.id, sess.platform);
-        return reasonError;
+        return nodeInternal;
     default:
         outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
-        return reasonError;
+        return nodeInternal;
     }
 }
 
@@ -47,10 +47,10 @@ static RequestRc runInTxn(SmSession& sess, VerbCode request, const ServeRequest&
     if (!txn) outDiagf(HERE, "Error beginning transaction for session %u.~", sess.sessNum);
     Verb verb;
     if (const RequestRc rc = expect(sess, request, verb)) return rc;
-    std::uint8_t reason = reasonError;
+    std::uint8_t reason = nodeInternal;
     if (txn) reason = serve(txn, verb);
     if (const RequestRc rc = expect(sess, VB_EndTxn, verb)) return rc;
-    if (!reason && verb[vb::EndTxn::vote] == undo) reason = reasonPeersVote;
+    if (!reason && verb[vb::EndTxn::vote] == undo) reason = nodeByClient;
     if (!reason) reason = commit(sess, txn);
     txn.abort();
     return answer(sess, reason);

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "session/session.h"
+#include "session/verbs/nodereason.h"
 
 class TmTxnDesc;
 
@@ -14,18 +15,8 @@ enum RequestRc : int {
     requestProtocol = 2,
     requestLost = 8, // the connection was lost; the change may have been made
 };
-enum RequestReason : std::uint8_t { // fixed: sent; 0: done
-    reasonError = 1,
-    reasonPeersVote = 3,
-    reasonBadPassword = 6,
-    reasonNoLogSpace = 16,
-    reasonNoDbSpace = 17,
-    reasonNodeExists = 21,
-    reasonNoPolicy = 22,
-    reasonBadName = 23,
-};
 
-// Serves the request inside the transaction, and returns its RequestReason.
+// Serves the request inside the transaction, and returns its NodeReason.
 using ServeRequest = std::function<std::uint8_t(TmTxnDesc* txn, const Verb& request)>;
 // Runs a session for one request. With endsSession, the peer can only sign off afterwards.
 [[nodiscard]] RequestRc smRunRequest(SmSession& sess, VerbCode request, const ServeRequest& serve, bool endsSession);

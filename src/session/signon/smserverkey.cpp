@@ -9,6 +9,7 @@
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "session/signon/outbound_private.h"
+#include "session/verbs/nodereason.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 
@@ -19,15 +20,20 @@ enum : std::uint8_t { voteCommit = 1, voteAbort = 2 };
 static Message<> txnReasonText(std::uint8_t reason)
 {
     struct Row {
-        std::uint8_t reason;
+        NodeReason reason;
         Message<> text;
     };
     static constexpr Row texts[] = {
-        {1, RESP_SERVER_ERROR},   {2, RESP_NOT_FOUND},      {5, RESP_NOT_FOUND},       {22, RESP_NOT_FOUND},
-        {7, RESP_ITEM_INUSE},     {9, RESP_ITEM_NOT_AVAIL}, {12, RESP_ITEM_NOT_AVAIL}, {14, RESP_ITEM_NOT_AVAIL},
-        {11, RESP_STORAGE_SPACE}, {29, RESP_STORAGE_SPACE}, {16, RESP_LOG_SPACE},      {17, RESP_DB_SPACE},
-        {18, RESP_NO_MEMORY},     {19, RESP_ITEM_EXISTS},   {21, RESP_ITEM_EXISTS},    {20, RESP_NOT_DEFINED},
-        {25, RESP_NOT_DEFINED},   {27, RESP_NOT_AUTH},      {36, RESP_NOT_AUTH},       {41, RESP_EXCEED_MAXNUMMP},
+        {nodeInternal, RESP_SERVER_ERROR},      {nodeNotFound, RESP_NOT_FOUND},
+        {nodeNoData, RESP_NOT_FOUND},           {nodeNoPolicy, RESP_NOT_FOUND},
+        {nodeInUse, RESP_ITEM_INUSE},           {nodeNoMountPoint, RESP_ITEM_NOT_AVAIL},
+        {nodeUnavailable, RESP_ITEM_NOT_AVAIL}, {nodeDataUnavailable, RESP_ITEM_NOT_AVAIL},
+        {nodeNoSpace, RESP_STORAGE_SPACE},      {nodeNotWritable, RESP_STORAGE_SPACE},
+        {nodeNoLogSpace, RESP_LOG_SPACE},       {nodeNoDbSpace, RESP_DB_SPACE},
+        {nodeNoMemory, RESP_NO_MEMORY},         {nodeStoredAlready, RESP_ITEM_EXISTS},
+        {nodeNameTaken, RESP_ITEM_EXISTS},      {nodeNoFs, RESP_NOT_DEFINED},
+        {nodeNotDefined, RESP_NOT_DEFINED},     {nodeMayNotDelete, RESP_NOT_AUTH},
+        {nodeNotAuthorized, RESP_NOT_AUTH},     {nodeMountLimit, RESP_EXCEED_MAXNUMMP},
     };
     for (const Row& row : texts)
         if (row.reason == reason) return row.text;
@@ -56,10 +62,9 @@ ServRc SmServSess::endTxn(bool commit, std::uint8_t& reason)
 
 ServRc SmServSess::takeEnd(const Verb& answer, std::uint8_t& reason)
 {
-    constexpr std::uint8_t notFound = 2;
     reason = answer[vb::EndTxn::reason];
     if (answer[vb::EndTxn::vote] != voteAbort) return servOk;
-    if (reason == notFound) return servNotFound;
+    if (reason == nodeNotFound) return servNotFound;
     outMsgf(SESS_VVOL_TXN_ERROR, request.server, txnReasonText(reason));
     return servFailed;
 }
@@ -102,17 +107,6 @@ ServRc smVerifyServerKey(SmServSess& server, KeyVerdict& verdict)
     return servFailed;
 }
 
-ServRc smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
-{
-    const bool hasKey = !isForNode(server) || !admGetDefaultServerKey().empty();
-    if (hasKey && (wantsNewKey(server) || verdict == KeyVerdict::noKeyThere)) {
-        if (const ServRc rc = smRefreshServerKey(server)) return rc;
-        verdict = KeyVerdict::verified;
-    }
-    server.validated = verdict == KeyVerdict::verified;
-    return server.validated || isForNode(server) ? servOk : servVerificationFailed; // a node's data can still be read
-}
-
 static ServRc sendKey(SmServSess& server, std::string_view key)
 {
     VerbBuilder verb(VB_ServerUpdKey);
@@ -123,12 +117,25 @@ static ServRc sendKey(SmServSess& server, std::string_view key)
     return servFailed;
 }
 
-ServRc smRefreshServerKey(SmServSess& server)
+// Gives both servers a new key. If this server cannot store it, the other one gets the old key back, and that is a
+// success, too: both hold the same key.
+static ServRc giveNewKey(SmServSess& server)
 {
     const std::string key = admGetDefaultServerKey();
     if (const ServRc rc = sendKey(server, key)) return rc;
     if (admKeepServerKey(server.request.server, key, isForNode(server)) == admOk) return servOk;
-    return sendKey(server, presentKey(server)); // both servers hold the old key again
+    return sendKey(server, presentKey(server));
+}
+
+ServRc smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
+{
+    const bool hasKey = !isForNode(server) || !admGetDefaultServerKey().empty();
+    if (hasKey && (wantsNewKey(server) || verdict == KeyVerdict::noKeyThere)) {
+        if (const ServRc rc = giveNewKey(server)) return rc;
+        verdict = KeyVerdict::verified;
+    }
+    server.validated = verdict == KeyVerdict::verified;
+    return server.validated || isForNode(server) ? servOk : servVerificationFailed; // a node's data can still be read
 }
 
 // ---- Expired passwords ---------------------------------------------------------------------------------------------
@@ -165,7 +172,6 @@ static bool sendPasswords(SmServSess& server, const SecretKey& key, std::string_
 // Changes the password on the other server, in a new session. Older servers want it enciphered with the session's key.
 static ServRc changeThere(SmServSess& server, std::string_view newPassword, bool underSessionKey)
 {
-    constexpr std::uint8_t wrongPassword = 6;
     SmServSess there(server.request);
     there.definition.highAddress = server.definition.highAddress;
     there.definition.lowAddress = server.definition.lowAddress;
@@ -182,7 +188,7 @@ static ServRc changeThere(SmServSess& server, std::string_view newPassword, bool
     std::uint8_t reason = 0;
     if (there.beginTxn() == servOk && sendPasswords(there, key, newPassword) && there.endTxn(true, reason) == servOk)
         return servOk;
-    if (reason == wrongPassword && !underSessionKey) return changeThere(server, newPassword, true);
+    if (reason == nodeBadPassword && !underSessionKey) return changeThere(server, newPassword, true);
     outMsgf(SESS_VVOL_PASSWORD_UPD_ERROR, server.request.server);
     return servFailed;
 }
