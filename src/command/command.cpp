@@ -241,8 +241,7 @@ static AdmRc checkCommand(const AdmCmdDesc& cmd, const AdmCommandInfo& info, Han
 static void echo(const AdmCmdDesc& cmd, const std::string& text)
 {
     const bool isQuery = cmd.name.starts_with("QUERY ") || cmd.name == "HELP";
-    const bool isForPage =
-        (AdmAutoRefresh::isAutoRefreshed() && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
+    const bool isForPage = (admIsAutoRefresh && isQuery) || cmd.name == "HTML" || cmd.name == "GETFILE";
     const bool isAtStart = cmd.administrator.empty(); // HELP on the program's command line
     if (!isForPage && !isAtStart) outMsgf(ADM_CMD_ECHO, cmd.administrator, admMaskPasswords(text));
 }

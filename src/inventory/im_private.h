@@ -89,12 +89,6 @@ extern std::unique_ptr<ImVars> IMV; // null before the start and after the halt
 // Claims the right to expire objects, which has one holder at a time. False: another holder has it.
 [[nodiscard]] bool imClaimExpiration();
 void imReleaseExpiration();
-struct ImExpirationClaim { // releases the claim at the end of a scope
-    ImExpirationClaim() = default;
-    ~ImExpirationClaim() { imReleaseExpiration(); }
-    ImExpirationClaim(const ImExpirationClaim&) = delete;
-    ImExpirationClaim& operator=(const ImExpirationClaim&) = delete;
-};
 // Takes the locks needed to delete the entry's object. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc lockForExpiration(TmTxnDesc* txn, const ExpiringObject& entry, bool waits = true);
 

@@ -21,6 +21,7 @@
 #include "inventory/imqualify.h"
 #include "inventory/imresolve.h"
 #include "inventory/imrestore.h"
+#include "kernel/atend.h"
 #include "kernel/bytes.h"
 #include "kernel/format.h"
 #include "kernel/options.h"
@@ -693,7 +694,7 @@ ProcRc imBeginExpiration(const ImExpiration& wanted, ProcessNumber& process, Out
         return procFailed;
     }
     const ProcWork work = [wanted](ProcStatus& status) {
-        const ImExpirationClaim claim;
+        const AtEnd release(imReleaseExpiration);
         showProcess();
         return expire(wanted, static_cast<ExpirationStatus&>(status));
     };

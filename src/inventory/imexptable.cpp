@@ -11,6 +11,7 @@
 #include "inventory/imdelete.h"
 #include "inventory/imqualify.h"
 #include "kernel/admavail.h"
+#include "kernel/atend.h"
 #include "kernel/pkthread.h"
 #include "messages/inventory.h"
 #include "output/stream.h"
@@ -244,7 +245,7 @@ void TableCleanup::tell() const
 
 static int imVerifyExpTabThread(std::uint32_t firstNode, std::uint32_t lastNode)
 {
-    const ImExpirationClaim claim;
+    const AtEnd release(imReleaseExpiration);
     outPrintf(nullptr, "%s:  BEGINNODEID=%u ENDNODEID=%u~", cleanupName, firstNode, lastNode);
     TableCleanup cleanup;
     const ImRc rc = cleanup.run(firstNode, lastNode);

@@ -2,6 +2,7 @@
 // new size. If the server ends earlier, its next start gives the space back.
 #include <memory>
 
+#include "kernel/atend.h"
 #include "kernel/check.h"
 #include "log/log_private.h"
 #include "messages/log.h"
@@ -60,18 +61,6 @@ static void giveSpaceBack(std::uint32_t oldCapacity)
     logEndResize();
 }
 
-namespace
-{
-struct GrownVolume { // gives the volume's new space back, unless the extension is completed
-    ~GrownVolume()
-    {
-        if (!isKept) giveSpaceBack(oldCapacity);
-    }
-    const std::uint32_t oldCapacity;
-    bool isKept = false;
-};
-} // namespace
-
 static LogSizeRc growVolume(std::uint32_t newCapacity)
 {
     {
@@ -121,13 +110,16 @@ static void useSegments(std::uint32_t newCapacity)
 
 static bool extend(ExtendStatus& status)
 {
-    GrownVolume volume{status.oldCapacity};
+    bool isComplete = false;
+    const AtEnd end([&] {
+        if (!isComplete) giveSpaceBack(status.oldCapacity);
+    });
     if (!formatSegments(status)) return false;
     if (const LvmRc rc = lvmCommitExtend(lvLog)) {
         outDiagf(HERE, "Error %d from lvmCommitExtend.", rc);
         return false;
     }
-    volume.isKept = true;
+    isComplete = true;
     useSegments(status.newCapacity);
     outTextLogf(procListener(), ADM_LOG_EXTENDED);
     return true;

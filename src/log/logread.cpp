@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "kernel/atend.h"
 #include "kernel/check.h"
 #include "log/log_private.h"
 #include "messages/log.h"
@@ -62,28 +63,13 @@ static PagePointer& cachePlace(LogLsn base) { return LOGV->pagesRead[logPageNumb
 static constexpr std::uint64_t groupPages = 16;
 static std::uint64_t groupOf(LogLsn base) { return logPageNumber(base) / groupPages; }
 
-namespace
-{
-class GroupUnderway // while this exists, readPage waits for the group
-{
-public:
-    explicit GroupUnderway(std::uint64_t group) : group(group) { LOGV->groupsUnderway.push_back(group); }
-    ~GroupUnderway()
-    {
-        std::erase(LOGV->groupsUnderway, group);
-        LOGV->groupRead.broadcast();
-    }
-    GroupUnderway(const GroupUnderway&) = delete;
-    GroupUnderway& operator=(const GroupUnderway&) = delete;
-
-private:
-    const std::uint64_t group;
-};
-} // namespace
-
 static void readGroup(std::uint64_t group) REQUIRES(LOGV->mutex)
 {
-    const GroupUnderway underway(group);
+    LOGV->groupsUnderway.push_back(group); // readPage waits for it
+    const AtEnd done([group] {
+        std::erase(LOGV->groupsUnderway, group);
+        LOGV->groupRead.broadcast();
+    });
     const LatchHeld latch(LOGV->segmentLatch, latchShared, LOGV->mutex, HERE);
     const LogLsn first = group * groupPages * lvmPageSize;
     const int slot = logFindSegment(first);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "kernel/admavail.h"
+#include "kernel/atend.h"
 #include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -147,47 +148,25 @@ static void tellEnd(const Process& process, bool success)
 static thread_local OutStreamDesc* listener = nullptr;
 OutStreamDesc* procListener() { return listener; }
 
-namespace
+static int runProcess(const ProcessPointer& process, const ProcWork& work)
 {
-// A process while its work runs on this thread.
-class ProcessRun
-{
-public:
-    explicit ProcessRun(ProcessPointer process)
-        : process(std::move(process)), before(pkGetThreadContext().process),
-          listenerBefore(std::exchange(listener, this->process->foreground))
-    {
-        this->process->thread = pkGetThreadIndex();
-        pkSetThreadProcess(this->process->number);
-        trSetThreadProcess(this->process->name);
-    }
-    ~ProcessRun()
-    {
+    bool success = false;
+    const std::uint32_t before = pkGetThreadContext().process;
+    OutStreamDesc* const listenerBefore = std::exchange(listener, process->foreground);
+    process->thread = pkGetThreadIndex();
+    pkSetThreadProcess(process->number);
+    trSetThreadProcess(process->name);
+    const AtEnd end([&] {
         mediaForget({.process = process->number});
         tellEnd(*process, success);
         trSetThreadProcess({});
         pkSetThreadProcess(before);
         listener = listenerBefore;
         table.remove(process, success);
-    }
-    ProcessRun(const ProcessRun&) = delete;
-    ProcessRun& operator=(const ProcessRun&) = delete;
-
-    bool success = false;
-
-private:
-    const ProcessPointer process;
-    const std::uint32_t before;
-    OutStreamDesc* const listenerBefore;
-};
-} // namespace
-
-static int runProcess(const ProcessPointer& process, const ProcWork& work)
-{
-    ProcessRun run(process);
+    });
     (void)POINT("proc.begins");
-    run.success = work(*process->status);
-    return run.success ? 0 : -1;
+    success = work(*process->status);
+    return success ? 0 : -1;
 }
 
 static thread_local ProcessNumber lastBegun = 0;

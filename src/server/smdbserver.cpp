@@ -4,6 +4,7 @@
 #include "command/admres.h"
 #include "command/operands.h"
 #include "device/pvrmanager.h"
+#include "kernel/atend.h"
 #include "messages/lanfree.h"
 #include "node/smagent.h"
 #include "output/outmsg.h"
@@ -101,54 +102,28 @@ static bool serve(SmSession& sess, const Verb& verb)
 
 // ---- The session ---------------------------------------------------------------------------------------------------
 
-namespace
+static PkMutex mutex{"sessions of agents"};
+static std::map<std::string, int> sessionCounts GUARDED_BY(mutex);
+
+static void endAgentSession(const SmSession& sess)
 {
-class AgentPresence // counts a session of an agent while it exists
+    {
+        const Locked lock(mutex);
+        if (--sessionCounts[sess.id]) return;
+    }
+    smEndAgentRest(sess.id);
+    if (sess.termReason != TermReason::severed) return; // the agent's transactions can go on in another session
+    smAbortStaTxns(sess.id);
+    smEndAgentUses(sess.id);
+}
+
+void smDatabaseServerSession(SmSession& sess, SignOn&)
 {
-public:
-    explicit AgentPresence(SmSession& sess) : sess(sess)
     {
         const Locked lock(mutex);
         sessionCounts[sess.id]++;
     }
-    ~AgentPresence()
-    {
-        if (!leave()) return;
-        smEndAgentRest(sess.id);
-        if (sess.termReason != TermReason::severed) return; // the agent's transactions can go on in another session
-        smAbortStaTxns(sess.id);
-        smEndAgentUses(sess.id);
-    }
-    AgentPresence(const AgentPresence&) = delete;
-    AgentPresence& operator=(const AgentPresence&) = delete;
-
-    static void forgetOthers()
-    {
-        const Locked lock(mutex);
-        std::erase_if(sessionCounts, [](const auto& one) { return one.second == 0; });
-    }
-    static std::map<std::string, int> all()
-    {
-        const Locked lock(mutex);
-        return sessionCounts;
-    }
-
-private:
-    bool leave() // true: this was the agent's last session
-    {
-        const Locked lock(mutex);
-        return --sessionCounts[sess.id] == 0;
-    }
-
-    static inline PkMutex mutex{"sessions of agents"};
-    static inline std::map<std::string, int> sessionCounts GUARDED_BY(mutex);
-    SmSession& sess;
-};
-} // namespace
-
-void smDatabaseServerSession(SmSession& sess, SignOn&)
-{
-    const AgentPresence presence(sess);
+    const AtEnd end([&sess] { endAgentSession(sess); });
     Verb verb;
     do {
         verb = smRecvVerb(sess);
@@ -162,11 +137,13 @@ static AdmRc showAgents(AdmCmdDesc& cmd)
 {
     bool areForgotten = false;
     if (const AdmRc rc = admOperands(cmd, 0, {aWord<bool>(areForgotten, {{"CLEARLIST", 9, true}})})) return rc;
-    if (areForgotten) {
-        AgentPresence::forgetOthers();
-        return RC_OK;
+    std::map<std::string, int> agents;
+    {
+        const Locked lock(mutex);
+        if (areForgotten) std::erase_if(sessionCounts, [](const auto& one) { return one.second == 0; });
+        agents = sessionCounts;
     }
-    const std::map<std::string, int> agents = AgentPresence::all();
+    if (areForgotten) return RC_OK;
     outPrintf(cmd.out, "List of storage agents that have connected to this server:~");
     for (const auto& [name, sessions] : agents) outPrintf(cmd.out, "    %s~", name.c_str());
     if (agents.empty()) outPrintf(cmd.out, "    *NONE*~");

@@ -2,6 +2,7 @@
 #include "session/smissue.h"
 
 #include "command/rc.h"
+#include "kernel/atend.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
 #include "messages/server.h"
@@ -49,33 +50,10 @@ void smCancelCommandsOf(SmSession& issuer)
     for (const Session& sess : there) smAbortSession(*sess, TermReason::cancelled);
 }
 
-namespace
-{
-class Cancellable // a command on another server that can be cancelled while it runs
-{
-public:
-    Cancellable(SmServSess& server, const RoutedCommand& command) : server(server)
-    {
-        {
-            const Locked locked(mutex);
-            running.push_back({command.issuer, &server});
-        }
-        if (outStreamIsCancelled(*command.out)) server.cancel(); // the command was cancelled before it was in `running`
-    }
-    ~Cancellable()
-    {
-        const Locked locked(mutex);
-        std::erase_if(running, [this](const Running& command) { return command.server == &server; });
-    }
-    Cancellable(const Cancellable&) = delete;
-    Cancellable& operator=(const Cancellable&) = delete;
-
-private:
-    SmServSess& server;
-};
-
 // ---- Output --------------------------------------------------------------------------------------------------------
 
+namespace
+{
 class Relay
 {
 public:
@@ -265,7 +243,15 @@ static bool sendCommand(SmServSess& server, const std::string& command)
 
 int issueCmd(SmServSess& server, RoutedCommand& command)
 {
-    const Cancellable cancellable(server, command);
+    {
+        const Locked locked(mutex);
+        running.push_back({command.issuer, &server});
+    }
+    const AtEnd end([&server] {
+        const Locked locked(mutex);
+        std::erase_if(running, [&server](const Running& one) { return one.server == &server; });
+    });
+    if (outStreamIsCancelled(*command.out)) server.cancel(); // the command was cancelled before it was in `running`
     Relay relay(server, command);
     if (sendCommand(server, command.text)) return relay.run();
     relay.begin();

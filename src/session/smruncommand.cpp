@@ -4,6 +4,7 @@
 #include "command/autorefresh.h"
 #include "command/command.h"
 #include "command/outcome.h"
+#include "kernel/atend.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"
@@ -57,21 +58,10 @@ static int runCommand(const CommandRun& run, OutStreamDesc& out)
     cmd.administrator = run.administrator;
     cmd.text = run.text;
     cmd.impliedCommit = run.impliedCommit;
-    const AdmAutoRefresh unasked(run.isAutoRefresh);
+    admIsAutoRefresh = run.isAutoRefresh; // this thread runs nothing else
     if (run.session) cmd.session = run.session;
     return admCommand(cmd);
 }
-
-namespace
-{
-// Ends the command's output whatever becomes of the command.
-struct CommandEnd {
-    explicit CommandEnd(OutStreamDesc& out) : out(out) {}
-    ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
-    OutStreamDesc& out;
-    int rc = RC_ERROR;
-};
-} // namespace
 
 static void giveStream(SmSession* peer, const OutStream& out)
 {
@@ -90,10 +80,11 @@ int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome)
     const auto execute = [out, run, &ended, by = Scheduled::by()] {
         if (run.peer) pkSetThreadSession(run.peer->sessNum);
         const Scheduled scheduled(by);
-        CommandEnd end(*out);
-        end.rc = runCommand(run, *out);
-        ended.hasFailed = admHasFailed(out.get(), end.rc);
-        return end.rc;
+        int result = RC_ERROR;
+        const AtEnd end([&] { outCmdComplete(*out, result, procTakeLastStarted()); });
+        result = runCommand(run, *out);
+        ended.hasFailed = admHasFailed(out.get(), result);
+        return result;
     };
     ThreadIndex thread = 0;
     int rc = RC_NOTHREAD;

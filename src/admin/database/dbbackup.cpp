@@ -10,6 +10,7 @@
 #include "db/icbackup.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
+#include "kernel/atend.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
@@ -74,37 +75,22 @@ static AdmRc tellStream(SsRc rc)
                      {ssWriteFailed, IC_OUTPUT_ERROR, RC_IOERROR}});
 }
 
-namespace
-{
-class Writing // the running backup's stream, visible to other threads
-{
-public:
-    explicit Writing(const AsSdOutput& stream)
-    {
-        const Locked lock(mutex);
-        current = &stream;
-        process = pkGetThreadContext().process;
-    }
-    ~Writing()
-    {
-        const Locked lock(mutex);
-        current = nullptr;
-    }
-    Writing(const Writing&) = delete;
-    Writing& operator=(const Writing&) = delete;
+static PkMutex mutex{"database backup's output"};
+static const AsSdOutput* written GUARDED_BY(mutex) = nullptr; // the stream of the running backup
+static ProcessNumber writer GUARDED_BY(mutex) = 0;
 
-    static ProcessNumber whoAwaitsVolume() // 0: no backup waits
-    {
-        const Locked lock(mutex);
-        return current && current->awaitsVolume() ? process : 0;
-    }
+static void setWritten(const AsSdOutput* stream)
+{
+    const Locked lock(mutex);
+    written = stream;
+    writer = pkGetThreadContext().process;
+}
 
-private:
-    static inline PkMutex mutex{"database backup's output"};
-    static inline const AsSdOutput* current GUARDED_BY(mutex) = nullptr;
-    static inline ProcessNumber process GUARDED_BY(mutex) = 0;
-};
-} // namespace
+static ProcessNumber whoAwaitsVolume() // 0: no backup waits
+{
+    const Locked lock(mutex);
+    return written && written->awaitsVolume() ? writer : 0;
+}
 
 // Cancels a backup that waits for its next volume while the recovery log is nearly full. If the log must be kept until
 // the next backup, cancelling would free no log space, and the backup goes on.
@@ -114,7 +100,7 @@ void admEndWaitingBackup()
     const LogSpace log = logQuerySpace();
     const auto percent =
         static_cast<std::uint32_t>(std::uint64_t{log.pagesInUse} * 100 / std::max(log.usablePages, 1U));
-    const ProcessNumber process = Writing::whoAwaitsVolume();
+    const ProcessNumber process = whoAwaitsVolume();
     if (!process || percent < nearlyFullPct || icRollForwardBackupExists()) return;
     if (procCancelProcess(process) == procOk) outMsgf(IC_BACKUP_GIVES_WAY, static_cast<int>(process), percent);
 }
@@ -123,7 +109,8 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
 {
     AsSdOutput stream(volumes, icPutVolumeHeader(backup.id()));
     if (const SsRc rc = stream.open()) return tellStream(rc);
-    const Writing writing(stream);
+    setWritten(&stream);
+    const AtEnd end([] { setWritten(nullptr); });
     AdmProcessOutput output(stream, status);
     IcRc rc = backup.write(output);
     if (rc == icOutputFailed) return tellStream(output.rc);

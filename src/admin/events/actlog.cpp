@@ -6,6 +6,7 @@
 
 #include "admin/events/actlogtable.h"
 #include "command/admsettings.h"
+#include "kernel/atend.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
@@ -143,9 +144,7 @@ int LogKeeper::run()
 
 static int keepLog()
 {
-    struct Close {
-        ~Close() { outCloseStream(stream); }
-    } const close;
+    const AtEnd close([] { outCloseStream(stream); });
     return LogKeeper().run();
 }
 

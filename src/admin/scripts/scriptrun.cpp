@@ -8,6 +8,7 @@
 #include "command/admlock.h"
 #include "command/outcome.h"
 #include "kernel/admavail.h"
+#include "kernel/atend.h"
 #include "kernel/pkthread.h"
 #include "messages/command.h"
 #include "output/stream.h"
@@ -339,24 +340,16 @@ static int runScript(const AdmCmdDesc& cmd, const RunOperands& given)
     return run.run(commands);
 }
 
-namespace
-{
-struct Depth { // counts the scripts that run within each other on this thread
-    static constexpr int most = 50;
-    static thread_local int now;
-    Depth() { now++; }
-    ~Depth() { now--; }
-};
-thread_local int Depth::now = 0;
-} // namespace
-
 static AdmRc doRunScript(AdmCmdDesc& cmd)
 {
-    const Depth depth;
+    static constexpr int deepest = 50;
+    static thread_local int depth = 0; // counts the scripts that run within each other on this thread
+    depth++;
+    const AtEnd end([] { depth--; });
     RunOperands given;
     std::optional<RunningScript> running;
     if (const AdmRc rc = readOperands(cmd, given)) return rc;
-    if (Depth::now > Depth::most) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_TOO_DEEP, given.script);
+    if (depth > deepest) return admRefuse(cmd, RC_SYNTAX, ADMC_SCRIPT_TOO_DEEP, given.script);
     if (const AdmRc rc = begin(cmd, given.script, running)) return rc;
     if (given.isVerbose) outTextf(cmd.out, ADMC_SCRIPT_STARTED, cmd.name, given.script);
     const int rc = runScript(cmd, given);

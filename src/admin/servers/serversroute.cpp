@@ -1,6 +1,7 @@
 // Commands that run on other servers, and PING SERVER.
 #include "admin/servers/servers.h"
 #include "admin/servers/servers_private.h"
+#include "kernel/atend.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -80,14 +81,6 @@ private:
     AdminOpen admin;
     bool isOpen = false;
 };
-
-struct Threads {
-    std::vector<ThreadIndex> all{};
-    ~Threads()
-    {
-        for (const ThreadIndex thread : all) pkJoinThread(thread);
-    }
-};
 } // namespace
 
 // Runs `work` for all servers at the same time.
@@ -95,12 +88,15 @@ static std::vector<int> onEach(const std::vector<std::string>& servers, std::fun
 {
     std::vector<int> results(servers.size(), RC_NOTHREAD);
     {
-        Threads threads;
-        threads.all.reserve(servers.size());
+        std::vector<ThreadIndex> threads;
+        const AtEnd join([&threads] {
+            for (const ThreadIndex thread : threads) pkJoinThread(thread);
+        });
+        threads.reserve(servers.size());
         for (std::size_t i = 0; i < servers.size(); i++) {
             ThreadIndex thread = -1;
             const auto run = [&, i] { return results[i] = work(servers[i]); };
-            if (pkCreateThread("ServIssueCmdThread", run, &thread) == 0) threads.all.push_back(thread);
+            if (pkCreateThread("ServIssueCmdThread", run, &thread) == 0) threads.push_back(thread);
         }
     }
     return results;

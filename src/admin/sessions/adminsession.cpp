@@ -7,6 +7,7 @@
 #include "command/admdate.h"
 #include "command/command.h"
 #include "export/xiexchange.h"
+#include "kernel/atend.h"
 #include "kernel/bytes.h"
 #include "kernel/convert.h"
 #include "kernel/pkthread.h"
@@ -231,40 +232,29 @@ private:
     bool mayRun();
     bool runCommand();
 };
-
-struct CommandEnd { // ends the command's output whatever becomes of the command
-    OutStreamDesc& out;
-    int rc = RC_ERROR;
-    ~CommandEnd() { outCmdComplete(out, rc, procTakeLastStarted()); }
-};
-
-struct CommandThread {
-    OutStreamDesc& out;
-    ThreadIndex index = -1;
-    bool hasEnded = false;
-    ~CommandThread()
-    {
-        if (!hasEnded) outCancelStream(out); // the command must not wait for a reader
-        pkJoinThread(index);
-    }
-};
 } // namespace
 
 bool AdminSession::runCommand()
 {
     const auto run = [this] {
         pkSetThreadSession(sess.sessNum);
-        CommandEnd end{*out};
-        return end.rc = admCommand(cmd);
+        int rc = RC_ERROR;
+        const AtEnd end([&] { outCmdComplete(*out, rc, procTakeLastStarted()); });
+        return rc = admCommand(cmd);
     };
-    CommandThread thread{*out};
-    if (pkCreateThread("SmAdminCommandThread", run, &thread.index) != 0) {
+    ThreadIndex thread = -1;
+    bool hasEnded = false;
+    const AtEnd join([&] {
+        if (!hasEnded) outCancelStream(*out); // the command must not wait for a reader
+        pkJoinThread(thread);
+    });
+    if (pkCreateThread("SmAdminCommandThread", run, &thread) != 0) {
         smAbortSession(sess, TermReason::memory);
         return false;
     }
-    thread.hasEnded = OutputSender(sess, *out).sendRecords();
-    if (!thread.hasEnded) smAbortSession(sess, TermReason::internal);
-    return thread.hasEnded;
+    hasEnded = OutputSender(sess, *out).sendRecords();
+    if (!hasEnded) smAbortSession(sess, TermReason::internal);
+    return hasEnded;
 }
 
 bool AdminSession::takeCommand(const Verb& verb)

@@ -4,6 +4,7 @@
 #include "command/admsettings.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtoc.h"
+#include "kernel/atend.h"
 #include "kernel/pkthread.h"
 #include "kernel/unicode.h"
 #include "messages/nas.h"
@@ -92,35 +93,19 @@ void tocHalt()
 
 // ---- Loading -------------------------------------------------------------------------------------------------------
 
-namespace
-{
-class Load // notes the end of a loading thread, for which the halt waits
-{
-public:
-    explicit Load(TocSession& session) : session(session) {}
-    ~Load()
-    {
-        if (result) session.tables = {};
-        const Locked lock(tocMutex);
-        session.failure = !result && session.state == TocState::cancelling ? tocCancelled : result;
-        if (session.state == TocState::loading) session.state = TocState::loaded;
-        session.lastUsed = localDate();
-        loading--;
-        hasLoaded.broadcast();
-    }
-    Load(const Load&) = delete;
-    Load& operator=(const Load&) = delete;
-    TocRc result = tocInternal;
-
-private:
-    TocSession& session;
-};
-} // namespace
-
 static int load(const TocSessionPointer& session)
 {
-    Load running(*session);
-    return running.result = tocLoad(*session);
+    TocRc result = tocInternal;
+    const AtEnd end([&] { // the halt waits for this
+        if (result) session->tables = {};
+        const Locked lock(tocMutex);
+        session->failure = !result && session->state == TocState::cancelling ? tocCancelled : result;
+        if (session->state == TocState::loading) session->state = TocState::loaded;
+        session->lastUsed = localDate();
+        loading--;
+        hasLoaded.broadcast();
+    });
+    return result = tocLoad(*session);
 }
 
 static TocRc begin(const TocSessionPointer& session, OutStreamDesc* out)

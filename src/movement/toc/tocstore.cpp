@@ -8,6 +8,7 @@
 #include "inventory/imobjectset.h"
 #include "inventory/imtoc.h"
 #include "inventory/imtocsets.h"
+#include "kernel/atend.h"
 #include "messages/nas.h"
 #include "movement/toc/toc_private.h"
 #include "movement/toc/tocformat.h"
@@ -216,27 +217,6 @@ static TocRc tellInventory(const TocReporter& teller, ImRc rc)
     return teller.tell(failures, rc, TOC_WRITE_FAILED_INTERNAL_ERROR);
 }
 
-namespace
-{
-class Shown // enters the table into the list of sessions, while it is stored
-{
-public:
-    Shown(const TocOf& of, std::uint64_t entries)
-    {
-        session->type = TocType::build;
-        session->request = {.node = of.node, .nodeName = of.nodeName, .objects = {of.object}};
-        session->totalEntries = entries;
-        tocEnter(session);
-    }
-    ~Shown() { tocLeave(*session); }
-    Shown(const Shown&) = delete;
-    Shown& operator=(const Shown&) = delete;
-
-private:
-    const TocSessionPointer session = std::make_shared<TocSession>();
-};
-} // namespace
-
 static ImRc removeOld(TmTxnDesc* txn, const TocOf& of)
 {
     std::uint64_t old;
@@ -265,7 +245,12 @@ static ImRc insert(TmTxnDesc* txn, const TocOf& of, std::uint64_t id, std::uint6
 TocRc tocStoreWith(TmTxnDesc* txn, BfSession& storage, const TocOf& of, TocSource& entries, OutStreamDesc* out)
 {
     const TocReporter teller{out, of.nodeName, of.filespace};
-    const Shown shown(of, entries.count());
+    const auto session = std::make_shared<TocSession>(); // shows the table in the list of sessions, while it is stored
+    session->type = TocType::build;
+    session->request = {.node = of.node, .nodeName = of.nodeName, .objects = {of.object}};
+    session->totalEntries = entries.count();
+    tocEnter(session);
+    const AtEnd leave([&session] { tocLeave(*session); });
     if (const TocRc failed = entries.finish())
         return tellInventory(teller, failed == tocNoDbSpace ? imNoDbSpace : imInternal);
     std::uint64_t id = 0;

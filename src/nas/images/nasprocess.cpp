@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "command/actsummary.h"
+#include "kernel/atend.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "movement/moveprocess.h"
@@ -112,27 +113,6 @@ void NasProcess::summarize() const
     admInsertActivitySummary(std::move(row));
 }
 
-namespace
-{
-class Leaving // wakes the threads that wait for the end of the process
-{
-public:
-    explicit Leaving(NasProcess& process) : process(process) {}
-    ~Leaving()
-    {
-        process.letGo();
-        const Locked lock(mutex);
-        process.hasEnded = true;
-        oneEnded.broadcast();
-    }
-    Leaving(const Leaving&) = delete;
-    Leaving& operator=(const Leaving&) = delete;
-
-private:
-    NasProcess& process;
-};
-} // namespace
-
 void NasProcess::letGo()
 {
     use = {};
@@ -140,9 +120,17 @@ void NasProcess::letGo()
     std::erase_if(active, [this](const NasProcessPointer& one) { return one.get() == this; });
 }
 
+void NasProcess::leave()
+{
+    letGo();
+    const Locked lock(mutex);
+    hasEnded = true;
+    oneEnded.broadcast();
+}
+
 bool NasProcess::work()
 {
-    const Leaving leaving(*this);
+    const AtEnd end([this] { leave(); });
     result = bfInternal; // stays if run() throws
     {
         const Locked lock(mutex);
@@ -179,7 +167,7 @@ BfRc NasProcess::begin(const NasProcessPointer& self)
         if (!number) number = begun; // the process's own thread may have set it already
         return bfOk;
     }
-    const Leaving leaving(*this);
+    leave();
     return bfNoThread;
 }
 

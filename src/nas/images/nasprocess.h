@@ -56,6 +56,7 @@ private:
     void noteResult() const;
     void summarize() const;
     bool work();
+    void leave(); // wakes the threads that wait for the end
 };
 
 BfRc nasResultOf(ImRc rc);

@@ -20,18 +20,6 @@ struct SessionKindRow {
 };
 const SessionKindRow* smFindKind(SessionKind kind); // null: no peer can sign on with it
 
-template <typename Routine> class AtEnd
-{
-public:
-    explicit AtEnd(Routine routine) : routine(routine) {}
-    ~AtEnd() { routine(); }
-    AtEnd(const AtEnd&) = delete;
-    AtEnd& operator=(const AtEnd&) = delete;
-
-private:
-    const Routine routine;
-};
-
 // Runs the session after the peer has signed on.
 void smRunSession(SmSession& sess, SignOn& signOn);
 void smNoteSignedOn(SmSession& sess);

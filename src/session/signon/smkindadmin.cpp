@@ -2,6 +2,7 @@
 #include "command/admadmin.h"
 #include "command/queryright.h"
 #include "kernel/admavail.h"
+#include "kernel/atend.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

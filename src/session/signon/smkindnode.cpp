@@ -9,6 +9,7 @@
 #include "command/admsettings.h"
 #include "db/tm.h"
 #include "kernel/admavail.h"
+#include "kernel/atend.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
 #include "session/signon/smauth.h"

@@ -3,6 +3,7 @@
 #include "command/admserver.h"
 #include "command/admsettings.h"
 #include "db/db.h"
+#include "kernel/atend.h"
 #include "kernel/crypt.h"
 #include "kernel/options.h"
 #include "messages/lanfree.h"
