@@ -284,17 +284,6 @@ void dbEnd()
 bool dbBeginMaintenance() { return !DBV->maintenance.exchange(true); }
 void dbEndMaintenance() { DBV->maintenance = false; }
 
-namespace
-{
-struct Maintenance {
-    const bool granted = dbBeginMaintenance();
-    ~Maintenance()
-    {
-        if (granted) dbEndMaintenance();
-    }
-};
-} // namespace
-
 static void setCapacity(std::uint32_t capacity, std::uint32_t newCapacity)
 {
     const Locked lock(DBV->restartMutex);
@@ -344,8 +333,8 @@ static std::uint64_t groupsLeftOnVolumes() { return (lvmGetDefinedPages(lvDb) - 
 
 DbRc dbExtend(std::uint32_t megabytes)
 {
-    const Maintenance slot;
-    if (!slot.granted) return dbBusy;
+    const DbMaintenance maintenance;
+    if (!maintenance) return dbBusy;
     const std::uint64_t groups = groupsOf(megabytes);
     if (groups == 0 || groups > groupsLeftOnVolumes()) return dbNoVolumeSpace;
     if (const IcRc rc = icRequireFullBackup()) return rc == icNoLogSpace ? dbLogFull : dbInternal;
@@ -354,8 +343,8 @@ DbRc dbExtend(std::uint32_t megabytes)
 
 bool dbExtendFor(DbTxnDesc& txn)
 {
-    const Maintenance slot;
-    if (!slot.granted || groupsLeftOnVolumes() == 0) return false;
+    const DbMaintenance maintenance;
+    if (!maintenance || groupsLeftOnVolumes() == 0) return false;
     IcHeader header{};
     header.fullRequired = true;
     if (icUpdateHeader(txn, IcField::fullRequired, header) != icOk || extendBy(1) != dbOk) return false;
@@ -366,8 +355,8 @@ bool dbExtendFor(DbTxnDesc& txn)
 // Reduces the database. Pages of the removed groups must not be written after the volumes are cut.
 DbRc dbReduce(std::uint32_t megabytes)
 {
-    const Maintenance slot;
-    if (!slot.granted) return dbBusy;
+    const DbMaintenance maintenance;
+    if (!maintenance) return dbBusy;
     const std::uint32_t old = DBV->capacity;
     if (groupsOf(megabytes) == 0 || groupsOf(megabytes) >= old / dbSmpPages) return dbCannotReduce;
     const auto groups = static_cast<std::uint32_t>(groupsOf(megabytes));

@@ -59,6 +59,21 @@ void dbOnCheckpoint(void (*routine)());
 // Only one maintenance operation runs at a time.
 [[nodiscard]] bool dbBeginMaintenance(); // false: another one runs
 void dbEndMaintenance();
+class DbMaintenance // from its construction to its destruction
+{
+public:
+    DbMaintenance() = default;
+    ~DbMaintenance()
+    {
+        if (hasBegun) dbEndMaintenance();
+    }
+    DbMaintenance(const DbMaintenance&) = delete;
+    DbMaintenance& operator=(const DbMaintenance&) = delete;
+    explicit operator bool() const { return hasBegun; } // false: another one runs
+
+private:
+    const bool hasBegun = dbBeginMaintenance();
+};
 
 // While this object exists and the server does not halt, no transaction begins to change the database. Several threads
 // can hold the database at once.

@@ -411,10 +411,8 @@ static void setRecord(LogMode mode, bool underWay)
 // interrupted, the next start settles the difference.
 IcRc icSetLogMode(LogMode mode)
 {
-    if (!dbBeginMaintenance()) return icBusy;
-    struct End {
-        ~End() { dbEndMaintenance(); }
-    } const end;
+    const DbMaintenance maintenance;
+    if (!maintenance) return icBusy;
     const LogMode old = icGetLogMode();
     if (old == mode) return icOk;
     setRecord(old, true);

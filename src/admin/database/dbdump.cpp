@@ -50,22 +50,6 @@ private:
     DumpStatus& status;
 };
 
-class Maintenance // excludes other work on the whole database
-{
-public:
-    explicit operator bool() const { return hasBegun; }
-    Maintenance() = default;
-    Maintenance(const Maintenance&) = delete;
-    Maintenance& operator=(const Maintenance&) = delete;
-    ~Maintenance()
-    {
-        if (hasBegun) dbEndMaintenance();
-    }
-
-private:
-    const bool hasBegun = dbBeginMaintenance();
-};
-
 struct Request {
     AsSdVolumes volumes{};
     bool isConsistent = true;
@@ -185,7 +169,7 @@ static AdmRc dumpDatabase(AdmCmdDesc& cmd)
     if (!wanted.volumes.takesScratch && wanted.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, XI_VOLNAME_NOSCRATCH);
     wanted.volumes.ending = ".DMP";
-    const auto reserved = std::make_shared<Maintenance>();
+    const auto reserved = std::make_shared<DbMaintenance>();
     if (!*reserved) return admRefuse(cmd, RC_SYNTAX, ADM_DBOP_IN_PROGRESS);
     const auto run = [wanted, reserved](ProcStatus& own) { return work(wanted, static_cast<DumpStatus&>(own)); };
     ProcessNumber process = 0;
