@@ -147,34 +147,15 @@ static AdmRc add(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volum
     return volume.copied.empty() ? addVolume(cmd, kind, volume) : addCopy(cmd, kind, volume);
 }
 
-static AdmRc makeAndAdd(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume, PsVolumeFormat& file)
-{
-    AdmRc rc = RC_NOTAVAILABLE;
-    const auto take = [&] {
-        rc = add(cmd, kind, volume);
-        return lvmGetVolumeLV(volume.name) != lvNone; // a defined volume keeps its file, even if copying to it failed
-    };
-    return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
-}
-
 static AdmRc startMaking(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     const auto file = std::make_shared<PsVolumeFormat>(volume.name, volume.megabytes);
     if (!file->name) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
     file->tellNewFolder(cmd.out);
-    const auto result = std::make_shared<AdmRc>(RC_ERROR);
-    AdmCmdDesc worker = cmd;
-    if (!volume.waits) worker.out = nullptr;
-    const auto work = [=, &kind](ProcStatus&) {
-        *result = makeAndAdd(worker, kind, volume, *file);
-        return *result == RC_OK;
-    };
-    ProcessNumber process = 0;
-    const ProcRc failed = procBeginProcess(cmd.name, file, work, &process, worker.out);
-    if (failed == procFailed) return *result;
-    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || volume.waits) return rc;
-    outTextf(cmd.out, ADM_FORMAT_STARTED, volume.name, process);
-    return RC_OK;
+    return admMakeVolume(cmd, file, volume.waits, [&kind, volume](const AdmCmdDesc& worker, AdmRc& rc) {
+        rc = add(worker, kind, volume);
+        return lvmGetVolumeLV(volume.name) != lvNone; // a defined volume keeps its file, even if copying to it failed
+    });
 }
 
 static AdmRc checkSize(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)

@@ -68,31 +68,33 @@ static AdmRc define(const AdmCmdDesc& cmd, VolumeRequest volume)
     return RC_OK;
 }
 
-static AdmRc makeAndDefine(const AdmCmdDesc& cmd, const VolumeRequest& volume, PsVolumeFormat& file)
-{
-    AdmRc rc = RC_NOTAVAILABLE;
-    const auto take = [&] { return (rc = define(cmd, volume)) == RC_OK; };
-    return !psMakeVolume(file, cmd.out, take) && file.result == FMT_CANCELLED ? RC_CANCELED : rc;
-}
-
-// Creates one volume. Unless the command waits, this is done in the background.
-static AdmRc make(const AdmCmdDesc& cmd, const Definition& definition, const std::shared_ptr<PsVolumeFormat>& file)
+AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<PsVolumeFormat>& file, bool waits, AdmTakeVolume take)
 {
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
     AdmCmdDesc worker = cmd;
-    if (!definition.waits) worker.out = nullptr;
-    VolumeRequest volume = definition.volume;
-    volume.name = file->path;
+    if (!waits) worker.out = nullptr;
     const auto work = [=](ProcStatus&) {
-        *result = makeAndDefine(worker, volume, *file);
+        AdmRc rc = RC_NOTAVAILABLE;
+        const bool isTaken = psMakeVolume(*file, worker.out, [&] { return take(worker, rc); });
+        *result = !isTaken && file->result == FMT_CANCELLED ? RC_CANCELED : rc;
         return *result == RC_OK;
     };
     ProcessNumber process = 0;
     const ProcRc failed = procBeginProcess(cmd.name, file, work, &process, worker.out);
     if (failed == procFailed) return *result;
-    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || definition.waits) return rc;
+    if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
     outTextf(cmd.out, ADM_FORMAT_STARTED, file->path, process);
     return RC_OK;
+}
+
+static AdmRc make(const AdmCmdDesc& cmd, const Definition& definition, const std::shared_ptr<PsVolumeFormat>& file)
+{
+    VolumeRequest volume = definition.volume;
+    volume.name = file->path;
+    return admMakeVolume(cmd, file, definition.waits, [volume](const AdmCmdDesc& worker, AdmRc& rc) {
+        rc = define(worker, volume);
+        return rc == RC_OK;
+    });
 }
 
 // Reports why the name cannot be used.
