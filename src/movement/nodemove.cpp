@@ -9,17 +9,22 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 
+// Runs for different nodes can work on a pool at the same time. What tells them apart is the first node, in place of
+// the copy pool that other runs have: no pool has a number as low as these.
+static std::int32_t placeOfCopyPool(const NodeMoveRequest& request)
+{
+    return INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first);
+}
+
 namespace
 {
 class NodeMove final : public PoolRun
 {
 public:
-    // The first node is a part of the run's key, so that runs for different nodes can work at the same time.
     NodeMove(const NodeMoveRequest& request, const StoragePool& pool, const StoragePool& target,
              std::vector<VolumeJob> volumes)
-        : PoolRun(request, pool.id, bfMovingNodes, INT32_MIN + static_cast<std::int32_t>(request.nodes.begin()->first)),
-          target(target), nodes(request.nodes), rebuilds(request.rebuilds && target.strategy == Strategy::sequential),
-          volumes(std::move(volumes))
+        : PoolRun(request, pool.id, bfMovingNodes, placeOfCopyPool(request)), target(target), nodes(request.nodes),
+          rebuilds(request.rebuilds && target.strategy == Strategy::sequential), volumes(std::move(volumes))
     {
     }
     bool isWanted(const BfContent& bitfile) const
@@ -131,7 +136,7 @@ BfRc NodeMoveProcess::moveVolume()
     return restored.resultOf(rc);
 }
 
-// Counts the files that stay behind on a volume that cannot be read.
+// Counts the files that stay behind on a volume that cannot be read. bfUnavailable: all of them are counted.
 BfRc NodeMoveProcess::countLeft()
 {
     TmTxn txn(HERE);

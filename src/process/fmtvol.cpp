@@ -30,11 +30,9 @@ void PsVolumeFormat::tellNewFolder(OutStreamDesc* out) const
 
 std::string PsVolumeFormat::text()
 {
-    static constexpr Message<> states[] = {
-        ADM_FMT_STATUS_ALLOCATING, ADM_FMT_STATUS_ALLOCATED, ADM_FMT_STATUS_WRITING_LAST_BYTE,
-        ADM_FMT_DEFINING_VOLUME,   ADM_FMT_EXTENDING_LOG,    ADM_FMT_EXTENDING_DB,
-        ADM_FMT_CANCELLING};
-    return outGetMsgText(states[static_cast<int>(state.load()) - 1]) + outGetMsgText(ADM_FMT_VOL_NAME, path);
+    static constexpr Message<> states[] = {ADM_FMT_STATUS_ALLOCATING, ADM_FMT_STATUS_WRITING_LAST_BYTE,
+                                           ADM_FMT_DEFINING_VOLUME, ADM_FMT_CANCELLING};
+    return outGetMsgText(states[static_cast<int>(state.load())]) + outGetMsgText(ADM_FMT_VOL_NAME, path);
 }
 
 bool PsVolumeFormat::advance(FormatState to)
@@ -84,7 +82,8 @@ FmtRc psFormatVolumeSerially(PsVolumeFormat& volume)
 bool psMakeVolume(PsVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define)
 {
     const FmtRc rc = psFormatVolumeSerially(volume);
-    volume.result = rc || volume.advance(FormatState::definingVolume) ? rc : FMT_CANCELLED;
+    volume.result = rc;
+    if (!rc && !volume.advance(FormatState::definingVolume)) volume.result = FMT_CANCELLED;
     psTellFormatFault(out, volume.path, volume.result);
     const bool isTaken = !volume.result && define();
     if (!rc && !isTaken) (void)fileRemove(volume.path);
@@ -140,6 +139,7 @@ std::string psNewVolumeName(const std::string& prefix, const char* letter, const
         std::int64_t rest = seconds;
         for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
         name += suffix;
+        // A name that cannot be reserved belongs to a file that another process is making.
         if (!fileExists(name) && PsVolumeName(name)) return name;
     }
 }

@@ -23,15 +23,7 @@ enum FmtRc : int { // fixed
     FMT_CANCELLED = 117,
 };
 
-enum class FormatState {
-    allocating = 1,
-    allocated,
-    writingLastByte,
-    definingVolume,
-    extendingLog,
-    extendingDb,
-    cancelling
-};
+enum class FormatState { allocating, writingLastByte, definingVolume, cancelling };
 
 // The making of a new volume, as its process shows it.
 class PsVolumeFormat : public ProcStatus

@@ -43,7 +43,7 @@ static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands)
                                       {"FORMAT", aShortFormat(operands.format)},
                                       {"DEBUG", aYesNo(operands.isDebug)}}))
         return rc;
-    if (operands.date.has_value() != operands.time.has_value())
+    if (operands.date.has_value() != operands.time.has_value()) // fixed: scripts know this odd return code
         return admRefuse(cmd, RC_NOAUTH, ADM_DATE_TIME_BOTH_REQUIRED);
     if (operands.format && operands.isDebug) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "DEBUG");
     return RC_OK;
