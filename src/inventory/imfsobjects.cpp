@@ -8,7 +8,6 @@
 #include "inventory/imfsdelete.h"
 #include "inventory/imretention.h"
 #include "kernel/numbers.h"
-#include "messages/inventory.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "process/process.h"

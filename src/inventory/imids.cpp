@@ -3,7 +3,6 @@
 #include "inventory/imids.h"
 
 #include "inventory/im_private.h"
-#include "output/outmsg.h"
 
 static constexpr std::uint64_t idsAtOnce = 1024;
 
@@ -38,5 +37,3 @@ ImRc imAssignObjId(std::uint64_t& id)
     id = ++IMV->lastId;
     return imOk;
 }
-
-ImRc imAssignNameId(std::uint64_t& id) { return imAssignObjId(id); }

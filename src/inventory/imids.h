@@ -8,4 +8,3 @@
 
 // Assigns an id, which is never 0. Some calls wait for the recovery log.
 [[nodiscard]] ImRc imAssignObjId(std::uint64_t& id);
-[[nodiscard]] ImRc imAssignNameId(std::uint64_t& id);

@@ -57,7 +57,7 @@ static ImRc insertPart(const ImNameTree& tree, const NamePart& part)
 static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
 {
     for (TbRc rc = tbExists; rc;) { // an id from an older release may be in use
-        if (const ImRc failed = imAssignNameId(part.id)) return failed;
+        if (const ImRc failed = imAssignObjId(part.id)) return failed;
         rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, part.id, part.parent, part.text});
         if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById);
     }

@@ -2,7 +2,6 @@
 #include "inventory/imrange.h"
 
 #include "inventory/im_private.h"
-#include "output/outmsg.h"
 
 // Reads all rows: the ids do not follow the dates, since imported objects keep the dates of their first storing.
 template <typename Row>

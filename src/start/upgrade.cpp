@@ -12,7 +12,6 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/db.h"
-#include "messages/output.h"
 #include "messages/session.h"
 #include "platform/file.h"
 #include "platform/point.h"

@@ -2,7 +2,6 @@
 #include "admin/devices/librarycommands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
-#include "messages/command.h"
 #include "messages/device.h"
 
 template <typename Row> using Apply = std::function<void(Row&)>;

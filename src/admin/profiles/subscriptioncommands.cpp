@@ -10,7 +10,6 @@
 #include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/output.h"
 #include "messages/schedule.h"
 #include "output/stream.h"

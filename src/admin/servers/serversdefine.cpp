@@ -6,7 +6,6 @@
 #include "command/admnames.h"
 #include "command/admsettings.h"
 #include "device/pvrclass.h"
-#include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "nas/na.h"

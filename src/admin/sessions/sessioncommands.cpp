@@ -3,7 +3,6 @@
 #include "command/command.h"
 #include "command/operands.h"
 #include "kernel/strings.h"
-#include "messages/command.h"
 #include "messages/session.h"
 #include "session/smaffinity.h"
 #include "session/smcancel.h"

@@ -2,7 +2,6 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
 #include "command/admnames.h"
-#include "messages/command.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
 #include "process/process.h"

@@ -95,7 +95,7 @@ std::uint64_t NameAudit::findTop(const std::string& text)
     for (const auto& [id, place] : told)
         if (place == Place{0, text}) return right[id] = place, id;
     std::uint64_t id = 0;
-    if (const ImRc rc = imAssignNameId(id)) tables.fail(rc);
+    if (const ImRc rc = imAssignObjId(id)) tables.fail(rc);
     right[id] = {0, text};
     return id;
 }

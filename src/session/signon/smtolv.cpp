@@ -2,7 +2,6 @@
 #include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/convert.h"
-#include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "session/signon/smauth.h"

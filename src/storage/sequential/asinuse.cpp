@@ -6,7 +6,6 @@
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
-#include "process/process.h"
 #include "storage/sequential/as_private.h"
 
 static PkMutex mutex("sequential volumes in use");
