@@ -145,6 +145,32 @@ TEST_F(Robots, LabelWhatIsNamedAndReached)
     EXPECT_TRUE(server.says(MMS_CHECKOUT_COMPLETED));
 }
 
+TEST_F(Robots, KeepVolumesThatNobodyHasTakenOut)
+{
+    for (const std::string one : {"2", "0", "1"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    copyAll();
+    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL WAIT=YES");
+    library.add("port0", "OTHERSL5");
+    const Rows before = volumes();
+    const auto isAsked = [this] { return joe->run("QUERY REQUEST").rc == RC_OK; };
+
+    AdminClient ann(server.connect(), asAdmin("JOE"), "joes");
+    EXPECT_TRUE(ann.give("MOVE DRMEDIA * WHERESTATE=MOUNTABLE TOSTATE=VAULT REMOVE=YES WAIT=YES"));
+    EXPECT_TRUE(untilTrue(isAsked));
+    run("CANCEL SESSION " + valueOf("SELECT MAX(SESSION_ID) FROM SESSIONS"));
+    EXPECT_TRUE(server.says(DRM_ORM_MOVE_CANCELLED));
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(run("SELECT STATE FROM DRMEDIA").rows, (Rows{{"MOUNTABLE"}, {"MOUNTABLE"}}));
+    EXPECT_EQ(volumes(), before);
+
+    run("CHECKOUT LIBVOLUME ROBOT VOL001L5 REMOVE=YES");
+    EXPECT_TRUE(untilTrue(isAsked));
+    run("CANCEL PROCESS " + run("QUERY PROCESS").rows.at(0).at(0));
+    EXPECT_TRUE(server.says(MMS_CHECKOUT_CANCELLED));
+    EXPECT_EQ(volumes(), before);
+}
+
 TEST_F(Robots, KeepTheSlotOfAVolumeWhoseLabelIsRead)
 {
     library.add("slot3", "VOL001L5");

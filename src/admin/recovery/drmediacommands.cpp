@@ -6,6 +6,7 @@
 #include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storagereply.h"
+#include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "drm/drmmedia.h"
@@ -176,6 +177,7 @@ bool MediaMove::report(M media, SsRc rc, State next)
 // Stores the volume's new state, and writes its command. If the command cannot be written, the old state stays.
 bool MediaMove::commit(M media, State next, const std::string& newPlace, const std::string& lines)
 {
+    const TmStep step; // the volume may have left its library
     TmTxn txn(HERE);
     const SsRc rc = drmMoveMedia(txn, cmd.administrator, media, next, newPlace);
     if (rc && rc != ssVolDeleted) return report(media, rc, next);
@@ -242,17 +244,17 @@ bool MediaMove::run()
         if (media.state == State::mountable && drmNextMediaState(media.state, to) != State::none)
             checkout.how.leaving->all.emplace_back(media.library, media.name);
     for (M media : found)
-        if ((!isCancelled() || checkout.how.leaving->isOut(media.library, media.name)) && !move(media)) {
+        if ((!tmIsUnwanted() || checkout.how.leaving->isOut(media.library, media.name)) && !move(media)) {
             hasFailed = true;
             break;
         }
     outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
     file.tellWritten(cmd);
-    if (isCancelled())
+    if (tmIsUnwanted())
         outTextLogf(cmd.out, DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
     else if (found.empty() && !request.wanted.batches->hasFailed)
         outTextLogf(cmd.out, DRM_ORM_NO_MATCHING_VOL, cmd.name);
-    return !hasFailed && !request.wanted.batches->hasFailed && !isCancelled();
+    return !hasFailed && !request.wanted.batches->hasFailed && !tmIsUnwanted();
 }
 
 static AdmRc checkWay(const AdmCmdDesc& cmd, const Request& request, std::optional<State> to)

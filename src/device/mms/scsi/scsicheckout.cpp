@@ -103,21 +103,25 @@ static MmsRc forget(Checkout& work)
 }
 
 // Tells people where the volume lies. With REMOVE=YES, waits for their reply.
-static void tellWhere(Checkout& work)
+static MmsRc tellWhere(Checkout& work)
 {
     const MmsCheckout& request = work.request;
     const int at = request.port ? request.port : work.home;
-    if (!request.removes || request.waitsForPort || request.failsWhenFull)
-        return outMountMsgf(MMS_REMOVE_VOL_AT_CONVENIENCE, request.volume, at, request.library);
+    if (request.removes) work.ports.open();
+    if (!request.removes || request.waitsForPort || request.failsWhenFull) {
+        outMountMsgf(MMS_REMOVE_VOL_AT_CONVENIENCE, request.volume, at, request.library);
+        return mmsOk;
+    }
     OpRequest asked({.what = request.port ? OpAsk::removeFromPort : OpAsk::removeFromSlot,
                      .deviceType = scsiMediaType(request.library),
                      .volume = request.volume,
                      .library = request.library,
                      .slot = static_cast<unsigned>(at),
                      .minutes = mmsNoTimeLimit});
-    while (!asked.reply() && asked.await() == mmsOk) {
-    }
+    while (!asked.reply())
+        if (const MmsRc rc = asked.await()) return rc;
     if (!request.port) work.ports.close();
+    return mmsOk;
 }
 
 MmsRc scsiCheckoutVolume(MmsCheckout& request)
@@ -135,8 +139,8 @@ MmsRc scsiTakeOut(MmsCheckout& request)
     MmsRc rc = verify(work);
     if (!rc && tmIsUnwanted()) rc = mmsCancelled;
     if (!rc) rc = moveOut(work);
+    if (!rc && !request.port) rc = tellWhere(work); // it stays in the library until people have taken it out
     if (!rc) rc = forget(work);
-    if (!rc && request.removes) work.ports.open();
-    if (!rc) tellWhere(work);
+    if (!rc && request.port) (void)tellWhere(work);
     return rc;
 }
