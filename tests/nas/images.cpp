@@ -114,7 +114,7 @@ struct NodeImages : testing::Test {
         run("DEFINE PATH nas1 left SRCTYPE=DATAMOVER DESTTYPE=DRIVE LIBRARY=robot DEVICE=rst0");
         run("DEFINE DEVCLASS filers DEVTYPE=NAS LIBRARY=robot MOUNTRETENTION=0 ESTCAPACITY=40M");
         run("DEFINE STGPOOL tapes filers MAXSCRATCH=5 DATAFORMAT=NDMPDUMP");
-        run("LABEL LIBVOLUME robot SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH");
+        run("LABEL LIBVOLUME robot SEARCH=YES LABELSOURCE=BARCODE CHECKIN=SCRATCH DEVTYPE=LTO"); // as for others
         EXPECT_TRUE(server.says(MMS_AUTO_LABEL_COMPLETED));
     }
     void storeIn(const std::string& pool)

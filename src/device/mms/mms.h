@@ -154,7 +154,7 @@ struct MmsMount {
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
     std::multiset<std::string> failed{}; // drives that failed, once per failure
 };
-// Whether volumes of both types go into the same drives of the library.
+// Whether volumes of both types go into the same drives of the library. File servers write volumes of any type.
 bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other);
 // Whether the drive reads, or writes, media of this type in this format. An unknown type or format counts as fitting.
 bool mmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);

@@ -85,7 +85,7 @@ bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other)
 {
     const Locked locked(mmsMutex);
     const MmsLibrarySlot* const slot = mmsFindSlot(library);
-    return slot && driveTypeFor(*slot, one) == driveTypeFor(*slot, other);
+    return slot && (other == filerTapes || driveTypeFor(*slot, one) == driveTypeFor(*slot, other));
 }
 
 // Whether the drive can be used, and is of this type. DeviceType::none stands for any type.
