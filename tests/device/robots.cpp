@@ -171,6 +171,21 @@ TEST_F(Robots, KeepVolumesThatNobodyHasTakenOut)
     EXPECT_EQ(volumes(), before);
 }
 
+TEST_F(Robots, WaitForAVolumeThatAnotherMountHas)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    run("DISMOUNT VOLUME VOL001L5");
+    MmsVolReservation other;
+    ASSERT_EQ(other.obtain("ROBOT", "VOL001L5", MmsVolumeUse::mount), mmsOk);
+    run("AUDIT VOLUME VOL001L5");
+    EXPECT_FALSE(untilTrue([this] { return server.count(MMS_LIBVOL_IN_USE) > 0; }, 1000));
+    other.release();
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(server.count(MOUNT_COMPLETE_DRIVE), 2u);
+}
+
 TEST_F(Robots, KeepTheSlotOfAVolumeWhoseLabelIsRead)
 {
     library.add("slot3", "VOL001L5");

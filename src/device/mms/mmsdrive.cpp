@@ -11,7 +11,6 @@
 #include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
-#include "device/pvrmanager.h"
 #include "device/pvropen.h"
 #include "device/scsi/scsidevice.h"
 #include "device/scsi/tapeformats.h"
@@ -531,28 +530,11 @@ void MmsDrive::liftReservation() const
 static MmsRc checkOwner(const MmsMount& mount)
 {
     const std::string& library = mount.devClass->library;
+    if (mount.volume.empty()) return mmsOk;
     const MmsRc rc = mmsCheckSharedLibVolOwner(library, mount.volume, mount.owner);
     if (!rc || rc == mmsVolumeIsNotThere) return mmsOk;
     if (rc == mmsOwnerRefused) outMountMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, mount.volume, library);
     return rc == mmsOwnerRefused ? mmsTold : mmsFailed;
-}
-
-// Takes the volume back from the server or storage agent that has used it last.
-static MmsRc prepareShared(const MmsMount& mount)
-{
-    static constexpr std::uint32_t lookAgainMs = 500;
-    static constexpr std::uint64_t handedOverWithinNs = 10 * nsPerSecond;
-    if (mount.volume.empty()) return mmsOk;
-    if (const MmsRc rc = checkOwner(mount)) return rc;
-    const std::string& library = mount.devClass->library;
-    const bool hasChoice = mount.writes && mount.client.empty();
-    const std::uint64_t end = hasChoice ? clockMonotonicNs() + handedOverWithinNs : mmsWaitEnd(*mount.devClass);
-    bool isInUse = false;
-    while ((isInUse = pvrTakeBackVolume(library, mount.volume) == mmsVolumeInUse) && clockMonotonicNs() < end)
-        if (pkDelayThread(lookAgainMs) || tmIsUnwanted()) return mmsCancelled;
-    if (!isInUse || !hasChoice) return mmsOk;
-    outMountMsgf(MMS_LIBVOL_IN_USE, "MOUNT REQUEST", mount.volume, library);
-    return mmsDriveAway;
 }
 
 MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive)
@@ -567,7 +549,7 @@ MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive)
     const MmsTypeRow& type = mmsTypeOf(library->type);
     if (!type.mount) return mmsNoMount;
     if (library->isShared.value_or(0) && library->type != LibraryType::file && mmsKnowsVolumes())
-        if (const MmsRc rc = prepareShared(mount)) return rc;
+        if (const MmsRc rc = checkOwner(mount)) return rc;
     mmsMakeRoom(*mount.devClass);
     if (tmIsUnwanted()) return mmsCancelled;
     if (const MmsRc rc = type.mount(*library, mount, drive)) return rc == mmsOtherKind ? mmsTold : rc;

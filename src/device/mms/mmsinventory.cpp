@@ -5,14 +5,16 @@
 
 #include "command/admsettings.h"
 #include "db/db.h"
+#include "db/tmwaits.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsshared.h"
+#include "device/pvrmanager.h"
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
-#include "platform/thread.h"
+#include "platform/clock.h"
 
 // ---- Rows ----------------------------------------------------------------------------------------------------------
 
@@ -137,38 +139,37 @@ void mmsPutLibVolume(LibVolume row)
 
 static std::map<Key, MmsVolumeUse> reserved GUARDED_BY(mutex);
 
-static MmsRc take(const Key& key, MmsVolumeUse use, bool& isMounted)
+static MmsRc take(const Key& key, MmsVolumeUse use)
 {
     const Locked lock(mutex);
     const auto [at, isFree] = reserved.emplace(key, use);
-    isMounted = !isFree && at->second == MmsVolumeUse::mount;
     if (isFree) return mmsOk;
     const bool moves = at->second == MmsVolumeUse::checkin || at->second == MmsVolumeUse::checkout;
     return moves ? mmsVolumeMoves : mmsVolumeInUse;
 }
 
-MmsRc MmsVolReservation::obtain(const std::string& ofLibrary, const std::string& name, MmsVolumeUse use)
+MmsRc MmsVolReservation::obtain(const std::string& ofLibrary, const std::string& name, MmsVolumeUse use,
+                                std::uint64_t untilNs)
 {
-    static constexpr int mostTries = 5;
-    static constexpr std::uint32_t pauseMs = 200;
+    static constexpr std::uint32_t lookAgainMs = 200;
+    const bool mounts = use == MmsVolumeUse::mount, takesOut = use == MmsVolumeUse::checkout;
+    if (takesOut) untilNs = clockMonotonicNs() + nsPerSecond; // the volume may just be leaving a drive
     release();
-    bool isMounted = false;
-    MmsRc rc = take({ofLibrary, name}, use, isMounted);
-    for (int i = 0; rc && isMounted && use == MmsVolumeUse::checkout && i < mostTries; i++) {
-        if (mmsDismountIdleVolume(ofLibrary, name) != mmsOk)
-            threadSleep(pauseMs); // the volume may just be leaving the drive
-        rc = take({ofLibrary, name}, use, isMounted);
+    while (const MmsRc rc = take({ofLibrary, name}, use)) {
+        if (rc != mmsVolumeInUse || !(mounts || takesOut)) return rc;
+        if (mmsDismountIdleVolume(ofLibrary, name) == mmsOk || pvrTakeBackVolume(ofLibrary, name) == mmsOk) continue;
+        if (clockMonotonicNs() > untilNs || (mounts && mmsMountOf(ofLibrary, name))) return rc;
+        if (pkDelayThread(lookAgainMs) || tmIsUnwanted()) return mmsCancelled;
     }
-    if (rc) return rc;
     library = ofLibrary;
     volume = name;
     return mmsOk;
 }
 
 bool MmsVolReservation::obtainFor(const char* operation, const std::string& ofLibrary, const std::string& name,
-                                  MmsVolumeUse use)
+                                  MmsVolumeUse use, std::uint64_t untilNs)
 {
-    const MmsRc rc = obtain(ofLibrary, name, use);
+    const MmsRc rc = obtain(ofLibrary, name, use, untilNs);
     if (rc == mmsVolumeMoves) outMountMsgf(MMS_LIBVOL_CHECKING, operation, name, ofLibrary);
     if (rc == mmsVolumeInUse) outMountMsgf(MMS_LIBVOL_IN_USE, operation, name, ofLibrary);
     return !rc;

@@ -36,12 +36,14 @@ public:
     }
     MmsVolReservation& operator=(MmsVolReservation&& other) noexcept;
 
-    // Reserves the volume. mmsVolumeMoves: it is being checked in or out. For a check-out, a volume that is idle in a
-    // drive is dismounted first.
-    [[nodiscard]] MmsRc obtain(const std::string& library, const std::string& volume, MmsVolumeUse use);
+    // Reserves the volume. mmsVolumeMoves: it is being checked in or out. For a check-out or a mount, a volume that is
+    // idle in a drive is dismounted first. A mount waits until `untilNs` for others that use the volume, but not for
+    // this server: a client that is refused can have the server read it.
+    [[nodiscard]] MmsRc obtain(const std::string& library, const std::string& volume, MmsVolumeUse use,
+                               std::uint64_t untilNs = 0);
     // Reserves the volume. If that fails, tells the operators that `operation` is refused.
     [[nodiscard]] bool obtainFor(const char* operation, const std::string& library, const std::string& volume,
-                                 MmsVolumeUse use);
+                                 MmsVolumeUse use, std::uint64_t untilNs = 0);
     void release();
     void keep(); // keeps the reservation when this object ends, until endKept() is called
     static void endKept(const std::string& library, const std::string& volume);

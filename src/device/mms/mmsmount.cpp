@@ -11,6 +11,7 @@
 #include "device/tapetypes.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 
 namespace
 {
@@ -157,10 +158,7 @@ static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
         return !one.tried.contains(row.name) && !pvrIsDoubtful(row.name);
     });
     for (const LibVolume& row : all) {
-        MmsRc rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
-        if (rc == mmsVolumeInUse && mmsDismountIdleVolume(library, row.name) == mmsOk)
-            rc = reservation.obtain(library, row.name, MmsVolumeUse::mount);
-        if (rc) continue;
+        if (reservation.obtain(library, row.name, MmsVolumeUse::mount) != mmsOk) continue;
         if (!mmsIsVolumeUsed(row.name)) {
             one.volume = row.name;
             one.mount.mediaType = row.mediaType;
@@ -238,11 +236,14 @@ static MmsRc mountInAnyDrive(Mounting& one, MmsVolReservation& reservation)
 
 static MmsRc choose(Mounting& one, MmsVolReservation& reservation, LibVolume& row)
 {
-    const std::string& library = one.library.name;
+    static constexpr std::uint64_t handedOverWithinNs = 10 * nsPerSecond;
     if (one.isScratch) return one.mount.writes ? mmsOk : mmsFailed;
     one.volume = row.name = one.mount.volume;
     if (const MmsRc rc = awaitCheckin(one.library, one.mount, row)) return rc;
-    return reservation.obtainFor("MOUNT REQUEST", library, one.volume, MmsVolumeUse::mount) ? mmsOk : mmsFailed;
+    const bool hasChoice = one.mount.writes && one.mount.client.empty(); // this server can write on another volume
+    const std::uint64_t end = hasChoice ? clockMonotonicNs() + handedOverWithinNs : mmsWaitEnd(*one.mount.devClass);
+    const bool isMine = reservation.obtainFor("MOUNT REQUEST", row.library, row.name, MmsVolumeUse::mount, end);
+    return isMine ? mmsOk : mmsDriveAway;
 }
 
 MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
