@@ -46,9 +46,7 @@ void scsiEndVolumeUse(const std::string& library, const std::string& volume,
 
 bool scsiAddLibVolume(const char* operation, LibVolume volume, const Element& at, std::uint16_t home)
 {
-    const std::uint32_t cleanings = volume.useData.size() < placeBytes ? 0 : le32(volume.useData.data() + 4);
     scsiPutPlace(volume, {home, 0, false});
-    putLe32(volume.useData.data() + 4, cleanings);
     if (!volume.mediaCode) volume.mediaCode = mmsOrdinaryMedium;
     if (at.mediaType >= 0) volume.mediaType = static_cast<std::uint32_t>(at.mediaType);
     const MmsRc rc = mmsInsertInvEntry(volume);
