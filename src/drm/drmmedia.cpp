@@ -61,6 +61,10 @@ MmsRc DrmCheckout::drmCheckOut(OutStreamDesc* out, const std::string& command, c
     request.library = ofLibrary;
     request.volume = name;
     const LibraryPointer its = mmsFindLibDesc(ofLibrary);
+    if (its && its->isShared.value_or(0) && icIsNewerVolume()) {
+        outTextLogf(out, DRM_VOLUME_OWNER_UNSURE, command, name, ofLibrary);
+        return mmsFailed;
+    }
     request.removes |= its && its->type == LibraryType::l8tx; // other users of the library could take the volume
     request.location = location;
     outTextLogf(out, DRM_ORM_BEGIN_CHECKOUT_LIBVOL, command, operation, name, ofLibrary);

@@ -2,6 +2,7 @@
 #include "server/smlibrary.h"
 
 #include <map>
+#include <set>
 
 #include "command/admdirectory.h"
 #include "command/admsettings.h"
@@ -20,6 +21,7 @@
 #include "platform/clock.h"
 #include "process/media.h"
 #include "server/smsessions.h"
+#include "session/signon/outbound.h"
 #include "session/smcancel.h"
 #include "session/smview.h"
 
@@ -176,12 +178,48 @@ static bool doUpdatePathInfo(LibrarySession& session, const Verb& verb)
     return true; // this request has no answer
 }
 
+// ---- Audits --------------------------------------------------------------------------------------------------------
+
+static PkMutex mutex("audits of library clients");
+// Libraries, and servers whose last audit has asked for the volumes here, and then claimed none.
+static std::set<std::pair<std::string, std::string>> audited GUARDED_BY(mutex);
+
+static bool isAudited(const std::string& library, const std::string& server)
+{
+    {
+        const Locked lock(mutex);
+        if (audited.contains({library, server})) return true;
+    }
+    ServerSession session; // only a storage agent has no volumes of its own
+    return smServOpenSession({.server = server, .mode = OpenMode::librarySharing}, session) == servOk &&
+           !session->targetFunctions.has(isDatabaseServer);
+}
+
+std::string libraryAwaitsAudits()
+{
+    std::string servers;
+    for (const auto& server : serverDirectory.all()) {
+        std::vector<PathPointer> paths;
+        (void)naListPathsFrom({server->name}, paths);
+        const bool isMissing = std::any_of(paths.begin(), paths.end(), [&server](const PathPointer& path) {
+            const LibraryPointer library = findShared(path->library);
+            return library && library->type != LibraryType::file && !isAudited(library->name, server->name);
+        });
+        if (isMissing) servers += (servers.empty() ? "" : ", ") + server->name;
+    }
+    return servers;
+}
+
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 
 static bool doQueryLibVol(LibrarySession& session, const Verb& verb)
 {
     using namespace vb::QueryLibVolVerb;
     std::vector<MmsSharedVolume> volumes;
+    if (verb[checkVolHist] && verb[volume].empty()) {
+        const Locked lock(mutex);
+        audited.emplace(verb[library], session.peer());
+    }
     const MmsRc rc =
         mmsQuerySharedLibVols(std::string(verb[library]), std::string(verb[volume]), verb[checkVolHist] != 0, volumes);
     if (rc)
@@ -214,6 +252,10 @@ static bool doAcquireLibVol(LibrarySession& session, const Verb& verb)
     using namespace vb::AcquireLibVolVerb;
     const std::string name(verb[library]);
     if (!findShared(name)) return session.end(libraryNotFound);
+    {
+        const Locked lock(mutex);
+        audited.erase({name, session.peer()});
+    }
     return session.end(reasonOf(mmsAcquireSharedLibVol(name, std::string(verb[volume]), session.peer())));
 }
 

@@ -35,6 +35,10 @@ struct LibrarySession {
 // storage agent. Empty: the peer is not its storage agent, and may not use them.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
+// Lists the servers that can have volumes in libraries of this server that look free here: since its start they have
+// not audited these libraries, or have claimed volumes in their last audit.
+std::string libraryAwaitsAudits();
+
 bool libraryIsManager(std::string_view server); // whether it manages a library that it shares with this server
 
 using LibraryHandler = bool (*)(LibrarySession& session, const Verb& verb); // false: the session is over

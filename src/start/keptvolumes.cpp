@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "db/icvolhist.h"
+#include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -82,7 +83,9 @@ static TbRc enter(TmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
     }
     const auto now = static_cast<std::uint64_t>(serverSeconds());
     for (auto& [volume, entry] : volumes) {
-        if (isFile(entry)) continue;
+        // What is also in use here stays so until somebody decides; the other server's audit tells of it.
+        const bool isClaimed = entry.type == VolHistType::remote && mmsPools.isUsed(txn, volume, false);
+        if (isFile(entry) || isClaimed) continue;
         entry.time = std::min(entry.time, now); // so that DELETE VOLHISTORY TODATE=TODAY finds the entry
         if (entry.type == VolHistType::remote)
             entry.location = " "; // no known owner

@@ -11,8 +11,6 @@
 #include "db/db.h"
 #include "db/icrestore.h"
 #include "db/icvolhist.h"
-#include "device/mms/mmstables.h"
-#include "device/mms/mmsvolumes.h"
 #include "device/pvrbegun.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/format.h"
@@ -405,21 +403,6 @@ static bool makeLog(const IcContent& content, LogLsn endLsn)
 
 // ---- The end -------------------------------------------------------------------------------------------------------
 
-// After RESTORE DB all volumes in use count as never mounted. So this server reads whose data they have before it
-// writes them: since the backup, another server of the library may have taken them.
-static TbRc forgetMounts(TmTxnDesc* txn)
-{
-    std::vector<LibVolume> all;
-    TbRc rc = libVolumes.list(txn, all);
-    for (LibVolume& volume : all) {
-        const bool isFree = volume.status == LibVolumeStatus::scratch && !mmsPools.isUsed(txn, volume.name, false);
-        if (rc || isFree) continue;
-        volume.mountCount = 0;
-        rc = libVolumes.update(txn, volume, &LibVolume::mountCount);
-    }
-    return rc;
-}
-
 // Managed servers can have received versions of profiles that are newer than the backup, and take none that is older.
 static TbRc renewProfiles(TmTxnDesc* txn)
 {
@@ -438,7 +421,6 @@ static TbRc noteBackup(const Backup& backup)
     const DevClassPointer devClass = pvrFindDevClass(backup.deviceClass);
     const std::string location = devClass ? devClass->server : "";
     TbRc rc = icAddBackup(txn, backup.id, backup.deviceClass, backup.volumes, location);
-    if (!rc) rc = forgetMounts(txn);
     if (!rc) rc = keepNewerVolumes(txn);
     if (!rc) rc = imForgetFsDeletions(txn);
     if (!rc) rc = renewProfiles(txn);

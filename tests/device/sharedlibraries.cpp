@@ -419,6 +419,46 @@ TEST_F(SharedLibrary, StaysAsItIsWhenTheManagerRestoresItsDatabase)
     EXPECT_EQ(manager.owners(), "VOL000=MANAGER VOL001=BRANCH ");
 }
 
+// Since its backup the manager has given up VOL000, which this server has taken, and VOL003 has gone to a vault.
+TEST_F(SharedLibrary, ClaimsItsVolumesBeforeARestoredManagerGivesUpNewerOnes)
+{
+    const std::string backUp = "backup db devclass=tapes type=full wait=yes",
+                      giveUp = "delete volhistory todate=today type=";
+    const auto audit = [this] { runUntil("audit library robot", MMS_AUDIT_COMPLETED); };
+    for (int i = 0; i < 2; i++) EXPECT_EQ(manager.run(backUp).rc, RC_OK);
+    EXPECT_EQ(manager.run(giveUp + "dbbackup").rc, RC_OK);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL001=MANAGER "; }));
+    definePool(0);
+    for (const std::string volume : {"VOL003", "VOL000"}) run("define volume tapepool " + volume);
+    EXPECT_EQ(store(1, 12 << 20), bfOk);
+    for (const std::string volume : {"VOL003", "VOL000"}) (void)joe->run("dismount volume " + volume);
+    EXPECT_TRUE(untilTrue([this] { return (manager.driveOf("VOL000") + manager.driveOf("VOL003")).empty(); }));
+    manager.stop();
+    manager.library.carry("VOL003", "slot3", "");
+    manager.program.prepare("RESTORE DB TODATE=TODAY");
+    manager.start();
+    manager.run("audit library robot checklabel=barcode");
+    EXPECT_TRUE(untilTrue([this] { return manager.run("query process").rc == RC_NOTFOUND; }));
+
+    manager.run("move drmedia * wherestate=mountable tostate=vault wait=yes");
+    EXPECT_EQ(manager.library.barcodeIn("port0"), "");
+    for (int i = 0; i < 2; i++) {
+        EXPECT_EQ(manager.run(giveUp + "dbdump").rc, RC_ERROR);
+        audit();
+        EXPECT_TRUE(server.says(MMS_VOLUME_IN_OTHER_CATEGORY)) << "VOL000";
+    }
+    EXPECT_EQ(manager.run(giveUp + "dbdump").rc, RC_ERROR) << "VOL000 is not claimed yet";
+    EXPECT_EQ(manager.run(giveUp + "dbbackup").rc, RC_OK);
+    EXPECT_TRUE(untilTrue([this] { return manager.owners().find("VOL000") == std::string::npos; }));
+    audit();
+    audit();
+    EXPECT_EQ(manager.run(giveUp + "dbdump").rc, RC_OK);
+    manager.library.carry("VOL003", "", "slot3");
+    manager.run("checkin libvolume robot search=yes checklabel=barcode status=private");
+    EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH VOL001=MANAGER VOL003=BRANCH "; }));
+    EXPECT_EQ(countSound(1), 12U << 20);
+}
+
 TEST_F(SharedLibrary, BringsADatabaseBack)
 {
     TestProgram near("korbserver", server.port + 4);

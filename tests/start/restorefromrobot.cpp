@@ -1,6 +1,8 @@
 // A lost database is restored from a tape in a library.
 #include <fstream>
 
+#include "command/admadmin.h"
+#include "command/command.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"
 #include "device/mms/mmsshared.h"
@@ -247,12 +249,17 @@ TEST_F(RestoreFromRobot, WritesOverNoSharedTapeThatWasGivenUp)
         findNoTape();
         run("UPDATE LIBVOLUME ROBOT VOL001L5 STATUS=SCRATCH");
     }
-    // A library client that has it cannot claim it from this server: it stays also when newer data are given up.
+    // While a library client can have it, newer data are not given up.
+    run("DEFINE SERVER BRANCH SERVERPASSWORD=SECRET HLADDRESS=127.0.0.1 LLADDRESS=1");
+    run("DEFINE PATH BRANCH D1 SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=ROBOT DEVICE=" + robot->drive(0));
     run("UPDATE LIBRARY ROBOT AUTOLABEL=NO");
     robot->carry("VOL001L5", "slot0", "drive0");
     robot->writeAsOther("drive0", "VOL001L5");
     robot->carry("VOL001L5", "drive0", "slot0");
-    run("DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY");
+    AdmCmdDesc giveUp;
+    giveUp.administrator = serverConsole;
+    giveUp.text = "DELETE VOLHISTORY TYPE=DBDUMP TODATE=TODAY";
+    EXPECT_EQ(admCommand(giveUp), RC_ERROR);
     findNoTape();
     server.forget();
     run("BACKUP DB TYPE=FULL DEVCLASS=TAPES SCRATCH=NO VOLUMENAMES=VOL001L5");

@@ -14,6 +14,7 @@
 #include "messages/log.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
+#include "server/smlibrary.h"
 #include "storage/sequential/assdstream.h"
 
 // ---- Types of entries ----------------------------------------------------------------------------------------------
@@ -146,6 +147,20 @@ static AdmRc checkDeletion(const AdmCmdDesc& cmd, const Deletion& wanted)
     return RC_OK;
 }
 
+// After RESTORE DB, volumes that other servers have taken since the backup look free here. They are protected until
+// those servers have claimed them.
+static AdmRc checkOwners(const AdmCmdDesc& cmd, const Deletion& wanted)
+{
+    std::vector<VolHistRow> entries;
+    const auto protects = [&wanted](const VolHistRow& entry) {
+        return entry.volume == icNewerVolumes && isIn(entry, wanted.types) && timeToDate(entry.time) <= wanted.until;
+    };
+    if (volumeHistory.list(TmTxn(HERE), entries) != tbOk) return admReply(cmd, admInternal);
+    const bool ends = std::any_of(entries.begin(), entries.end(), protects);
+    const std::string servers = ends ? libraryAwaitsAudits() : "";
+    return servers.empty() ? RC_OK : admRefuse(cmd, RC_ERROR, ADM_IC_AUDIT_NEEDED, servers);
+}
+
 static TbRc deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)
 {
     IcNewestBackups newest;
@@ -255,6 +270,7 @@ static AdmRc deleteHistory(AdmCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = checkDeletion(cmd, wanted)) return rc;
     if (!wanted.volume.empty()) return deleteOwned(cmd, wanted);
+    if (const AdmRc rc = checkOwners(cmd, wanted)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         std::uint32_t count = 0;
         if (deleteEntries(change, wanted, count) != tbOk) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);

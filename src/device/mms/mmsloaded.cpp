@@ -76,7 +76,8 @@ static bool mayWrite(const MmsLoaded& one, const PvrTypeRow& type)
     const std::string& owner = one.mount.owner;
     const bool isShared = one.library.isShared.value_or(0);
     const bool isOwn = isShared && one.mount.writes && (owner.empty() || owner == admGetServerName());
-    if (!(one.isScratch || isOwn) || !type.whatIsIn || (one.hadLabel && isShared && !icIsNewerVolume())) return true;
+    if (!(one.isScratch || isOwn) || !type.whatIsIn) return true;
+    if (isShared && (one.hadLabel || !one.isScratch) && !icIsNewerVolume()) return true;
     const PvrHolds holds = type.whatIsIn(one.drive.device());
     return one.isScratch ? pvrIsFree(holds) : holds != PvrHolds::othersData;
 }

@@ -60,7 +60,7 @@ static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change 
     return mmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
         one.robot->noteInDrive(row);
         row.lastUse = one.mount.lastUse;
-        one.hadLabel = row.mountCount.value_or(one.isScratch ? 0 : 1) > 0; // only RESTORE DB sets 0
+        one.hadLabel = row.mountCount.value_or(0) > 0;
         row.swapPriority = row.swapPriority.value_or(0) + more;
         if (change) change(row);
     });

@@ -184,10 +184,11 @@ static MmsRc takeRow(TmTxnDesc* txn, const std::string& library, const std::stri
 MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
     const std::string owner = nameOf(server);
+    const bool isFile = isOfFiles(library), mayBeAway = !isFile && !isThisServer(server); // in the client's vault
     const auto acquire = [&](TmTxnDesc* txn) {
         std::string recorded;
-        if (const MmsRc rc = isOfFiles(library) ? findFile(library, volume) : takeRow(txn, library, volume, owner))
-            return rc;
+        const MmsRc missing = isFile ? findFile(library, volume) : takeRow(txn, library, volume, owner);
+        if (missing && !(missing == mmsVolumeIsNotThere && mayBeAway)) return missing;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, volume, recorded)) return rc;
         return isThisServer(server) || !recorded.empty() ? mmsOk : addRemoteVolume(txn, library, volume, owner);
     };

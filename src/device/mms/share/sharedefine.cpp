@@ -80,11 +80,12 @@ static MmsRc acquire(const std::string& name, const std::string& volume)
     bool isUsed = true;
     std::vector<LibShareVolume> known;
     int rc = smReportSharedVolumeUsed(*manager, volume, isUsed);
-    if (!rc && isUsed) rc = smQuerySharedLibVols(*manager, name, volume, true, known);
+    if (!rc) rc = smQuerySharedLibVols(*manager, name, volume, true, known);
     if (rc) return mmsLibraryOffline;
     const bool isMine = !known.empty() && known.front().owner == admGetServerName();
     if (isUsed && !isMine) return mmsVolumeInUse;
-    const int failed = smAcquireSharedLibVol(*manager, name, volume);
+    const bool isMissing = known.empty() && !volume.starts_with('/');
+    const int failed = isMissing ? libShareUnknown : smAcquireSharedLibVol(*manager, name, volume);
     if (failed == libShareUnknown) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);
     return failed == libShareUnknown ? mmsVolumeIsNotThere : failed ? mmsLibraryOffline : mmsOk;
 }
