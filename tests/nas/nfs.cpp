@@ -265,9 +265,14 @@ TEST_F(Nfs, KorbBackupsFilesKeepTheirModeAndOwner)
                   .set(objInfo, std::as_bytes(std::span(info))),
               data);
     }
+    const std::string_view itself = "40700 7 9 1700000000000000000 0 ";
+    store(ann, newBackup("/", 0).set(objType, 2).set(hl, "").set(objInfo, std::as_bytes(std::span(itself))), "");
     command("nfs export ann ann");
     command("nfs start");
     const std::string home = lookUp(mountPath("/kvs/ANN"), "filespace-1");
+    XdrReader folder = call(1, home);
+    (void)folder.fixed(4 + 4);
+    EXPECT_EQ(folder.number(), 0700u) << "whoever the folder keeps out could read its open files";
     for (const auto& file : files) {
         const std::string handle = lookUp(home, file.name);
         XdrReader answer = call(1, handle);

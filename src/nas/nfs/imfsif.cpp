@@ -369,6 +369,13 @@ static bool describe(TmTxnDesc* txn, std::uint64_t id, KvsObject& object)
     if (fsOf(id)) {
         if (imGetFsDefinition(txn, object.node, fsOf(id), fs) != imOk) return false;
         date = fs.backupStart.value_or(localDate());
+        // korb-backup stores the folder itself as an object, too. Its rights guard all in it.
+        BackupObject row;
+        KvsStored itself;
+        if (rootOf(id) == kvsBackupRoot &&
+            backupObjects.first(txn, row, fs.node, fs.id, ImState::active, ImObject::directory, "", "/") == tbOk &&
+            kvsReadStored(txn, row.id, itself))
+            takeAttributes(itself, object);
     }
     object.modified = object.changed = object.accessed = dateToTime(date);
     if (node && !fsOf(id) && node->lastAccess) object.accessed = dateToTime(*node->lastAccess);
