@@ -498,11 +498,12 @@ Outcome Backup::run()
     std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
     compare();
     countAwaited();
-    if ((isEmpty && !gone.empty()) || (hasLostDisk && gone.size() > keptCount / 2))
+    if ((isEmpty && !gone.empty()) || (hasLostDisk && 2 * gone.size() >= keptCount))
         throw Failure(
             folder.name + (isEmpty ? " is empty" : " is on no disk of its own any more") +
             ", but the server keeps files of it. Is its disk mounted? Nothing has changed. If it is meant to " +
             "be so, RENAME FILESPACE on the server keeps the old files, and the next backup begins anew.");
+    if (hasLostDisk) tell("", "it is on no disk of its own any more"); // but perhaps an old copy in the empty place
     tellGone();
     if (!folder.number) addFolder();
     note(begins);

@@ -35,6 +35,13 @@ struct Batch { // files that go to a writer thread together
     std::size_t size = 0;
 };
 
+// The newest versions of a path in one of the folders that can have it. A link or a mount point, which have nothing
+// below them, give way to what is there, if that was backed up by this name.
+struct Newest {
+    Date files{}, itself{};
+    Date date() const { return files.isNone() ? noDate : std::max(files, itself); }
+};
+
 class Restore
 {
 public:
@@ -45,7 +52,7 @@ public:
 private:
     void tell(const std::string& path, const std::string& what);
     void tellLimits(const std::string& path, Date at);
-    bool take(Version& version, const std::string& name, Date& newest);
+    bool take(Version& version, const std::string& name, Newest& newest);
     void find(const Folder& folder, const std::string& name, Date at);
     void find(const std::string& path, Date at);
     void makeFolder(const std::string& name);
@@ -66,12 +73,11 @@ private:
     std::vector<Version> versions, folders; // what is to be restored; the names are paths in the folder `to`
     std::vector<Restored> withoutData;      // made last: nothing may be written through a link
     std::set<std::string> madeFolders;
-    std::string itself;      // attributes of the folder that is restored
-    bool getsItself = false; // `to` gets them: it is that folder, or a new one
+    bool getsRights = false; // `to` gets those of the restored folder: it is that folder, or a new one
     bool isBackedUp = false; // the path is a folder that was backed up by this name
     std::size_t count = 0;
-    Date newest{};
-    std::map<std::string, Date> latest; // the folders of a backup set that can have the path, with its newest version
+    Newest newest{};
+    std::map<std::string, Newest> latest; // the folders of a backup set that can have the path, with its newest version
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
@@ -112,17 +118,16 @@ void Restore::tellLimits(const std::string& path, Date at)
         std::fprintf(stderr, "The server keeps only some old versions%s.\n", end.c_str());
 }
 
-// Whether a version is below `name`, or is that file. It then gets its name in the folder `to`.
-bool Restore::take(Version& version, const std::string& name, Date& newest)
+// Whether a version is `name` or below it. It then gets its name in the folder `to`; an empty one is that folder.
+bool Restore::take(Version& version, const std::string& name, Newest& newest)
 {
     const bool isItself = version.name == name || version.name == name + "/"; // the name of a whole filespace
     if (!isItself && !version.name.starts_with(name + "/")) return false;
-    // A link gives way to what it leads to, if that was backed up by this name.
-    if (!isItself || !isBackedUp || !S_ISLNK(Attributes::of(version.attributes).mode))
-        newest = std::max(newest, version.stored);
-    if (isItself && version.isFolder) itself = version.attributes;
-    version.name.erase(0, isItself ? name.rfind('/') : name.size());
-    return !isItself || !version.isFolder;
+    const bool canBeElsewhere = isItself && isBackedUp && !S_ISREG(Attributes::of(version.attributes).mode);
+    Date& date = canBeElsewhere ? newest.itself : newest.files;
+    date = std::max(date, version.stored);
+    version.name.erase(0, !isItself ? name.size() : version.isFolder ? std::string::npos : name.rfind('/'));
+    return true;
 }
 
 // Adds a file, or everything in a folder, to `versions`. An empty `name` stands for the whole filespace.
@@ -145,7 +150,6 @@ void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
     Date latestDate;
-    std::string latestSelf;
     const std::vector<Folder> all = keptFolders(session);
     isBackedUp = std::ranges::any_of(all, [&](auto& folder) { return folder.name == path; });
     for (const Folder& folder : all) {
@@ -155,16 +159,13 @@ void Restore::find(const std::string& path, Date at)
         if (!(path + "/").starts_with(folder.root() + "/")) continue;
         const std::string name = path == "/" ? "" : path.substr(folder.root().size());
         versions.clear();
-        newest = name.empty() && at.isNone() ? folder.lastBackup : noDate;
-        itself.clear();
+        newest = {name.empty() && at.isNone() ? folder.lastBackup : noDate};
         find(folder, name, at);
-        if (versions.empty() || (!latest.empty() && newest <= latestDate)) continue;
+        if (versions.empty() || (!latest.empty() && newest.date() <= latestDate)) continue;
         latest = std::move(versions);
-        latestDate = newest;
-        latestSelf = itself;
+        latestDate = newest.date();
     }
     versions = std::move(latest);
-    itself = latestSelf;
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
@@ -181,7 +182,7 @@ void Restore::makeFolder(const std::string& name)
     if (name.empty()) {
         fs::create_directories(fs::path(to).parent_path(), error);
         umask(077); // a folder is private until its own rights are set
-        getsItself |= fs::create_directory(to, error);
+        getsRights |= fs::create_directory(to, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
         return;
     }
@@ -280,8 +281,8 @@ Outcome Restore::finishAll()
     }
     std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.name > other.name; });
     for (const Version& folder : folders) // last, because writing files into a folder changes its time
-        setAttributes(to + folder.name, Attributes::of(folder.attributes), to + folder.name);
-    if (getsItself && !itself.empty()) setAttributes(to, Attributes::of(itself), to);
+        if (!folder.name.empty() || getsRights)
+            setAttributes(to + folder.name, Attributes::of(folder.attributes), to + folder.name);
     return {count - std::min(count, troubles.load()), troubles, bytes};
 }
 
@@ -354,7 +355,7 @@ void Restore::fetch(std::span<const Version> files)
 Outcome Restore::run(const std::string& path, Date at)
 {
     static constexpr std::size_t mostAtOnce = 4000;
-    getsItself = to == path;
+    getsRights = to == path;
     if (!at.isNone()) tellLimits(path, at);
     find(path, at);
     std::vector<Version> files;
@@ -412,12 +413,12 @@ int Restore::read(const BackupSet& set, const std::string& path, const std::stri
 // Where several folders of the set can have the path, only a first reading tells which one has its newest version.
 Outcome Restore::run(const std::string& path, const BackupSet& set)
 {
-    getsItself = to == path;
+    getsRights = to == path;
     const std::string root = Folder{path}.root();
     int result = read(set, root, "");
     std::string from;
-    for (const auto& [folder, date] : latest)
-        if (from.empty() || date > latest[from]) from = folder;
+    for (const auto& [folder, its] : latest)
+        if (from.empty() || its.date() > latest[from].date()) from = folder;
     if (latest.size() > 1) result = read(set, root, from);
     if (result) tell("Backup set " + set.name + " does not come whole", wordsFor(result));
     if (!count) throw Failure("Backup set " + set.name + " brings back nothing of " + path + ".");

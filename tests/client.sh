@@ -162,6 +162,7 @@ comes_back "$folder" "$here/first" "$moment"
 # Restores of a part of the folder.
 comes_back "$folder/deep" "$folder/deep"
 comes_back "$folder/deep/er/file" "$folder/deep/er"
+comes_back "$folder/empty" "$folder/empty"
 # A folder that was once backed up by itself, and since then only as a part of the folder around it.
 runs 0 "$folder/deep"
 sleep 1.1
@@ -297,7 +298,7 @@ printf '%s\n' 'GENERATE BACKUPSET ANN YEAR DEVCLASS=FILES WAIT=YES' 'DELETE FILE
 serve
 runs 0
 set=$(grep -ao 'YEAR\.[0-9]*' "$here/said")
-for path in "" /deep /locked /large; do comes_back "$folder$path" "$folder.away$path" "${set,,}"; done
+for path in "" /deep /locked /empty /large; do comes_back "$folder$path" "$folder.away$path" "${set,,}"; done
 runs 1 "$folder" "$here/client/back" YEAR.0
 says 'no backup set'
 echo "The client works."
