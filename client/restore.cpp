@@ -35,8 +35,8 @@ struct Batch { // files that go to a writer thread together
     std::size_t size = 0;
 };
 
-// The newest versions of a path in one of the folders that can have it. A link or a mount point, which have nothing
-// below them, give way to what is there, if that was backed up by this name.
+// The newest versions of a path in one of the folders that can have it. A link, or a mount point with nothing below it,
+// gives way to what is there, if that was backed up by this name.
 struct Newest {
     Date files{}, itself{};
     Date date() const { return files.isNone() ? noDate : std::max(files, itself); }
@@ -123,9 +123,9 @@ bool Restore::take(Version& version, const std::string& name, Newest& newest)
 {
     const bool isItself = version.name == name || version.name == name + "/"; // the name of a whole filespace
     if (!isItself && !version.name.starts_with(name + "/")) return false;
-    const bool canBeElsewhere = isItself && isBackedUp && !S_ISREG(Attributes::of(version.attributes).mode);
-    Date& date = canBeElsewhere ? newest.itself : newest.files;
-    date = std::max(date, version.stored);
+    const bool canBeElsewhere = isItself && isBackedUp;
+    Date& date = canBeElsewhere && version.isFolder ? newest.itself : newest.files;
+    if (!canBeElsewhere || !S_ISLNK(Attributes::of(version.attributes).mode)) date = std::max(date, version.stored);
     version.name.erase(0, !isItself ? name.size() : version.isFolder ? std::string::npos : name.rfind('/'));
     return true;
 }
