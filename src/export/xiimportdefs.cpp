@@ -52,7 +52,11 @@ void XiDefinitions::tellRefused(const std::string& command)
 
 XiRc XiDefinitions::give(const std::string& command, std::initializer_list<AdmRc> accepted)
 {
+    static constexpr std::size_t severityAt = 7; // as in KVQ1550W
     answer = run(parms, {.text = command}, lines);
+    for (const std::string& line : lines)
+        if (!answer && line.size() > severityAt && line[severityAt] == 'W')
+            outMsgf(XI_CMD_MESSAGE, parms.command, line);
     if (answer == RC_OK || std::find(accepted.begin(), accepted.end(), answer) != accepted.end()) return xiOk;
     tellRefused(command);
     return endsAll(answer) ? xiRefused : xiOk;
@@ -137,8 +141,6 @@ XiRc XiDefinitions::activate()
     for (const std::string& domain : std::exchange(toActivate, {})) {
         if (parms.preview) continue;
         if (const XiRc rc = give("ACTIVATE POLICYSET " + xiWords({domain, pmImportedSet}))) return rc;
-        for (const std::string& line : lines)
-            if (!answer) outMsgf(XI_CMD_MESSAGE, parms.command, line);
         if (const XiRc rc = dropActiveSet(domain)) return rc;
     }
     return xiOk;

@@ -96,7 +96,7 @@ ImRc XiFileImport::updateKnown(const XiArchiveRecord& record, ImObject type, con
     known.managementClass = binding.classId;
     const TmTxn reads(HERE);
     const ImRc rc = imArchiveObjectExists(reads, known, isOwn, isHere);
-    if (isHere && record.cipher & XiArchiveRecord::isHeld && !known.hold.value_or(0)) held.insert(known.id);
+    if (isHere && record.cipher & XiArchiveRecord::isHeld) held.insert(known.id);
     if (isHere && known.retention.isNull() && !record.retention.isNone()) events[known.id] = record.retention;
     return rc;
 }

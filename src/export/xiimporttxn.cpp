@@ -73,7 +73,8 @@ XiRc XiFileImport::commit()
     for (const auto& [id, since] : events)
         if (!rc) rc = imInitArchiveRetention(*txn, id, {}, since);
     for (const std::uint64_t id : held)
-        if (!rc) rc = imSetArchiveHold(*txn, id, true, {});
+        if (!rc || rc == imHeldAlready) rc = imSetArchiveHold(*txn, id, true, {});
+    if (rc == imHeldAlready) rc = imOk;
     if (!rc && txn->end() != tmOk) rc = imAborted;
     groups.endTxn(!rc);
     giveUp(xiOk);
