@@ -447,6 +447,7 @@ static void deleteOldEvents(Date& lastTry)
 
 static bool csGeneratePendingTable() // false: there is no room, and it must be done again
 {
+    const DbVitalWork vital; // an interrupted BACKUP DB may be what makes room in the log
     std::vector<Schedule> all;
     (void)schedules.list(TmTxn(HERE), all);
     for (Schedule& schedule : all) {
