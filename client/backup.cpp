@@ -35,7 +35,7 @@ public:
     Outcome run(); // a backup that has lost its session calls it again in the next one
 
 private:
-    enum Note : std::uint16_t { begins = 8, isComplete = 16 };
+    enum Note : std::uint16_t { begins = 2 + 8, isComplete = 16 }; // 2: changes the type
     enum Vote : std::uint8_t { commits = 1, undoes = 2 };
 
     void tell(const std::string& name, const std::string& what);
@@ -71,8 +71,9 @@ private:
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
     std::size_t keptCount = 0, foundCount = 0;  // files and folders that the server had, and that are there now
-    static constexpr const char *itself = "/", *onDisk = "disk"; // the name of the folder itself, and a mark of it
-    bool hasLostDisk = false;                                    // the folder was the root of a disk, and is none now
+    // The folder's type: of a disk, which backups of the folders above leave out, or of an ordinary folder.
+    static constexpr const char *onDisk = "DISK", *ordinary = "FOLDER";
+    const char* type = ordinary;
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
     // in smaller transactions.
     std::vector<std::string> inTxn, awaited, again;
@@ -209,8 +210,6 @@ void Backup::compare()
         const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
         if (version.isFolder && file != files.end() && leadsAway(version.name, file->second))
             tell(version.name, "it was a folder, and is a link now. Back up by itself what it leads to");
-        if (version.name == itself)
-            hasLostDisk = Attributes::of(version.attributes).more == onDisk && file->second.more != onDisk;
         // A folder that was not read keeps its old version.
         if (isThere && (unseen.contains(version.name) || isKept(version.name, file->second, version.attributes)))
             files.erase(file);
@@ -257,14 +256,17 @@ void Backup::change(VerbBuilder& verb)
 
 void Backup::note(Note what)
 {
-    change(VerbBuilder(VB_FSUpd).set(vb::FSUpd::fsId, folder.number).set(vb::FSUpd::updateFlags, what));
+    change(VerbBuilder(VB_FSUpd)
+               .set(vb::FSUpd::fsId, folder.number)
+               .set(vb::FSUpd::updateFlags, what)
+               .set(vb::FSUpd::fsType, type));
 }
 
 void Backup::addFolder()
 {
     change(VerbBuilder(VB_FSAdd)
                .set(vb::FSAdd::name, folder.name)
-               .set(vb::FSAdd::fsType, "FOLDER")
+               .set(vb::FSAdd::fsType, type)
                .set(vb::FSAdd::dirDelimiter, '/'));
     for (const Folder& kept : keptFolders(session))
         if (kept.name == folder.name) folder = kept;
@@ -492,12 +494,14 @@ Outcome Backup::run()
     look("", status.st_dev);
     checkDisk();
     const bool isEmpty = files.empty() && unseen.empty();
-    files[itself] = Attributes::of(status);
-    if (struct stat above{}; stat((top + "/..").c_str(), &above) == 0 && above.st_dev != status.st_dev)
-        files[itself].more = onDisk;
+    files["/"] = Attributes::of(status); // the folder itself
+    struct stat above {
+    };
+    type = stat((top + "/..").c_str(), &above) == 0 && above.st_dev != status.st_dev ? onDisk : ordinary;
     std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
     compare();
     countAwaited();
+    const bool hasLostDisk = folder.type == onDisk && type == ordinary;
     if ((isEmpty && !gone.empty()) || (hasLostDisk && 2 * gone.size() >= keptCount))
         throw Failure(
             folder.name + (isEmpty ? " is empty" : " is on no disk of its own any more") +

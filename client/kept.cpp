@@ -109,8 +109,8 @@ std::vector<Folder> keptFolders(ClientSession& session)
     std::vector<Folder> all;
     session.ask(VerbBuilder(VB_FSQry).set(vb::FSQry::node, session.node).set(vb::FSQry::name, {&anyCharacters, 1}));
     while (const Verb answer = session.answer())
-        all.push_back(
-            {std::string(answer[vb::FSQryResp::name]), answer[vb::FSQryResp::fsId], answer[vb::FSQryResp::backupEnd]});
+        all.push_back({std::string(answer[vb::FSQryResp::name]), answer[vb::FSQryResp::fsId],
+                       answer[vb::FSQryResp::backupEnd], std::string(answer[vb::FSQryResp::fsType])});
     return all;
 }
 

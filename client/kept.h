@@ -26,7 +26,8 @@ struct Attributes { // kept with each version
 struct Folder {
     std::string name;
     std::uint32_t number = 0;
-    Date lastBackup{};                                           // when the last backup ended
+    Date lastBackup{}; // when the last backup ended
+    std::string type{};
     std::string root() const { return name == "/" ? "" : name; } // root() + the name of a file is its path
 };
 std::vector<Folder> keptFolders(ClientSession& session);

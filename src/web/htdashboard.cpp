@@ -77,14 +77,15 @@ static const Question questions[] = {
        "FROM NODES WHERE NODETYPE<>'SERVER' AND LOCKED='NO' AND NODE_NAME NOT IN "
        "(SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY) ORDER BY 2 DESC",
        {.order = "6"}},
-      // A folder whose first backup has not ended counts, too. One within another that korb-backup has stored does not.
+      // A folder whose first backup has not ended counts, too. One within another that korb-backup has stored does not,
+      // unless it is a disk.
       {"FILESPACE", false,
        "SELECT NODE_NAME,BACKUP_END,FILESPACE_NAME,'',BACKUP_START FROM FILESPACES A WHERE "
        "COALESCE(BACKUP_START,BACKUP_END)>=CURRENT_TIMESTAMP - 30 DAYS AND "
        "(BACKUP_END IS NULL OR BACKUP_END<CURRENT_TIMESTAMP - 1 DAY) AND "
        "NODE_NAME IN (SELECT NODE_NAME FROM FILESPACES WHERE BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY) AND "
-       "NOT EXISTS (SELECT 1 FROM FILESPACES WHERE NODE_NAME=A.NODE_NAME AND FILESPACE_TYPE='FOLDER' AND "
-       "BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY AND "
+       "NOT EXISTS (SELECT 1 FROM FILESPACES WHERE NODE_NAME=A.NODE_NAME AND FILESPACE_TYPE IN ('FOLDER','DISK') AND "
+       "A.FILESPACE_TYPE<>'DISK' AND BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY AND "
        "POSITION(TRIM(TRAILING '/' FROM FILESPACE_NAME)||'/' IN A.FILESPACE_NAME)=1) ORDER BY 5 DESC"},
       {"STGPOOL", true, // new pools whose files BACKUP STGPOOL does not copy, though it copies others
        "SELECT STGPOOL_NAME,'','BACKUP STGPOOL passes over it' FROM STGPOOLS,SUMMARY WHERE ACTIVITY='STGPOOL BACKUP' "

@@ -588,6 +588,7 @@ TEST_F(Browser, ShowsFirstTheFilespaceThatIsLeftOut)
         int begun, ended; // days ago
         bool isShown;
     } cases[] = {{"ANN", "/home/new", "FOLDER", 2, 2, false}, // /home has it
+                 {"ANN", "/home/disk", "DISK", 2, 2, true},
                  {"ANN", "/home", "FOLDER", 0, 0, false},
                  {"ANN", "/homes", "FOLDER", 2, 2, true},
                  {"ANN", "/a_b", "FOLDER", 0, 0, false},
