@@ -392,7 +392,6 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
     mount.owner = owner;
     mount.drives = drives;
     if (!isScratch && takeOver(one, mount)) return pvrMgrOk;
-    if (!isScratch) (void)mmsDismountIdleVolume(library, open.volume); // an idle drive may still hold the volume
     MmsDrive drive;
     const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, {}, mount.volume});
     if (const MmsRc rc = mmsMountVolume(mount, drive)) return answerOf(rc);

@@ -70,7 +70,8 @@ static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change 
 
 static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolume& row)
 {
-    if (mmsFindLibVolume(row) == mmsOk) return mmsOk;
+    const bool waits = !mount.writes && mmsIsVolumeCheckingInOut(library.name, mount.volume); // it may stay after all
+    if (!waits && mmsFindLibVolume(row) == mmsOk) return mmsOk;
     OpRequest request({.what = OpAsk::fetch,
                        .deviceType = pvrTypeOf(*mount.devClass)->name,
                        .volume = mount.volume,
@@ -142,15 +143,19 @@ static bool isWritable(const Mounting& one, std::optional<std::uint32_t> medium)
 }
 
 // Chooses the free scratch volume with the least wear; volumes that have failed come last. A class for write-once media
-// begins with those that are known to be such, since each of the others may be mounted in vain.
+// begins with those that are known to be such, and a file server's class with those that were taken in without a type,
+// since each of the others may be mounted in vain.
 static MmsRc selectScratch(Mounting& one, MmsVolReservation& reservation)
 {
     const std::string& library = one.library.name;
     std::vector<LibVolume> all;
     if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [&](const LibVolume& row) { return !isCandidate(row, one) || !isWritable(one, row.mediaType); });
-    const auto wear = [](const LibVolume& row) {
-        return std::pair(row.mediaCode != mmsWormMedium, row.mountCount.value_or(0) + row.swapPriority.value_or(0));
+    const bool isOfFiler = one.mount.devClass->type == filerTapes;
+    const auto wear = [isOfFiler](const LibVolume& row) {
+        const bool isForOthers = isOfFiler && row.deviceType.value_or(mmsAnyDevice) != mmsAnyDevice;
+        return std::tuple(row.mediaCode != mmsWormMedium, isForOthers,
+                          row.mountCount.value_or(0) + row.swapPriority.value_or(0));
     };
     std::stable_sort(all.begin(), all.end(),
                      [&wear](const LibVolume& left, const LibVolume& right) { return wear(left) < wear(right); });
