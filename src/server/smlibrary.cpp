@@ -14,6 +14,7 @@
 #include "device/pvrmanager.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/strings.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
 #include "nas/na.h"
@@ -186,28 +187,33 @@ static std::set<std::pair<std::string, std::string>> audited GUARDED_BY(mutex);
 
 static bool isAudited(const std::string& library, const std::string& server)
 {
-    {
-        const Locked lock(mutex);
-        if (audited.contains({library, server})) return true;
-    }
-    ServerSession session; // only a storage agent has no volumes of its own
+    const Locked lock(mutex);
+    return audited.contains({library, server});
+}
+
+static bool isStorageAgentThere(const std::string& server) // which has no volumes of its own
+{
+    ServerSession session;
     return smServOpenSession({.server = server, .mode = OpenMode::librarySharing}, session) == servOk &&
            !session->targetFunctions.has(isDatabaseServer);
 }
 
 std::string libraryAwaitsAudits()
 {
-    std::string servers;
+    std::vector<std::string> missing;
     for (const auto& server : serverDirectory.all()) {
         std::vector<PathPointer> paths;
+        std::set<std::string> ofServer;
         (void)naListPathsFrom({server->name}, paths);
-        const bool isMissing = std::any_of(paths.begin(), paths.end(), [&server](const PathPointer& path) {
+        for (const PathPointer& path : paths) {
             const LibraryPointer library = findShared(path->library);
-            return library && library->type != LibraryType::file && !isAudited(library->name, server->name);
-        });
-        if (isMissing) servers += (servers.empty() ? "" : ", ") + server->name;
+            if (library && library->type != LibraryType::file && !isAudited(library->name, server->name))
+                ofServer.insert(library->name + " on " + server->name);
+        }
+        if (!ofServer.empty() && !isStorageAgentThere(server->name))
+            missing.insert(missing.end(), ofServer.begin(), ofServer.end());
     }
-    return servers;
+    return strJoin(missing, ", ");
 }
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------

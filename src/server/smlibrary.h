@@ -35,8 +35,8 @@ struct LibrarySession {
 // storage agent. Empty: the peer is not its storage agent, and may not use them.
 std::string libraryOwnerOf(const LibrarySession& session, const std::string& library, std::string_view named);
 
-// Lists the servers that can have volumes in libraries of this server that look free here: since its start they have
-// not audited these libraries, or have claimed volumes in their last audit.
+// Lists libraries of this server with the servers that can have volumes there that look free here: since its start they
+// have not audited the library, or have claimed volumes in the last audit. Empty: there are none.
 std::string libraryAwaitsAudits();
 
 bool libraryIsManager(std::string_view server); // whether it manages a library that it shares with this server

@@ -451,7 +451,6 @@ TEST_F(SharedLibrary, ClaimsItsVolumesBeforeARestoredManagerGivesUpNewerOnes)
     EXPECT_EQ(manager.run(giveUp + "dbbackup").rc, RC_OK);
     EXPECT_TRUE(untilTrue([this] { return manager.owners().find("VOL000") == std::string::npos; }));
     audit();
-    audit();
     EXPECT_EQ(manager.run(giveUp + "dbdump").rc, RC_OK);
     manager.library.carry("VOL003", "", "slot3");
     manager.run("checkin libvolume robot search=yes checklabel=barcode status=private");

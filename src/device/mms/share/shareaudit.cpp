@@ -87,7 +87,7 @@ static int acquire(SmServSess& manager, const std::string& library, const std::s
     if (rc && rc != libShareUnknown) outDiagf(HERE, "Error %d occured while acquiring volume %s.", rc, volume.c_str());
     if (rc == libShareUnknown && isThere) outMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, volume, library);
     if (rc == libShareUnknown && !isThere) outMsgf(SHARE_VOLUME_NOT_FOUND, volume);
-    return rc == libShareUnknown ? libShareOk : rc;
+    return rc;
 }
 
 static MmsRc compare(const Library& library, std::set<std::string>& own)
@@ -96,14 +96,20 @@ static MmsRc compare(const Library& library, std::set<std::string>& own)
     std::vector<LibShareVolume> known;
     if (!manager || smQuerySharedLibVols(*manager, library.name, {}, true, known)) return mmsFailed;
     std::set<std::string> others;
+    bool isRefused = false;
     int rc = libShareOk;
     for (const LibShareVolume& one : known)
         if (one.owner != admGetServerName())
             others.insert(one.name);
         else if (!own.erase(one.name) && !icIsNewerVolume())
             rc = std::max(rc, release(*manager, library.name, one.name));
-    for (const std::string& volume : own)
-        rc = std::max(rc, acquire(*manager, library.name, volume, others.contains(volume)));
+    for (const std::string& volume : own) {
+        const int one = acquire(*manager, library.name, volume, others.contains(volume));
+        isRefused |= one == libShareUnknown;
+        if (one != libShareUnknown) rc = std::max(rc, one);
+    }
+    // A restored manager waits for a query after which this server claims no more volumes.
+    if (!rc && !isRefused && !own.empty()) rc = smQuerySharedLibVols(*manager, library.name, {}, true, known);
     return rc ? mmsFailed : mmsOk;
 }
 
