@@ -432,6 +432,12 @@ TEST_F(SharedLibrary, ClaimsItsVolumesBeforeARestoredManagerGivesUpNewerOnes)
     for (const std::string volume : {"VOL003", "VOL000"}) run("define volume tapepool " + volume);
     EXPECT_EQ(store(1, 12 << 20), bfOk);
     for (const std::string volume : {"VOL003", "VOL000"}) (void)joe->run("dismount volume " + volume);
+    run("export server filedata=none devclass=tapes");
+    EXPECT_TRUE(untilTrue([this] { return manager.owners().find("VOL002=BRANCH") != std::string::npos; }));
+    EXPECT_TRUE(endsProcess());
+    run("delete volhistory type=export todate=today totime=now");
+    EXPECT_TRUE(untilTrue([this] { return manager.owners().find("VOL002") == std::string::npos; }));
+    (void)joe->run("dismount volume VOL002");
     EXPECT_TRUE(untilTrue([this] { return (manager.driveOf("VOL000") + manager.driveOf("VOL003")).empty(); }));
     manager.stop();
     manager.library.carry("VOL003", "slot3", "");
@@ -456,6 +462,8 @@ TEST_F(SharedLibrary, ClaimsItsVolumesBeforeARestoredManagerGivesUpNewerOnes)
     manager.run("checkin libvolume robot search=yes checklabel=barcode status=private");
     EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH VOL001=MANAGER VOL003=BRANCH "; }));
     EXPECT_EQ(countSound(1), 12U << 20);
+    EXPECT_EQ(manager.run("backup db devclass=tapes type=dbsnapshot wait=yes").rc, RC_OK);
+    EXPECT_NE(manager.owners().find("VOL002=MANAGER"), std::string::npos) << "what is on it, nobody needs";
 }
 
 TEST_F(SharedLibrary, BringsADatabaseBack)

@@ -3,6 +3,7 @@
 #include "admin/admquery.h"
 #include "command/admchange.h"
 #include "db/icvolhist.h"
+#include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
 #include "inventory/imids.h"
 #include "inventory/imtables.h"
@@ -148,7 +149,7 @@ static AdmRc checkDeletion(const AdmCmdDesc& cmd, const Deletion& wanted)
 }
 
 // After RESTORE DB, volumes that other servers have taken since the backup look free here. They are protected until
-// those servers have claimed them.
+// those servers have claimed them. What is free then, nobody needs.
 static AdmRc checkOwners(const AdmCmdDesc& cmd, const Deletion& wanted)
 {
     std::vector<VolHistRow> entries;
@@ -158,7 +159,9 @@ static AdmRc checkOwners(const AdmCmdDesc& cmd, const Deletion& wanted)
     if (volumeHistory.list(TmTxn(HERE), entries) != tbOk) return admReply(cmd, admInternal);
     const bool ends = std::any_of(entries.begin(), entries.end(), protects);
     const std::string servers = ends ? libraryAwaitsAudits() : "";
-    return servers.empty() ? RC_OK : admRefuse(cmd, RC_ERROR, ADM_IC_AUDIT_NEEDED, servers);
+    if (!servers.empty()) return admRefuse(cmd, RC_ERROR, ADM_IC_AUDIT_NEEDED, servers);
+    if (ends) mmsCountAllAsMounted();
+    return RC_OK;
 }
 
 static TbRc deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t& count)

@@ -116,17 +116,26 @@ MmsRc mmsDeleteInvEntry(const std::string& library, const std::string& volume)
     });
 }
 
-void mmsAgeSwapPriorities()
+static void updateAll(bool (*isWanted)(const LibVolume&), void (*change)(LibVolume&))
 {
     std::vector<LibVolume> all;
     for (const LibraryPointer& library : mmsAllLibraries()) {
         if (mmsListLibVolumes(library->name, all) != mmsOk) continue;
         for (const LibVolume& one : all)
-            if (one.swapPriority.value_or(0))
-                (void)mmsUpdateInvEntry(one.library, one.name, [](LibVolume& row) {
-                    row.swapPriority = row.swapPriority.value_or(0) * 8 / 10;
-                });
+            if (isWanted(one)) (void)mmsUpdateInvEntry(one.library, one.name, change);
     }
+}
+
+void mmsAgeSwapPriorities()
+{
+    updateAll([](const LibVolume& row) { return row.swapPriority.value_or(0) > 0; },
+              [](LibVolume& row) { row.swapPriority = row.swapPriority.value_or(0) * 8 / 10; });
+}
+
+void mmsCountAllAsMounted()
+{
+    updateAll([](const LibVolume& row) { return row.mountCount.value_or(0) == 0; },
+              [](LibVolume& row) { row.mountCount = 1; });
 }
 
 void mmsPutLibVolume(LibVolume row)

@@ -22,6 +22,8 @@ void mmsFollowStatus(const LibVolume& row); // tells the library's manager the v
 [[nodiscard]] MmsRc mmsDeleteInvEntry(const std::string& library, const std::string& volume);
 
 void mmsAgeSwapPriorities(); // called once a day
+// Lets this server write over all free volumes in libraries that it shares, whatever they hold.
+void mmsCountAllAsMounted();
 
 enum class MmsVolumeUse { checkin, checkout, update, label, mount, cleaning };
 
