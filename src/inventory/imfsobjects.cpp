@@ -128,7 +128,7 @@ ImRc FsObjects::remove(const SpaceManagedObject& row)
 ImRc FsObjects::lock(ImCopy copy)
 {
     const ImRc rc = imLockToDelete(steps.txn(), copy, deletion.node, fs);
-    // Four at a time: each open deletion keeps pages free for its rollback, and many would leave none to anybody.
+    // Four deletions at a time: each open one keeps pages free for its rollback, and many would leave none for others.
     return rc ? rc : imLockOnlyFs(steps.txn(), 0, (deletion.node + fs) % 4, LockMode::exclusive);
 }
 

@@ -83,7 +83,8 @@ static TbRc enter(TmTxnDesc* txn, std::map<std::string, VolHistRow> volumes)
     }
     const auto now = static_cast<std::uint64_t>(serverSeconds());
     for (auto& [volume, entry] : volumes) {
-        // What is also in use here stays so until somebody decides; the other server's audit tells of it.
+        // A volume that this server uses, too, stays in use until an administrator decides: the other server's audit
+        // names it.
         const bool isClaimed = entry.type == VolHistType::remote && mmsPools.isUsed(txn, volume, false);
         if (isFile(entry) || isClaimed) continue;
         entry.time = std::min(entry.time, now); // so that DELETE VOLHISTORY TODATE=TODAY finds the entry

@@ -149,7 +149,7 @@ static AdmRc checkDeletion(const AdmCmdDesc& cmd, const Deletion& wanted)
 }
 
 // After RESTORE DB, volumes that other servers have taken since the backup look free here. They are protected until
-// those servers have claimed them. What is free then, nobody needs.
+// those servers have claimed them. Volumes that are still free then may be written over.
 static AdmRc checkOwners(const AdmCmdDesc& cmd, const Deletion& wanted)
 {
     std::vector<VolHistRow> entries;

@@ -170,7 +170,7 @@ static AdmRc findPolicy(const AdmCmdDesc& cmd, const Operands& operands, NasBack
 
 // ---- The processes -------------------------------------------------------------------------------------------------
 
-// The command's return code is the highest of those of its processes, as it is for routed commands.
+// The command's return code is the highest return code of its processes, as for routed commands.
 static AdmRc backUp(const AdmCmdDesc& cmd, const NasBackup& like, const std::vector<Wanted>& all, bool waits)
 {
     std::vector<std::pair<NasBackup, NasProcessPointer>> begun;

@@ -74,7 +74,7 @@ static MmsRc await(OpRequest& request, ScsiPorts& ports)
     ports.open();
     const MmsRc rc = request.await();
     if (request.reply()) ports.close();
-    return rc == mmsTold ? mmsVolumeIsNotThere : rc; // nobody has put one in
+    return rc == mmsTold ? mmsVolumeIsNotThere : rc; // no volume was put in
 }
 
 MmsRc scsiRequestUserAction(const MmsNewVolumes& request, ScsiPorts& ports, std::uint16_t slot, Element& found,
