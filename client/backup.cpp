@@ -71,9 +71,7 @@ private:
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
     std::size_t keptCount = 0, foundCount = 0;  // files and folders that the server had, and that are there now
-    // The folder's type: of a disk, which backups of the folders above leave out, or of an ordinary folder.
-    static constexpr const char *onDisk = "DISK", *ordinary = "FOLDER";
-    const char* type = ordinary;
+    const char* type = Folder::ordinary;        // as it is now
     // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
     // in smaller transactions.
     std::vector<std::string> inTxn, awaited, again;
@@ -497,11 +495,12 @@ Outcome Backup::run()
     files["/"] = Attributes::of(status); // the folder itself
     struct stat above {
     };
-    type = stat((top + "/..").c_str(), &above) == 0 && above.st_dev != status.st_dev ? onDisk : ordinary;
+    type =
+        stat((top + "/..").c_str(), &above) == 0 && above.st_dev != status.st_dev ? Folder::onDisk : Folder::ordinary;
     std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
     compare();
     countAwaited();
-    const bool hasLostDisk = folder.type == onDisk && type == ordinary;
+    const bool hasLostDisk = folder.type == Folder::onDisk && type == Folder::ordinary;
     if ((isEmpty && !gone.empty()) || (hasLostDisk && 2 * gone.size() >= keptCount))
         throw Failure(
             folder.name + (isEmpty ? " is empty" : " is on no disk of its own any more") +

@@ -96,6 +96,15 @@ bool Attributes::setExtended(const std::string& path)
 
 // ---- What the server keeps -----------------------------------------------------------------------------------------
 
+std::string textOf(Date date)
+{
+    if (date.isForever()) return "now                ";
+    char text[64];
+    std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.fullYear(), date.month, date.day, date.hour,
+                  date.minute, date.second);
+    return text;
+}
+
 int daysBetween(Date from, Date to)
 {
     const auto day = [](Date of) {

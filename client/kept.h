@@ -28,10 +28,13 @@ struct Folder {
     std::uint32_t number = 0;
     Date lastBackup{}; // when the last backup ended
     std::string type{};
+    static constexpr const char *onDisk = "DISK",
+                                *ordinary = "FOLDER";            // types; a disk is no part of the folder around it
     std::string root() const { return name == "/" ? "" : name; } // root() + the name of a file is its path
 };
 std::vector<Folder> keptFolders(ClientSession& session);
 int daysBetween(Date from, Date to);
+std::string textOf(Date date); // as the client takes dates
 
 struct Version {
     std::string name;

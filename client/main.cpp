@@ -59,15 +59,6 @@ static std::optional<Date> dateOf(const std::string& text)
                 part(time.tm_hour), part(time.tm_min),     part(time.tm_sec)};
 }
 
-static std::string textOf(Date date)
-{
-    if (date.isForever()) return "now                ";
-    char text[64];
-    std::snprintf(text, sizeof text, "%04d-%02d-%02d %02d:%02d:%02d", date.fullYear(), date.month, date.day, date.hour,
-                  date.minute, date.second);
-    return text;
-}
-
 static void list(ClientSession& session)
 {
     std::printf("%-19s  %-19s  %13s  %s\n", "FROM", "UNTIL", "BYTES", "PATH");

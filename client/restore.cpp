@@ -51,6 +51,7 @@ public:
 
 private:
     void tell(const std::string& path, const std::string& what);
+    void warn(const std::string& path, const std::string& what);
     void tellLimits(const std::string& path, Date at);
     bool take(Version& version, const std::string& name, Newest& newest);
     void find(const Folder& folder, const std::string& name, Date at);
@@ -92,6 +93,12 @@ void Restore::tell(const std::string& path, const std::string& what)
     troubles++;
 }
 
+void Restore::warn(const std::string& path, const std::string& what) // of no single file
+{
+    tell(path, what);
+    count++; // finishAll() takes troubles for files
+}
+
 // ---- Finding -------------------------------------------------------------------------------------------------------
 
 // Tells whether versions of that date can have expired.
@@ -112,8 +119,7 @@ void Restore::tellLimits(const std::string& path, Date at)
     }
     const std::string end = ": what was changed or deleted soon after this date can be missing";
     if (days < noLimit && daysBetween(at, session.begun) > days) {
-        tell(path, "the server keeps old versions for " + std::to_string(days) + " days" + end);
-        count++; // finishAll() takes troubles for files
+        warn(path, "the server keeps old versions for " + std::to_string(days) + " days" + end);
     } else if (versions < noLimit)
         std::fprintf(stderr, "The server keeps only some old versions%s.\n", end.c_str());
 }
@@ -150,6 +156,7 @@ void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
     Date latestDate;
+    std::string from;
     const std::vector<Folder> all = keptFolders(session);
     isBackedUp = std::ranges::any_of(all, [&](auto& folder) { return folder.name == path; });
     for (const Folder& folder : all) {
@@ -164,8 +171,12 @@ void Restore::find(const std::string& path, Date at)
         if (versions.empty() || (!latest.empty() && newest.date() <= latestDate)) continue;
         latest = std::move(versions);
         latestDate = newest.date();
+        from = folder.name;
     }
     versions = std::move(latest);
+    for (const Folder& folder : all) // something can have been written into the place of a disk that was away
+        if (folder.name == path && folder.type == Folder::onDisk && from != path && !folder.lastBackup.isNone())
+            warn(path, "it was a disk, whose own files come back with the date \"" + textOf(folder.lastBackup) + '"');
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
