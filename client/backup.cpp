@@ -31,7 +31,10 @@ namespace
 class Backup
 {
 public:
-    Backup(ClientSession& session, const std::string& name) : session(session), folder{name} {}
+    Backup(ClientSession& session, const std::string& name, dev_t device)
+        : session(session), folder{name}, device(device)
+    {
+    }
     Outcome run(); // a backup that has lost its session calls it again in the next one
 
 private:
@@ -64,6 +67,7 @@ private:
 
     ClientSession& session;
     Folder folder;
+    const dev_t device;
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
@@ -480,16 +484,14 @@ Outcome Backup::run()
     const std::string top = folder.name + "/."; // which also mounts a disk that is mounted at its first use
     struct stat status {
     };
-    if (stat(top.c_str(), &status) != 0) throw Failure(folder.name + ": " + std::strerror(errno) + ".");
-    files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
-    bytesInTxn = bytesStored = keptCount = 0;
     const auto checkDisk = [&] { // without it, all files look as if they were deleted
-        struct stat now {
-        };
-        if (stat(top.c_str(), &now) != 0 || now.st_dev != status.st_dev)
+        if (stat(top.c_str(), &status) != 0 || status.st_dev != device)
             throw Failure(folder.name + " has gone during the backup. Was its disk taken away?");
     };
-    look("", status.st_dev);
+    checkDisk();
+    files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
+    bytesInTxn = bytesStored = keptCount = 0;
+    look("", device);
     checkDisk();
     const bool isEmpty = files.empty() && unseen.empty();
     files["/"] = Attributes::of(status); // the folder itself
@@ -523,11 +525,11 @@ Outcome Backup::run()
 }
 } // namespace
 
-Outcome backUp(ClientSession& session, const std::string& folder, const std::function<void()>& reopen)
+Outcome backUp(ClientSession& session, const std::string& folder, dev_t device, const std::function<void()>& reopen)
 {
     static constexpr std::uint32_t pauseMs = 30'000;
     static constexpr int mostSessions = 20;
-    Backup backup(session, folder);
+    Backup backup(session, folder, device);
     for (int count = 1;; count++) {
         try {
             if (count > 1) reopen();

@@ -1,10 +1,13 @@
 // korb-backup, the small client: it backs up one folder, restores files and folders, and lists what the server keeps.
 #include <nss.h>
 #include <openssl/crypto.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <ctime>
 #include <filesystem>
 #include <optional>
@@ -88,6 +91,10 @@ static int work(const std::vector<std::string>& words)
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2); // an IPv6 address
     const std::string path = words.size() > 2 ? absolute(words[2]) : "";
     const bool restores = words.size() > 3;
+    struct stat status { // before the session, for which the client may have to wait
+    };
+    if (words.size() == 3 && stat((path + "/.").c_str(), &status) != 0)
+        throw Failure(path + ": " + std::strerror(errno) + ".");
     const std::optional<Date> at = words.size() > 4 ? dateOf(words[4]) : noDate; // none: it is a backup set
     const std::string password = passwordOf(words[1]);
     const char* const certificate = std::getenv("KORB_CERTIFICATE");
@@ -111,8 +118,8 @@ static int work(const std::vector<std::string>& words)
     if (words.size() == 2)
         list(*session);
     else
-        outcome =
-            restores ? restore(*session, path, absolute(words[3]), at, words.back()) : backUp(*session, path, open);
+        outcome = restores ? restore(*session, path, absolute(words[3]), at, words.back())
+                           : backUp(*session, path, status.st_dev, open);
     session->send(VB_SignOff);
     session->flush();
     if (words.size() == 2) return 0;
