@@ -503,7 +503,7 @@ Outcome Backup::run()
     compare();
     countAwaited();
     const bool hasLostDisk = folder.type == Folder::onDisk && type == Folder::ordinary;
-    if ((isEmpty && !gone.empty()) || (hasLostDisk && 2 * gone.size() >= keptCount))
+    if (!gone.empty() && (isEmpty || (hasLostDisk && 2 * gone.size() >= keptCount)))
         throw Failure(
             folder.name + (isEmpty ? " is empty" : " is on no disk of its own any more") +
             ", but the server keeps files of it. Is its disk mounted? Nothing has changed. If it is meant to " +

@@ -118,9 +118,9 @@ void Restore::tellLimits(const std::string& path, Date at)
         }
     }
     const std::string end = ": what was changed or deleted soon after this date can be missing";
-    if (days < noLimit && daysBetween(at, session.begun) > days) {
+    if (days < noLimit && daysBetween(at, session.begun) > days)
         warn(path, "the server keeps old versions for " + std::to_string(days) + " days" + end);
-    } else if (versions < noLimit)
+    else if (versions < noLimit)
         std::fprintf(stderr, "The server keeps only some old versions%s.\n", end.c_str());
 }
 
@@ -155,7 +155,7 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
 void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
-    Date latestDate;
+    Date latestDate, ofDisk; // the newest version on a disk that was backed up by this name
     std::string from;
     const std::vector<Folder> all = keptFolders(session);
     isBackedUp = std::ranges::any_of(all, [&](auto& folder) { return folder.name == path; });
@@ -168,15 +168,15 @@ void Restore::find(const std::string& path, Date at)
         versions.clear();
         newest = {name.empty() && at.isNone() ? folder.lastBackup : noDate};
         find(folder, name, at);
+        if (folder.name == path && folder.type == Folder::onDisk && !versions.empty()) ofDisk = newest.date();
         if (versions.empty() || (!latest.empty() && newest.date() <= latestDate)) continue;
         latest = std::move(versions);
         latestDate = newest.date();
         from = folder.name;
     }
     versions = std::move(latest);
-    for (const Folder& folder : all) // something can have been written into the place of a disk that was away
-        if (folder.name == path && folder.type == Folder::onDisk && from != path && !folder.lastBackup.isNone())
-            warn(path, "it was a disk, whose own files come back with the date \"" + textOf(folder.lastBackup) + '"');
+    if (from != path && !ofDisk.isNone()) // files were written into the empty place while the disk was away
+        warn(path, "it was a disk, whose own files come back with the date \"" + textOf(ofDisk) + '"');
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +

@@ -63,8 +63,9 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     return imOk;
 }
 
-// A version ends when the next one was stored: between those of Monday and Friday, one of Wednesday ends on Friday, and
-// Monday's ends on Wednesday. The latest one stays active, unless it has ended by a deletion.
+// Gives an imported version its place by date among those of the same file. A version ends when the next one was
+// stored: if Monday's and Friday's are there, Wednesday's ends on Friday, and Monday's now on Wednesday. The latest
+// version stays active, unless the file was deleted.
 static ImRc takePlace(TmTxnDesc* txn, Chain& chain, BackupObject& row)
 {
     if (chain.next)
