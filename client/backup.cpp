@@ -67,7 +67,7 @@ private:
 
     ClientSession& session;
     Folder folder;
-    const dev_t device;
+    dev_t device;
     Outcome outcome;
     std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
     std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
@@ -488,6 +488,7 @@ Outcome Backup::run()
         if (stat(top.c_str(), &status) != 0 || status.st_dev != device)
             throw Failure(folder.name + " has gone during the backup. Was its disk taken away?");
     };
+    if (folder.number && stat(top.c_str(), &status) == 0) device = status.st_dev; // mounted anew since the last session
     checkDisk();
     files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
     bytesInTxn = bytesStored = keptCount = 0;

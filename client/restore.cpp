@@ -155,8 +155,8 @@ void Restore::find(const Folder& folder, const std::string& name, Date at)
 void Restore::find(const std::string& path, Date at)
 {
     std::vector<Version> latest;
-    Date latestDate, ofDisk; // the newest version on a disk that was backed up by this name
-    std::string from;
+    Date latestDate, ofDisk;
+    std::string from, disk; // the folder that is chosen, and a disk that has the path, too, with `ofDisk` as its date
     const std::vector<Folder> all = keptFolders(session);
     isBackedUp = std::ranges::any_of(all, [&](auto& folder) { return folder.name == path; });
     for (const Folder& folder : all) {
@@ -168,15 +168,16 @@ void Restore::find(const std::string& path, Date at)
         versions.clear();
         newest = {name.empty() && at.isNone() ? folder.lastBackup : noDate};
         find(folder, name, at);
-        if (folder.name == path && folder.type == Folder::onDisk && !versions.empty()) ofDisk = newest.date();
+        if (folder.type == Folder::onDisk && !versions.empty() && folder.name.size() > disk.size())
+            disk = folder.name, ofDisk = newest.date();
         if (versions.empty() || (!latest.empty() && newest.date() <= latestDate)) continue;
         latest = std::move(versions);
         latestDate = newest.date();
         from = folder.name;
     }
     versions = std::move(latest);
-    if (from != path && !ofDisk.isNone()) // files were written into the empty place while the disk was away
-        warn(path, "it was a disk, whose own files come back with the date \"" + textOf(ofDisk) + '"');
+    if (from.size() < disk.size()) // files were written into the empty place while the disk was away
+        warn(path, "it was on the disk " + disk + ", whose files come back with the date \"" + textOf(ofDisk) + '"');
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
