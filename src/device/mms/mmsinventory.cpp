@@ -134,8 +134,11 @@ void mmsAgeSwapPriorities()
 
 void mmsCountAllAsMounted()
 {
-    updateAll([](const LibVolume& row) { return row.mountCount.value_or(0) == 0; },
-              [](LibVolume& row) { row.mountCount = 1; });
+    const auto isWanted = [](const LibVolume& row) {
+        const LibraryPointer library = mmsFindLibDesc(row.library);
+        return library && library->isShared.value_or(0) && row.mountCount.value_or(0) == 0;
+    };
+    updateAll(isWanted, [](LibVolume& row) { row.mountCount = 1; });
 }
 
 void mmsPutLibVolume(LibVolume row)
