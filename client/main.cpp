@@ -1,4 +1,5 @@
-// korb-backup, the small client: it backs up one folder, restores files and folders, and lists what the server keeps.
+// korb-backup, the small client: it backs folders up, restores files and folders, and lists what the server keeps.
+#include <getopt.h>
 #include <nss.h>
 #include <openssl/crypto.h>
 #include <sys/stat.h>
@@ -17,10 +18,10 @@
 #include "platform/clock.h"
 
 static constexpr const char* usage =
-    R"(korb-backup SERVER[:PORT] NODE FOLDER            backs a folder up: sends what has changed since the last time
-korb-backup SERVER[:PORT] NODE PATH TO [DATE]    restores a file, or what is in a folder, into the folder TO
-korb-backup SERVER[:PORT] NODE PATH TO SET       restores it from a backup set, which has a name like MONTHLY.4711
-korb-backup SERVER[:PORT] NODE                   lists all versions of files and all backup sets that the server keeps
+    R"(korb-backup SERVER[:PORT] NODE FOLDER...                  backs folders up: sends what has changed since the last time
+korb-backup SERVER[:PORT] NODE --restore PATH TO [DATE]   restores a file, or what is in a folder, into the folder TO
+korb-backup SERVER[:PORT] NODE --restore PATH TO SET      restores it from a backup set, which has a name like MONTHLY.4711
+korb-backup SERVER[:PORT] NODE                            lists all versions of files and all backup sets that the server keeps
 
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
 server's clock. A file of which the server no longer keeps that version is left out; the list shows what there is. While
@@ -83,7 +84,7 @@ static std::string absolute(const std::string& path)
     return std::filesystem::absolute(path + "/.").lexically_normal().parent_path();
 }
 
-static int work(const std::vector<std::string>& words)
+static int work(const std::vector<std::string>& words, const std::string& password)
 {
     const std::size_t colon = words[0].find(':', words[0].rfind(']') + 1);
     const std::string port = colon == std::string::npos ? "1500" : words[0].substr(colon + 1);
@@ -96,7 +97,6 @@ static int work(const std::vector<std::string>& words)
     if (words.size() == 3 && stat((path + "/.").c_str(), &status) != 0)
         throw Failure(path + ": " + std::strerror(errno) + ".");
     const std::optional<Date> at = words.size() > 4 ? dateOf(words[4]) : noDate; // none: it is a backup set
-    const std::string password = passwordOf(words[1]);
     const char* const certificate = std::getenv("KORB_CERTIFICATE");
     std::optional<ClientSession> session;
     int triesLeft = 0; // once a server has answered, the client waits an hour for it
@@ -133,11 +133,34 @@ static int work(const std::vector<std::string>& words)
     return 2;
 }
 
+static int backUpAll(const std::vector<std::string>& words, const std::string& password) // even if one fails
+{
+    int worst = 0;
+    for (std::size_t i = 2; i < words.size(); i++) {
+        int code = 1;
+        try {
+            code = work({words[0], words[1], words[i]}, password);
+        } catch (const std::exception& error) {
+            std::fprintf(stderr, "%s\n", error.what());
+        }
+        if (worst != 1 && code) worst = code;
+    }
+    return worst;
+}
+
 int main(int argc, char** argv)
 {
-    const std::vector<std::string> words(argv + 1, argv + argc);
-    const bool wantsHelp = !words.empty() && (words[0] == "--help" || words[0] == "-h");
-    if (wantsHelp || words.size() < 2 || words.size() > 5) {
+    static constexpr option options[] = {
+        {"restore", no_argument, nullptr, 'r'}, {"help", no_argument, nullptr, 'h'}, {}};
+    bool restores = false, wantsHelp = false, isWrong = false;
+    for (int found; (found = getopt_long(argc, argv, "h", options, nullptr)) != -1;) {
+        restores |= found == 'r';
+        wantsHelp |= found == 'h';
+        isWrong |= found == '?';
+    }
+    const std::vector<std::string> words(argv + optind, argv + argc);
+    isWrong |= words.size() < 2 || (restores && (words.size() < 4 || words.size() > 5));
+    if (wantsHelp || isWrong) {
         std::fputs(usage, wantsHelp ? stdout : stderr);
         return wantsHelp ? 0 : 1;
     }
@@ -147,7 +170,8 @@ int main(int argc, char** argv)
     OPENSSL_init_crypto(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
     pkInitThreads();
     try {
-        return work(words);
+        const std::string password = passwordOf(words[1]);
+        return restores || words.size() == 2 ? work(words, password) : backUpAll(words, password);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

@@ -48,7 +48,7 @@ runs() {
 says() { grep -q -- "$1" "$here/said" || fail "it does not say $1"; }
 comes_back() { # PATH WHAT [DATE]: a restore of PATH gives the same files as WHAT
     rm -rf "$here/client/back"
-    runs 0 "$1" "$here/client/back" "${@:3}"
+    runs 0 --restore "$1" "$here/client/back" "${@:3}"
     diff -r --no-dereference "$2" "$here/client/back" >"$here/said" || fail "$1 comes back otherwise"
 }
 until_says() { # WORDS COMMAND...: repeats the command until it says these words
@@ -181,8 +181,8 @@ runs 2 "$folder"
 chmod 755 "$folder/locked"
 comes_back "$folder/locked" "$folder/locked"
 runs 0 "$folder"
-runs 1 "$folder" "" # an empty target must not mean /
-runs 1 "$folder/never" "$here/client/back"
+runs 1 --restore "$folder" "" # an empty target must not mean /
+runs 1 --restore "$folder/never" "$here/client/back"
 says 'Nothing is stored'
 runs 0
 says "$folder/deep/er/file"
@@ -209,7 +209,7 @@ done
 
 before=$(rights "$here/client/pay")
 chmod 777 "$here/client/pay"
-runs 0 "$here/client/pay" "$here/client/pay"
+runs 0 --restore "$here/client/pay" "$here/client/pay"
 [ "$(rights "$here/client/pay")" = "$before" ] || fail "a restore in place leaves pay open"
 
 # A folder that moves to another disk and leaves a link is named once, and comes back from a backup of its own.
@@ -248,7 +248,7 @@ if [ "$(id -u)" = 0 ] && grep -q '^KORB_SANITIZE:STRING=$' "$build/CMakeCache.tx
     mkdir "$here/client/etc"
     echo '127.0.0.1 lonely' >"$here/client/etc/hosts"
     echo 'hosts: modules' >"$here/client/etc/nsswitch.conf"
-    chroot "$here/client" /korb-backup "lonely:$port" ANN "$folder" /alone >"$here/said" 2>&1 || fail "the client alone"
+    chroot "$here/client" /korb-backup "lonely:$port" ANN --restore "$folder" /alone >"$here/said" 2>&1 || fail "the client alone"
     diff -r --no-dereference "$folder.away" "$here/client/alone" >"$here/said" || fail "files come back otherwise"
 fi
 
@@ -256,10 +256,10 @@ fi
 cp "$here/server/cert.arm" "$here/client"
 KORB_CERTIFICATE=cert.arm port=$((port + 1)) comes_back "$folder" "$folder.away"
 openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout /dev/null -out "$here/client/other.arm" 2>/dev/null
-KORB_CERTIFICATE=other.arm port=$((port + 1)) runs 1 "$folder" "$here/client/back"
+KORB_CERTIFICATE=other.arm port=$((port + 1)) runs 1 --restore "$folder" "$here/client/back"
 says 'not trusted'
-KORB_CERTIFICATE=cert.arm runs 1 "$folder" "$here/client/back"
-KORB_PASSWORD=wrong runs 1 "$folder" "$here/client/back"
+KORB_CERTIFICATE=cert.arm runs 1 --restore "$folder" "$here/client/back"
+KORB_PASSWORD=wrong runs 1 --restore "$folder" "$here/client/back"
 says 'password'
 node=BEN runs 1 "$folder"
 says 'its password is right'
@@ -268,9 +268,9 @@ says 'is full'
 
 wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
 # Old versions that the server no longer keeps are missing in a restore at a date, which says so.
-runs 0 "$folder" "$here/client/back" "$moment"
+runs 0 --restore "$folder" "$here/client/back" "$moment"
 says 'only some old versions'
-node=EVE runs 1 "$folder" "$here/client/back" 2001-02-03
+node=EVE runs 1 --restore "$folder" "$here/client/back" 2001-02-03
 says 'old versions for 30 days: what was changed'
 wait $third || fail "the client that found no session ends with $?: $(cat "$here/client/third.said")"
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
@@ -299,6 +299,6 @@ serve
 runs 0
 set=$(grep -ao 'YEAR\.[0-9]*' "$here/said")
 for path in "" /deep /locked /empty /large; do comes_back "$folder$path" "$folder.away$path" "${set,,}"; done
-runs 1 "$folder" "$here/client/back" YEAR.0
+runs 1 --restore "$folder" "$here/client/back" YEAR.0
 says 'no backup set'
 echo "The client works."

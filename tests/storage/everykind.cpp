@@ -64,7 +64,7 @@ struct EveryKind : StorageTest, testing::WithParamInterface<Kind> {
     }
     void expectAllOf(const std::string& node) const
     {
-        client(node, files + " " + back);
+        client(node, "--restore " + files + " " + back);
         shell("diff -r " + files + " " + back + " && rm -r " + back);
     }
     void work(const std::string& command)
