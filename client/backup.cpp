@@ -1,28 +1,25 @@
 // A backup has three steps: the client looks at all files, asks the server which versions it has, and sends the
 // differences.
+//
+// Each file has one place on the server. A folder is stored as a part of the outermost one around it that has a backup,
+// unless a link or a mounted disk lies between them. What was stored elsewhere is given up there when it has its new
+// place.
 #include "client/backup.h"
 
-#include <fcntl.h>
-#include <linux/magic.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
-#include <sys/statfs.h>
-#include <sys/sysmacros.h>
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <algorithm>
-#include <cerrno>
-#include <cstring>
+#include <ctime>
 #include <filesystem>
-#include <map>
-#include <set>
+#include <memory>
 #include <utility>
 
-#include "client/progress.h"
-#include "kernel/pkthread.h"
+#include "client/sender.h"
+#include "client/tree.h"
 #include "messages/node.h"
-#include "session/verbs/nodereason.h"
+#include "platform/file.h"
 
 namespace fs = std::filesystem;
 
@@ -31,434 +28,361 @@ namespace
 class Backup
 {
 public:
-    Backup(ClientSession& session, const std::string& name, dev_t device)
-        : session(session), folder{name}, device(device)
+    Backup(ClientSession& session, const std::string& path, dev_t device, const BackupCommand& command)
+        : session(session), path(path), device(device), command(command)
     {
     }
-    Outcome run(); // a backup that has lost its session calls it again in the next one
+    ~Backup() { close(lock); } // also after a failure: the command may still have other folders to back up
+    Outcome run();             // a backup that has lost its session calls it again in the next one
 
 private:
-    enum Note : std::uint16_t { begins = 2 + 8, isComplete = 16 }; // 2: changes the type
-    enum Vote : std::uint8_t { commits = 1, undoes = 2 };
+    enum Note : std::uint16_t { begins = 2 + 4 + 8, isComplete = 16 }; // 2 and 4: changes the type and the machine
 
-    void tell(const std::string& name, const std::string& what);
-    void look(const std::string& name, dev_t device);
-    bool isSeen(std::string name) const;
-    bool isKept(const std::string& name, Attributes& now, const std::string& kept) const;
-    bool leadsAway(const std::string& name, const Attributes& file) const;
+    void tell(const std::string& path, const std::string& what);
+    bool isOfOthers(const Folder& kept) const;
+    void findPlace();
+    void checkDisk();
+    std::set<std::string> findAway();
+    void leaveOut(const std::string& there, const std::string& real, const char* why);
+    bool isBackedUp(const std::string& place) const;
+    void checkLink(const std::string& link);
+    bool isStored(const std::string& target, const Attributes& link);
+    void tellOthers();
+    bool isKept(const Version& version, Attributes& now);
     void compare();
-    void tellGone();
-    void countAwaited();
-    void commit();
-    void change(VerbBuilder& verb);
+    void tellGone(std::size_t goneCount, std::size_t keptCount, std::size_t foundCount);
     void note(Note what);
-    void addFolder();
-    int open(const std::string& name, Attributes& attributes);
-    bool sendContents(int file, const std::string& name, const Attributes& attributes);
-    bool store(const std::string& name);
-    void send(const std::string& name);
-    bool isFirst();
+    bool isFirst(const char* part);
     bool sendAll();
-    void settle();
-    void endTxn(Vote vote);
-    void awaitAnswer();
+    bool isBack(const Version& version) const;
     void forget(std::uint64_t below);
+    void deactivate(const Folder& kept, const std::vector<Version>& versions);
+    void giveUpElsewhere();
+    bool sendChanges();
     void report();
 
     ClientSession& session;
-    Folder folder;
-    dev_t device;
+    const std::string path;
+    const dev_t device;
+    const BackupCommand command;
+    std::vector<Folder> all; // that the server keeps of the node
+    Folder folder;           // the place on the server
     Outcome outcome;
-    std::map<std::string, Attributes> files; // by name within the folder; compare() leaves only the files to send
-    std::set<std::string> unseen;            // paths that were not read: nothing at or below them counts as deleted
-    std::set<std::string> disks;             // folders in which other disks are mounted
+    std::optional<Tree> tree; // compare() leaves only the files to send in it
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
-    std::size_t keptCount = 0, foundCount = 0;  // files and folders that the server had, and that are there now
-    const char* type = Folder::ordinary;        // as it is now
-    // Files sent in the open transaction, files of the ended transaction until the server answers, and files to retry
-    // in smaller transactions.
-    std::vector<std::string> inTxn, awaited, again;
-    std::uint64_t bytesInTxn = 0, bytesAwaited = 0;
-    std::uint64_t bytesStored = 0; // by this session
-    // The bytes of a transaction, unless it has a single file. The first ones are small, since a laptop may soon be
-    // offline; later ones are larger, since a tape drive stops after each.
-    std::uint64_t mostBytes() const { return std::clamp<std::uint64_t>(bytesStored, large, 256 << 20); }
-    static constexpr std::uint64_t large = 16 << 20;
-    int readError = 0, lock = -1;
-    std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
+    Sender sender{session, folder, outcome};
+    int lock = -1;
 };
 
-void Backup::tell(const std::string& name, const std::string& what)
+void Backup::tell(const std::string& path, const std::string& what)
 {
-    if (!told.insert(name + what).second) return;
-    std::fprintf(stderr, "%s: %s.\n", (name.empty() ? folder.name : folder.root() + name).c_str(), what.c_str());
+    if (!told.insert(path + what).second) return;
+    std::fprintf(stderr, "%s: %s.\n", path.c_str(), what.c_str());
     outcome.troubles++;
 }
 
-// ---- Looking -------------------------------------------------------------------------------------------------------
+// ---- The place on the server ---------------------------------------------------------------------------------------
 
-bool canComeBack(std::uint32_t mode) // whether a restore can make the file again
+bool isPart(const std::string& path, const Folder& folder) // is the folder or lies in it, on the same disk
 {
-    return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
+    struct stat its = {}, around = {};
+    return folder.contains(path) && lstat(path.c_str(), &its) == 0 && stat(folder.name.c_str(), &around) == 0 &&
+           its.st_dev == around.st_dev;
 }
 
-// Whether a disk is mounted there, and neither something like /proc, nor what another machine offers, nor an installed
-// image (squashfs). Btrfs and ZFS show no device, and a btrfs that cannot be written is a snapshot.
-bool isDisk(const std::string& path, dev_t device)
+std::string giveUp(const Folder& kept)
 {
-    static constexpr long zfs = 0x2fc12fc1;
-    struct statfs its {
-    };
-    const int file = ::open(path.c_str(), O_PATH | O_CLOEXEC); // unlike statfs(), it mounts nothing
-    (void)fstatfs(file, &its);
-    close(file);
-    if (its.f_type == BTRFS_SUPER_MAGIC) return access(path.c_str(), W_OK) == 0 || errno != EROFS;
-    return its.f_type == zfs || (major(device) && its.f_type != SQUASHFS_MAGIC);
+    return "RENAME FILESPACE on the server keeps the files of " + kept.name + ", and the next backup begins anew";
 }
 
-// Whether it is the folder of a server, or one of its volumes, into which this backup may go.
-bool isOfServer(const std::string& path, std::uint32_t mode)
+// Whether the folder lies on a disk that is not mounted now. RENAME FILESPACE gives a disk up.
+bool isAway(const Folder& kept) { return !kept.disk.empty() && mountPoint(kept.disk) != kept.disk; }
+
+bool Backup::isOfOthers(const Folder& kept) const // another machine still backs up what lies here, too
 {
-    std::error_code error;
-    return S_ISDIR(mode) ? fs::exists(path + "/zoruzev.dsk", error)
-                         : path.ends_with(".BFS") && path.size() - path.rfind('/') == sizeof "/0000001A.BFS" - 1;
+    return kept.isOfOther && kept.name != path && (kept.contains(path) || Folder{path}.contains(kept.name)) &&
+           addDays(kept.lastBackup, 7) > session.begun;
 }
 
-void Backup::look(const std::string& name, dev_t device)
+void Backup::findPlace()
 {
-    static constexpr std::size_t mostAttributes = 1536; // the server's limit
-    std::error_code error;
-    for (fs::directory_iterator entry(folder.root() + name + "/", error), end; !error && entry != end;
-         entry.increment(error)) {
-        session.stayAwake();
-        const std::string below = name + "/" + entry->path().filename().string(), path = folder.root() + below;
-        struct stat status {
-        };
-        std::error_code unknown;
-        if (lstat(path.c_str(), &status) != 0) unknown.assign(errno, std::generic_category());
-        Attributes found = Attributes::of(status);
-        if (!unknown && S_ISLNK(found.mode)) found.more = fs::read_symlink(path, unknown);
-        if (found.text().size() > mostAttributes) unknown = std::make_error_code(std::errc::filename_too_long);
-        if (unknown) {
-            if (unknown != std::errc::no_such_file_or_directory) // else it was deleted since its folder was read
-                tell(below, unknown.message());
-            unseen.insert(below);
-            continue;
-        }
-        if (!canComeBack(found.mode)) continue;
-        if (isOfServer(path, found.mode)) {
-            std::printf("%s belongs to a server, and is left out.\n", path.c_str());
-            unseen.insert(below);
-            continue;
-        }
-        files.emplace(below, found);
-        if (!S_ISDIR(found.mode)) continue;
-        if (status.st_dev == device) {
-            look(below, device);
-        } else if (isDisk(path, status.st_dev)) {
-            disks.insert(below);
-        } else {
-            std::printf("%s is another file system, and is left out.\n", path.c_str());
-            unseen.insert(below);
-        }
+    folder = {path};
+    for (const Folder& kept : all) {
+        if (!kept.isOfOther && Folder{kept.disk}.contains(path) && isAway(kept))
+            throw Failure("The disk of " + kept.disk + " is not mounted. Nothing has changed on the server. If it is " +
+                          "given up, " + giveUp(kept) + ".");
+        const bool isPlace = kept.name == path || (!kept.isOfOther && isPart(path, kept));
+        if (isPlace && kept.name.size() <= folder.name.size()) folder = kept;
     }
-    if (!error) return;
-    if (error != std::errc::no_such_file_or_directory) tell(name, error.message());
-    unseen.insert(name);
 }
 
-bool Backup::isSeen(std::string name) const
+void Backup::checkDisk() // without it, all files look as if they were deleted
 {
-    for (; !name.empty(); name.resize(name.rfind('/')))
-        if (unseen.contains(name)) return false;
-    return !unseen.contains("");
+    struct stat status = {};
+    if (stat((path + "/.").c_str(), &status) != 0 || status.st_dev != device)
+        throw Failure(path + " has gone during the backup. Was its disk taken away?");
+}
+
+// The folders in which no disk is mounted now. Files that lie there belong to no backup.
+std::set<std::string> Backup::findAway()
+{
+    std::set<std::string> away;
+    std::error_code error;
+    for (const Folder& kept : all) {
+        if (kept.disk == path || !Folder{path}.contains(kept.disk) || !isAway(kept)) continue;
+        const fs::file_status status = fs::symlink_status(kept.disk, error);
+        if (fs::exists(status) && !fs::is_directory(status)) continue;
+        away.insert(kept.disk);
+        if (fs::exists(status) && !fs::is_empty(kept.disk, error))
+            tell(kept.disk,
+                 "its disk is not mounted, and what lies there is left out. If it is given up, " + giveUp(kept));
+    }
+    return away;
 }
 
 // ---- Comparing -----------------------------------------------------------------------------------------------------
 
-// Whether the server has the file as it is now. The ctime of a file tells of changed extended attributes, too, but
-// older clients have stored none, and no zero in front of them.
-bool Backup::isKept(const std::string& name, Attributes& now, const std::string& kept) const
+constexpr const char* isLinkNow = "it is a link now. Back up by itself what it leads to, or --exclude it";
+
+// Leaves what the server has of a path as it is, until what lies there now is stored, too.
+void Backup::leaveOut(const std::string& there, const std::string& real, const char* why)
 {
-    if (S_ISREG(now.mode) && kept.starts_with(now.text())) return true;
-    now.readExtended(folder.root() + name);
-    return now.text() == kept || now.text() == kept + '\0';
+    const auto comesNext = [&](auto& other) { return other != path && isPart(real, {other}); };
+    if (std::ranges::none_of(command.folders, comesNext)) tell(there, why);
+    tree->unseen.insert(there);
 }
 
-// Whether it is a link that leads out of the folder.
-bool Backup::leadsAway(const std::string& name, const Attributes& file) const
+// Whether a place has had a backup of its own, at most a week before the last one of this folder.
+bool Backup::isBackedUp(const std::string& place) const
 {
-    const fs::path to = fs::path(folder.root() + name).parent_path() / file.more;
-    return S_ISLNK(file.mode) && !to.lexically_normal().string().starts_with(folder.root() + "/");
+    const Date last = folder.lastBackup.isNone() ? session.begun : folder.lastBackup;
+    return std::ranges::any_of(all, [&, disk = mountPoint(place)](const Folder& kept) {
+        return kept.name == place && kept.disk == disk && addDays(kept.lastBackup, 7) > last;
+    });
+}
+
+void Backup::checkLink(const std::string& link) // that is stored: it can lead to what no longer has a backup
+{
+    const std::string real = fileResolve(link);
+    const bool hadPlace = std::ranges::any_of(all, [&](auto& kept) { return kept.name == real; });
+    if (hadPlace && !isPart(real, {path}) && !isBackedUp(real)) leaveOut(link, real, isLinkNow);
+}
+
+// Whether the server gets what a link leads to, or has had it since the link was made.
+bool Backup::isStored(const std::string& target, const Attributes& link)
+{
+    const Date made = addSeconds(session.begun, link.changedNs / 1'000'000'000 - std::time(nullptr));
+    bool isFound = isPart(target, {path}) && tree->isSeen(target);
+    for (const Folder& kept : all)
+        if (kept.lastBackup > made) keptVersions(session, kept, target, {}, [&](const Version&) { isFound = true; });
+    return isFound;
+}
+
+// For a week after another machine has come, nothing counts as deleted.
+void Backup::tellOthers()
+{
+    if (folder.isOfOther || (!folder.number && std::ranges::any_of(all, &Folder::isOfOther)))
+        folder.machineSince = session.begun;
+    const bool isNew = addDays(folder.machineSince, 7) > session.begun;
+    if (isNew) tree->unseen.insert("");
+    if (isNew || std::ranges::any_of(all, [this](auto& kept) { return isOfOthers(kept); }))
+        tell(path,
+             "another machine has backed it up as the same node. If this one has taken its place, all is well. Else "
+             "each needs a node of its own: after a week, what only the other one has counts as deleted");
+}
+
+// Whether the server has the file as it is now. If only the ctime is another, `now` gets the sum of the old contents:
+// they can have changed, as a program may set the old time.
+bool Backup::isKept(const Version& version, Attributes& now)
+{
+    Attributes kept = Attributes::of(version.attributes);
+    const std::string sum = std::exchange(kept.sum, "");
+    const bool hasExtended = version.attributes.find('\0') != std::string::npos; // older clients stored none
+    if (S_ISREG(now.mode) && now.more == kept.more && hasExtended)
+        now.extended = kept.extended; // new ones would have changed the ctime
+    else
+        now.readExtended(version.path);
+    if (now == kept) return true;
+    kept.more = now.more;
+    if (now == kept) now.sum = sum;
+    return false;
 }
 
 void Backup::compare()
 {
-    foundCount = files.size();
-    const std::vector<Folder> all = keptFolders(session);
-    for (const Folder& kept : all)
-        if (kept.name == folder.name) folder = kept;
-    const Date last = folder.lastBackup.isNone() ? session.begun : folder.lastBackup;
-    for (const Folder& kept : all)
-        if (daysBetween(kept.lastBackup, last) < 7)
-            std::erase_if(disks, [&](auto& name) { return folder.root() + name == kept.name; });
-    for (const std::string& name : disks) tell(name, "it is another disk, or a subvolume. Back it up by itself, too");
-    unseen.merge(disks);
+    const std::size_t foundCount = tree->files.size();
+    std::size_t keptCount = 0, movedCount = 0;
+    std::vector<Version> links; // in the place of folders or large files
+    for (const std::string& disk : tree->disks) {
+        tree->unseen.insert(disk);
+        tree->files.erase(disk); // which is a part of its own backup
+        if (!isBackedUp(disk))
+            leaveOut(disk, disk, "it is another disk, or a subvolume. Back it up by itself, too, or --exclude it");
+    }
+    tellOthers();
     if (!folder.number) return;
-    keptVersions(session, folder, {}, [this](Version version) {
+    keptVersions(session, folder, path, {}, [&](Version version) {
         keptCount++;
-        const auto file = files.find(version.name);
-        const bool isThere = file != files.end() && S_ISDIR(file->second.mode) == version.isFolder;
-        if (version.isFolder && file != files.end() && leadsAway(version.name, file->second))
-            tell(version.name, "it was a folder, and is a link now. Back up by itself what it leads to");
-        // A folder that was not read keeps its old version.
-        if (isThere && (unseen.contains(version.name) || isKept(version.name, file->second, version.attributes)))
-            files.erase(file);
-        else if (!isThere && (file != files.end() || isSeen(version.name)))
-            gone.emplace(Attributes::of(version.attributes).size, std::move(version));
+        const std::uint64_t size = Attributes::of(version.attributes).size;
+        const auto file = tree->files.find(version.path);
+        const std::uint32_t mode = file == tree->files.end() ? 0 : file->second.mode; // 0: it is not there
+        if (S_ISLNK(mode) && (version.isFolder || size >= Sender::large)) {
+            links.push_back(std::move(version));
+        } else if (!mode || S_ISDIR(mode) != version.isFolder) {
+            gone.emplace(size, std::move(version));
+        } else {
+            if (S_ISLNK(mode)) checkLink(version.path);
+            if (tree->unseen.contains(version.path) || isKept(version, file->second)) tree->files.erase(file);
+        }
     });
+    for (Version& link : links) {
+        const auto now = tree->files.find(link.path);
+        const std::string real = fileResolve(link.path);
+        const bool isKnown = now == tree->files.end(); // the server has the link, too
+        if (isKnown || (real != link.path && isStored(real, now->second))) {
+            movedCount +=
+                std::ranges::count_if(gone, [&](auto& one) { return Folder{link.path}.contains(one.second.path); });
+            if (link.isFolder) gone.emplace(0, std::move(link)), movedCount++; // a new version replaces a file
+        } else {
+            leaveOut(link.path, real, isLinkNow);
+            tree->files.erase(now);
+        }
+    }
+    std::erase_if(gone, [this](auto& one) { return !tree->isSeen(one.second.path); });
+    if (gone.size() > movedCount) tellGone(gone.size() - movedCount, keptCount, foundCount);
 }
 
-// Tells how many files and folders are gone. If they are most of them, it is a trouble, which the server hears of. A
-// few that others have replaced, such as yesterday's dumps of databases, are none.
-void Backup::tellGone()
+// Tells how many of the files and folders that the server had are gone. If they are most of them, it is a trouble,
+// which the server hears of. A few that others have replaced, such as yesterday's dumps of databases, are none.
+void Backup::tellGone(std::size_t goneCount, std::size_t keptCount, std::size_t foundCount)
 {
-    static constexpr std::size_t few = 100;
-    if (gone.empty()) return;
+    if (foundCount == 1 && folder.name == path && tree->unseen.empty())
+        throw Failure(path +
+                      " is empty, but the server keeps files of it. Is its disk mounted? Nothing has changed. If " +
+                      "it is meant to be so, " + giveUp(folder) + ".");
     const std::string count =
-        std::to_string(gone.size()) + " of " + std::to_string(keptCount) + " files and folders are gone";
-    if (gone.size() > keptCount / 2 && (gone.size() > few || foundCount < keptCount / 2))
-        tell("", count + ": perhaps a disk is not mounted, or another machine uses the same node");
+        std::to_string(goneCount) + " of " + std::to_string(keptCount) + " files and folders are gone";
+    if (goneCount > keptCount / 2 && (goneCount > 100 || foundCount < keptCount / 2))
+        tell(path, count + ": perhaps a disk is not mounted");
     else
-        std::printf("%s: %s.\n", folder.name.c_str(), count.c_str());
-}
-
-// The last session may have stored files and ended before it said so: they are no longer among those to send.
-void Backup::countAwaited()
-{
-    const auto stored =
-        std::count_if(awaited.begin(), awaited.end(), [this](auto& name) { return !files.contains(name); });
-    outcome.files += static_cast<std::size_t>(stored);
-    outcome.bytes += stored ? bytesAwaited : 0;
-    awaited.clear();
-}
-
-void Backup::commit() // ends a transaction that stores no files
-{
-    session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, commits));
-    if (const int reason = session.endTxn()) throw Failure("The server refuses the backup: " + wordsFor(reason) + ".");
-}
-
-void Backup::change(VerbBuilder& verb)
-{
-    session.ask(verb);
-    commit();
+        std::printf("%s: %s.\n", path.c_str(), count.c_str());
 }
 
 void Backup::note(Note what)
 {
-    change(VerbBuilder(VB_FSUpd)
-               .set(vb::FSUpd::fsId, folder.number)
-               .set(vb::FSUpd::updateFlags, what)
-               .set(vb::FSUpd::fsType, type));
-}
-
-void Backup::addFolder()
-{
-    change(VerbBuilder(VB_FSAdd)
-               .set(vb::FSAdd::name, folder.name)
-               .set(vb::FSAdd::fsType, type)
-               .set(vb::FSAdd::dirDelimiter, '/'));
-    for (const Folder& kept : keptFolders(session))
-        if (kept.name == folder.name) folder = kept;
+    folder.disk = mountPoint(folder.name);
+    const std::string info = infoOf(folder);
+    session.ask(VerbBuilder(VB_FSUpd)
+                    .set(vb::FSUpd::fsId, folder.number)
+                    .set(vb::FSUpd::updateFlags, what)
+                    .set(vb::FSUpd::fsType, folder.disk == folder.name ? folderOnDisk : ordinaryFolder)
+                    .set(vb::FSUpd::fsInfo, std::as_bytes(std::span(info))));
+    session.commit();
 }
 
 // ---- Sending -------------------------------------------------------------------------------------------------------
 
-int Backup::open(const std::string& name, Attributes& attributes)
-{
-    const int file = ::open((folder.root() + name).c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    struct stat status {
-    };
-    if (file < 0 || fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
-        const bool isDeleted = file < 0 && errno == ENOENT; // since look(), which is no trouble
-        if (!isDeleted) tell(name, file < 0 ? std::strerror(errno) : "it is no file any more");
-        if (file >= 0) close(file);
-        return -1;
-    }
-    attributes = Attributes::of(status);
-    return file;
-}
-
-// Sends exactly as many bytes as the server was told. False: the file could not be read.
-bool Backup::sendContents(int file, const std::string& name, const Attributes& attributes)
-{
-    bool isShort = false;
-    for (std::uint64_t left = attributes.size; left > 0;) {
-        const std::span<std::byte> piece = std::span(buffer).first(std::min<std::uint64_t>(left, buffer.size()));
-        const ssize_t got = isShort ? 0 : read(file, piece.data(), piece.size());
-        if (got < 0) {
-            readError = errno;
-            return false;
-        }
-        if (got == 0 && !std::exchange(isShort, true))
-            tell(name, "it became shorter while it was read; zeros fill it up");
-        if (isShort) std::fill(piece.begin(), piece.end(), std::byte{0});
-        const std::size_t count = isShort ? piece.size() : static_cast<std::size_t>(got);
-        session.sendData(piece.first(count));
-        left -= count;
-        addProgress(!left, count);
-    }
-    struct stat status {
-    };
-    (void)fstat(file, &status);
-    const Attributes now = Attributes::of(status);
-    if (now.size == attributes.size && now.changedNs != attributes.changedNs) // a log that only grew is sound
-        tell(name, "it was written while it was read, so that old and new parts of it may be mixed");
-    return true;
-}
-
-// Sends a file in the open transaction. False: its data could not be read to the end, and the transaction must be
-// undone.
-bool Backup::store(const std::string& name)
-{
-    Attributes attributes = files.at(name);
-    const bool isFile = S_ISREG(attributes.mode);
-    const int file = isFile ? open(name, attributes) : -1;
-    if (isFile && file < 0) return true;
-    if (!attributes.readExtended(folder.root() + name))
-        tell(name, "it has too many or too long extended attributes: some are left out");
-    if (inTxn.empty()) session.send(VB_BeginTxn);
-    inTxn.push_back(name);
-    const std::string info = attributes.text();
-    const std::size_t end = name.rfind('/');
-    namespace V = vb::BackInsNormEnhanced;
-    session.send(VerbBuilder(VB_BackInsNormEnhanced)
-                     .set(V::version, 1)
-                     .set(V::node, session.node)
-                     .set(V::filespace, folder.name)
-                     .set(V::objType, S_ISDIR(attributes.mode) ? 2 : 1)
-                     .set(V::hl, name.substr(0, end))
-                     .set(V::ll, name.substr(end))
-                     .set(V::mgmtClass, "DEFAULT")
-                     .set(V::objInfo, std::as_bytes(std::span(info)))
-                     .set(V::size, attributes.size));
-    const bool isWhole = !isFile || sendContents(file, name, attributes);
-    if (isFile) close(file);
-    bytesInTxn += attributes.size;
-    return isWhole;
-}
-
-void Backup::send(const std::string& name)
-{
-    if (bytesInTxn + files.at(name).size > mostBytes()) endTxn(commits);
-    if (!store(name))
-        endTxn(undoes);
-    else if (inTxn.size() == session.mostInTxn || session.isSilent())
-        endTxn(commits);
-}
-
-// Whether no earlier backup of the folder still sends large files to this server. The socket has a name, and no other
-// use; the name goes when its process ends.
-bool Backup::isFirst()
+// Whether no earlier backup of the path still does this part of the work. The socket has a name, and no other use; the
+// name goes when its process ends.
+bool Backup::isFirst(const char* part)
 {
     sockaddr_un name{.sun_family = AF_UNIX, .sun_path = {}};
-    const std::size_t hash = std::hash<std::string>{}(session.place + '\0' + session.node + '\0' + folder.name);
+    const std::size_t hash = std::hash<std::string>{}(session.place + '\0' + session.node + '\0' + path + part);
     std::snprintf(&name.sun_path[1], sizeof name.sun_path - 1, "korb-%zx", hash);
-    if (lock < 0) lock = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    close(std::exchange(lock, socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)));
     return bind(lock, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 || errno != EADDRINUSE;
 }
 
 // Sends large files last, the largest at the end. One that is larger than a transaction is sent when all before it are
 // stored: what takes longer than a laptop is online holds up nothing else. A large file that is gone may only have
-// another name now, so the server hears of it when that one is stored. False: an earlier backup still sends large
-// files.
+// another name now, so the server hears of it when that one is stored. False: an earlier backup still sends the rest.
 bool Backup::sendAll()
 {
-    std::multimap<std::uint64_t, const std::string*> order; // small files stay in the order of their names
-    for (const auto& [name, attributes] : files) order.emplace(attributes.size < large ? 0 : attributes.size, &name);
-    for (const auto& [size, name] : order) {
-        if (size > mostBytes()) {
-            settle();
+    std::multimap<std::uint64_t, const std::string*> largeFiles; // by size
+    for (const auto& [file, attributes] : tree->files)
+        if (attributes.size < Sender::large)
+            sender.send(file);
+        else
+            largeFiles.emplace(attributes.size, &file);
+    sender.settle();
+    forget(Sender::large);
+    if (!largeFiles.empty() && !isFirst("large")) return false;
+    for (const auto& [size, file] : largeFiles) {
+        if (size > sender.mostBytes()) {
+            sender.settle();
             forget(size);
-            if (!isFirst()) return false;
         }
-        send(*name);
+        sender.send(*file);
     }
-    settle();
+    sender.settle();
     forget(UINT64_MAX);
     return true;
 }
 
-// Ends the transaction, and sends again what the server has not stored: one file can have undone a transaction of many.
-void Backup::settle()
+// Whether a file that was gone is there again: another backup can have stored it meanwhile.
+bool Backup::isBack(const Version& version) const
 {
-    endTxn(commits);
-    awaitAnswer();
-    for (const std::size_t together : {30U, 1U}) {
-        for (const std::string& name : std::exchange(again, {})) {
-            send(name);
-            if (inTxn.size() % together) continue;
-            endTxn(commits);
-            awaitAnswer();
-        }
-        endTxn(commits);
-        awaitAnswer();
-    }
-}
-
-// Ends the transaction, but does not wait for the server's answer.
-void Backup::endTxn(Vote vote)
-{
-    if (inTxn.empty()) return;
-    awaitAnswer();
-    session.send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, vote));
-    session.flush();
-    awaited = std::exchange(inTxn, {});
-    bytesAwaited = std::exchange(bytesInTxn, 0);
-}
-
-void Backup::awaitAnswer()
-{
-    if (awaited.empty()) return;
-    const int reason = session.endTxn();
-    const std::vector<std::string> names = std::exchange(awaited, {});
-    // A lost session may still have the mount point, and other work can have been in the way. This session keeps
-    // nothing while it waits.
-    if (reason == nodeNoMountPoint || reason == nodeWriteFailed || reason == nodeNoDbSpace ||
-        reason == nodeNoLogSpace) {
-        session.send(VB_SignOff);
-        session.flush();
-        throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");
-    }
-    if (!reason)
-        outcome.files += names.size(), outcome.bytes += bytesAwaited, bytesStored += bytesAwaited;
-    else if (reason != nodeByClient && reason != nodeTooLarge)
-        throw Failure("The server refuses " + folder.root() + names[0] + (names.size() > 1 ? " and others" : "") +
-                      ": " + wordsFor(reason) + ". QUERY ACTLOG shows its messages.");
-    else if (names.size() > 1)
-        again.insert(again.end(), names.begin(), names.end());
-    else
-        tell(names[0], reason == nodeByClient ? std::strerror(readError) : wordsFor(reason));
+    const std::string folder = folderOf(version.path);
+    struct stat status = {};
+    return lstat(version.path.c_str(), &status) == 0 && status.st_dev == device &&
+           (status.st_mode & S_IFMT) == (Attributes::of(version.attributes).mode & S_IFMT) &&
+           fileResolve(folder) == folder;
 }
 
 void Backup::forget(std::uint64_t below) // files of this size, and larger ones, are told of later
 {
+    std::vector<Version> versions;
+    for (const auto end = gone.lower_bound(below); gone.begin() != end; gone.erase(gone.begin()))
+        if (Version& version = gone.begin()->second; !tree->unseen.contains("") && !isBack(version))
+            versions.push_back(std::move(version));
+    deactivate(folder, versions);
+}
+
+void Backup::deactivate(const Folder& kept, const std::vector<Version>& versions)
+{
     std::size_t count = 0; // in the transaction
-    for (const auto end = gone.lower_bound(below); gone.begin() != end; gone.erase(gone.begin())) {
-        const Version& version = gone.begin()->second;
-        const std::size_t middle = version.name.rfind('/');
+    for (const Version& version : versions) {
+        const auto [high, low] = kept.nameOf(version.path);
         if (!count++) session.send(VB_BeginTxn);
         session.send(VerbBuilder(VB_BackDel)
-                         .set(vb::BackDel::fsId, folder.number)
+                         .set(vb::BackDel::fsId, kept.number)
                          .set(vb::BackDel::objType, version.isFolder ? 2 : 1)
-                         .set(vb::BackDel::copyGroupId, version.copyGroup)
-                         .set(vb::BackDel::hl, version.name.substr(0, middle))
-                         .set(vb::BackDel::ll, version.name.substr(middle)));
-        if (count == session.mostInTxn) commit(), count = 0;
+                         .set(vb::BackDel::copyGroupId, copyGroup)
+                         .set(vb::BackDel::hl, high)
+                         .set(vb::BackDel::ll, low));
+        if (count == session.mostInTxn) session.commit(), count = 0;
     }
-    if (count) commit();
+    if (count) session.commit();
+}
+
+// Whether a folder was deleted. Of older clients one does not know its disk: when the folder around it is empty, the
+// disk may only not be mounted.
+bool isGone(const Folder& kept)
+{
+    std::error_code error;
+    fs::path around = kept.name;
+    while (!fs::exists(around, error)) around = around.parent_path();
+    const bool isClear = !kept.disk.empty() || !fs::is_directory(around, error) || !fs::is_empty(around, error);
+    return around != kept.name && isClear;
+}
+
+// What was stored in other places, or by the name of a link, now has its place here, or is gone.
+void Backup::giveUpElsewhere()
+{
+    for (const Folder& other : all) {
+        if (other.number == folder.number || isAway(other) || isOfOthers(other)) continue;
+        Folder real = other;
+        real.name = fileResolve(other.name);
+        const bool isInside = Folder{path}.contains(real.name) && (isPart(real.name, {path}) || isGone(real));
+        if (!isInside && !real.contains(path)) continue;
+        std::vector<Version> versions;
+        keptVersions(session, real, path, {}, [&](Version version) {
+            const bool isFound = version.isFolder || version.path != path; // not a link by which the folder is named
+            if (isFound && tree->isSeen(version.path)) versions.push_back(std::move(version));
+        });
+        deactivate(real, versions);
+    }
 }
 
 // Tells the server how many files were stored and how many were not, for its summary and the browser's first page.
@@ -477,69 +401,47 @@ void Backup::report()
     }
 }
 
-// ---- The whole folder ----------------------------------------------------------------------------------------------
+bool Backup::sendChanges() // false: an earlier backup still sends the rest
+{
+    gone.clear(); // of a lost session
+    tree.emplace(
+        path, findAway(), command.excluded, [this](auto& where, auto& why) { tell(where, why); },
+        [this] { session.stayAwake(); });
+    checkDisk();
+    compare();
+    if (!folder.number) {
+        session.ask(VerbBuilder(VB_FSAdd).set(vb::FSAdd::name, path).set(vb::FSAdd::dirDelimiter, '/'));
+        session.commit();
+        for (const Folder& kept : keptFolders(session))
+            if (kept.name == path) folder.number = kept.number;
+    }
+    note(begins);
+    sender.begin(*tree);
+    return sendAll();
+}
 
 Outcome Backup::run()
 {
-    const std::string top = folder.name + "/."; // which also mounts a disk that is mounted at its first use
-    struct stat status {
-    };
-    const auto checkDisk = [&] { // without it, all files look as if they were deleted
-        if (stat(top.c_str(), &status) != 0 || status.st_dev != device)
-            throw Failure(folder.name + " has gone during the backup. Was its disk taken away?");
-    };
-    if (folder.number && stat(top.c_str(), &status) == 0) device = status.st_dev; // mounted anew since the last session
     checkDisk();
-    files.clear(), unseen.clear(), disks.clear(), gone.clear(), inTxn.clear(), again.clear(); // of a lost session
-    bytesInTxn = bytesStored = keptCount = 0;
-    look("", device);
-    checkDisk();
-    const bool isEmpty = files.empty() && unseen.empty();
-    files["/"] = Attributes::of(status); // the folder itself
-    struct stat above {
-    };
-    type =
-        stat((top + "/..").c_str(), &above) == 0 && above.st_dev != status.st_dev ? Folder::onDisk : Folder::ordinary;
-    std::erase_if(awaited, [this](auto& name) { return !files.contains(name); }); // deleted meanwhile
-    compare();
-    countAwaited();
-    const bool hasLostDisk = folder.type == Folder::onDisk && type == Folder::ordinary;
-    if (!gone.empty() && (isEmpty || (hasLostDisk && 2 * gone.size() >= keptCount)))
-        throw Failure(
-            folder.name + (isEmpty ? " is empty" : " is on no disk of its own any more") +
-            ", but the server keeps files of it. Is its disk mounted? Nothing has changed. If it is meant to " +
-            "be so, RENAME FILESPACE on the server keeps the old files, and the next backup begins anew.");
-    if (hasLostDisk) tell("", "it is on no disk of its own any more"); // but perhaps an old copy in the empty place
-    tellGone();
-    if (!folder.number) addFolder();
-    note(begins);
-    const bool isAll = sendAll();
-    checkDisk();
-    if (!isAll && !folder.lastBackup.isNone() && daysBetween(folder.lastBackup, session.begun) > 1)
-        tell("", "an earlier backup has sent large files for more than a day, and nobody else does");
-    report();
-    if (!isAll)
-        std::printf("An earlier backup still sends large files of %s.\n", folder.name.c_str());
-    else if (!unseen.contains(""))
+    all = keptFolders(session);
+    std::erase_if(all, [this](auto& kept) { return kept.name != path && kept.isRenamed; });
+    findPlace();
+    if (!folder.number && fs::is_symlink(path)) return outcome; // only its target gets a place of its own
+    if (isFirst("small") && sendChanges()) {
+        checkDisk();
+        giveUpElsewhere();
         note(isComplete); // sets Folder::lastBackup
+    } else if (!folder.lastBackup.isNone() && addDays(folder.lastBackup, 2) < session.begun) {
+        tell(path, "an earlier backup still works, and none has ended for two days");
+    } else {
+        std::printf("An earlier backup still sends files of %s.\n", path.c_str());
+    }
+    report();
     return outcome;
 }
 } // namespace
 
-Outcome backUp(ClientSession& session, const std::string& folder, dev_t device, const std::function<void()>& reopen)
+Work backUp(ClientSession& session, const std::string& folder, dev_t device, const BackupCommand& command)
 {
-    static constexpr std::uint32_t pauseMs = 30'000;
-    static constexpr int mostSessions = 20;
-    Backup backup(session, folder, device);
-    for (int count = 1;; count++) {
-        try {
-            if (count > 1) reopen();
-            if (count > 1 && session.isAfterCancel) throw Failure("An administrator has cancelled the backup.");
-            return backup.run();
-        } catch (const Disconnected& error) {
-            if (count == mostSessions) throw;
-            std::printf("%s The backup goes on in half a minute.\n", error.what());
-        }
-        pkDelayThread(pauseMs);
-    }
+    return [backup = std::make_shared<Backup>(session, folder, device, command)] { return backup->run(); };
 }

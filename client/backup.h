@@ -1,6 +1,8 @@
 // Backup and restore of files. A file that fails is named on stderr and counted.
 #pragma once
 
+#include <functional>
+
 #include "client/kept.h"
 
 struct Outcome {
@@ -8,10 +10,16 @@ struct Outcome {
     std::uint64_t bytes = 0;
 };
 
-// A backup that loses its session goes on in another one, which `reopen` makes in the same place. It fails when the
-// folder is no longer on that device.
-Outcome backUp(ClientSession& session, const std::string& folder, dev_t device, const std::function<void()>& reopen);
+// Work that can go on in another session, in the same place, when one is lost: it is called again then.
+using Work = std::function<Outcome()>;
+
+struct BackupCommand {
+    std::vector<std::string> folders;  // each of them gets a backup
+    std::vector<std::string> excluded; // patterns: what the server has of these files stays as it is
+};
+// It fails when the folder is no longer on that device.
+Work backUp(ClientSession& session, const std::string& folder, dev_t device, const BackupCommand& command);
 // Restores a file, or the contents of a folder, into the folder `to`, as it was at the time `at`. noDate: as in the
 // last backup. Without `at`, as it is in that backup set.
-Outcome restore(ClientSession& session, const std::string& path, const std::string& to, std::optional<Date> at,
-                const std::string& set);
+Work restore(ClientSession& session, const std::string& path, const std::string& to, std::optional<Date> at,
+             const std::string& set);

@@ -1,57 +1,55 @@
-// What the server keeps of a node's files. Each folder that was backed up is a filespace; the names in it begin with a
-// slash.
+// What the server keeps of a node's files.
 #pragma once
 
 #include <array>
 #include <functional>
+#include <optional>
 
+#include "client/attributes.h"
 #include "client/session.h"
-#include "kernel/pattern.h"
 
-struct Attributes { // kept with each version
-    std::uint32_t mode = 0, owner = 0, group = 0;
-    std::int64_t changedNs = 0;
-    std::uint64_t size = 0;
-    std::string more{};     // of a link: its target; of a file: its ctime
-    std::string extended{}; // extended attributes, ACLs among them: "NAME\0LENGTH VALUE" each
-
-    bool readExtended(const std::string& path); // false: some had no room
-    // False: some cannot be set. Without its ACL, only the owner of the file gets rights.
-    bool setExtended(const std::string& path);
-    std::string text() const;
-    static Attributes of(std::string_view text);
-    static Attributes of(const struct stat& status);
+struct Name { // as the server keeps it, in a filespace; "" and "/" is the folder itself
+    std::string high, low;
 };
 
-struct Folder {
+struct Folder { // a filespace
     std::string name;
     std::uint32_t number = 0;
-    Date lastBackup{}; // when the last backup ended
-    std::string type{};
-    static constexpr const char *onDisk = "DISK",
-                                *ordinary = "FOLDER";            // types; a disk is no part of the folder around it
-    std::string root() const { return name == "/" ? "" : name; } // root() + the name of a file is its path
+    Date lastBackup{};      // when the last backup ended
+    std::string disk{};     // where the disk was mounted on which it lay
+    bool isOfOther = false; // another machine has backed it up last
+    Date machineSince{};    // when a machine took the place of another one
+    bool isRenamed = false; // by RENAME FILESPACE, which gives it up
+
+    std::string prefix() const { return name == "/" ? "" : name; }
+    bool contains(const std::string& path) const { return (path + "/").starts_with(prefix() + "/"); } // or is the path
+    Name nameOf(const std::string& path) const;
+    std::string pathOf(const Name& kept) const;
 };
+std::string infoOf(const Folder& folder); // what the server keeps of a folder for this machine
+constexpr const char *folderOnDisk = "DISK", *ordinaryFolder = "FOLDER"; // types of filespaces
 std::vector<Folder> keptFolders(ClientSession& session);
-int daysBetween(Date from, Date to);
-std::string textOf(Date date); // as the client takes dates
+
+std::string textOf(Date date);                       // as the client takes dates
+std::optional<Date> dateOf(const std::string& text); // a day ends with its last second
 
 struct Version {
-    std::string name;
+    std::string path;
     bool isFolder = false;
     std::uint64_t id = 0;
     std::array<std::uint64_t, 3> place{}; // where the server stores the data; restoring in this order is fastest
-    std::uint32_t copyGroup = 0;
     Date stored, until;
     std::string attributes;
+    Date lastBackup{}; // of its folder
 };
+constexpr std::uint32_t copyGroup = 1; // fixed: sent; all copy groups have this id
 struct VersionsWanted {
-    std::string high{anyCharacters}, low{anyCharacters}; // patterns
-    bool all = false;                                    // also versions that were replaced or deleted
+    bool all = false;       // also versions that were replaced or deleted
     Date at{};              // finds the versions of this time; noDate: the current versions
     bool hasPlaces = false; // fills in Version::place
 };
-void keptVersions(ClientSession& session, const Folder& folder, const VersionsWanted& wanted,
+// The versions that a folder has of a path, and of all below it.
+void keptVersions(ClientSession& session, const Folder& folder, const std::string& path, const VersionsWanted& wanted,
                   const std::function<void(Version)>& take);
 
 struct BackupSet {

@@ -1,7 +1,10 @@
 #include "client/session.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <csignal>
+#include <cstdio>
 #include <cstring>
 #include <utility>
 
@@ -11,61 +14,48 @@
 #include "session/verbs/nodereason.h"
 #include "session/verbs/smcipher.h"
 
+using Words = std::pair<int, const char*>;
+
+static std::string wordsIn(std::span<const Words> all, int code, const char* otherwise)
+{
+    const auto found = std::ranges::find(all, code, &Words::first);
+    return found != all.end() ? found->second : otherwise + std::to_string(code) + ")";
+}
+
 std::string wordsFor(int reason)
 {
-    switch (reason) {
-    case nodeNoMountPoint:
-    case nodeMountLimit:
-        return "the node already uses as many mount points as it may, or needs more than MAXNUMMP allows it";
-    case nodeTooLarge:
-        return "it is too large for the server's storage pools";
-    case nodeNoSpace:
-        return "the server's storage pool is full, or its disk is missing";
-    case nodeUnavailable:
-    case nodeDataUnavailable:
-        return "a volume or a drive that the server needs cannot be used now, or the data is damaged there";
-    case nodeWriteFailed:
-    case nodeNoFs:
-        return "the server could not write the data, or other work was in the way, such as a deletion of the filespace";
-    case nodeNoLogSpace:
-        return "the server's recovery log is full";
-    case nodeNoDbSpace:
-        return "the server's database is full";
-    case nodeNoDestination:
-        return "the node's policy names no place for backups";
-    case nodeNotWritable:
-        return "the storage pool does not exist, or nothing may be written there";
-    case nodeReadFailed:
-        return "the server could not read the data";
-    case nodeRestoreRuns:
-        return "a restore that was interrupted holds the filespace: CANCEL RESTORE ends it";
-    case nodeNoCopy:
-        return "the copy in another storage pool cannot be written";
-    default:
-        return "something went wrong on the server (reason " + std::to_string(reason) + ")";
-    }
+    static constexpr const char* mountPoints =
+        "the node already uses as many mount points as it may, or needs more than MAXNUMMP allows it";
+    static constexpr Words words[] = {
+        {nodeNoMountPoint, mountPoints},
+        {nodeMountLimit, mountPoints},
+        {nodeTooLarge, "it is too large for the server's storage pools"},
+        {nodeNoSpace, "the server's storage pool is full, or its disk is missing"},
+        {nodeUnavailable, "a volume or a drive that the server needs cannot be used now"},
+        {nodeDataUnavailable, "a volume that the server needs cannot be used now, or the data is damaged there"},
+        {nodeWriteFailed, "the server could not write the data, or other work was in the way"},
+        {nodeNoFs, "the filespace is not there any more, or is being deleted"},
+        {nodeNoLogSpace, "the server's recovery log is full"},
+        {nodeNoDbSpace, "the server's database is full"},
+        {nodeNoDestination, "the node's policy names no place for backups"},
+        {nodeNotWritable, "the storage pool does not exist, or nothing may be written there"},
+        {nodeReadFailed, "the server could not read the data"},
+        {nodeRestoreRuns, "a restore that was interrupted holds the filespace: CANCEL RESTORE ends it"},
+        {nodeNoCopy, "the copy in another storage pool cannot be written"}};
+    return wordsIn(words, reason, "something went wrong on the server (reason ");
 }
 
 static std::string wordsForSignOn(int code)
 {
-    switch (code) {
-    case signOnUnknown:
-        return "it is not registered";
-    case signOnExpired:
-        return "its password has expired, and UPDATE NODE gives it a new one";
-    case signOnLocked:
-        return "it is locked";
-    case signOnNotNow:
-        return "no nodes may work there now";
-    case signOnNoDbSpace:
-        return "the database is full";
-    case signOnNoLogSpace:
-        return "the recovery log is full";
-    case signOnOnAdminPort:
-        return "this port is for administrators";
-    default:
-        return "the messages of the server tell why (result " + std::to_string(code) + ")";
-    }
+    static constexpr Words words[] = {{signOnNoRoom, "too many others work there now"},
+                                      {signOnUnknown, "it is not registered"},
+                                      {signOnExpired, "its password has expired, and UPDATE NODE gives it a new one"},
+                                      {signOnLocked, "it is locked"},
+                                      {signOnNotNow, "no nodes may work there now"},
+                                      {signOnNoDbSpace, "the database is full"},
+                                      {signOnNoLogSpace, "the recovery log is full"},
+                                      {signOnOnAdminPort, "this port is for administrators"}};
+    return wordsIn(words, code, "the messages of the server tell why (result ");
 }
 
 // ---- The connection ------------------------------------------------------------------------------------------------
@@ -118,8 +108,21 @@ void ClientSession::send(VerbCode code)
     send(verb);
 }
 
+void addProgress(std::size_t files, std::size_t bytes)
+{
+    static const bool isSeen = isatty(STDERR_FILENO) == 1;
+    static std::uint64_t shownNs = clockMonotonicNs();
+    static std::size_t allFiles = 0, allBytes = 0;
+    allFiles += files;
+    allBytes += bytes;
+    if (!isSeen || clockMonotonicNs() - shownNs < 1'000'000'000) return;
+    shownNs = clockMonotonicNs();
+    std::fprintf(stderr, "%zu files, %zu MB\r", allFiles, allBytes / 1'000'000); // the next message takes its place
+}
+
 void ClientSession::sendData(std::span<const std::byte> data)
 {
+    addProgress(0, data.size());
     static constexpr std::size_t together = 64 * 1024; // above this size, copying costs more than another write
     std::byte header[longVerbHeader];
     verbWriteHeader(header, VB_ExtendedData, sizeof header + data.size());
@@ -211,10 +214,11 @@ void ClientSession::signOn(const std::string& name, const std::string& password)
     Verb answer = receive();
     if (answer.code() == VB_SignOnEResp) answer = receive();
     const int result = answer[vb::SignOnResp::result];
-    if (answer.code() == VB_SignOnResp && result == signOnNoRoom)
-        throw Disconnected("Too many others work at the server now.");
+    const std::string refusal = "The server does not let node " + name + " in: " + wordsForSignOn(result) + ".";
+    static constexpr int passing[] = {signOnNoRoom, signOnNotNow, signOnNoDbSpace, signOnNoLogSpace};
+    if (answer.code() == VB_SignOnResp && std::ranges::count(passing, result)) throw Disconnected(refusal);
     if (answer.code() != VB_SignOnResp || (result != signOnAccepted && result != signOnAfterCancel))
-        throw Failure("The server does not let node " + name + " in: " + wordsForSignOn(result) + ".");
+        throw Failure(refusal);
     isAfterCancel = result == signOnAfterCancel;
     static constexpr std::uint16_t enough = 1000; // when one file fails, all of them are sent again
     mostInTxn = std::clamp(answer[vb::SignOnResp::txnGroupMax], std::uint16_t{1}, enough);
@@ -256,8 +260,6 @@ void ClientSession::prove(const std::string& password)
         throw Failure("What answers at " + place + " does not know the node's password: it is not its server.");
 }
 
-// ---- Transactions --------------------------------------------------------------------------------------------------
-
 void ClientSession::ask(VerbBuilder& question)
 {
     send(VB_BeginTxn);
@@ -274,9 +276,22 @@ Verb ClientSession::answer()
     return {};
 }
 
-int ClientSession::endTxn()
+int ClientSession::awaitEndTxn()
 {
+    // A lost session may still have the mount point, and other work can have been in the way.
+    static constexpr int passing[] = {nodeNoMountPoint, nodeWriteFailed, nodeNoDbSpace, nodeNoLogSpace};
     const Verb answer = receive();
     if (answer.code() != VB_EndTxn) throw Failure("The server does not say whether it has stored the files.");
-    return answer[vb::EndTxn::reason];
+    const int reason = answer[vb::EndTxn::reason];
+    if (!std::ranges::count(passing, reason)) return reason;
+    send(VB_SignOff); // so that this session keeps nothing while the client waits
+    flush();
+    throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");
+}
+
+void ClientSession::commit()
+{
+    send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1));
+    const int reason = awaitEndTxn(); // if another backup has deleted a file first, the next one does the rest
+    if (reason && reason != nodeNoActive) throw Failure("The server refuses the backup: " + wordsFor(reason) + ".");
 }

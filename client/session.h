@@ -24,7 +24,7 @@ public:
     // `certificate` is a file with the server's certificate, or that of the authority that signed it. Without a
     // certificate, everything but the password travels in clear text.
     ClientSession(const std::string& host, const std::string& port, const std::string& certificate);
-    void signOn(const std::string& node, const std::string& password); // Disconnected: others have all sessions
+    void signOn(const std::string& node, const std::string& password); // Disconnected: not now
 
     void send(VerbBuilder& verb); // goes out with the next receive() at the latest
     void send(VerbCode code);
@@ -35,7 +35,9 @@ public:
 
     void ask(VerbBuilder& question); // begins a transaction that asks the server a question
     Verb answer();                   // the next answer to the question; empty after the last one
-    int endTxn();                    // waits for the answer to VB_EndTxn: 0, or why the transaction was undone
+    // Waits for the answer to VB_EndTxn: 0, or why the transaction was undone. What can pass ends the session.
+    int awaitEndTxn();
+    void commit(); // ends a transaction that stores no files
 
     void flush();
 
@@ -57,5 +59,8 @@ private:
     std::size_t begin = 0, end = 0, lastVerb = 0; // the used part of `received`, and the size of the last verb
     std::uint64_t lastHeardNs = 0;
 };
+
+// Counts what was sent or received, and shows the sums once a second, on a terminal only.
+void addProgress(std::size_t files, std::size_t bytes);
 
 std::string wordsFor(int reason); // the text for a reason code of the server

@@ -11,7 +11,7 @@ fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
 start=("$build/korbserver" -r "$here/registry" -k test)
 mkdir "$here/files"
 "${start[@]}" INSTALL "PATH=$here/server" >"$here/said" 2>&1
-printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" 'MAXSESSIONS 2' >>"$here/server/zoruzev.opt"
+printf '%s\n' "TCPPORT $port" "SSLTCPPORT $((port + 1))" "SHMPORT $((port + 1))" 'MAXSESSIONS 2' 'TXNGROUPMAX 16' >>"$here/server/zoruzev.opt"
 "${start[@]}" FORMAT 1 log.vol=33 1 db.vol=33 >"$here/said" 2>&1
 printf '%s\n' 'DEFINE VOLUME BACKUPPOOL b.vol FORMATSIZE=64' 'UPDATE STGPOOL BACKUPPOOL MAXSIZE=4M' 'REGISTER NODE ANN secretword' \
     'REGISTER NODE BEN secretword SESSIONINIT=SERVERONLY HLADDRESS=localhost LLADDRESS=1' 'COPY DOMAIN STANDARD FULL' \
@@ -212,7 +212,7 @@ chmod 777 "$here/client/pay"
 runs 0 --restore "$here/client/pay" "$here/client/pay"
 [ "$(rights "$here/client/pay")" = "$before" ] || fail "a restore in place leaves pay open"
 
-# A folder that moves to another disk and leaves a link is named once, and comes back from a backup of its own.
+# A folder that moves to another disk and leaves a link stays as it was, and is named until it has a backup of its own.
 mkdir "$here/client/share" "$here/client/share/"{art,law}
 echo law | tee "$here/client/share/law/"{1..9} >/dev/null
 echo art >"$here/client/share/art/1"
@@ -220,13 +220,16 @@ chmod -R a+rX "$here/client/share"
 runs 0 "$here/client/share"
 mv "$here/client/share/art" "$here/client/art"
 ln -s "$here/client/art" "$here/client/share/art"
-sleep 1.1
-runs 0 "$here/client/share/art"
-sleep 1.1
-runs 2 "$here/client/share"
-says "$here/client/share/art: it was a folder, and is a link now"
-runs 0 "$here/client/share"
+for _ in 1 2; do
+    runs 2 "$here/client/share"
+    says "$here/client/share/art: it is a link now"
+done
 comes_back "$here/client/share/art" "$here/client/art"
+sleep 1.1
+echo newer >"$here/client/art/1"
+runs 0 "$here/client/share/art" "$here/client/share"
+comes_back "$here/client/share/art" "$here/client/art"
+sleep 1.1
 comes_back "$here/client/share/art" "$here/client/art" "$(date '+%F %T')"
 
 # A few files that were replaced by others are no trouble.
@@ -236,6 +239,53 @@ runs 0 "$here/client/dumps"
 rm "$here/client/dumps/monday"
 echo two >"$here/client/dumps/tuesday"
 runs 0 "$here/client/dumps"
+
+# More large files than a transaction may have changes.
+mkdir "$here/client/photos"
+head -c 6000000 /dev/zero | split -b 600000 - "$here/client/photos/"
+chmod -R a+rX "$here/client/photos"
+runs 0 "$here/client/photos"
+! grep 'goes on' "$here/said" || fail "the server ends the session"
+
+# A folder in whose place a link leads to its new name.
+mkdir -p "$here/client/site/now"
+echo one >"$here/client/site/now/page"
+chmod -R a+rX "$here/client/site"
+runs 0 "$here/client/site"
+mv "$here/client/site/now" "$here/client/site/one"
+ln -s one "$here/client/site/now"
+runs 0 "$here/client/site"
+comes_back "$here/client/site" "$here/client/site"
+
+# A folder that has its own backup becomes a part of the one around it. What is excluded stays as it was.
+mkdir -p "$here/client/work/cache"
+echo 1 | tee "$here/client/work/letter" "$here/client/work/cache/old" >/dev/null
+chmod -R a+rX "$here/client/work"
+runs 0 "$here/client/work/cache"
+runs 0 "$here/client/work"
+mv "$here/client/work/cache/old" "$here/client/work/cache/new"
+runs 0 --exclude cache "$here/client/work"
+runs 0 --restore "$here/client/work/cache" "$here/client/kept"
+[ "$(ls "$here/client/kept")" = old ] || fail "what is excluded has changed"
+runs 0 "$here/client/work/cache"
+comes_back "$here/client/work" "$here/client/work"
+ln "$here/client/work/letter" "$here/client/work/link"
+runs 0 "$here/client/work"
+says 'Backed up 2 files' # the link and the folder: the letter itself has only a new ctime
+comes_back "$here/client/work" "$here/client/work"
+
+# A folder that is named by a link is stored by its own name, and the link in the folder around it.
+mv "$here/client/work/cache" "$here/client/cache"
+ln -s ../cache "$here/client/work/cache"
+sleep 1.1
+runs 0 "$here/client/work/cache"
+comes_back "$here/client/work" "$here/client/work"
+
+# A single file comes back to its old place.
+chmod 777 "$here/client/work"
+rm "$here/client/work/letter"
+runs 0 --restore "$here/client/work/letter" "$here/client/work/letter"
+cmp "$here/client/work/letter" "$here/client/work/link" || fail "the letter comes back otherwise"
 
 # A folder whose disk is gone.
 mv "$folder" "$folder.away"
@@ -278,9 +328,9 @@ mv "$here/client/long.said" "$here/said"
 says 'goes on'
 says 'Backed up 4001 files with 20.0 MB'
 node=DORA comes_back "$long" "$long"
-rm "$long"/[b-z]* # as when another machine uses the same node
+rm "$long"/[b-z]*
 node=DORA runs 2 "$long"
-says "$long: 3324 of 4001 .*another machine"
+says "$long: 3324 of 4001 .*not mounted"
 
 # The server knows how many files the client could not store, and that another backup was refused.
 kill $server

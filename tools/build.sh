@@ -1,6 +1,6 @@
 # Shared by ./run and ./test: installs what the build lacks, then builds into build/NAME.
 
-packages=(g++ cmake ninja-build ccache lld python3 libssl-dev libisal-dev libgtest-dev libsqlite3-dev)
+packages=(g++ cmake ninja-build ccache lld python3 libssl-dev libisal-dev libxxhash-dev libgtest-dev libsqlite3-dev)
 
 install_packages() {
     local missing=() package as_root=()

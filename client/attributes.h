@@ -1,0 +1,26 @@
+// What a version tells of its file besides the contents.
+#pragma once
+
+#include <sys/stat.h>
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+struct Attributes {
+    std::uint32_t mode = 0, owner = 0, group = 0;
+    std::int64_t changedNs = 0;
+    std::uint64_t size = 0;
+    std::string more{};     // of a link: its target; of a file: its ctime
+    std::string sum{};      // of a file: a checksum of its contents
+    std::string extended{}; // extended attributes, ACLs among them: "NAME\0LENGTH VALUE" each
+
+    bool operator==(const Attributes&) const = default;
+
+    bool readExtended(const std::string& path); // false: some had no room
+    // False: some cannot be set. Without its ACL, only the owner of the file gets rights.
+    bool setExtended(const std::string& path);
+    std::string text() const;
+    static Attributes of(std::string_view text);
+    static Attributes of(const struct stat& status);
+};

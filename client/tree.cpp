@@ -1,0 +1,149 @@
+#include "client/tree.h"
+
+#include <fcntl.h>
+#include <fnmatch.h>
+#include <linux/magic.h>
+#include <sys/statfs.h>
+#include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <utility>
+
+namespace fs = std::filesystem;
+
+std::string mountPoint(std::string path)
+{
+    struct stat its = {}, above = {};
+    for (; path.size() > 1; path = fs::path(path).parent_path())
+        if (stat((path + "/.").c_str(), &its) == 0 && stat((path + "/..").c_str(), &above) == 0 &&
+            its.st_dev != above.st_dev)
+            return path;
+    return "/";
+}
+
+static bool canComeBack(std::uint32_t mode) // whether a restore can make the file again
+{
+    return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
+}
+
+// Whether a disk is mounted there, or an encrypted folder or the like (FUSE), and neither something like /proc, nor
+// what another machine offers, nor an installed image (squashfs). Btrfs and ZFS show no device. A btrfs that cannot be
+// written, though its mount can, is a snapshot.
+static bool isDisk(const std::string& path, dev_t device)
+{
+    static constexpr long zfs = 0x2fc12fc1;
+    struct statfs its = {};
+    const int file = open(path.c_str(), O_PATH | O_CLOEXEC); // unlike statfs(), it mounts nothing
+    (void)fstatfs(file, &its);
+    close(file);
+    if (its.f_type == BTRFS_SUPER_MAGIC)
+        return its.f_flags & ST_RDONLY || access(path.c_str(), W_OK) == 0 || errno != EROFS;
+    return its.f_type == zfs || its.f_type == FUSE_SUPER_MAGIC || (major(device) && its.f_type != SQUASHFS_MAGIC);
+}
+
+// Whether it is the folder of a server, or one of its volumes, into which this backup may go.
+static bool isOfServer(const fs::path& path, std::uint32_t mode)
+{
+    std::error_code error;
+    const std::string name = path.filename();
+    return S_ISDIR(mode) ? fs::exists(path / "zoruzev.dsk", error)
+                         : name.ends_with(".BFS") && name.find_first_not_of("0123456789ABCDEF") == 8;
+}
+
+static bool matches(const std::string& pattern, const std::string& path)
+{
+    const std::size_t begin = pattern.find('/') == pattern.npos ? path.rfind('/') + 1 : 0;
+    return fnmatch(pattern.c_str(), &path[begin], 0) == 0;
+}
+
+static void leaveOut(const std::string& path) // what it hides counts as gone
+{
+    std::printf("%s is another file system, and is left out.\n", path.c_str());
+}
+
+Tree::Tree(const std::string& path, std::set<std::string> unseen, const std::vector<std::string>& excluded, Tell tell,
+           std::function<void()> stayAwake)
+    : tell(std::move(tell)), unseen(std::move(unseen)), excluded(excluded), stayAwake(std::move(stayAwake))
+{
+    struct stat status = {};
+    (void)lstat(path.c_str(), &status);
+    device = status.st_dev;
+    if (S_ISLNK(status.st_mode))
+        (void)take(path);
+    else
+        look(path), files[path] = Attributes::of(status);
+}
+
+bool Tree::isSeen(std::string path) const
+{
+    for (; !path.empty(); path.resize(path.rfind('/')))
+        if (unseen.contains(path)) return false;
+    return !unseen.contains("");
+}
+
+void Tree::miss(const std::string& path, const std::string& why)
+{
+    tell(path, why);
+    unseen.insert(path);
+}
+
+void Tree::look(const std::string& folder)
+{
+    std::error_code error;
+    std::set<std::string> missing;
+    const auto forEach = [&](auto&& work) {
+        for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+            work(entry->path().string());
+    };
+    forEach([&](const std::string& path) {
+        stayAwake();
+        if (!take(path)) missing.insert(path);
+    });
+    // What is listed once more was not deleted meanwhile: a mount that cannot write a name shows another one.
+    if (!error && !missing.empty())
+        forEach([&](const std::string& path) {
+            if (missing.contains(path) && !take(path)) miss(path, "its folder lists it, but it cannot be found");
+        });
+    if (error) unseen.insert(folder);
+    if (error && error != std::errc::no_such_file_or_directory) tell(folder, error.message());
+}
+
+bool Tree::take(const std::string& path)
+{
+    static constexpr std::size_t mostAttributes = 1500; // the server's limit, without a checksum
+    if (std::ranges::any_of(excluded, [&](auto& pattern) { return matches(pattern, path); })) unseen.insert(path);
+    if (unseen.contains(path)) return true;
+    struct stat status = {};
+    std::error_code unknown;
+    if (lstat(path.c_str(), &status) != 0) unknown.assign(errno, std::generic_category());
+    Attributes found = Attributes::of(status);
+    if (!unknown && S_ISLNK(found.mode)) found.more = fs::read_symlink(path, unknown);
+    if (found.text().size() > mostAttributes) unknown = std::make_error_code(std::errc::filename_too_long);
+    if (unknown == std::errc::permission_denied && geteuid() == 0) { // only a user's own FUSE mount does that
+        leaveOut(path);
+        return true;
+    }
+    if (unknown == std::errc::no_such_file_or_directory) return false;
+    if (unknown) miss(path, unknown.message());
+    if (unknown || !canComeBack(found.mode)) return true;
+    if (isOfServer(path, found.mode)) {
+        std::printf("%s belongs to a server, and is left out.\n", path.c_str());
+        unseen.insert(path);
+        return true;
+    }
+    files.emplace(path, found);
+    if (!S_ISDIR(found.mode)) return true;
+    (void)lstat(path.c_str(), &status); // isOfServer() has mounted a disk that is mounted at its first use
+    if (status.st_dev != device && !isDisk(path, status.st_dev)) {
+        leaveOut(path);
+    } else if (status.st_dev != device) {
+        disks.insert(path);
+    } else {
+        look(path);
+    }
+    return true;
+}
