@@ -67,9 +67,9 @@ static const Question questions[] = {
        "ACTIVITY LIKE '%_BACKUP' AND COALESCE(ENTITY,'')=COALESCE(A.ENTITY,'')) AND "
        "NOT EXISTS (SELECT 1 FROM FILESPACES WHERE ACTIVITY='BACKUP' AND NODE_NAME=ENTITY AND "
        "BACKUP_START>=START_TIME HAVING MIN(BACKUP_START)>END_TIME) GROUP BY ENTITY,ACTIVITY ORDER BY 4 DESC"},
-      {"ACTIVITYLOG", false, // damaged files, and failures to write files that a restore of the database needs
+      {"ACTIVITYLOG", false, // damaged files, lost volumes, and failures to write files that RESTORE DB needs
        "SELECT DISTINCT SUBSTR(MESSAGE,1,8),'Failed',SUBSTR(MESSAGE,10) FROM ACTLOG WHERE "
-       "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1260,1435,4519)"}}},
+       "DATE_TIME>=CURRENT_TIMESTAMP - 1 DAY AND MSGNO IN (1260,1264,1435,4519)"}}},
     {ID_NOT_BACKED_UP,
      {{"NODE",
        true,

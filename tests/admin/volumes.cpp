@@ -8,6 +8,7 @@
 #include "inventory/imgroups.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
+#include "messages/bitfile.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "node/nodefixture.h"
@@ -457,6 +458,27 @@ TEST_F(PoolRestores, BringsBackWhatAnAuditHasFoundAndThenTheWholeDisk)
     run("RESTORE STGPOOL BACKUPPOOL MAXPROCESS=3 WAIT=YES");
     EXPECT_EQ(volumesOf("BACKUPPOOL").size(), 1u);
     expectAllWithoutCopies();
+}
+
+TEST_F(PoolRestores, AreAskedForWhenABackupMissesAVolume)
+{
+    const std::string backup = "BACKUP STGPOOL BACKUPPOOL COPIES WAIT=YES", lost = volumesOf("COPIES").front();
+    const auto expectMissing = [&] {
+        const AdminReply reply = joe->run(backup);
+        EXPECT_EQ(reply.rc, RC_ERROR);
+        EXPECT_TRUE(reply.says(BF_VOLUMES_LOST)) << reply.text;
+    };
+    run("UPDATE VOLUME " + lost + " ACCESS=OFFSITE");
+    ASSERT_EQ(fileRemove(lost), 0);
+    run(backup); // people know where it is
+    run("UPDATE VOLUME " + lost + " ACCESS=READWRITE");
+    expectMissing();
+    run("DELETE VOLUME " + lost + " DISCARDDATA=YES WAIT=YES");
+    run(backup);
+    run("VARY OFFLINE one WAIT=YES"); // the originals
+    run(backup);
+    ASSERT_EQ(fileRemove(psInInstance("one")), 0);
+    expectMissing();
 }
 
 TEST_F(PoolRestores, TellWhichFilesOfAnAggregateHaveNoCopy)

@@ -10,8 +10,10 @@
 #include "movement/migration.h"
 #include "movement/poolbackup.h"
 #include "movement/reclamation.h"
+#include "movement/restoreplan.h"
 #include "movement/volumelist.h"
 #include "movement/volumemove.h"
+#include "platform/file.h"
 #include "policy/pmpools.h"
 
 // ---- Rights --------------------------------------------------------------------------------------------------------
@@ -158,6 +160,21 @@ static AdmRc findPools(const AdmCmdDesc& cmd, PoolType type, PoolBackupRequest& 
     return RC_OK;
 }
 
+// Tells in which folders volumes with data are missing: they still count as copies, and may not be read for months.
+static bool tellLost(const AdmCmdDesc& cmd, const std::string& pool)
+{
+    using enum VolumeAccess;
+    const VolumeFilter filter{
+        .pool = pool, .accesses = {readWrite, readOnly, unavailable}, .states = {VolumeState::offline}};
+    std::vector<VolumeView> missing;
+    std::map<std::string, int> lost;
+    if (ssFindVolumes(cmd, "/*", filter, missing)) return false; // no tapes: people may have taken them out
+    for (const VolumeView& volume : missing)
+        if (!fileExists(volume.name) && !bfIsVolumeEmpty(volume.id)) lost[folderOf(volume.name)]++;
+    for (const auto& [folder, count] : lost) outTextLogf(cmd.out, BF_VOLUMES_LOST, count, pool, folder);
+    return !lost.empty();
+}
+
 static AdmRc copyPool(AdmCmdDesc& cmd, PoolType type)
 {
     PoolBackupRequest request;
@@ -179,7 +196,9 @@ static AdmRc copyPool(AdmCmdDesc& cmd, PoolType type)
     const BfRc rc = bfBeginStgPoolBackup(request);
     if (rc == bfCopying)
         return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_BACKUP_INPROG, request.pool, request.copyPool);
-    return bfReplyToRun(cmd, rc, request);
+    const AdmRc done = bfReplyToRun(cmd, rc, request);
+    const bool lacksOriginals = tellLost(cmd, request.pool), lacksCopies = tellLost(cmd, request.copyPool);
+    return request.waits && (lacksOriginals || lacksCopies) ? RC_ERROR : done;
 }
 
 static AdmRc backupPool(AdmCmdDesc& cmd) { return copyPool(cmd, PoolType::copy); }

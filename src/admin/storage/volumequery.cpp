@@ -83,8 +83,8 @@ static bool isThere(TmTxnDesc* txn, const VolumeView& volume, MmsBatches& librar
 
 static bool fits(const VolumeView& volume, const VolumeFilter& filter)
 {
-    return admNames(filter.pool).fits(volume.poolName) && admNames(filter.className).fits(volume.className) &&
-           lists(filter.accesses, volume.status.access) && lists(filter.states, volume.status.state);
+    return admNames(filter.className).fits(volume.className) && lists(filter.accesses, volume.status.access) &&
+           lists(filter.states, volume.status.state);
 }
 
 VolumeNames::VolumeNames(const std::string& typed) : patterns{encodePattern(typed)}
@@ -119,6 +119,7 @@ AdmRc ssFindVolumes(const AdmCmdDesc& cmd, std::string name, const VolumeFilter&
     for (const PoolVolume& volume : isOne ? poolVolumes.scan(txn, rc, name) : poolVolumes.scan(txn, rc)) {
         VolumeView view;
         if (!(isOne || names.fits(volume.name)) || !look(txn, volume, view)) continue;
+        if (!admNames(filter.pool).fits(view.poolName)) continue;
         const bool isForLost = !filter.states.empty() && lists(filter.states, VolumeState::offline);
         if (isForLost && !isThere(txn, view, libraries)) view.status.state = VolumeState::offline;
         if (fits(view, filter)) found.push_back(view);
