@@ -24,6 +24,7 @@
 #include "platform/filefaults.h"
 #include "platform/filesystem.h"
 #include "platform/pointcontrol.h"
+#include "start/keptvolumes.h"
 #include "storage/ssaudit.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
@@ -106,15 +107,24 @@ TEST_F(Robots, LabelTakeInUseAndPutAwayTheirVolumes)
     EXPECT_EQ(library.barcodeIn("slot1"), "VOL001L5");
 
     // After its volume was deleted the cartridge is scratch again, and its data is overwritten.
-    const auto size = [this] { // the largest possible number while the cartridge is in another place
+    const auto size = [this](const char* cartridge) { // the largest possible number while it is in another place
         std::error_code isElsewhere;
-        return std::filesystem::file_size(library.folder / "slot1/VOL001L5", isElsewhere);
+        return std::filesystem::file_size(library.folder / cartridge, isElsewhere);
     };
-    const auto before = size();
+    const auto before = size("slot1/VOL001L5");
     run("UPDATE LIBRARY ROBOT RELABELSCRATCH=YES");
     run("DELETE VOLUME VOL001L5 DISCARDDATA=YES WAIT=YES");
     EXPECT_TRUE(untilTrue([&] { return volumes()[0][1] == "Scratch"; }));
-    EXPECT_TRUE(untilTrue([&] { return size() < before; }));
+    EXPECT_TRUE(untilTrue([&] { return size("slot1/VOL001L5") < before; }));
+
+    // A restored database does not know who has filled a cartridge since its backup, and leaves the data there.
+    copyAll();
+    TmTxn txn(HERE);
+    EXPECT_TRUE(keepNewerVolumes(txn) == tbOk && txn.end() == tmOk);
+    run("DELETE VOLUME VOL002L5 DISCARDDATA=YES WAIT=YES");
+    EXPECT_TRUE(untilTrue([&] { return library.barcodeIn("slot3") == "VOL002L5"; }));
+    EXPECT_TRUE(endsProcess()); // RELABEL, which has put it away
+    EXPECT_EQ(size("slot3/VOL002L5"), before);
     EXPECT_EQ(server.troubles(), "");
 }
 

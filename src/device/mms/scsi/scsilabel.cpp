@@ -1,4 +1,5 @@
 // LABEL LIBVOLUME: labels cartridges, and checks them in if wanted.
+#include "db/icvolhist.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"
@@ -208,7 +209,8 @@ MmsRc scsiLabelVolume(MmsLabel& request)
 
 // ---- RELABELSCRATCH ------------------------------------------------------------------------------------------------
 
-// Labels a scratch volume again, so that none of its old data can be read any more.
+// Labels a scratch volume again, so that none of its old data can be read any more. A restored database does not know
+// who has used the volume since its backup, and leaves it as it is.
 static MmsRc relabel(const std::string& library, const std::string& volume)
 {
     MmsVolReservation reservation;
@@ -217,7 +219,7 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
     if (const MmsRc rc = activity.begin(library, MmsWork::search)) return rc;
     LibVolume row{library, volume};
     if (const MmsRc rc = mmsFindLibVolume(row)) return rc;
-    if (row.status != LibVolumeStatus::scratch || mmsIsVolumeUsed(volume)) return mmsOk;
+    if (row.status != LibVolumeStatus::scratch || icIsNewerVolume() || mmsIsVolumeUsed(volume)) return mmsOk;
     ScsiVisit visit(library, true);
     std::string label;
     if (const MmsRc rc = visit.begin(scsiPlaceOf(row).home, volume)) return rc;
