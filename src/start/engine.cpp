@@ -119,7 +119,7 @@ static int workInEngine(const std::function<int()>& work)
 int workInInstance(const StartRequest& request, const std::function<int()>& work)
 {
     if (!takeInstance(request)) return 1;
-    const int rc = optReadFile(optFileName()) ? 1 : work();
+    const int rc = optReadFile(optFileName()) || mmsStartWatch() ? 1 : work();
     mmsHaltMounted();
     leaveInstance();
     return rc;

@@ -387,6 +387,20 @@ TEST_F(RestoreFromRobot, AcceptsADriveThatWasReplaced)
     EXPECT_TRUE(has("ANN"));
 }
 
+TEST_F(RestoreFromRobot, TakesTheDriveThatAnotherServerFrees)
+{
+    defineRobot();
+    addNode("ANN");
+    backUp();
+    server.halt();
+    robot->spoil("drive0 16 reserved"); // once
+    formatAnew();
+    EXPECT_EQ(start(runRestoreDb, {"RESTORE", "DB", "TODATE=TODAY"}), 0) << told;
+    EXPECT_TRUE(says("KVQ8775W")) << told;
+    server.start();
+    EXPECT_TRUE(has("ANN"));
+}
+
 // The cartridges are moved by hand between writing and reading.
 TEST_F(RestoreFromRobot, ReadsWhatEachKindOfClassHolds)
 {

@@ -36,8 +36,6 @@ inline bool mmsIsFile(const Drive& drive) { return drive.deviceType == static_ca
 int mmsAsk(const MmsDrive& drive);
 // Marks a drive as DriveHealth::silent or taken, so that no mount gets it until it answers and is empty.
 void mmsNoteAway(const Drive& drive, DriveHealth health);
-// The thread that looks after drives that do not answer.
-[[nodiscard]] int mmsStartWatch(); // 0, or another value after a message
 void mmsHaltWatch();
 
 const char* mmsEndingOf(std::uint32_t lastUse); // how the names of volumes with this use end, such as ".BFS"

@@ -41,4 +41,6 @@ void mmsMakeRoom(const DevClass& devClass);
 void mmsDoLater(std::function<void()> work);
 
 [[nodiscard]] int mmsStartMounted(); // 0, or another value after a message
-void mmsHaltMounted();               // dismounts all volumes that are not in use
+// The same without the database, as for RESTORE DB: starts only the thread that looks again at drives that others have.
+[[nodiscard]] int mmsStartWatch();
+void mmsHaltMounted(); // dismounts all volumes that are not in use
