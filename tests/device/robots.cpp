@@ -181,6 +181,26 @@ TEST_F(Robots, KeepVolumesThatNobodyHasTakenOut)
     EXPECT_EQ(volumes(), before);
 }
 
+TEST_F(Robots, ReadATapeLastThatIsBeingTakenOut)
+{
+    for (const std::string one : {"2", "0", "1"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    run("DEFINE STGPOOL OTHERS TAPES POOLTYPE=COPY MAXSCRATCH=1");
+    run("DEFINE STGPOOL MORE TAPES MAXSCRATCH=1");
+    copyAll();
+    run("BACKUP STGPOOL BACKUPPOOL OTHERS WAIT=YES");
+    library.add("port0", "OTHERSL5"); // so it takes as long as a person needs
+    run("CHECKOUT LIBVOLUME ROBOT " + valueOf("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='OTHERS'"));
+    EXPECT_TRUE(untilTrue([this] { return joe->run("QUERY REQUEST").rc == RC_OK; }));
+    run("VARY OFFLINE disk WAIT=YES");
+    run("UPDATE VOLUME disk ACCESS=DESTROYED");
+    run("RESTORE STGPOOL BACKUPPOOL NEWSTGPOOL=MORE WAIT=YES");
+    EXPECT_EQ(server.count(MMS_LIBVOL_NOT_AVAILABLE), 0u);
+    EXPECT_EQ(valueOf("SELECT SUM(NUM_FILES) FROM OCCUPANCY WHERE STGPOOL_NAME='MORE'"), "1");
+    run("CANCEL PROCESS " + run("QUERY PROCESS").rows.at(0).at(0));
+    EXPECT_TRUE(server.says(MMS_CHECKOUT_CANCELLED));
+}
+
 TEST_F(Robots, WaitForAVolumeThatAnotherMountHas)
 {
     library.add("slot0", "VOL001L5");

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "db/icvolhist.h"
+#include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvrblock.h"
@@ -244,7 +245,7 @@ AsDistance asDistanceOf(TmTxnDesc* txn, std::uint32_t volume, VolumeAccess& acce
     LibVolume listed{library->name, row.name};
     const bool hasManager = mmsTypeOf(library->type).beginBatch;
     const bool isInside = hasManager ? !asIsOutside(row) : libVolumes.fetch(txn, listed) == tbOk;
-    return isInside ? AsDistance::library : AsDistance::outside;
+    return isInside && !mmsIsVolumeCheckingInOut(library->name, row.name) ? AsDistance::library : AsDistance::outside;
 }
 
 // Volumes being written are determined first, so that the rows of all other volumes are final.
