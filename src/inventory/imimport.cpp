@@ -113,16 +113,15 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& i
     exists = false;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
     if (const ImRc rc = lockNames(txn, locked, like)) return rc == imNotFound ? imOk : rc;
-    const auto whole = [](const ArchiveObject& row) {
-        return std::tie(row.inserted, row.owner, row.description, row.managementClass);
-    };
+    const auto whole = [](const ArchiveObject& row) { return std::tie(row.inserted, row.owner, row.description); };
+    const ArchiveObject wanted = like;
     TbRc rc;
     for (const ArchiveObject& row :
-         archiveObjects.scan(txn, rc, like.node, like.fs, like.type, like.high, like.low, like.copyGroup)) {
-        exists = !imIsArchiveDateNone(row) && whole(row) == whole(like) && !isOwn(row.id);
-        if (!exists) continue;
+         archiveObjects.scan(txn, rc, wanted.node, wanted.fs, wanted.type, wanted.high, wanted.low, wanted.copyGroup)) {
+        if (imIsArchiveDateNone(row) || whole(row) != whole(wanted) || isOwn(row.id)) continue;
+        exists = true;
         like = row;
-        break;
+        if (row.managementClass == wanted.managementClass) break; // otherwise any, since classes change
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }

@@ -593,12 +593,15 @@ TEST_F(ExportedFiles, LaterHoldsAndEventsComeAlong)
 {
     static constexpr int days = 3 * 24 * 3600;
     run("update copygroup standard standard standard type=archive destination=backuppool");
+    run("define mgmtclass standard standard long");
+    run("define copygroup standard standard long type=archive destination=backuppool");
     run("activate policyset standard standard");
+    const Date stored = localDate();
     std::vector<std::uint64_t> ids;
-    for (const char* const name : {"/told", "/waits", "/both", "/held"}) {
+    for (const char* const name : {"/told", "/waits", "/both", "/held", "/held"}) { // the last one has another class
         ArchiveObject row{node, fs, ImObject::file, "/dir", name, 1};
-        row.inserted = localDate();
-        row.managementClass = pmDefaultClass;
+        row.inserted = stored;
+        row.managementClass = ids.size() < 4 ? pmDefaultClass : pmOpenDomain(node)->findClass("LONG")->id;
         ids.push_back(store(row, 5000));
     }
     storeData(ids, 5000);
@@ -609,13 +612,13 @@ TEST_F(ExportedFiles, LaterHoldsAndEventsComeAlong)
         const TmTxn txn(HERE);
         EXPECT_EQ(imGetFsId(txn, node, filespace, id), imOk);
         for (const ArchiveObject& row : archiveObjects.scan(txn, rc, node, id))
-            found[row.low] = {row.hold.value_or(0) == 1, row.retention.date()};
+            found[row.low + std::to_string(row.managementClass)] = {row.hold.value_or(0) == 1, row.retention.date()};
         return found;
     };
     run("define devclass f devtype=file directory=.");
     finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
     clockJump(days);
-    for (const int held : {3, 2}) run("signal object hold " + std::to_string(ids[held]));
+    for (const int held : {4, 2}) run("signal object hold " + std::to_string(ids[held]));
     for (const int told : {2, 0}) run("signal object event " + std::to_string(ids[told]));
     finish("export node ann filedata=all fromdate=today-1 devclass=f volumenames=later scratch=no");
     run("rename filespace ann /home /before");

@@ -168,8 +168,7 @@ TEST_F(ArchiveTest, ImportsKeepTheirDatesAndComeOnce)
     };
     const auto exists = [&](const std::string& high, const Date& date, std::uint32_t of) {
         ArchiveObject like{node, of, ImObject::file, high, "a", 1, 0, date};
-        like.owner = "JOE";
-        like.managementClass = pmDefaultClass;
+        like.owner = "JOE"; // its management class may count differently here
         bool is = false;
         const auto isOwn = [](std::uint64_t) { return false; };
         const ImRc rc = done([&](TmTxnDesc* txn) { return imArchiveObjectExists(txn, like, isOwn, is); });
