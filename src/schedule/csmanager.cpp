@@ -193,7 +193,7 @@ static TbRc noteBegin(TmTxnDesc* txn, const PendingEntry& entry, bool& hasRun)
 // Whether the command backs up the database: this makes room in the log, so it must begin even when the log is full.
 static bool backsUpDatabase(const PendingEntry& entry)
 {
-    if (entry.node != csServerNode) return false;
+    if (entry.domain != csServerDomain) return false;
     const TmTxn txn(HERE);
     Schedule schedule;
     return readSchedule(txn, entry, schedule) == tbOk &&
@@ -205,8 +205,6 @@ static bool backsUpDatabase(const PendingEntry& entry)
 // Reads the schedule, and notes that its command begins. False: it must not begin now.
 static bool beginCommand(const PendingEntry& entry, Schedule& schedule)
 {
-    std::optional<DbVitalWork> vital;
-    if (backsUpDatabase(entry)) vital.emplace();
     TmTxn txn(HERE);
     PendingEntry still = entry;
     bool hasRun = false;
@@ -384,8 +382,11 @@ static Date handleDueEntries()
                 due.push_back(entry);
         if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc);
     }
-    for (const PendingEntry& entry : due)
-        if ((waitsForRoom() && !backsUpDatabase(entry)) || !treat(entry, now)) next = addSeconds(now, soonSeconds);
+    for (const PendingEntry& entry : due) {
+        std::optional<DbVitalWork> vital;
+        if (backsUpDatabase(entry)) vital.emplace();
+        if ((waitsForRoom() && !vital) || !treat(entry, now)) next = addSeconds(now, soonSeconds);
+    }
     return next;
 }
 
@@ -447,11 +448,13 @@ static void deleteOldEvents(Date& lastTry)
 
 static bool csGeneratePendingTable() // false: there is no room, and it must be done again
 {
-    const DbVitalWork vital; // an interrupted BACKUP DB may be what makes room in the log
+    if (waitsForRoom()) return false;
     std::vector<Schedule> all;
     (void)schedules.list(TmTxn(HERE), all);
     for (Schedule& schedule : all) {
-        if (waitsForRoom()) return false;
+        std::optional<DbVitalWork> vital; // an interrupted BACKUP DB may be what makes room in the log
+        if (backsUpDatabase({csServerNode, {}, schedule.domain, schedule.name})) vital.emplace();
+        if (waitsForRoom() && !vital) continue;
         TmTxn txn(HERE);
         if (csLockSchedule(txn, schedule.domain, schedule.name) != admOk || schedules.fetch(txn, schedule) != tbOk)
             continue;

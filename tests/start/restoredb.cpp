@@ -12,12 +12,14 @@
 #include "inventory/imfs.h"
 #include "kernel/options.h"
 #include "messages/log.h"
+#include "messages/schedule.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/filefaults.h"
 #include "platform/pointcontrol.h"
 #include "process/process.h"
+#include "schedule/cstables.h"
 #include "start/engine.h"
 #include "support/startmodes.h"
 #include "support/virtuallibrary.h"
@@ -487,4 +489,38 @@ TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
     dbCheckpointAndWait();
     EXPECT_FALSE(icIsBackupExpected()) << "before the log is full";
     for (std::uint32_t time = 1; time <= 20; time++) storeMuch(time, 600);
+}
+
+// Clients' schedules wait for room, and must leave BACKUP DB what it needs to make it.
+TEST_F(RestoreDb, AnInterruptedBackupBeginsAgainWhileTheLogIsFull)
+{
+    addNode("ANN");
+    run("SET LOGMODE ROLLFORWARD");
+    run("DEFINE SCHEDULE STANDARD NIGHTLY");
+    run("DEFINE ASSOCIATION STANDARD NIGHTLY ANN");
+    run("DEFINE SCHEDULE ROOM TYPE=ADMINISTRATIVE CMD='BACKUP DB DEVCLASS=FILES TYPE=FULL' ACTIVE=YES");
+    EXPECT_TRUE(server.says(CS_SCHCMD_STARTED_SUCCESS));
+    ScheduleEvent event;
+    EXPECT_TRUE(untilTrue([&] { return scheduleEvents.first(TmTxn(HERE), event) == tbOk && !event.isOpen(); }));
+    VolHistRow entry;
+    entry.type = VolHistType::stgNew;
+    entry.location = std::string(1000, 'x');
+    for (std::uint32_t rows = 2000; rows;) {
+        TmTxn txn(HERE);
+        TbRc failed = tbOk;
+        for (std::uint32_t i = 0; i < rows && !failed; i++, entry.sequence++) failed = icInsertVolHist(txn, entry);
+        if (failed || txn.end() != tmOk) rows /= 2;
+    }
+    {
+        const DbVitalWork vital;
+        TmTxn txn(HERE);
+        event.status = EventStatus::started; // as a kill leaves it; the next window is planned already
+        EXPECT_EQ(scheduleEvents.update(txn, event, &ScheduleEvent::status), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    server.halt();
+    server.forget();
+    server.start();
+    EXPECT_TRUE(server.says(CS_NO_LOG_RETRY));
+    EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
 }
