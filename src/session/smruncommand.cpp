@@ -58,6 +58,7 @@ static int runCommand(const CommandRun& run, OutStreamDesc& out)
     cmd.administrator = run.administrator;
     cmd.text = run.text;
     cmd.impliedCommit = run.impliedCommit;
+    cmd.confirms = run.confirms;
     admIsAutoRefresh = run.isAutoRefresh; // this thread runs nothing else
     if (run.session) cmd.session = run.session;
     return admCommand(cmd);

@@ -15,6 +15,7 @@ struct CommandRun {
     ShowLines show{};
     std::shared_ptr<AdmSessionState> session{}; // state that this command shares with other commands
     bool impliedCommit = true;                  // false: the transaction stays open for the session's next command
+    bool confirms = false;                      // a command that needs a confirmation only asks for it
     bool isAutoRefresh = false;                 // given by a browser's page, not by its user
     bool isAtConsole = false;                   // the output goes where the server's messages are shown
     SmSession* peer = nullptr;                  // the session that reads the output; the command ends with it

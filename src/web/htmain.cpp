@@ -78,6 +78,7 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     CommandRun run{page.visitor.administrator(), {}, width, show, std::make_shared<AdmSessionState>()};
     run.peer = page.output.session();
     run.isAutoRefresh = isAutoRefresh;
+    run.confirms = page.at.fixed == "/COMMAND"; // typed there; a form is itself the question, and scripts are not asked
     run.impliedCommit = commands.size() == 1;
     page.html << "<pre>";
     int rc = RC_OK;
@@ -93,6 +94,12 @@ static bool runCommands(HtPage& page, const std::vector<std::string>& commands, 
     if (!run.impliedCommit && smExecuteCommand(run) != RC_OK) rc = RC_NOTXN;
     page.html << "</pre>";
     leadTo(page, process);
+    if (rc == RC_CONFIRM) { // the button sends the command without the page that asks
+        page.beginForm(page.visitor.proxy.empty() ? "/COMMANDFRAME" : "/COMMANDPOST");
+        page.html << "<input type=\"hidden\" name=\"$PP1\" value=\"" << commands.front() << "\"><button>"
+                  << HT_CONFIRM_ACTION << "</button></form>";
+        return true;
+    }
     return rc == RC_OK || (!outcome.hasFailed && run.impliedCommit); // a query that finds nothing is no failure
 }
 
@@ -306,7 +313,7 @@ void htProcessPost(HtOutput& output, HtVisitor& visitor, const std::string& path
     if (visitor.mustChangePassword()) return htNewPasswordForm(output, visitor);
     if (path == "/SERVERLINK") return leadToServer(output, visitor, form);
     if (path != "/COMMANDFRAME") return runForm(output, visitor, form);
-    HtPage page(output, visitor);
+    HtPage page(output, visitor, returnPage(std::string(form.get("$FORM"))));
     page.beginBare();
     runCommands(page, htBuildCommands(form).lines);
 }

@@ -110,12 +110,16 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
         give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret&DOMAIN=STANDARD&CONTACT=The+%22boss%22+%3Cb%3E");
     EXPECT_NE(done.find("ANN"), std::string::npos);
     EXPECT_EQ(done.find("class=\"failed\""), std::string::npos) << done;
+    const std::string asked = post("/COMMANDFRAME", "$KEY=" + key + "&$FORM=%2FCOMMAND&$PP1=remove+node+ann");
+    EXPECT_NE(asked.find(outGetMsgText(HT_CONFIRM_ACTION)), std::string::npos) << asked; // the node is still there
     EXPECT_NE(get("/class/NODE").find("href=\"/class/NODE/object/ANN\""), std::string::npos);
     const std::string object = get("/class/NODE/object/ANN");
     EXPECT_NE(object.find("The &quot;boss&quot; &lt;b&gt;"), std::string::npos) << object;
     EXPECT_NE(object.find("/class/NODE/object/ANN/operation/LOCK"), std::string::npos);
     EXPECT_TRUE(get("/class/NODE/object/BOB").starts_with("HTTP/1.0 404 "));
     EXPECT_TRUE(get("/class/NOTHING").starts_with("HTTP/1.0 404 "));
+    post("/COMMANDFRAME", "$KEY=" + key + "&$PP1=remove+node+ann"); // as the button to confirm does, and scripts
+    EXPECT_TRUE(get("/class/NODE/object/ANN").starts_with("HTTP/1.0 404 "));
 }
 
 TEST_F(Browser, OffersFormsToWhoeverMayGiveTheirCommands)
