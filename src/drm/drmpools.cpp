@@ -295,8 +295,8 @@ DrmPrRc drmPrReplacementFiles(DrmPlan& plan, TmTxnDesc*, std::string& body)
            "rc=0\n"
            "create() {\n"
            "    [ ! -e \"$1\" ] || return 0 # made before, and complete: it gets its name last\n"
-           "    mkdir -p \"$(dirname \"$1\")\" && rm -f \"$1.new\" && head -c \"$2M\" /dev/zero >\"$1.new\" &&\n"
-           "        sync \"$1.new\" && mv \"$1.new\" \"$1\"\n"
+           "    (umask 022 && mkdir -pm 700 \"$(dirname \"$1\")\") && rm -f \"$1.new\" &&\n"
+           "        head -c \"$2M\" /dev/zero >\"$1.new\" && sync \"$1.new\" && mv \"$1.new\" \"$1\"\n"
            "}\n";
     for (const DrmPrPool& pool : plan.primaryPools) {
         if (pool.classId != 0) continue;

@@ -199,7 +199,7 @@ static std::string putFiles()
         return "put " + fileOf(stanza) + " " + drmPrQuote(file) + "\n";
     };
     return outGetMsgText(DRM_SCR_DISASTER_MODE_004) +
-           "put() { mkdir -p \"$(dirname \"$2\")\" && cp --backup=numbered \"$1\" \"$2\" || exit 1; }\n" +
+           "put() { folder \"$(dirname \"$2\")\" && cp --backup=numbered \"$1\" \"$2\" || exit 1; }\n" +
            put(DRM_ZORUZEV_OPT_000, optFileName()) + put(DRM_VOLHIST_FILE_000, historyFile()) +
            put(DRM_DEVCONF_FILE_000, deviceFile()) + "\n";
 }
@@ -208,11 +208,10 @@ static std::string makeDirectories(const DrmPlan& plan)
 {
     std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
     for (const DevClassPointer& one : pvrAllDevClasses())
-        for (const std::string& directory : one->directories) text += "mkdir -p " + drmPrQuote(directory) + "\n";
+        for (const std::string& directory : one->directories) text += "folder " + drmPrQuote(directory) + "\n";
     for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()})
-        for (const std::string& file : files)
-            text += "mkdir -p \"$(dirname " + drmPrQuote(psInInstance(file)) + ")\"\n";
-    return text + "mkdir -p \"$(dirname " + drmPrQuote(plan.prefix + "x") + ")\"\n\n";
+        for (const std::string& file : files) text += "folder \"$(dirname " + drmPrQuote(psInInstance(file)) + ")\"\n";
+    return text + "folder \"$(dirname " + drmPrQuote(plan.prefix + "x") + ")\"\n\n";
 }
 
 // The command that restores the database. On disks it finds the newest backup, even if that was made after the plan.
@@ -231,8 +230,11 @@ DrmPrRc drmPrDisasterScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
     const std::string key = drmPrQuote("[Server/" + psInstanceName() + "]"), registry = drmPrQuote(psRegFileName());
     body = outGetMsgText(DRM_SCR_DISASTER_MODE_001) + outGetMsgText(DRM_SCR_DISASTER_MODE_002) +
            outGetMsgText(DRM_SCR_DISASTER_MODE_003) + makeHead(plan) + steps + checkIdle() +
-           outGetMsgText(DRM_SCR_DISASTER_MODE_020) + "grep -qsxF " + key + " " + registry +
-           " || korb INSTALL PATH=\"$home\" || exit 1\n\n" + putFiles() + makeDirectories(plan) +
+           outGetMsgText(DRM_SCR_DISASTER_MODE_020) +
+           "folder() { (umask 022 && mkdir -pm 700 \"$1\"); } # the server's account must pass those above it\n"
+           "folder \"$home\"\n"
+           "grep -qsxF " +
+           key + " " + registry + " || korb INSTALL PATH=\"$home\" || exit 1\n\n" + putFiles() + makeDirectories(plan) +
            outGetMsgText(DRM_SCR_DISASTER_MODE_006) + "if [ ! -e \"$home\"recovery.begun ]; then\n    call " +
            outGetMsgText(DRM_LOG_DB_VOLS_001) + " || exit 1\n    touch \"$home\"recovery.begun\nfi\n\n" +
            outGetMsgText(DRM_SCR_DISASTER_MODE_007) + restoreDatabase(plan) + "rm -f \"$home\"recovery.begun\n\n" +
