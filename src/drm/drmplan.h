@@ -15,7 +15,6 @@ enum DrmPrRc : int {
     drmPrOk = 0,
     drmPrLockConflict = 5,
     drmPrNothing = 12, // the stanza is left out of the plan
-    drmPrOpenFailed = 51,
     drmPrWriteFailed = 52,
     drmPrFailed = 53,
     drmPrCancelled = 58,

@@ -202,13 +202,14 @@ static DrmPrRc write(const DrmPrParms& parms, const std::string& file, const std
     }
     const int error = fileReplace(file, text, filePrivate);
     if (!error) return drmPrOk;
-    return error == ENOSPC || error == EDQUOT || error == EIO || error == EFBIG ? drmPrWriteFailed : drmPrOpenFailed;
+    if (error == ENOSPC || error == EDQUOT || error == EIO || error == EFBIG) return drmPrWriteFailed;
+    parms.tell(DRM_FILE_OPEN_ERROR, fileErrorText(error));
+    return drmPrTold;
 }
 
 static void tellFailure(const DrmPrParms& parms, DrmPrRc rc, const std::string& file)
 {
     static constexpr std::pair<DrmPrRc, Message<Text>> messages[] = {{drmPrLockConflict, ADM_CMD_LOCK_CONFLICT},
-                                                                     {drmPrOpenFailed, DRM_FILE_OPEN_ERROR},
                                                                      {drmPrWriteFailed, DRM_FILE_WRITE_ERROR},
                                                                      {drmPrFailed, ADM_CMD_FAILED},
                                                                      {drmPrCancelled, XI_OP_CANCELLED}};

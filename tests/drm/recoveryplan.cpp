@@ -108,7 +108,9 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     const std::string backup = run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows.at(0).at(0);
     addNode("BOB");
     run("BACKUP DB DEVCLASS=FILES WAIT=YES");
-    run("DEFINE VOLUME BACKUPPOOL late FORMATSIZE=9 WAIT=YES"); // not in the restored database
+    for (const char* const folder : {"disks/new", "files/new"}) ASSERT_EQ(folderMake(inHome(folder)), 0);
+    run("DEFINE VOLUME BACKUPPOOL disks/new/late FORMATSIZE=9 WAIT=YES"); // not in the restored database
+    run("DEFINE DEVCLASS MORE DEVTYPE=FILE DIRECTORY=\"" + inHome("files/new") + "\"");
     run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES");
     run("SETOPT EXPINTERVAL 24"); // after a line with EXPINTERVAL 0
     std::string ownOptions;
@@ -142,7 +144,9 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_FALSE(has("CAROL"));
     EXPECT_EQ(fileReadAll(inHome("zoruzev.opt"), told), 0);
     EXPECT_EQ(told, "\n" + ownOptions);
-    EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("late@")}));
+    EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("disks/new/late@")}));
+    EXPECT_EQ(shell("stat -c %a '" + inHome("disks") + "' '" + inHome("files") + "'"), 0);
+    EXPECT_EQ(told, "755\n755\n") << "the server's account must pass these";
     run("BACKUP VOLHISTORY"); // to the files that the plan's options name
     run("BACKUP DEVCONFIG");
     for (const std::string& volume : volumesOf("COPIES")) run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
@@ -251,6 +255,8 @@ TEST_F(RecoveryPlan, TellsOfTheMachineAndOfTheInstructionsThatExist)
 
 TEST_F(RecoveryPlan, TakesThePlaceOfItsOldOnes)
 {
+    const AdminReply refused = joe->run("PREPARE PLANPREFIX=\"" + prefix + "\" WAIT=YES");
+    EXPECT_NE(refused.text.find(fileErrorText(ENOENT)), std::string::npos) << refused.text;
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
     const std::vector<std::string> others = {prefix + ".20200101.000000", prefix + ".20200101.txt",
