@@ -168,7 +168,8 @@ TEST_F(VolumeAudit, MarksWhatIsDamagedAndDeletesOnlyThat)
     flipByte("one", 1000); // in the first file
     audit();
     EXPECT_EQ(server.count(ADM_AUDITVOL_FILE_NOFIX), 1u);
-    EXPECT_EQ(countDamaged(), 3u); // the whole aggregate is marked
+    EXPECT_EQ(server.count(BF_VOLUME_DAMAGED_BITFILE), 1u); // for the first page
+    EXPECT_EQ(countDamaged(), 3u);                          // the whole aggregate is marked
     flipByte("one", 1000);
     audit();
     EXPECT_EQ(countDamaged(), 0u);

@@ -276,6 +276,7 @@ bool VolumeAudit::run()
         unread += static_cast<unsigned>(objects.size());
         skipped += static_cast<std::uint32_t>(objects.size());
     }
+    if (damaged) outMsgf(BF_VOLUME_DAMAGED_BITFILE, volume.name);
     if (rc != bfNotFound) {
         outMsgf(messageOf(rc), volume.name);
         return false;
