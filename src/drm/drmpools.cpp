@@ -212,7 +212,7 @@ DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
     for (const DrmPrPool& pool : plan.copyPools) {
         for (const DrmPrVolume& volume : pool.onsite)
             body += update(pool, volume.name, pool.isSeen ? "READO" : "UNAVAIL") + " /* del vol " +
-                    admQuote(inComment(volume.name)) + " discarddata=yes */\n";
+                    admQuote(inComment(volume.name)) + " discarddata=yes wait=yes */\n";
         if (pool.isSeen) body += update(pool, "*", "UNAVAIL", " whereacc=READO wherestat=OFFLINE");
     }
     return drmPrOk;
