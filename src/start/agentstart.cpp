@@ -79,11 +79,9 @@ static ServRc askServer()
 static bool serveEarly(SmSession& client)
 {
     constexpr std::uint32_t momentMs = 20;
-    if (askServer() == servOk) {
-        while (!admGetSessionsEnabled() && !admIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
-        return false; // the sign-on goes on
-    }
-    if (client.clientType != ClientType::admin) return false; // the session is refused
+    const bool hasPath = askServer() == servOk;
+    while (hasPath && !admGetSessionsEnabled() && !admIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
+    if (hasPath || client.clientType != ClientType::admin) return false; // goes on, and is refused without a path
     smAnswerAgentNotReady(client,
                           outMsgIdentifier(AGENT_AWAITS_PATH.number) + ' ' +
                               outGetMsgText(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get()));
