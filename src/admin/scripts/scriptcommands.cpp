@@ -194,41 +194,26 @@ static AdmRc lockBoth(const AdmCmdDesc& cmd, AdmChange& change, const std::strin
     return RC_OK;
 }
 
-static AdmRc readNames(AdmCmdDesc& cmd, std::string& from, std::string& to)
+static AdmRc copyScript(AdmCmdDesc& cmd, bool renames)
 {
+    std::string from, to;
     if (const AdmRc rc = admOperands(cmd, 2, {aPattern(from), aPattern(to)})) return rc;
     if (const AdmRc rc = checkName(cmd, from)) return rc;
-    return checkName(cmd, to);
-}
-
-static AdmRc admCopyScript(AdmCmdDesc& cmd)
-{
-    std::string from, to;
-    if (const AdmRc rc = readNames(cmd, from, to)) return rc;
+    if (const AdmRc rc = checkName(cmd, to)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         Rows rows;
         if (const AdmRc rc = lockBoth(cmd, change, from, to)) return rc;
-        if (const AdmRc rc = readScript(cmd, change, from, rows)) return rc;
+        if (const AdmRc rc = (renames ? openForChange : readScript)(cmd, change, from, rows)) return rc;
         if (const AdmRc rc = demandFreeName(cmd, change, to)) return rc;
-        change.tell(ADMC_SCRIPT_COPIED, cmd.name, from, to);
+        if (renames)
+            if (const AdmAnswer answer = admDeleteScriptRows(change, rows)) return admReply(cmd, answer);
+        change.tell(renames ? ADMC_SCRIPT_RENAMED : ADMC_SCRIPT_COPIED, cmd.name, from, to);
         return putRows(cmd, change, to, rows);
     });
 }
 
-static AdmRc admRenameScript(AdmCmdDesc& cmd)
-{
-    std::string from, to;
-    if (const AdmRc rc = readNames(cmd, from, to)) return rc;
-    return admChange(cmd, [&](AdmChange& change) {
-        Rows rows;
-        if (const AdmRc rc = lockBoth(cmd, change, from, to)) return rc;
-        if (const AdmRc rc = openForChange(cmd, change, from, rows)) return rc;
-        if (const AdmRc rc = demandFreeName(cmd, change, to)) return rc;
-        if (const AdmAnswer answer = admDeleteScriptRows(change, rows)) return admReply(cmd, answer);
-        change.tell(ADMC_SCRIPT_RENAMED, cmd.name, from, to);
-        return putRows(cmd, change, to, rows);
-    });
-}
+static AdmRc admCopyScript(AdmCmdDesc& cmd) { return copyScript(cmd, false); }
+static AdmRc admRenameScript(AdmCmdDesc& cmd) { return copyScript(cmd, true); }
 
 static const AdmCommands commands{{"DEFINE SCRIPT", admDefineScript},
                                   {"UPDATE SCRIPT", admUpdateScript},
