@@ -41,6 +41,10 @@ private:
 void mmsCountMounted(const std::string& library, int more); // counts mounted volumes, for which audits have to wait
 // Prepares the library when the server starts, if need be at a second try.
 void mmsStartLibrary(const std::string& library, Message<Text> done, Message<Text, Int> again, Message<Text> failed);
+template <const auto& done, const auto& again, const auto& failed> void mmsStart(const std::string& library)
+{
+    mmsStartLibrary(library, done, again, failed);
+}
 
 // ---- Cartridges on their way ---------------------------------------------------------------------------------------
 

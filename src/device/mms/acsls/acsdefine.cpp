@@ -122,11 +122,6 @@ static MmsRc prepare(const std::string& name)
     return platformOptions.acsQuickInit ? mmsOk : acsDropMissing(*library);
 }
 
-static void start(const std::string& library)
-{
-    mmsStartLibrary(library, ACS_LIB_INIT_DONE, ACS_LIB_INIT_RETRY, ACS_LIB_INIT_FAILED);
-}
-
 const MmsTypeRow mmsAcslsType{.type = LibraryType::acsls,
                               .name = "ACSLS",
                               .least = 5,
@@ -150,5 +145,5 @@ const MmsTypeRow mmsAcslsType{.type = LibraryType::acsls,
                               .checkOut = acsCheckoutVolume,
                               .label = acsLabelVolume,
                               .audit = acsAudit,
-                              .start = start,
+                              .start = mmsStart<ACS_LIB_INIT_DONE, ACS_LIB_INIT_RETRY, ACS_LIB_INIT_FAILED>,
                               .show = showDrive};

@@ -88,11 +88,6 @@ void flagFollowStatus(const LibVolume& row)
 
 // ---- The type ------------------------------------------------------------------------------------------------------
 
-static void start(const std::string& library)
-{
-    mmsStartLibrary(library, MMS_LIB_INIT_DONE, MMS_LIB_INIT_RETRY, MMS_LIB_INIT_QUIT);
-}
-
 const MmsTypeRow mmsL8txType{.type = LibraryType::l8tx,
                              .name = "L8TX",
                              .least = 4,
@@ -115,5 +110,5 @@ const MmsTypeRow mmsL8txType{.type = LibraryType::l8tx,
                              .checkOut = flagCheckoutVolume,
                              .label = flagLabelVolume,
                              .audit = flagAuditLibrary,
-                             .start = start,
+                             .start = mmsStart<MMS_LIB_INIT_DONE, MMS_LIB_INIT_RETRY, MMS_LIB_INIT_QUIT>,
                              .show = flagShowDrive};

@@ -107,11 +107,6 @@ static MmsRc scan(MmsAudit& request)
     return elements.read(request.library, ScsiElements::Anew::all);
 }
 
-static void start(const std::string& library)
-{
-    mmsStartLibrary(library, MMS_SCSI_INIT_DONE, MMS_SCSI_INIT_FAILURE, MMS_SCSI_INIT_QUIT);
-}
-
 const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
                              .name = "SCSI",
                              .least = 4,
@@ -138,4 +133,4 @@ const MmsTypeRow mmsScsiType{.type = LibraryType::scsi,
                              .scan = scan,
                              .listElements = listElements,
                              .clean = scsiCleanDriveRequest,
-                             .start = start};
+                             .start = mmsStart<MMS_SCSI_INIT_DONE, MMS_SCSI_INIT_FAILURE, MMS_SCSI_INIT_QUIT>};
