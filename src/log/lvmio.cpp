@@ -890,20 +890,14 @@ std::vector<LvmImage> lvmReadImages(LvId id, std::uint32_t page)
 
 // ---- Modes ---------------------------------------------------------------------------------------------------------
 
-void lvmSetReadMode(LvId id, LvmReadMode mode)
+template <typename Mode> static void setMode(LvId id, Mode LvmLogicalVolume::*which, Mode mode, const char* name)
 {
     const Locked lock(LVMV->mutex);
     LvmLogicalVolume* const volume = lvmGetLV(id);
     if (!volume) return;
-    volume->readMode = mode;
-    TRACE(LVM, "The read mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));
+    volume->*which = mode;
+    TRACE(LVM, "The %s mode of %s is %d.\n", name, lvmLVName(id), static_cast<int>(mode));
 }
 
-void lvmSetWriteMode(LvId id, LvmWriteMode mode)
-{
-    const Locked lock(LVMV->mutex);
-    LvmLogicalVolume* const volume = lvmGetLV(id);
-    if (!volume) return;
-    volume->writeMode = mode;
-    TRACE(LVM, "The write mode of %s is %d.\n", lvmLVName(id), static_cast<int>(mode));
-}
+void lvmSetReadMode(LvId id, LvmReadMode mode) { setMode(id, &LvmLogicalVolume::readMode, mode, "read"); }
+void lvmSetWriteMode(LvId id, LvmWriteMode mode) { setMode(id, &LvmLogicalVolume::writeMode, mode, "write"); }
