@@ -11,14 +11,9 @@ static std::map<std::pair<Transfer, std::int32_t>, TransferStats> last GUARDED_B
 void TransferWork::note(const BfMoved& moved, bool hasCommitted)
 {
     (hasCommitted ? transactions : aborted)++;
-    if (!hasCommitted) return;
-    bitfiles += moved.bitfiles;
-    files += moved.files;
-    bytes += moved.bytes;
-    rebuilt += moved.rebuilt;
-    rebuiltFiles += moved.rebuiltFiles;
-    bytesBefore += moved.bytesBefore;
-    bytesAfter += moved.bytesAfter;
+    if (hasCommitted)
+        add({moved.bitfiles, moved.files, moved.bytes, moved.rebuilt, moved.rebuiltFiles, moved.bytesBefore,
+             moved.bytesAfter});
 }
 
 void TransferWork::add(const TransferWork& other)
