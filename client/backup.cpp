@@ -45,7 +45,7 @@ private:
     std::set<std::string> findAway();
     void leaveOut(const std::string& there, const std::string& real, const char* why);
     bool isBackedUp(const std::string& place) const;
-    void checkLink(const std::string& link);
+    void checkLink(const std::string& link, const std::string& target);
     bool isStored(const std::string& target, const Attributes& link);
     void tellOthers();
     bool isKept(const Version& version, Attributes& now);
@@ -162,9 +162,11 @@ bool Backup::isBackedUp(const std::string& place) const
     });
 }
 
-void Backup::checkLink(const std::string& link) // that is stored: it can lead to what no longer has a backup
+// Tells when a stored link leads to what no longer has a backup. Other targets are not touched: a dead share would
+// hang.
+void Backup::checkLink(const std::string& link, const std::string& target)
 {
-    const std::string real = fileResolve(link);
+    const std::string real = (fs::path(folderOf(link)) / target).lexically_normal();
     const bool hadPlace = std::ranges::any_of(all, [&](auto& kept) { return kept.name == real; });
     if (hadPlace && !isPart(real, {path}) && !isBackedUp(real)) leaveOut(link, real, isLinkNow);
 }
@@ -232,7 +234,7 @@ void Backup::compare()
         } else if (!mode || S_ISDIR(mode) != version.isFolder) {
             gone.emplace(size, std::move(version));
         } else {
-            if (S_ISLNK(mode)) checkLink(version.path);
+            if (S_ISLNK(mode)) checkLink(version.path, file->second.more);
             if (tree->unseen.contains(version.path) || isKept(version, file->second)) tree->files.erase(file);
         }
     });

@@ -17,7 +17,7 @@ struct BackupCommand {
     std::vector<std::string> folders;  // each of them gets a backup
     std::vector<std::string> excluded; // patterns: what the server has of these files stays as it is
 };
-// It fails when the folder is no longer on that device.
+// Backs a folder up, and fails when it is no longer on that device.
 Work backUp(ClientSession& session, const std::string& folder, dev_t device, const BackupCommand& command);
 // Restores a file, or the contents of a folder, into the folder `to`, as it was at the time `at`. noDate: as in the
 // last backup. Without `at`, as it is in that backup set.
