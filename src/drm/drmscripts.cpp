@@ -129,15 +129,15 @@ static std::string checkIdle()
                  outGetMsgText(DRM_SCR_DISASTER_MODE_016));
 }
 
-// Shell functions that run other stanzas as steps. Unknown volumes (2401, 2422) are no failure, nor are lost disks
-// (1311), a configuration manager that was not heard (3166) or ports that another program uses (the others). rc is 1
-// after a failure, and 2 when only files were left that have no copy: then 1893 comes alone, without a copy that cannot
-// be had (1255) or a restore that was cancelled (1236), got no drive (1243) or met another (1250).
+// Shell functions that run other stanzas as steps. Unknown volumes (2401, 2422) are no failure, nor are disks that are
+// lost or away (1311, 8971), a configuration manager that was not heard (3166) or ports that another program uses (the
+// others). rc is 1 after a failure, and 2 when only files were left that have no copy: then 1893 comes alone, without a
+// copy that cannot be had (1255) or a restore that was cancelled (1236), got no drive (1243) or met another (1250).
 static constexpr const char* steps =
     "rc=0\n"
     "errors() {\n"
     "    grep -oE '^KVQ([0-9]*[ES]|12(36|43|50|55)W)' \"$plan$1.LOG\" |\n"
-    "        grep -vE 'KVQ(1311|2422|3166|5434|8208|8224|8277|8281)E' | sort -u\n"
+    "        grep -vE 'KVQ(1311|2422|3166|5434|8208|8224|8277|8281|8971)E' | sort -u\n"
     "}\n"
     "begin() { echo \"tail -f '$plan$1.LOG' shows how far this step is.\"; }\n"
     "run() {\n"

@@ -104,6 +104,11 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     for (const char* const pool : {"BACKUPPOOL", "TAPES"})
         run(std::string("BACKUP STGPOOL ") + pool + " COPIES WAIT=YES");
     run("UPDATE VOLUME " + volumesOf("COPIES")[0] + " ACCESS=OFFSITE LOCATION='the vault'");
+    ASSERT_EQ(folderMake(inHome("usb")), 0); // a disk that is away at the disaster
+    run("DEFINE DEVCLASS USB DEVTYPE=FILE DIRECTORY=usb");
+    run("DEFINE STGPOOL WEEKLY USB POOLTYPE=COPY MAXSCRATCH=50");
+    run("BACKUP STGPOOL BACKUPPOOL WEEKLY WAIT=YES");
+    run("UPDATE VOLUME * ACCESS=OFFSITE WHERESTGPOOL=WEEKLY");
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     const std::string backup = run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE TYPE='BACKUPFULL'").rows.at(0).at(0);
     addNode("BOB");
@@ -136,7 +141,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_FALSE(says("cancelled")) << told; // the restore must not begin a backup of the database
     ASSERT_EQ(shell("echo half >'" + inHome("a disk@.new") + "'"), 0);
     ASSERT_EQ(script("PRIMARY.VOLUMES.REPLACEMENT.CREATE"), 0) << told; // must also work after an interruption
-    ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
+    for (int i = 0; i < 2; i++) ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
 
     server.start();
     enter();
