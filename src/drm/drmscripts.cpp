@@ -206,9 +206,14 @@ static std::string putFiles()
 
 static std::string makeDirectories(const DrmPlan& plan)
 {
+    std::set<std::uint32_t> away; // classes on disks that are elsewhere: the server must not write in their places
+    for (const DrmPrPool& pool : plan.copyPools)
+        if (pool.onsite.empty() && !pool.offsite.empty()) away.insert(pool.classId);
+    for (const DrmPrPool& pool : plan.primaryPools) away.erase(pool.classId);
     std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
     for (const DevClassPointer& one : pvrAllDevClasses())
-        for (const std::string& directory : one->directories) text += "folder " + drmPrQuote(directory) + "\n";
+        for (const std::string& directory : one->directories)
+            if (!away.contains(one->id)) text += "folder " + drmPrQuote(directory) + "\n";
     for (const auto& files : {options.volumeHistoryFiles.get(), options.deviceConfigFiles.get()})
         for (const std::string& file : files) text += "folder \"$(dirname " + drmPrQuote(psInInstance(file)) + ")\"\n";
     return text + "folder \"$(dirname " + drmPrQuote(plan.prefix + "x") + ")\"\n\n";

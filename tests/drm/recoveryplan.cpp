@@ -142,6 +142,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     ASSERT_EQ(shell("echo half >'" + inHome("a disk@.new") + "'"), 0);
     ASSERT_EQ(script("PRIMARY.VOLUMES.REPLACEMENT.CREATE"), 0) << told; // must also work after an interruption
     for (int i = 0; i < 2; i++) ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
+    EXPECT_FALSE(fileExists(inHome("usb"))) << "the server would write there until the disk is back";
 
     server.start();
     enter();
