@@ -208,16 +208,15 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
     return skipKnown(file);
 }
 
-ImRc XiFileImport::findKnown(const ImBackupImport& change, std::optional<std::uint64_t> size, ImImportDuplicate& known)
+ImRc XiFileImport::findKnown(const ImBackupImport& change, ImImportDuplicate& known)
 {
     const ImObjectDesc& object = change.backup.object;
     BackupObject like{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
     if (like.type == ImObject::fileDelta) like.type = ImObject::file;
-    if (size && !change.deactivated.isForever()) like.state = ImState::inactive;
     like.inserted = change.inserted;
-    like.info = change.backup.info;
+    like.deactivated = change.deactivated;
     const TmTxn reads(HERE);
-    return findImportDuplicate(reads, like, size, isOwn, known);
+    return findImportDuplicate(reads, like, isOwn, known);
 }
 
 VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) const
@@ -254,8 +253,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     change.withoutActive = &withoutActive;
     ImImportDuplicate known;
     if (parms.mergeFilespaces || record.onlyDeactivates) {
-        const auto size = record.onlyDeactivates ? std::nullopt : std::optional(file.size);
-        if (const ImRc rc = findKnown(change, size, known)) return leaveOut(file, rc);
+        if (const ImRc rc = findKnown(change, known)) return leaveOut(file, rc);
         if (known.exists || record.onlyDeactivates) return mergeKnown(record, file, known, std::move(change), sources);
     }
 

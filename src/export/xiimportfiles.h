@@ -89,7 +89,7 @@ private:
     bool admit(XiNewFile& file, XiRc& rc);
     XiRc assignId(XiNewFile& file);
     ImRc updateKnown(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& isHere);
-    ImRc findKnown(const ImBackupImport& change, std::optional<std::uint64_t> size, ImImportDuplicate& known);
+    ImRc findKnown(const ImBackupImport& change, ImImportDuplicate& known);
     // The header that is stored in front of an object's data.
     VerbBuilder headerOf(const XiArchiveRecord& record, ImObject type) const;
     VerbBuilder headerOf(const XiBackupRecord& record, ImObject type) const;

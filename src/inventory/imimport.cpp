@@ -1,10 +1,8 @@
 // Imports filespaces, and finds objects that exist already.
 #include "inventory/imimport.h"
 
-#include "bitfile/bfquery.h" // whether data is already stored
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
-#include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
@@ -126,19 +124,10 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& i
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-static ImRc hasSameContent(TmTxnDesc* txn, BackupObject row, const BackupObject& like, std::uint64_t size, bool& is)
-{
-    StoredObject stored;
-    BfObjectState state;
-    ImRc rc = imFetchInfo(txn, row);
-    if (!rc) rc = imGetObject(txn, row.id, stored);
-    const BfRc missing = stored.size && !rc ? bfGetObjectState(txn, row.id, state) : bfOk;
-    is = row.info == like.info && (missing || state.size == (size ? size + stored.headerSize.value_or(0) : 0));
-    return rc;
-}
+// When a file was stored twice in a second, this tells its versions apart.
+static bool endedAtOnce(const BackupObject& row) { return row.deactivated == row.inserted; }
 
-ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size, const ImIsOwn& isOwn,
-                         ImImportDuplicate& duplicate)
+ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, const ImIsOwn& isOwn, ImImportDuplicate& duplicate)
 {
     duplicate = {};
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
@@ -147,11 +136,9 @@ ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, std::optional<std::u
     for (const ImState state : {ImState::active, ImState::inactive})
         if (const ImRc rc = imReadVersions(txn, like, state, versions)) return rc;
     for (const BackupObject& row : versions) {
-        bool isSame = !size;
-        if (row.inserted != like.inserted || isOwn(row.id)) continue;
-        if (const ImRc rc = size ? hasSameContent(txn, row, like, *size, isSame) : imOk) return rc;
-        if (isSame && (!duplicate.exists || row.state == like.state))
-            duplicate = {true, row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate), row.id};
+        if (row.inserted != like.inserted || endedAtOnce(row) != endedAtOnce(like) || isOwn(row.id)) continue;
+        duplicate = {true, row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate), row.id};
+        break;
     }
     return imOk;
 }

@@ -27,9 +27,8 @@ struct ImImportDuplicate {
     Date deactivated = foreverDate; // forever: active
     std::uint64_t id = 0;
 };
-// If `size` is null, size and information are not compared.
-[[nodiscard]] ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, std::optional<std::uint64_t> size,
-                                       const ImIsOwn& isOwn, ImImportDuplicate& duplicate);
+[[nodiscard]] ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, const ImIsOwn& isOwn,
+                                       ImImportDuplicate& duplicate);
 
 // Finds an object by the names and other key columns in `like`, and the lower 32 bits of its id.
 [[nodiscard]] ImRc imFindImportArchive(TmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,

@@ -588,6 +588,22 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
     clockJump(-days - 3 * minute);
 }
 
+TEST_F(ExportedFiles, AFileWithNewAttributesDoesNotComeTwice)
+{
+    replace("/file");
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f volumenames=a scratch=no");
+    ImChanges changes({.node = node});
+    changes.add(ImBackupUpdate{.object = {node, fs, ImObject::file, "/dir", "/file", 1}, .info = "new"});
+    {
+        TmTxn txn(HERE);
+        EXPECT_EQ(changes.apply(txn), imOk);
+        EXPECT_EQ(txn.end(), tmOk);
+    }
+    finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=a");
+    EXPECT_EQ(run("select count(*) from backups").rows, (Rows{{"1"}}));
+}
+
 // Archives that are there already take over what came later, and their data does not come again.
 TEST_F(ExportedFiles, LaterHoldsAndEventsComeAlong)
 {

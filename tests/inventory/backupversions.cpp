@@ -341,7 +341,7 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
         const BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
                                 0,    date};
         const auto isOwn = [](std::uint64_t) { return false; };
-        const auto look = [&](TmTxnDesc* txn) { return findImportDuplicate(txn, like, {}, isOwn, duplicate); };
+        const auto look = [&](TmTxnDesc* txn) { return findImportDuplicate(txn, like, isOwn, duplicate); };
         EXPECT_EQ(done(look), imOk);
         return std::pair(duplicate.exists, duplicate.exists && duplicate.deactivated.isForever());
     };
