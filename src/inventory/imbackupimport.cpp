@@ -20,7 +20,8 @@ namespace
 struct Chain {
     std::vector<BackupObject> versions{};
     BackupObject* active = nullptr;
-    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr; // existing versions, by the date of storing
+    // Existing versions, by the date of storing. `same` is the last one that was stored in that second.
+    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr;
 
     const BackupObject* newest() const
     {
@@ -54,7 +55,7 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
         if (type == ImObject::any) continue;
         name.type = type;
-        for (const ImState state : {ImState::active, ImState::inactive})
+        for (const ImState state : {ImState::inactive, ImState::active})
             if (const ImRc rc = imReadVersions(txn, name, state, chain.versions)) return rc;
     }
     std::erase_if(chain.versions,

@@ -553,6 +553,7 @@ TEST_F(ExportedFiles, ALaterExportBringsOnlyWhatHasChanged)
     run("update copygroup standard standard standard verexists=5");
     run("activate policyset standard standard");
     for (const char* const name : {"/gone", "/changed", "/damaged"}) add(name, 0);
+    replace("/gone"); // in the same second
     const std::uint64_t same = add("/same", 0);
     run("define devclass f devtype=file directory=.");
     finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
