@@ -108,8 +108,7 @@ void keptVersions(ClientSession& session, const Folder& folder, const std::strin
                             {answer[V::retrieveOrder0], answer[V::retrieveOrder1], answer[V::retrieveOrder2]},
                             answer[V::insertDate],
                             answer[V::deactivateDate],
-                            std::string(answer[VerbText{V::objInfo.offset}]),
-                            folder.lastBackup};
+                            std::string(answer[VerbText{V::objInfo.offset}])};
             if (isWanted(version.path)) take(std::move(version)); // a name can have characters of patterns
         }
     };

@@ -40,7 +40,6 @@ struct Version {
     std::array<std::uint64_t, 3> place{}; // where the server stores the data; restoring in this order is fastest
     Date stored, until;
     std::string attributes;
-    Date lastBackup{}; // of its folder
 };
 constexpr std::uint32_t copyGroup = 1; // fixed: sent; all copy groups have this id
 struct VersionsWanted {

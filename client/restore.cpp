@@ -126,8 +126,8 @@ void Restore::collect(const std::string& from, Date at, std::vector<Version>& ve
 }
 
 // A path can have versions in several places of the server, such as /home and the disk that is mounted at /home/ann.
-// All of them come back. Where two have the same file, that of the last backup counts, and at a date the newer one. A
-// link stands for what it leads to, which was stored by its own name.
+// All of them come back. Where two have the same file, the one that was stored last counts: the first backup of a place
+// can take weeks. A link stands for what it leads to, which was stored by its own name.
 std::vector<Version> Restore::find(Date at)
 {
     std::vector<Version> versions;
@@ -150,10 +150,8 @@ std::vector<Version> Restore::find(Date at)
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
                       ". korb-backup with only the server and the node lists what is stored.");
-    const auto order = [&at = std::as_const(at)](const Version& version) {
-        return std::tie(version.path, version.isFolder, at.isNone() ? version.lastBackup : at, version.stored);
-    };
-    std::sort(versions.begin(), versions.end(), [&](auto& one, auto& other) { return order(one) > order(other); });
+    std::ranges::sort(versions, std::greater(),
+                      [](const Version& one) { return std::tie(one.path, one.isFolder, one.stored); });
     const auto isSame = [](const Version& one, const Version& other) { return one.path == other.path; };
     versions.erase(std::unique(versions.begin(), versions.end(), isSame), versions.end());
     return versions;

@@ -100,13 +100,18 @@ serve
 
 # A file that takes longer than the machine is online holds up no others.
 laptop=$here/client/laptop
-mkdir "$laptop"
+mkdir -p "$laptop/notes"
+echo old >"$laptop/notes/plan"
+runs 0 "$laptop/notes"
+sleep 1.1
+echo newer >"$laptop/notes/plan"
 truncate -s 1T "$laptop/film" # too large for the pool, which only the end of the file tells
 echo letter | tee "$laptop/letter"{1..3} >/dev/null
 background ANN "$laptop" >/dev/null 2>&1
 until_says "$laptop/letter3" "$here/client/korb-backup" "localhost:$port" ANN
 kill -9 $!
 wait $! || true
+comes_back "$laptop/notes" "$laptop/notes" # though only an older backup has ended
 
 # A session that the server takes for living has the node's mount point: the next one waits. What is written in the
 # meantime is named.
