@@ -30,8 +30,8 @@ With the server's certificate, the file cert.arm of its folder, named in KORB_CE
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
 
 If TO is new, or the restored folder itself, it gets the rights of that one, too. Owners come back by their numbers. Disks
-that are mounted in FOLDER are left out, and named until you back them up by themselves; so are the folders of a Korb
-server. Hard links come back as files of their own, and sparse files full. Devices and sockets are not kept.
+and shares that are mounted in FOLDER are left out, and named until you back them up by themselves; so are the folders of
+a Korb server. Hard links come back as files of their own, and sparse files full. Devices and sockets are not kept.
 The exit code is 0 when all is well, 2 when some files are not, which are named, and else 1.
 )";
 

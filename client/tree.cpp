@@ -5,7 +5,6 @@
 #include <linux/magic.h>
 #include <sys/statfs.h>
 #include <sys/statvfs.h>
-#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -30,19 +29,19 @@ static bool canComeBack(std::uint32_t mode) // whether a restore can make the fi
     return S_ISREG(mode) || S_ISDIR(mode) || S_ISLNK(mode) || S_ISFIFO(mode);
 }
 
-// Whether a disk is mounted there, or an encrypted folder or the like (FUSE), and neither something like /proc, nor
-// what another machine offers, nor an installed image (squashfs). Btrfs and ZFS show no device. A btrfs that cannot be
-// written, though its mount can, is a snapshot.
-static bool isDisk(const std::string& path, dev_t device)
+// Whether a disk is mounted there, a share of another machine, an encrypted folder or the like (FUSE), and neither
+// something like /proc, which has no blocks, nor memory, layers of a container, or an installed image (squashfs). A
+// btrfs that cannot be written, though its mount can, is a snapshot.
+static bool isDisk(const std::string& path)
 {
-    static constexpr long zfs = 0x2fc12fc1;
+    static constexpr long passing[] = {TMPFS_MAGIC, OVERLAYFS_SUPER_MAGIC, SQUASHFS_MAGIC};
     struct statfs its = {};
     const int file = open(path.c_str(), O_PATH | O_CLOEXEC); // unlike statfs(), it mounts nothing
-    (void)fstatfs(file, &its);
+    const bool answers = fstatfs(file, &its) == 0;
     close(file);
     if (its.f_type == BTRFS_SUPER_MAGIC)
         return its.f_flags & ST_RDONLY || access(path.c_str(), W_OK) == 0 || errno != EROFS;
-    return its.f_type == zfs || its.f_type == FUSE_SUPER_MAGIC || (major(device) && its.f_type != SQUASHFS_MAGIC);
+    return !answers || its.f_type == FUSE_SUPER_MAGIC || (its.f_blocks && !std::ranges::count(passing, its.f_type));
 }
 
 // Whether it is the folder of a server, or one of its volumes, into which this backup may go.
@@ -58,11 +57,6 @@ static bool matches(const std::string& pattern, const std::string& path)
 {
     const std::size_t begin = pattern.find('/') == pattern.npos ? path.rfind('/') + 1 : 0;
     return fnmatch(pattern.c_str(), &path[begin], 0) == 0;
-}
-
-static void leaveOut(const std::string& path) // what it hides counts as gone
-{
-    std::printf("%s is another file system, and is left out.\n", path.c_str());
 }
 
 Tree::Tree(const std::string& path, std::set<std::string> unseen, const std::vector<std::string>& excluded, Tell tell,
@@ -123,10 +117,6 @@ bool Tree::take(const std::string& path)
     Attributes found = Attributes::of(status);
     if (!unknown && S_ISLNK(found.mode)) found.more = fs::read_symlink(path, unknown);
     if (found.text().size() > mostAttributes) unknown = std::make_error_code(std::errc::filename_too_long);
-    if (unknown == std::errc::permission_denied && geteuid() == 0) { // only a user's own FUSE mount does that
-        leaveOut(path);
-        return true;
-    }
     if (unknown == std::errc::no_such_file_or_directory) return false;
     if (unknown) miss(path, unknown.message());
     if (unknown || !canComeBack(found.mode)) return true;
@@ -138,12 +128,11 @@ bool Tree::take(const std::string& path)
     files.emplace(path, found);
     if (!S_ISDIR(found.mode)) return true;
     (void)lstat(path.c_str(), &status); // isOfServer() has mounted a disk that is mounted at its first use
-    if (status.st_dev != device && !isDisk(path, status.st_dev)) {
-        leaveOut(path);
-    } else if (status.st_dev != device) {
-        disks.insert(path);
-    } else {
+    if (status.st_dev == device)
         look(path);
-    }
+    else if (isDisk(path))
+        disks.insert(path);
+    else // what it hides counts as gone
+        std::printf("%s is another file system, and is left out.\n", path.c_str());
     return true;
 }
