@@ -56,7 +56,7 @@ static bool isOfServer(const fs::path& path, std::uint32_t mode)
 static bool matches(const std::string& pattern, const std::string& path)
 {
     const std::size_t begin = pattern.find('/') == pattern.npos ? path.rfind('/') + 1 : 0;
-    return fnmatch(pattern.c_str(), &path[begin], 0) == 0;
+    return fnmatch(pattern.c_str(), &path[begin], pattern.starts_with('/') ? FNM_PATHNAME : 0) == 0;
 }
 
 Tree::Tree(const std::string& path, std::set<std::string> unseen, const std::vector<std::string>& excluded, Tell tell,
