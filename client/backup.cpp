@@ -345,6 +345,7 @@ void Backup::deactivate(const Folder& kept, const std::vector<Version>& versions
 {
     std::size_t count = 0; // in the transaction
     for (const Version& version : versions) {
+        if (!Attributes::of(version.attributes).mode) continue; // another program has stored it
         const auto [high, low] = kept.nameOf(version.path);
         if (!count++) session.send(VB_BeginTxn);
         session.send(VerbBuilder(VB_BackDel)
