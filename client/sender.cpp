@@ -34,7 +34,9 @@ void Sender::stayAwake() // only where the open transaction can end
 // Opens a file, and takes its attributes anew. -1: it was deleted, or cannot be stored.
 int Sender::open(const std::string& path, Attributes& now)
 {
-    const int file = ::open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    static constexpr int flags = O_RDONLY | O_NOFOLLOW | O_CLOEXEC;
+    int file = ::open(path.c_str(), flags | O_NONBLOCK);
+    if (file < 0 && errno == EWOULDBLOCK) file = ::open(path.c_str(), flags); // a file server gives up its lease
     struct stat status = {};
     if (file < 0 && errno == ENOKEY) tree->unseen.insert(""); // fscrypt shows other names until the folder is open
     if (file < 0 || fstat(file, &status) != 0 || !S_ISREG(status.st_mode)) {
