@@ -72,10 +72,10 @@ bool Attributes::readExtended(const std::string& path)
     extended.clear();
     const ssize_t size = llistxattr(path.c_str(), names, sizeof names);
     if (size > 0) std::for_each(std::begin(acls), std::end(acls), add); // while there is room
-    for (std::string_view name = names; name.data() < names + size; name = name.data() + name.size() + 1) {
+    for (const char* name = names; name < names + size; name += std::strlen(name) + 1) {
         // Each machine labels files by its own rules; the other is how a disk stores the file.
-        if (!name.starts_with("system.posix_acl") && name != "security.selinux" && !name.starts_with("btrfs."))
-            add(name.data());
+        const std::string_view its = name;
+        if (!its.starts_with("system.posix_acl") && its != "security.selinux" && !its.starts_with("btrfs.")) add(name);
     }
     return isWhole;
 }

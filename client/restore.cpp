@@ -144,7 +144,7 @@ std::vector<Version> Restore::find(Date at)
         link = (fs::path(folderOf(link)) / Attributes::of(last.attributes).more).lexically_normal();
         collect(link, at, versions);
         if (versions.empty()) collect(fileResolve(link), at, versions);
-        if (versions.empty()) most = 0, versions = {last}; // it leads to what is not stored
+        if (versions.empty()) return {last}; // it leads to what is not stored
     }
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
@@ -264,7 +264,7 @@ Outcome Restore::finishAll()
     wait();
     if (std::error_code error; fs::status(to, error).permissions() == isNew)
         fs::permissions(to, fs::perms::owner_all, error);
-    std::sort(folders.begin(), folders.end(), [](auto& one, auto& other) { return one.path > other.path; });
+    std::ranges::sort(folders, std::greater(), &Version::path);
     for (const Version& folder : folders) // last, because writing files into a folder changes its time
         if (folder.path != to || getsRights)
             setAttributes(folder.path + (folder.path == to ? "/." : ""), Attributes::of(folder.attributes),
@@ -311,9 +311,11 @@ void Restore::receive(const Version& version)
     if (!isOfSet && verb.code() != VB_EndObjData) throw Failure("The server sends something else than files.");
     addProgress(1, 0);
     done++;
-    bytes += file.as.size;
     const int result = verb[isOfSet ? vb::EndFramedData::status : vb::EndObjData::result];
-    if (result) tell(file.path, wordsFor(isOfSet ? int{nodeDataUnavailable} : result));
+    if (result)
+        tell(file.path, wordsFor(isOfSet ? int{nodeDataUnavailable} : result));
+    else
+        bytes += file.as.size;
     if (!isLarge) return result ? void() : handOver(std::move(file));
     if (!error) error = handle.close();
     if (result)
@@ -345,9 +347,7 @@ Outcome Restore::run(Date at)
             to = folderOf(path); // a single file, in its old place
         for (Version& version : versions)
             if (!makeWithoutData(version)) files.push_back(std::move(version));
-        std::sort(files.begin(), files.end(), [](const Version& one, const Version& other) {
-            return std::tie(one.place, one.id) < std::tie(other.place, other.id);
-        });
+        std::ranges::sort(files, {}, [](const Version& one) { return std::tie(one.place, one.id); });
     }
     while (done < files.size()) fetch(std::span(files).subspan(done, std::min(files.size() - done, mostAtOnce)));
     return finishAll();
