@@ -59,7 +59,7 @@ private:
     void deactivate(const Folder& kept, const std::vector<Version>& versions);
     void giveUpElsewhere();
     bool sendChanges();
-    void report();
+    const Outcome& report();
 
     ClientSession& session;
     const std::string path;
@@ -389,7 +389,7 @@ void Backup::giveUpElsewhere()
 }
 
 // Tells the server how many files were stored and how many were not, for its summary and the browser's first page.
-void Backup::report()
+const Outcome& Backup::report()
 {
     for (const auto& [event, count] : {std::pair{CLIENT_OBJECTS_BACKED_UP.number, outcome.files},
                                        std::pair{CLIENT_OBJECTS_FAILED.number, outcome.troubles}}) {
@@ -402,6 +402,7 @@ void Backup::report()
                          .set(vb::EventLog::insertCount, 1)
                          .set(vb::EventLog::inserts, std::as_bytes(std::span(insert))));
     }
+    return outcome;
 }
 
 bool Backup::sendChanges() // false: an earlier backup still sends the rest
@@ -425,6 +426,10 @@ bool Backup::sendChanges() // false: an earlier backup still sends the rest
 
 Outcome Backup::run()
 {
+    if (access((path + "/.").c_str(), R_OK) != 0) {
+        tell(path, fileErrorText(errno));
+        return report();
+    }
     checkDisk();
     all = keptFolders(session);
     std::erase_if(all, [this](auto& kept) { return kept.name != path && kept.isRenamed; });
@@ -439,8 +444,7 @@ Outcome Backup::run()
     } else {
         std::printf("An earlier backup still sends files of %s.\n", path.c_str());
     }
-    report();
-    return outcome;
+    return report();
 }
 } // namespace
 

@@ -137,12 +137,13 @@ static int backUpAll(Sessions& sessions, BackupCommand command) // even if one f
     }
     std::ranges::sort(command.folders); // the outer ones are the places of the inner ones
     command.folders.insert(command.folders.end(), links.begin(), links.end());
+    // Missing ones come last: to the browser's first page, a later backup makes good what has failed.
+    std::ranges::stable_sort(command.folders, {}, [](auto& folder) { return access(folder.c_str(), R_OK) != 0; });
     for (const std::string& folder : command.folders) {
         int code = 1;
-        struct stat status = {}; // before the session, for which the client may have to wait
+        struct stat status = {};
+        (void)stat((folder + "/.").c_str(), &status); // before the session, for which the client may have to wait
         try {
-            if (stat((folder + "/.").c_str(), &status) != 0 || access(folder.c_str(), R_OK) != 0)
-                throw Failure(folder + ": " + fileErrorText(errno) + ".");
             code = finish(sessions, false,
                           [&](ClientSession& session) { return backUp(session, folder, status.st_dev, command); });
         } catch (const std::exception& error) {
