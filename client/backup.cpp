@@ -39,7 +39,7 @@ private:
     enum Note : std::uint16_t { begins = 2 + 4 + 8, isComplete = 16 }; // 2 and 4: changes the type and the machine
 
     void tell(const std::string& path, const std::string& what);
-    bool isOfOthers(const Folder& kept) const;
+    bool isShared(const Folder& kept) const;
     void findPlace();
     void checkDisk();
     std::set<std::string> findAway();
@@ -99,7 +99,7 @@ std::string giveUp(const Folder& kept)
 // Whether the folder lies on a disk that is not mounted now. RENAME FILESPACE gives a disk up.
 bool isAway(const Folder& kept) { return !kept.disk.empty() && mountPoint(kept.disk) != kept.disk; }
 
-bool Backup::isOfOthers(const Folder& kept) const // another machine still backs up what lies here, too
+bool Backup::isShared(const Folder& kept) const // another machine still backs up what lies here, too
 {
     return kept.isOfOther && kept.name != path && (kept.contains(path) || Folder{path}.contains(kept.name)) &&
            addDays(kept.lastBackup, 7) > session.begun;
@@ -188,7 +188,7 @@ void Backup::tellOthers()
         folder.machineSince = session.begun;
     const bool isNew = addDays(folder.machineSince, 7) > session.begun;
     if (isNew) tree->unseen.insert("");
-    if (isNew || std::ranges::any_of(all, [this](auto& kept) { return isOfOthers(kept); }))
+    if (isNew || std::ranges::any_of(all, [this](auto& kept) { return isShared(kept); }))
         tell(path,
              "another machine has backed it up as the same node. If this one has taken its place, all is well. Else "
              "each needs a node of its own: after a week, what only the other one has counts as deleted");
@@ -241,8 +241,8 @@ void Backup::compare()
     for (Version& link : links) {
         const auto now = tree->files.find(link.path);
         const std::string real = fileResolve(link.path);
-        const bool isKnown = now == tree->files.end(); // the server has the link, too
-        if (isKnown || (real != link.path && isStored(real, now->second))) {
+        const bool isLinkStored = now == tree->files.end(); // else it would have to be sent
+        if (isLinkStored || (real != link.path && isStored(real, now->second))) {
             movedCount +=
                 std::ranges::count_if(gone, [&](auto& one) { return Folder{link.path}.contains(one.second.path); });
             if (link.isFolder) gone.emplace(0, std::move(link)), movedCount++; // a new version replaces a file
@@ -286,7 +286,7 @@ void Backup::note(Note what)
 // ---- Sending -------------------------------------------------------------------------------------------------------
 
 // Whether no earlier backup of the path still does this part of the work. The socket has a name, and no other use; the
-// name goes when its process ends.
+// name goes when its process ends, or goes on to the next part.
 bool Backup::isFirst(const char* part)
 {
     sockaddr_un name{.sun_family = AF_UNIX, .sun_path = {}};
@@ -374,7 +374,7 @@ bool isGone(const Folder& kept)
 void Backup::giveUpElsewhere()
 {
     for (const Folder& other : all) {
-        if (other.number == folder.number || isAway(other) || isOfOthers(other)) continue;
+        if (other.number == folder.number || isAway(other) || isShared(other)) continue;
         Folder real = other;
         real.name = fileResolve(other.name);
         const bool isInside = Folder{path}.contains(real.name) && (isPart(real.name, {path}) || isGone(real));

@@ -58,7 +58,7 @@ private:
     void handOver(Restored file);
     void handOver();
     void wait();
-    bool makeWithoutData(Version& version);
+    bool needsData(Version& version);
     void fetch(std::span<const Version> next);
     Verb next(std::uint8_t answer);
     void receive(const Version& version);
@@ -235,8 +235,8 @@ void Restore::wait() // until all that was handed over is written
     }
 }
 
-// False: the file has data.
-bool Restore::makeWithoutData(Version& version)
+// Makes the folder of a version, and tells whether its data must be fetched. What has none is made at the end.
+bool Restore::needsData(Version& version)
 {
     count++;
     const Attributes as = Attributes::of(version.attributes);
@@ -247,11 +247,11 @@ bool Restore::makeWithoutData(Version& version)
     } else if (version.isFolder) {
         folders.push_back(std::move(version));
     } else if (S_ISREG(as.mode) && as.size) {
-        return false;
+        return true;
     } else {
         withoutData.push_back({version.id, version.path, as});
     }
-    return true;
+    return false;
 }
 
 Outcome Restore::finishAll()
@@ -346,7 +346,7 @@ Outcome Restore::run(Date at)
         if (to == path && versions.size() == 1 && !versions[0].isFolder)
             to = folderOf(path); // a single file, in its old place
         for (Version& version : versions)
-            if (!makeWithoutData(version)) files.push_back(std::move(version));
+            if (needsData(version)) files.push_back(std::move(version));
         std::ranges::sort(files, {}, [](const Version& one) { return std::tie(one.place, one.id); });
     }
     while (done < files.size()) fetch(std::span(files).subspan(done, std::min(files.size() - done, mostAtOnce)));
@@ -388,7 +388,7 @@ int Restore::read(const BackupSet& set)
         if (stored > version.stored) continue;
         if (id) wait(); // else the older one could be written last
         stored = version.stored, id = version.id;
-        if (!makeWithoutData(version)) receive(version);
+        if (needsData(version)) receive(version);
     }
 }
 
