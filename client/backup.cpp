@@ -44,7 +44,7 @@ private:
     void checkDisk();
     std::set<std::string> findAway();
     void leaveOut(const std::string& there, const std::string& real, const char* why);
-    bool isBackedUp(const std::string& place) const;
+    bool isOld(const Folder& kept) const;
     void checkLink(const std::string& link, const std::string& target);
     bool isStored(const std::string& target, const Attributes& link);
     void tellOthers();
@@ -153,22 +153,16 @@ void Backup::leaveOut(const std::string& there, const std::string& real, const c
     tree->unseen.insert(there);
 }
 
-// Whether a place has had a backup of its own, at most a week before the last one of this folder.
-bool Backup::isBackedUp(const std::string& place) const
-{
-    const Date last = folder.lastBackup.isNone() ? session.begun : folder.lastBackup;
-    return std::ranges::any_of(all, [&, disk = mountPoint(place)](const Folder& kept) {
-        return kept.name == place && kept.disk == disk && addDays(kept.lastBackup, 7) > last;
-    });
-}
+// Whether a place has had no backup for a week, though this folder has had one.
+bool Backup::isOld(const Folder& kept) const { return addDays(kept.lastBackup, 7) < folder.lastBackup; }
 
-// Tells when a stored link leads to what no longer has a backup. Other targets are not touched: a dead share would
-// hang.
+// Tells when a stored link leads to a place that no longer has backups. Other targets are not touched: a dead share
+// would hang.
 void Backup::checkLink(const std::string& link, const std::string& target)
 {
     const std::string real = (fs::path(folderOf(link)) / target).lexically_normal();
-    const bool hadPlace = std::ranges::any_of(all, [&](auto& kept) { return kept.name == real; });
-    if (hadPlace && !isPart(real, {path}) && !isBackedUp(real)) leaveOut(link, real, isLinkNow);
+    const auto isLost = [&](auto& kept) { return kept.name == real && isOld(kept); };
+    if (std::ranges::any_of(all, isLost) && !isPart(real, {path})) leaveOut(link, real, isLinkNow);
 }
 
 // Whether the server gets what a link leads to, or has had it since the link was made.
@@ -219,7 +213,8 @@ void Backup::compare()
     for (const std::string& disk : tree->disks) {
         tree->unseen.insert(disk);
         tree->files.erase(disk); // which is a part of its own backup
-        if (!isBackedUp(disk))
+        const auto isBackup = [&](auto& kept) { return kept.name == disk && kept.disk == disk && !isOld(kept); };
+        if (std::ranges::none_of(all, isBackup))
             leaveOut(disk, disk, "it is another disk, or a subvolume. Back it up by itself, too, or --exclude it");
     }
     tellOthers();
