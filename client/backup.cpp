@@ -148,7 +148,7 @@ constexpr const char* isLinkNow = "it is a link now. Back up by itself what it l
 // Leaves what the server has of a path as it is, until what lies there now is stored, too.
 void Backup::leaveOut(const std::string& there, const std::string& real, const char* why)
 {
-    const auto comesNext = [&](auto& other) { return other != path && isPart(real, {other}); };
+    const auto comesNext = [&](auto& other) { return !Folder{other}.contains(path) && isPart(real, {other}); };
     if (std::ranges::none_of(command.folders, comesNext)) tell(there, why);
     tree->unseen.insert(there);
 }
