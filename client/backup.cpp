@@ -96,8 +96,14 @@ std::string giveUp(const Folder& kept)
     return "RENAME FILESPACE on the server keeps the files of " + kept.name + ", and the next backup begins anew";
 }
 
-// Whether the folder lies on a disk that is not mounted now. RENAME FILESPACE gives a disk up.
-bool isAway(const Folder& kept) { return !kept.disk.empty() && mountPoint(kept.disk) != kept.disk; }
+// Whether the folder lies on a disk that is not mounted now. RENAME FILESPACE gives a disk up, and so does a link in
+// its place that leads to files.
+bool isAway(const Folder& kept)
+{
+    std::error_code error;
+    const bool isMoved = fs::is_symlink(kept.disk, error) && !fs::is_empty(kept.disk, error) && !error;
+    return !kept.disk.empty() && !isMoved && mountPoint(kept.disk) != kept.disk;
+}
 
 bool Backup::isShared(const Folder& kept) const // another machine still backs up what lies here, too
 {
