@@ -291,8 +291,9 @@ void Backup::note(Note what)
 bool Backup::isFirst(const char* part)
 {
     sockaddr_un name{.sun_family = AF_UNIX, .sun_path = {}};
-    const std::size_t hash = std::hash<std::string>{}(session.place + '\0' + session.node + '\0' + path + part);
-    std::snprintf(&name.sun_path[1], sizeof name.sun_path - 1, "korb-%zx", hash);
+    std::string work = session.place + '\0' + session.node + '\0' + path + part;
+    for (const std::string& pattern : command.excluded) work += '\0' + pattern; // which another one stores
+    std::snprintf(&name.sun_path[1], sizeof name.sun_path - 1, "korb-%zx", std::hash<std::string>{}(work));
     close(std::exchange(lock, socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)));
     return bind(lock, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 || errno != EADDRINUSE;
 }
