@@ -19,7 +19,10 @@ struct BackupCommand {
 };
 // Backs a folder up, and fails when it is no longer on that device.
 Work backUp(ClientSession& session, const std::string& folder, dev_t device, const BackupCommand& command);
-// Restores a file, or the contents of a folder, into the folder `to`, as it was at the time `at`. noDate: as in the
-// last backup. Without `at`, as it is in that backup set.
-Work restore(ClientSession& session, const std::string& path, const std::string& to, std::optional<Date> at,
-             const std::string& set);
+struct RestoreCommand {
+    std::string path, to;   // a file, or the contents of a folder, comes into the folder `to`
+    std::optional<Date> at; // as it was at that time; noDate: as in the last backup
+    std::string set;        // without `at`: as it is in that backup set
+    bool replacesNewer;     // files in their old place
+};
+Work restore(ClientSession& session, const RestoreCommand& command);

@@ -22,6 +22,7 @@ korb-backup SERVER[:PORT] NODE                            lists all versions of 
 
 A backup leaves out what matches --exclude PATTERN, by its name, such as "*.iso", or its path, such as "/home/*/.cache",
 unless you name it as a FOLDER. What the server has of it stays as it is, until it is deleted here.
+In their old place, files that are newer stay as they are, and are named, unless you add --replace.
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
 server's clock, if these versions are still in the list. A backup of that folder can end the oldest ones meanwhile.
 As root, restore into a folder to which only root can write: in any other, a user's links could lead your files elsewhere.
@@ -154,31 +155,34 @@ static int backUpAll(Sessions& sessions, BackupCommand command) // even if one f
     return worst;
 }
 
-static int restoreFrom(Sessions& sessions, const std::vector<std::string>& words)
+static int restoreFrom(Sessions& sessions, const std::vector<std::string>& words, bool replacesNewer)
 {
-    const std::string path = absolute(words[0]), to = absolute(words[1]);
+    RestoreCommand command{absolute(words[0]), absolute(words[1]), noDate, words.back(), replacesNewer};
     if (words.size() == 2 && dateOf(words[1])) // the word before it was forgotten
         throw Failure("Into which folder? " + words[1] + " is a date; ./" + words[1] + " would be a folder.");
-    const std::optional<Date> at = words.size() > 2 ? dateOf(words[2]) : noDate; // none: it is a backup set
-    return finish(sessions, true, [&](auto& session) { return restore(session, path, to, at, words.back()); });
+    if (words.size() > 2) command.at = dateOf(words[2]); // none: it is a backup set
+    return finish(sessions, true, [&](auto& session) { return restore(session, command); });
 }
 
 int main(int argc, char** argv)
 {
     static constexpr option options[] = {{"restore", no_argument, nullptr, 'r'},
+                                         {"replace", no_argument, nullptr, 'p'},
                                          {"exclude", required_argument, nullptr, 'x'},
                                          {"help", no_argument, nullptr, 'h'},
                                          {}};
-    bool restores = false, wantsHelp = false, isWrong = false;
+    bool restores = false, replacesNewer = false, wantsHelp = false, isWrong = false;
     std::vector<std::string> excluded;
     for (int found; (found = getopt_long(argc, argv, "h", options, nullptr)) != -1;) {
         restores |= found == 'r';
+        replacesNewer |= found == 'p';
         wantsHelp |= found == 'h';
         isWrong |= found == '?';
         if (found == 'x') excluded.emplace_back(optarg, std::string_view(optarg).find_last_not_of('/') + 1);
     }
     std::vector<std::string> words(argv + optind, argv + argc);
-    isWrong |= words.size() < 2 || (restores && (words.size() < 4 || words.size() > 5 || !excluded.empty()));
+    isWrong |= words.size() < 2 || (restores && (words.size() < 4 || words.size() > 5 || !excluded.empty())) ||
+               (replacesNewer && !restores);
     if (wantsHelp || isWrong) {
         std::fputs(usage, wantsHelp ? stdout : stderr);
         return wantsHelp ? 0 : 1;
@@ -191,7 +195,7 @@ int main(int argc, char** argv)
     try {
         Sessions sessions(words[0], words[1]);
         words.erase(words.begin(), words.begin() + 2);
-        if (restores) return restoreFrom(sessions, words);
+        if (restores) return restoreFrom(sessions, words, replacesNewer);
         if (!words.empty()) return backUpAll(sessions, {words, excluded});
         sessions.run([](ClientSession& session) { return [&] { return list(session); }; });
         return 0;

@@ -39,8 +39,9 @@ struct Batch { // files that go to a writer thread together
 class Restore
 {
 public:
-    Restore(ClientSession& session, const std::string& path, const std::string& to)
-        : session(session), path(path), to(to), getsRights(to == path)
+    Restore(ClientSession& session, const RestoreCommand& command)
+        : session(session), path(command.path), to(command.to), getsRights(to == path),
+          keepsNewer(!command.replacesNewer && Folder{to}.contains(path))
     {
     }
     Outcome run(Date at); // when its session was lost, it is called again in the next one
@@ -69,6 +70,7 @@ private:
     const std::string path;
     std::string to;
     bool getsRights;                     // `to` gets those of the restored folder: it is that folder, or a new one
+    const bool keepsNewer;               // `to` is where people work
     std::vector<Version> folders, files; // to be restored, by their new paths
     std::size_t done = 0;                // files that have come
     std::vector<Restored> withoutData;   // made last: nothing may be written through a link
@@ -235,6 +237,14 @@ void Restore::wait() // until all that was handed over is written
     }
 }
 
+// Whether a file has changed here since that version. Of what is excluded the server can have an old one alone.
+static bool isNewer(const std::string& path, const Attributes& version)
+{
+    struct stat here = {};
+    return lstat(path.c_str(), &here) == 0 && !S_ISDIR(here.st_mode) &&
+           Attributes::of(here).changedNs > version.changedNs;
+}
+
 // Makes the folder of a version, and tells whether its data must be fetched. What has none is made at the end.
 bool Restore::needsData(Version& version)
 {
@@ -244,6 +254,8 @@ bool Restore::needsData(Version& version)
     if (version.path == to && !version.isFolder) version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
     if (!as.mode) {
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");
+    } else if (keepsNewer && !version.isFolder && isNewer(version.path, as)) {
+        tell(version.path, "it is newer here, and stays as it is. --replace replaces it");
     } else if (version.isFolder) {
         folders.push_back(std::move(version));
     } else if (S_ISREG(as.mode) && as.size) {
@@ -401,12 +413,11 @@ Outcome Restore::run(const BackupSet& set)
 }
 } // namespace
 
-Work restore(ClientSession& session, const std::string& path, const std::string& to, std::optional<Date> at,
-             const std::string& set)
+Work restore(ClientSession& session, const RestoreCommand& command)
 {
-    const auto restore = std::make_shared<Restore>(session, path, to);
-    if (at) return [=] { return restore->run(*at); };
+    const auto restore = std::make_shared<Restore>(session, command);
+    if (command.at) return [=, at = *command.at] { return restore->run(at); };
     for (const BackupSet& kept : keptSets(session))
-        if (kept.name == strUpper(set)) return [=] { return restore->run(kept); };
-    throw Failure(set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
+        if (kept.name == strUpper(command.set)) return [=] { return restore->run(kept); };
+    throw Failure(command.set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
 }
