@@ -39,6 +39,7 @@ private:
     enum Note : std::uint16_t { begins = 2 + 4 + 8, isComplete = 16 }; // 2 and 4: changes the type and the machine
 
     void tell(const std::string& path, const std::string& what);
+    bool isAway(const Folder& kept);
     bool isShared(const Folder& kept) const;
     void findPlace();
     void checkDisk();
@@ -97,12 +98,17 @@ std::string giveUp(const Folder& kept)
 }
 
 // Whether the folder lies on a disk that is not mounted now. RENAME FILESPACE gives a disk up, and so does a link in
-// its place that leads to files.
-bool isAway(const Folder& kept)
+// its place that leads to most of its files.
+bool Backup::isAway(const Folder& kept)
 {
+    if (kept.disk.empty() || mountPoint(kept.disk) == kept.disk) return false;
     std::error_code error;
-    const bool isMoved = fs::is_symlink(kept.disk, error) && !fs::is_empty(kept.disk, error) && !error;
-    return !kept.disk.empty() && !isMoved && mountPoint(kept.disk) != kept.disk;
+    if (!fs::is_symlink(kept.disk, error)) return true;
+    std::ptrdiff_t missing = 0;
+    keptVersions(session, kept, kept.name, {}, [&](const Version& version) {
+        missing += fs::exists(fs::symlink_status(version.path, error)) ? -1 : 1;
+    });
+    return missing > 0;
 }
 
 bool Backup::isShared(const Folder& kept) const // another machine still backs up what lies here, too
