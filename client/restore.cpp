@@ -41,7 +41,8 @@ class Restore
 public:
     Restore(ClientSession& session, const RestoreCommand& command)
         : session(session), path(command.path), to(command.to), getsRights(to == path),
-          keepsNewer(!command.replacesNewer && Folder{to}.contains(path))
+          keepsNewer(!command.replacesNewer &&
+                     (Folder{to}.contains(path) || Folder{fileResolve(to)}.contains(fileResolve(path))))
     {
     }
     Outcome run(Date at); // when its session was lost, it is called again in the next one
@@ -52,7 +53,7 @@ private:
     void tellLimits(Date at);
     void collect(const std::string& from, Date at, std::vector<Version>& versions);
     std::vector<Version> find(Date at);
-    void makeFolder(const std::string& folder);
+    bool makeFolder(const std::string& folder);
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void finish(const Restored& file, int error);
     void make(const Restored& file);
@@ -76,7 +77,7 @@ private:
     std::vector<Restored> withoutData;   // made last: nothing may be written through a link
     // The newest version of each file in a backup set, whose folders can have the same files: its time and its id.
     std::map<std::string, std::pair<Date, std::uint64_t>> newest;
-    std::set<std::string> madeFolders;
+    std::set<std::string> madeFolders, keptPlaces; // in the latter lie files or links that stay
     std::size_t count = 0, warnings = 0;
     std::atomic<std::size_t> troubles{0}; // of single files
     std::uint64_t bytes = 0;
@@ -162,23 +163,32 @@ std::vector<Version> Restore::find(Date at)
 constexpr unsigned newFile = fileWrite | fileCreate | fileExclusive;
 constexpr auto isNew = fs::perms::owner_all | fs::perms::sticky_bit; // a folder that an unfinished restore has made
 
-// Makes a folder and those above it. A link in its place is removed: it could lead out of the target.
-void Restore::makeFolder(const std::string& folder)
+// Makes a folder and those above it. A link in its place is removed: it could lead out of the target. False: a file or
+// a link stays there, and nothing can come into the folder.
+bool Restore::makeFolder(const std::string& folder)
 {
-    if (!madeFolders.insert(folder).second) return;
+    if (madeFolders.contains(folder)) return true;
+    if (keptPlaces.contains(folder)) return false;
     std::error_code error;
     if (folder == to) {
+        madeFolders.insert(to);
         fs::create_directories(folderOf(to), error);
         umask(077); // a folder is private until its own rights are set
         if (fs::create_directory(to, error)) fs::permissions(to, isNew, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
         getsRights |= fs::status(to, error).permissions() == isNew;
-        return;
+        return true;
     }
-    makeFolder(folderOf(folder));
-    if (!fs::is_directory(fs::symlink_status(folder, error))) fs::remove(folder, error);
+    const bool isAround = makeFolder(folderOf(folder));
+    const fs::file_status here = fs::symlink_status(folder, error);
+    const bool stays = keepsNewer && fs::exists(here) && !fs::is_directory(here);
+    if (isAround && stays) tell(folder, "it is no folder here, and stays as it is. --replace replaces it");
+    (isAround && !stays ? madeFolders : keptPlaces).insert(folder);
+    if (!isAround || stays) return false;
+    if (!fs::is_directory(here)) fs::remove(folder, error);
     fs::create_directory(folder, error);
     if (error) tell(folder, error.message());
+    return true;
 }
 
 void Restore::setAttributes(const std::string& path, Attributes as, const std::string& name) // for messages
@@ -248,9 +258,9 @@ static bool isNewer(const std::string& path, const Attributes& version)
 // Makes the folder of a version, and tells whether its data must be fetched. What has none is made at the end.
 bool Restore::needsData(Version& version)
 {
-    count++;
     const Attributes as = Attributes::of(version.attributes);
-    makeFolder(version.isFolder || version.path == to ? version.path : folderOf(version.path));
+    if (!makeFolder(version.isFolder || version.path == to ? version.path : folderOf(version.path))) return false;
+    count++;
     if (version.path == to && !version.isFolder) version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
     if (!as.mode) {
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");

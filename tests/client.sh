@@ -294,13 +294,16 @@ rm "$here/client/work/letter"
 runs 0 --restore "$here/client/work/letter" "$here/client/work/letter"
 cmp "$here/client/work/letter" "$here/client/work/link" || fail "the letter comes back otherwise"
 
-# A newer one stays, as long as nobody says that it may go.
-echo newer >"$here/client/work/letter"
+# A newer one stays, as long as nobody says that it may go. So does a file in the place of a folder.
+rm -r "$here/client/work/papers"
+echo newer | tee "$here/client/work/letter" >"$here/client/work/papers"
 runs 2 --restore "$here/client/work" "$here/client/work"
 says 'letter: it is newer here'
+[ "$(<"$here/client/work/papers")" = newer ] || fail "a file in the place of a folder is gone"
 [ "$(<"$here/client/work/letter")" = newer ] || fail "a newer file is gone"
 runs 0 --restore --replace "$here/client/work" "$here/client/work"
 cmp "$here/client/work/letter" "$here/client/work/link" || fail "a newer file stays"
+[ -d "$here/client/work/papers" ] || fail "a file stays in the place of a folder"
 
 # A folder whose disk is gone.
 mv "$folder" "$folder.away"
