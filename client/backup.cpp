@@ -57,7 +57,7 @@ private:
     bool sendAll();
     bool isBack(const Version& version) const;
     void forget(std::uint64_t below);
-    void deactivate(const Folder& kept, const std::vector<Version>& versions);
+    void deactivate(const Folder& kept, std::span<const Version> versions);
     void giveUpElsewhere();
     bool sendChanges();
     const Outcome& report();
@@ -349,9 +349,11 @@ void Backup::forget(std::uint64_t below) // files of this size, and larger ones,
     deactivate(folder, versions);
 }
 
-void Backup::deactivate(const Folder& kept, const std::vector<Version>& versions)
+void Backup::deactivate(const Folder& kept, std::span<const Version> versions)
 {
-    std::size_t count = 0; // in the transaction
+    for (; versions.size() > session.mostInTxn; versions = versions.subspan(session.mostInTxn))
+        deactivate(kept, versions.first(session.mostInTxn));
+    std::size_t count = 0;
     for (const Version& version : versions) {
         if (!Attributes::of(version.attributes).mode) continue; // another program has stored it
         const auto [high, low] = kept.nameOf(version.path);
@@ -362,9 +364,11 @@ void Backup::deactivate(const Folder& kept, const std::vector<Version>& versions
                          .set(vb::BackDel::copyGroupId, copyGroup)
                          .set(vb::BackDel::hl, high)
                          .set(vb::BackDel::ll, low));
-        if (count == session.mostInTxn) session.commit(), count = 0;
     }
-    if (count) session.commit();
+    if (!count || session.commit() || versions.size() == 1) return;
+    const std::size_t half = versions.size() / 2; // all are undone when another backup has deleted one of them first
+    deactivate(kept, versions.first(half));
+    deactivate(kept, versions.subspan(half));
 }
 
 // Whether a folder was deleted. Of older clients one does not know its disk: when the folder around it is empty, the

@@ -290,9 +290,10 @@ int ClientSession::awaitEndTxn()
     throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");
 }
 
-void ClientSession::commit()
+bool ClientSession::commit()
 {
     send(VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1));
-    const int reason = awaitEndTxn(); // if another backup has deleted a file first, the next one does the rest
+    const int reason = awaitEndTxn();
     if (reason && reason != nodeNoActive) throw Failure("The server refuses the backup: " + wordsFor(reason) + ".");
+    return !reason;
 }

@@ -37,7 +37,7 @@ public:
     Verb answer();                   // the next answer to the question; empty after the last one
     // Waits for the answer to VB_EndTxn: 0, or why the transaction was undone. What can pass ends the session.
     int awaitEndTxn();
-    void commit(); // ends a transaction that stores no files
+    bool commit(); // ends a transaction that stores no files. False: another backup has deleted one of its files first
 
     void flush();
 
