@@ -624,30 +624,44 @@ TEST_F(Browser, ShowsFirstTheFilespaceThatIsLeftOut)
 
 TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
 {
+    constexpr int never = -1;
+    static constexpr struct {
+        const char* name;
+        int defined, copied; // days ago
+        bool isShown;
+    } cases[] = {{"NEWSPOOL", 90, 0, false},   {"LOST", 90, 3, true},       {"GIVEN_UP", 90, 40, false},
+                 {"NEW_POOL", 3, never, true}, {"TODAYS", 0, never, false}, {"TEMPORARY", 90, never, false}};
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     joe.run("REGISTER NODE ANN secretword USERID=NONE");
     joe.run("DEFINE DEVCLASS FILES DEVTYPE=FILE");
+    joe.run("DEFINE STGPOOL EMPTY FILES MAXSCRATCH=9");
+    for (const auto& one : cases) joe.run("DEFINE STGPOOL " + std::string(one.name) + " FILES MAXSCRATCH=9");
     TmTxn txn(HERE);
-    for (const std::string pool : {"NEW_POOL", "NEWSPOOL", "EMPTY", "VAULT"}) {
-        joe.run("DEFINE STGPOOL " + pool + " FILES MAXSCRATCH=9" + (pool == "VAULT" ? " POOLTYPE=COPY" : ""));
-        StoragePool row{pool};
-        EXPECT_EQ(ssFindPool(txn, row), ssOk);
-        SequentialCluster files{row.id, admGetNodeId("ANN").value_or(0), bfGroupOf(ImCopy::backup, 1), 95};
-        EXPECT_TRUE(pool == "EMPTY" || sequentialClusters.insert(txn, files) == tbOk);
+    for (const auto& one : cases) {
+        StoragePool pool{one.name};
+        EXPECT_EQ(ssFindPool(txn, pool), ssOk);
+        pool.changed = addDays(localDate(), -one.defined);
+        EXPECT_EQ(storagePools.update(txn, pool, &StoragePool::changed), tbOk);
+        const SequentialCluster files{pool.id, admGetNodeId("ANN").value_or(0), bfGroupOf(ImCopy::backup, 1), 95};
+        EXPECT_EQ(sequentialClusters.insert(txn, files), tbOk);
     }
     Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = "/home"};
     EXPECT_EQ(imAddFs(txn, fs), imOk);
     EXPECT_EQ(txn.end(), tmOk);
-    ActivitySummary copies;
-    copies.activity = "STGPOOL BACKUP";
-    copies.entity = "NEWSPOOL -> VAULT";
-    copies.start = localDate();
-    admInsertActivitySummary(copies);
+    const auto copy = [](const std::string& pool, int daysAgo) {
+        const Date date = addDays(localDate(), -daysAgo);
+        admInsertActivitySummary(
+            {.start = date, .end = date, .activity = "STGPOOL BACKUP", .entity = pool + " -> VAULT"});
+    };
+    copy("EMPTY", 3);
+    for (const auto& one : cases)
+        if (one.copied != never) copy(one.name, one.copied);
     signOn("joe", "joes");
     std::string page;
-    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">NEW_POOL</a>") != std::string::npos; })) << page;
-    for (const char* const other : {"NEWSPOOL", "EMPTY", "VAULT"})
-        EXPECT_EQ(page.find(other), std::string::npos) << page;
+    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">LOST</a>") != std::string::npos; })) << page;
+    EXPECT_EQ(page.find("EMPTY"), std::string::npos) << page;
+    for (const auto& one : cases)
+        EXPECT_EQ(page.find(">" + std::string(one.name) + "</a>") != std::string::npos, one.isShown) << one.name;
 }
 
 TEST_F(Browser, ShowsFirstThatTheDateIsInDoubt)
