@@ -71,25 +71,14 @@ static std::map<std::string, std::uint32_t> volumesOf(LvId logical)
     return volumes;
 }
 
-static std::string listOf(LvId logical)
+static DrmPrRc list(LvId logical, std::string& body)
 {
-    std::string text;
     for (const auto& [name, megabytes] : volumesOf(logical))
-        text += "\"" + name + "\"" + (megabytes ? " " + std::to_string(megabytes) : "") + "\n";
-    return text;
-}
-
-DrmPrRc drmPrLogVolumes(DrmPlan&, TmTxnDesc*, std::string& body)
-{
-    body = listOf(lvLog);
+        body += "\"" + name + "\"" + (megabytes ? " " + std::to_string(megabytes) : "") + "\n";
     return drmPrOk;
 }
-
-DrmPrRc drmPrDbVolumes(DrmPlan&, TmTxnDesc*, std::string& body)
-{
-    body = listOf(lvDb);
-    return drmPrOk;
-}
+DrmPrRc drmPrLogVolumes(DrmPlan&, TmTxnDesc*, std::string& body) { return list(lvLog, body); }
+DrmPrRc drmPrDbVolumes(DrmPlan&, TmTxnDesc*, std::string& body) { return list(lvDb, body); }
 
 // ---- Scripts -------------------------------------------------------------------------------------------------------
 
@@ -135,21 +124,19 @@ static std::string checkIdle()
 // copy that cannot be had (1255) or a restore that was cancelled (1236), got no drive (1243) or met another (1250).
 static constexpr const char* steps =
     "rc=0\n"
+    "step() {\n"
+    "    log=$plan$1.LOG; shift\n"
+    "    echo \"tail -f '$log' shows how far this step is.\"\n"
+    "    \"$@\" >\"$log\" 2>&1; ended=$?; cat \"$log\"; return $ended\n"
+    "}\n"
+    "call() { step \"$1\" sh \"$plan$1.CMD\"; }\n"
     "errors() {\n"
-    "    grep -oE '^KVQ([0-9]*[ES]|12(36|43|50|55)W)' \"$plan$1.LOG\" |\n"
+    "    grep -oE '^KVQ([0-9]*[ES]|12(36|43|50|55)W)' \"$log\" |\n"
     "        grep -vE 'KVQ(1311|2422|3166|5434|8208|8224|8277|8281|8971)E' | sort -u\n"
     "}\n"
-    "begin() { echo \"tail -f '$plan$1.LOG' shows how far this step is.\"; }\n"
     "run() {\n"
-    "    begin \"$1\"\n"
-    "    korb RUNFILE \"$plan$1.MAC\" >\"$plan$1.LOG\" 2>&1\n"
-    "    case \"$? $(errors \"$1\")\" in '0 '* | '1 KVQ2401E') ;; '1 KVQ1893E') rc=$((rc ? rc : 2)) ;; *) rc=1 ;; "
-    "esac\n"
-    "    cat \"$plan$1.LOG\"\n"
-    "}\n"
-    "call() {\n"
-    "    begin \"$1\"\n"
-    "    sh \"$plan$1.CMD\" >\"$plan$1.LOG\" 2>&1; called=$?; cat \"$plan$1.LOG\"; return $called\n"
+    "    step \"$1\" korb RUNFILE \"$plan$1.MAC\"\n"
+    "    case \"$? $(errors)\" in '0 '* | '1 KVQ2401E') ;; '1 KVQ1893E') rc=$((rc ? rc : 2)) ;; *) rc=1 ;; esac\n"
     "}\n";
 
 static std::string run(Message<> title, Message<> macro)
@@ -208,7 +195,7 @@ static std::string makeDirectories(const DrmPlan& plan)
 {
     std::set<std::uint32_t> away; // classes on disks that are elsewhere: the server must not write in their places
     for (const DrmPrPool& pool : plan.copyPools)
-        if (pool.onsite.empty() && !pool.offsite.empty()) away.insert(pool.classId);
+        if (!pool.offsite.empty()) away.insert(pool.classId);
     for (const DrmPrPool& pool : plan.primaryPools) away.erase(pool.classId);
     std::string text = outGetMsgText(DRM_SCR_DISASTER_MODE_019);
     for (const DevClassPointer& one : pvrAllDevClasses())
@@ -254,9 +241,13 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
            endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
-           outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "call " + outGetMsgText(DRM_PRVOLS_REPL_001) + "\n\n" +
-           // Some volumes are there already or not needed, so failures are ignored.
-           run(DRM_SCR_NORMAL_MODE_005, DRM_PRVOLS_REPL_000) + "rc=0\n" +
+           outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "replace() {\n    call " + outGetMsgText(DRM_PRVOLS_REPL_001) +
+           "\n    run " + outGetMsgText(DRM_PRVOLS_REPL_000) + "\n}\nreplace\n" +
+           outGetMsgText(DRM_SCR_NORMAL_MODE_005) +
+           // 2019 and 7822 refuse such files. Other failures are ignored: some volumes are there already or not needed.
+           "sed -nE 's/^KVQ(2019W|7822E) [^/]*(.*) (holds|exists) .*/\\2/p' \"$log\" |\n"
+           "    xargs -rd '\\n' -I{} mv -v --backup=numbered {} {}.old | grep . && replace\n"
+           "rc=0\n\n" +
            run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) + outGetMsgText(DRM_SCR_NORMAL_MODE_006) +
            "{\n    cat " + fileOf(DRM_STGPOOL_REST_000, ".MAC") + "\n    grep '^ upd ' " +
            fileOf(DRM_PRVOLS_DEST_000, ".LOG") + " | grep -vxFf " + fileOf(DRM_PRVOLS_DEST_000, ".MAC") +

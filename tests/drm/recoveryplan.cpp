@@ -141,7 +141,8 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_FALSE(says("cancelled")) << told; // the restore must not begin a backup of the database
     ASSERT_EQ(shell("echo half >'" + inHome("a disk@.new") + "'"), 0);
     ASSERT_EQ(script("PRIMARY.VOLUMES.REPLACEMENT.CREATE"), 0) << told; // must also work after an interruption
-    for (int i = 0; i < 2; i++) ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
+    for (const char* const mode : {"NORMAL", "NORMAL", "DISASTER.RECOVERY", "NORMAL"}) // each of them must work again
+        ASSERT_EQ(script(std::string("RECOVERY.SCRIPT.") + mode + ".MODE"), 0) << told;
     EXPECT_FALSE(fileExists(inHome("usb"))) << "the server would write there until the disk is back";
 
     server.start();
