@@ -11,9 +11,8 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <ctime>
 #include <filesystem>
-#include <memory>
+#include <list>
 #include <utility>
 
 #include "client/sender.h"
@@ -28,12 +27,12 @@ namespace
 class Backup
 {
 public:
-    Backup(ClientSession& session, const std::string& path, dev_t device, const BackupCommand& command)
-        : session(session), path(path), device(device), command(command)
+    Backup(ClientSession& session, const std::string& path, const BackupCommand& command, Outcome& outcome)
+        : session(session), path(path), command(command), outcome(outcome)
     {
     }
     ~Backup() { close(lock); } // also after a failure: the command may still have other folders to back up
-    Outcome run();             // a backup that has lost its session calls it again in the next one
+    void run();                // a backup that has lost its session is called again in the next one
 
 private:
     enum Note : std::uint16_t { begins = 2 + 4 + 8, isComplete = 16 }; // 2 and 4: changes the type and the machine
@@ -60,15 +59,14 @@ private:
     void deactivate(const Folder& kept, std::span<const Version> versions);
     void giveUpElsewhere();
     bool sendChanges();
-    const Outcome& report();
 
     ClientSession& session;
     const std::string path;
-    const dev_t device;
-    const BackupCommand command;
-    std::vector<Folder> all; // that the server keeps of the node
-    Folder folder;           // the place on the server
-    Outcome outcome;
+    dev_t device = 0;
+    const BackupCommand& command;
+    Outcome& outcome;
+    std::vector<Folder> all;  // that the server keeps of the node
+    Folder folder;            // the place on the server
     std::optional<Tree> tree; // compare() leaves only the files to send in it
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
@@ -87,9 +85,8 @@ void Backup::tell(const std::string& path, const std::string& what)
 
 bool isPart(const std::string& path, const Folder& folder) // is the folder or lies in it, on the same disk
 {
-    struct stat its = {}, around = {};
-    return folder.contains(path) && lstat(path.c_str(), &its) == 0 && stat(folder.name.c_str(), &around) == 0 &&
-           its.st_dev == around.st_dev;
+    const dev_t device = deviceOf(path);
+    return device && folder.contains(path) && device == deviceOf(folder.name + "/.");
 }
 
 std::string giveUp(const Folder& kept)
@@ -131,9 +128,7 @@ void Backup::findPlace()
 
 void Backup::checkDisk() // without it, all files look as if they were deleted
 {
-    struct stat status = {};
-    if (stat((path + "/.").c_str(), &status) != 0 || status.st_dev != device)
-        throw Failure(path + " has gone during the backup. Was its disk taken away?");
+    if (deviceOf(path + "/.") != device) throw Failure(path + " has gone during the backup. Was its disk taken away?");
 }
 
 // The folders in which no disk is mounted now. Files that lie there belong to no backup.
@@ -180,7 +175,7 @@ void Backup::checkLink(const std::string& link, const std::string& target)
 // Whether the server gets what a link leads to, or has had it since the link was made.
 bool Backup::isStored(const std::string& target, const Attributes& link)
 {
-    const Date made = addSeconds(session.begun, link.changedNs / 1'000'000'000 - std::time(nullptr));
+    const Date made = addSeconds(session.begun, link.changedNs / 1'000'000'000 - session.begunHere);
     bool isFound = isPart(target, {path}) && tree->isSeen(target);
     for (const Folder& kept : all)
         if (kept.lastBackup > made) keptVersions(session, kept, target, {}, [&](const Version&) { isFound = true; });
@@ -401,20 +396,18 @@ void Backup::giveUpElsewhere()
 }
 
 // Tells the server how many files were stored and how many were not, for its summary and the browser's first page.
-const Outcome& Backup::report()
+void report(ClientSession& session, const Outcome& outcome)
 {
     for (const auto& [event, count] : {std::pair{CLIENT_OBJECTS_BACKED_UP.number, outcome.files},
                                        std::pair{CLIENT_OBJECTS_FAILED.number, outcome.troubles}}) {
         const std::string digits = std::to_string(count);
-        const std::string head = {0, static_cast<char>(4 + digits.size()), 0, 5}; // its length, and its type: a text
-        const std::string insert = head + digits;
+        const std::string insert = std::string{0, static_cast<char>(4 + digits.size()), 0, 5} + digits; // 5: a text
         session.send(VerbBuilder(VB_EventLog)
                          .set(vb::EventLog::event, event)
                          .set(vb::EventLog::severity, 'I')
                          .set(vb::EventLog::insertCount, 1)
                          .set(vb::EventLog::inserts, std::as_bytes(std::span(insert))));
     }
-    return outcome;
 }
 
 bool Backup::sendChanges() // false: an earlier backup still sends the rest
@@ -436,17 +429,14 @@ bool Backup::sendChanges() // false: an earlier backup still sends the rest
     return sendAll();
 }
 
-Outcome Backup::run()
+void Backup::run()
 {
-    if (access((path + "/.").c_str(), R_OK) != 0) {
-        tell(path, fileErrorText(errno));
-        return report();
-    }
-    checkDisk();
+    if (access((path + "/.").c_str(), R_OK) != 0) return tell(path, fileErrorText(errno));
+    device = deviceOf(path + "/.");
     all = keptFolders(session);
     std::erase_if(all, [this](auto& kept) { return kept.name != path && kept.isRenamed; });
     findPlace();
-    if (!folder.number && fs::is_symlink(path)) return outcome; // only its target gets a place of its own
+    if (!folder.number && fs::is_symlink(path)) return; // only its target gets a place of its own
     if (isFirst("small") && sendChanges()) {
         checkDisk();
         giveUpElsewhere();
@@ -456,11 +446,27 @@ Outcome Backup::run()
     } else {
         std::printf("An earlier backup still sends files of %s.\n", path.c_str());
     }
-    return report();
 }
 } // namespace
 
-Work backUp(ClientSession& session, const std::string& folder, dev_t device, const BackupCommand& command)
+Outcome backUp(ClientSession& session, const BackupCommand& command)
 {
-    return [backup = std::make_shared<Backup>(session, folder, device, command)] { return backup->run(); };
+    Outcome outcome;
+    bool hasFailed = false;
+    std::list<Backup> left;
+    for (const std::string& folder : command.folders) left.emplace_back(session, folder, command, outcome);
+    session.run([&] {
+        while (!left.empty()) try {
+                left.front().run();
+                left.pop_front();
+            } catch (const std::exception& error) { // the other folders are backed up all the same
+                std::fprintf(stderr, "%s\n", error.what());
+                outcome.troubles++, hasFailed = true;
+                left.pop_front();
+                session.signOn();
+            }
+        report(session, outcome);
+    });
+    if (hasFailed) throw Failure("Not all folders are backed up.");
+    return outcome;
 }

@@ -2,11 +2,9 @@
 #include <getopt.h>
 #include <nss.h>
 #include <openssl/crypto.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 #include <filesystem>
 
 #include "client/backup.h"
@@ -36,15 +34,7 @@ a Korb server. Hard links come back as files of their own, and sparse files full
 The exit code is 0 when all is well, 2 when some files are not, which are named, and else 1.
 )";
 
-static std::string passwordOf(const std::string& node)
-{
-    if (const char* const given = std::getenv("KORB_PASSWORD")) return given;
-    const char* const typed = getpass(("Password of node " + node + ": ").c_str());
-    if (!typed || !*typed) throw Failure("No password was given.");
-    return typed;
-}
-
-static Outcome list(ClientSession& session)
+static void list(ClientSession& session)
 {
     std::printf("%-19s  %-19s  %13s  %s\n", "FROM", "UNTIL", "BYTES", "PATH");
     for (const Folder& folder : keptFolders(session))
@@ -57,7 +47,6 @@ static Outcome list(ClientSession& session)
     for (const BackupSet& set : keptSets(session))
         std::printf("%s  backup set %s of %s%s\n", textOf(set.made).c_str(), set.name.c_str(), set.folders.c_str(),
                     set.type == 24 ? ": only what has changed since the set before it" : "");
-    return {};
 }
 
 static std::string absolute(const std::string& path)
@@ -66,67 +55,8 @@ static std::string absolute(const std::string& path)
     return std::filesystem::absolute(path + "/.").lexically_normal().parent_path();
 }
 
-// The sessions of a node with its server, one after the other.
-class Sessions
+static Outcome backUpAll(ClientSession& session, BackupCommand command)
 {
-public:
-    Sessions(const std::string& server, const std::string& node);
-    // Begins work, and goes on with it when a session is lost. In all it waits an hour for the server.
-    Outcome run(const std::function<Work(ClientSession&)>& begin);
-
-private:
-    std::string host, port, node, password;
-    bool hasAnswered = false;
-    std::optional<ClientSession> session;
-};
-
-Sessions::Sessions(const std::string& server, const std::string& node) : node(node), password(passwordOf(node))
-{
-    const std::size_t colon = server.find(':', server.rfind(']') + 1);
-    port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
-    host = server.substr(0, colon);
-    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2); // an IPv6 address
-}
-
-Outcome Sessions::run(const std::function<Work(ClientSession&)>& begin)
-{
-    const char* const certificate = std::getenv("KORB_CERTIFICATE");
-    Work work;
-    for (int triesLeft = 120;; pkDelayThread(30'000)) {
-        try {
-            session.emplace(host, port, certificate ? certificate : "");
-            hasAnswered = true;
-            session->signOn(node, password);
-            if (work && session->isAfterCancel) throw Failure("An administrator has cancelled the session.");
-            if (!work) work = begin(*session);
-            const Outcome outcome = work();
-            session->send(VB_SignOff);
-            session->flush();
-            return outcome;
-        } catch (const Disconnected& error) {
-            if (!hasAnswered || !triesLeft--) throw;
-            std::printf("%s The work goes on in half a minute.\n", error.what());
-        }
-    }
-}
-
-static int finish(Sessions& sessions, bool restores, const std::function<Work(ClientSession&)>& begin)
-{
-    const std::uint64_t start = clockMonotonicNs();
-    const Outcome outcome = sessions.run(begin);
-    const double seconds = static_cast<double>(clockMonotonicNs() - start) / 1e9,
-                 megabytes = static_cast<double>(outcome.bytes) / 1e6;
-    std::printf("%s %zu files with %.1f MB in %.2f s: %.0f files/s, %.0f MB/s\n", restores ? "Restored" : "Backed up",
-                outcome.files, megabytes, seconds, static_cast<double>(outcome.files) / seconds, megabytes / seconds);
-    if (!outcome.troubles) return 0;
-    std::fprintf(stderr, "Not %s as they are, and named above: %zu\n", restores ? "restored" : "stored",
-                 outcome.troubles);
-    return 2;
-}
-
-static int backUpAll(Sessions& sessions, BackupCommand command) // even if one fails
-{
-    int worst = 0;
     std::vector<std::string> links;
     for (std::string& folder : command.folders) { // what a link leads to is stored by its own name, and then the link
         const std::filesystem::path given = absolute(folder);
@@ -138,30 +68,27 @@ static int backUpAll(Sessions& sessions, BackupCommand command) // even if one f
     }
     std::ranges::sort(command.folders); // the outer ones are the places of the inner ones
     command.folders.insert(command.folders.end(), links.begin(), links.end());
-    // Missing ones come last: to the browser's first page, a later backup makes good what has failed.
-    std::ranges::stable_sort(command.folders, {}, [](auto& folder) { return access(folder.c_str(), R_OK) != 0; });
-    for (const std::string& folder : command.folders) {
-        int code = 1;
-        struct stat status = {};
-        (void)stat((folder + "/.").c_str(), &status); // before the session, for which the client may have to wait
-        try {
-            code = finish(sessions, false,
-                          [&](ClientSession& session) { return backUp(session, folder, status.st_dev, command); });
-        } catch (const std::exception& error) {
-            std::fprintf(stderr, "%s\n", error.what());
-        }
-        if (worst != 1 && code) worst = code;
-    }
-    return worst;
+    return backUp(session, command);
 }
 
-static int restoreFrom(Sessions& sessions, const std::vector<std::string>& words, bool replacesNewer)
+static Outcome restoreFrom(ClientSession& session, const std::vector<std::string>& words, bool replacesNewer)
 {
     RestoreCommand command{absolute(words[0]), absolute(words[1]), noDate, words.back(), replacesNewer};
     if (words.size() == 2 && dateOf(words[1])) // the word before it was forgotten
         throw Failure("Into which folder? " + words[1] + " is a date; ./" + words[1] + " would be a folder.");
     if (words.size() > 2) command.at = dateOf(words[2]); // none: it is a backup set
-    return finish(sessions, true, [&](auto& session) { return restore(session, command); });
+    return restore(session, command);
+}
+
+static int tell(const Outcome& outcome, bool isRestored, double seconds)
+{
+    const double megabytes = static_cast<double>(outcome.bytes) / 1e6;
+    std::printf("%s %zu files with %.1f MB in %.2f s: %.0f files/s, %.0f MB/s\n", isRestored ? "Restored" : "Backed up",
+                outcome.files, megabytes, seconds, static_cast<double>(outcome.files) / seconds, megabytes / seconds);
+    if (!outcome.troubles) return 0;
+    std::fprintf(stderr, "Not %s as they are, and named above: %zu\n", isRestored ? "restored" : "stored",
+                 outcome.troubles);
+    return 2;
 }
 
 int main(int argc, char** argv)
@@ -193,12 +120,13 @@ int main(int argc, char** argv)
     OPENSSL_init_crypto(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
     pkInitThreads();
     try {
-        Sessions sessions(words[0], words[1]);
+        ClientSession session(words[0], words[1]);
         words.erase(words.begin(), words.begin() + 2);
-        if (restores) return restoreFrom(sessions, words, replacesNewer);
-        if (!words.empty()) return backUpAll(sessions, {words, excluded});
-        sessions.run([](ClientSession& session) { return [&] { return list(session); }; });
-        return 0;
+        if (words.empty()) return session.run([&] { list(session); }), 0;
+        const std::uint64_t start = clockMonotonicNs();
+        const Outcome outcome =
+            restores ? restoreFrom(session, words, replacesNewer) : backUpAll(session, {words, excluded});
+        return tell(outcome, restores, static_cast<double>(clockMonotonicNs() - start) / 1e9);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());
         return 1;

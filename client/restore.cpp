@@ -10,7 +10,6 @@
 #include <atomic>
 #include <filesystem>
 #include <map>
-#include <memory>
 #include <set>
 
 #include "kernel/pattern.h"
@@ -46,7 +45,7 @@ public:
     {
     }
     Outcome run(Date at); // when its session was lost, it is called again in the next one
-    Outcome run(const BackupSet& set);
+    Outcome run(const std::string& set);
 
 private:
     void tell(const std::string& path, const std::string& what);
@@ -70,11 +69,12 @@ private:
     ClientSession& session;
     const std::string path;
     std::string to;
-    bool getsRights;                     // `to` gets those of the restored folder: it is that folder, or a new one
-    const bool keepsNewer;               // `to` is where people work
-    std::vector<Version> folders, files; // to be restored, by their new paths
-    std::size_t done = 0;                // files that have come
-    std::vector<Restored> withoutData;   // made last: nothing may be written through a link
+    bool getsRights;            // `to` gets those of the restored folder: it is that folder, or a new one
+    const bool keepsNewer;      // `to` is where people work
+    std::vector<Version> files; // to be restored, by their new paths
+    std::map<std::string, Version, std::greater<>> folders; // by their new paths, inner ones first
+    std::size_t done = 0;                                   // files that have come
+    std::vector<Restored> withoutData;                      // made last: nothing may be written through a link
     // The newest version of each file in a backup set, whose folders can have the same files: its time and its id.
     std::map<std::string, std::pair<Date, std::uint64_t>> newest;
     std::set<std::string> madeFolders, keptPlaces; // in the latter lie files or links that stay
@@ -267,7 +267,7 @@ bool Restore::needsData(Version& version)
     } else if (keepsNewer && !version.isFolder && isNewer(version.path, as)) {
         tell(version.path, "it is newer here, and stays as it is. --replace replaces it");
     } else if (version.isFolder) {
-        folders.push_back(std::move(version));
+        folders[version.path] = std::move(version);
     } else if (S_ISREG(as.mode) && as.size) {
         return true;
     } else {
@@ -286,11 +286,9 @@ Outcome Restore::finishAll()
     wait();
     if (std::error_code error; fs::status(to, error).permissions() == isNew)
         fs::permissions(to, fs::perms::owner_all, error);
-    std::ranges::sort(folders, std::greater(), &Version::path);
-    for (const Version& folder : folders) // last, because writing files into a folder changes its time
-        if (folder.path != to || getsRights)
-            setAttributes(folder.path + (folder.path == to ? "/." : ""), Attributes::of(folder.attributes),
-                          folder.path);
+    for (const auto& [name, folder] : folders) // last, because writing files into a folder changes its time
+        if (name != to || getsRights)
+            setAttributes(name + (name == to ? "/." : ""), Attributes::of(folder.attributes), name);
     return {count - std::min(count, troubles.load()), troubles + warnings, bytes};
 }
 
@@ -414,20 +412,23 @@ int Restore::read(const BackupSet& set)
     }
 }
 
-Outcome Restore::run(const BackupSet& set)
+Outcome Restore::run(const std::string& set)
 {
     count = bytes = 0, folders.clear(), withoutData.clear(), newest.clear(); // of a lost session
-    if (const int result = read(set)) tell("Backup set " + set.name + " does not come whole", wordsFor(result));
-    if (!count) throw Failure("Backup set " + set.name + " brings back nothing of " + path + ".");
+    const std::vector<BackupSet> all = keptSets(session);
+    const auto found = std::ranges::find(all, strUpper(set), &BackupSet::name);
+    if (found == all.end())
+        throw Failure(set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
+    if (const int result = read(*found)) tell("Backup set " + set + " does not come whole", wordsFor(result));
+    if (!count) throw Failure("Backup set " + set + " brings back nothing of " + path + ".");
     return finishAll();
 }
 } // namespace
 
-Work restore(ClientSession& session, const RestoreCommand& command)
+Outcome restore(ClientSession& session, const RestoreCommand& command)
 {
-    const auto restore = std::make_shared<Restore>(session, command);
-    if (command.at) return [=, at = *command.at] { return restore->run(at); };
-    for (const BackupSet& kept : keptSets(session))
-        if (kept.name == strUpper(command.set)) return [=] { return restore->run(kept); };
-    throw Failure(command.set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
+    Outcome outcome;
+    Restore restore(session, command);
+    session.run([&] { outcome = command.at ? restore.run(*command.at) : restore.run(command.set); });
+    return outcome;
 }

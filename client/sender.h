@@ -52,5 +52,5 @@ private:
     Transaction current, awaited; // the open one, and the one before it until the server answers
     std::vector<std::string> again;
     std::uint64_t bytesStored = 0; // by this session
-    std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024);
+    inline static std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024); // one folder is sent at a time
 };

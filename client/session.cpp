@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
+#include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "platform/clock.h"
 #include "session/signon/smsignon.h"
@@ -64,31 +66,68 @@ static constexpr std::uint32_t patienceMs = 10'000, signOnPatienceMs = 30'000;
 static constexpr const char* hasEnded =
     "The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.";
 
-ClientSession::ClientSession(const std::string& host, const std::string& port, const std::string& certificate)
-    : place("port " + port + " of " + host), received(2 * longVerbLimit)
+ClientSession::ClientSession(const std::string& server, const std::string& node) : node(strUpper(node))
 {
     std::signal(SIGPIPE, SIG_IGN);
+    const std::size_t colon = server.find(':', server.rfind(']') + 1);
+    port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
+    host = server.substr(0, colon);
+    if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2); // an IPv6 address
+    place = "port " + port + " of " + host;
+    const char* given = std::getenv("KORB_PASSWORD");
+    if (!given) given = getpass(("Password of node " + node + ": ").c_str());
+    if (!given || !*given) throw Failure("No password was given.");
+    password = given;
+}
+
+void ClientSession::run(const std::function<void()>& work)
+{
+    bool hasBegun = false;
+    for (int triesLeft = 120;; pkDelayThread(30'000)) {
+        try {
+            const bool wasCancelled = signOn();
+            if (std::exchange(hasBegun, true) && wasCancelled)
+                throw Failure("An administrator has cancelled the session.");
+            work();
+            send(VB_SignOff);
+            return flush();
+        } catch (const Disconnected& error) {
+            if (!lastHeardNs || !triesLeft--) throw Failure(error.why);
+            std::printf("%s The work goes on in half a minute.\n", error.why.c_str());
+        }
+    }
+}
+
+// The certificate is the server's, or that of its authority. Without one, all but the password travels in clear text.
+void ClientSession::connect()
+{
+    tls.reset();
+    socket = Socket();
+    sent.clear();
+    begin = end = lastVerb = 0;
+    const char* const certificate = std::getenv("KORB_CERTIFICATE");
     const int reason = socketConnect(host, port, patienceMs, socket);
-    if (reason == socketNoHost) throw Disconnected("Neither /etc/hosts nor DNS knows the host " + host + ".");
-    if (reason) throw Disconnected("No server answers at " + place + ".");
+    if (reason == socketNoHost) throw Disconnected{"Neither /etc/hosts nor DNS knows the host " + host + "."};
+    if (reason) throw Disconnected{"No server answers at " + place + "."};
     (void)socket.setNoDelay();
     (void)socket.setKeepAlive(60);
     (void)socket.setReceiveTimeout(signOnPatienceMs);
-    if (!certificate.empty()) {
+    if (certificate && *certificate) {
         std::string error = context.openClient({"", "", certificate, ""});
         if (error.empty()) error = tls.emplace(context, socket.number()).handshake(patienceMs, host);
         if (!error.empty())
-            throw Disconnected("No secure connection to " + place + ": " + error +
-                               ". Is that the server's SSLTCPPORT, and " + certificate + " its certificate?");
+            throw Disconnected{"No secure connection to " + place + ": " + error +
+                               ". Is that the server's SSLTCPPORT, and " + certificate + " its certificate?"};
     }
     send(VB_Identify);
     if (const Verb answer = receive(); answer.code() == VB_IdentifyResp) begun = answer[vb::IdentifyResp::date];
+    begunHere = std::time(nullptr);
 }
 
 void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)
 {
     if (tls ? !tls->write(bytes).empty() || !tls->write(more).empty() : socket.send(bytes, more) != 0)
-        throw Disconnected(hasEnded);
+        throw Disconnected{hasEnded};
 }
 
 void ClientSession::flush()
@@ -148,10 +187,10 @@ void ClientSession::fill(std::size_t size) // reads until `size` unread bytes ar
         const std::span<std::byte> room = std::span(received).subspan(end);
         const bool isRead = tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0;
         if (!isRead || !got)
-            throw Disconnected(lastHeardNs ? hasEnded
+            throw Disconnected{lastHeardNs ? hasEnded
                                            : "No clients are served at " + place +
                                                  ". The server's options file tells its TCPPORT; at its SSLTCPPORT, " +
-                                                 "KORB_CERTIFICATE must name its certificate.");
+                                                 "KORB_CERTIFICATE must name its certificate."};
         end += got;
     }
 }
@@ -190,9 +229,9 @@ static std::vector<std::byte> joined(const SecretKey& first, const SecretKey& se
     return both;
 }
 
-void ClientSession::signOn(const std::string& name, const std::string& password)
+bool ClientSession::signOn()
 {
-    node = strUpper(name);
+    connect();
     FunctionMap functions;
     for (const Capability function : {canConverted, canPlainCompression, canExtendedData, canEnhancedSignOn,
                                       canSubfiles, canLanguages, canLongNames, canRetention, canAes, takesLongPaths})
@@ -215,23 +254,23 @@ void ClientSession::signOn(const std::string& name, const std::string& password)
     Verb answer = receive();
     if (answer.code() == VB_SignOnEResp) answer = receive();
     const int result = answer[vb::SignOnResp::result];
-    const std::string refusal = "The server does not let node " + name + " in: " + wordsForSignOn(result) + ".";
+    const std::string refusal = "The server does not let node " + node + " in: " + wordsForSignOn(result) + ".";
     static constexpr int passing[] = {signOnNoRoom, signOnNotNow, signOnNoDbSpace, signOnNoLogSpace};
-    if (answer.code() == VB_SignOnResp && std::ranges::count(passing, result)) throw Disconnected(refusal);
+    if (answer.code() == VB_SignOnResp && std::ranges::count(passing, result)) throw Disconnected{refusal};
     if (answer.code() != VB_SignOnResp || (result != signOnAccepted && result != signOnAfterCancel))
         throw Failure(refusal);
-    isAfterCancel = result == signOnAfterCancel;
     static constexpr std::uint16_t enough = 1000; // when one file fails, all of them are sent again
     mostInTxn = std::clamp(answer[vb::SignOnResp::txnGroupMax], std::uint16_t{1}, enough);
     if (answer[vb::SignOnResp::authRequired] == 1)
-        prove(password);
+        prove();
     else
         receive();
     (void)socket.setReceiveTimeout(0); // no time limit: the server may have to mount a volume
+    return result == signOnAfterCancel;
 }
 
 // Client and server prove to each other that they know the password.
-void ClientSession::prove(const std::string& password)
+void ClientSession::prove()
 {
     SecretKey passwordKey, key, challenge;
     std::vector<std::byte> data, clear;
@@ -287,7 +326,7 @@ int ClientSession::awaitEndTxn()
     if (!std::ranges::count(passing, reason)) return reason;
     send(VB_SignOff); // so that this session keeps nothing while the client waits
     flush();
-    throw Disconnected("The server refuses the files: " + wordsFor(reason) + ".");
+    throw Disconnected{"The server refuses the files: " + wordsFor(reason) + "."};
 }
 
 bool ClientSession::commit()

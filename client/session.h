@@ -1,6 +1,8 @@
-// The client's side of a node's session with a server. Errors that end the session are thrown as a Failure.
+// The client's side of a node's session with a server. Errors are thrown as a Failure or as Disconnected.
 #pragma once
 
+#include <ctime>
+#include <functional>
 #include <optional>
 #include <span>
 #include <stdexcept>
@@ -14,17 +16,17 @@
 struct Failure : std::runtime_error {
     using std::runtime_error::runtime_error;
 };
-struct Disconnected : Failure { // no server answers, or no longer: another session may succeed
-    using Failure::Failure;
+struct Disconnected { // no server answers, or no longer: another session may succeed
+    std::string why;
 };
 
 class ClientSession
 {
 public:
-    // `certificate` is a file with the server's certificate, or that of the authority that signed it. Without a
-    // certificate, everything but the password travels in clear text.
-    ClientSession(const std::string& host, const std::string& port, const std::string& certificate);
-    void signOn(const std::string& node, const std::string& password); // Disconnected: not now
+    ClientSession(const std::string& server, const std::string& node); // asks for the password if nothing tells it
+    // Does work in a session, and again in another one when it is lost. In all it waits an hour for the server.
+    void run(const std::function<void()>& work);
+    bool signOn(); // in a new session. True: an administrator has cancelled the node's last one
 
     void send(VerbBuilder& verb); // goes out with the next receive() at the latest
     void send(VerbCode code);
@@ -41,21 +43,23 @@ public:
 
     void flush();
 
-    const std::string place;    // port and host, for messages
-    Date begun;                 // by the server's clock
-    std::string node;           // in upper case
-    bool isAfterCancel = false; // an administrator has cancelled the node's last session
+    const std::string node;    // in upper case
+    std::string place;         // port and host, for messages
+    Date begun;                // by the server's clock
+    std::time_t begunHere = 0; // by this machine's
     std::size_t mostInTxn = 0;
 
 private:
     void sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more = {});
     void fill(std::size_t size);
-    void prove(const std::string& password);
+    void connect();
+    void prove();
 
+    std::string host, port, password;
     Socket socket;
     TlsContext context;
     std::optional<TlsConnection> tls;
-    std::vector<std::byte> sent, received;
+    std::vector<std::byte> sent, received = std::vector<std::byte>(2 * longVerbLimit);
     std::size_t begin = 0, end = 0, lastVerb = 0; // the used part of `received`, and the size of the last verb
     std::uint64_t lastHeardNs = 0;
 };

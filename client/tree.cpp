@@ -14,14 +14,16 @@
 
 namespace fs = std::filesystem;
 
+dev_t deviceOf(const std::string& path)
+{
+    struct stat status = {};
+    return lstat(path.c_str(), &status) == 0 ? status.st_dev : 0;
+}
+
 std::string mountPoint(std::string path)
 {
-    struct stat its = {}, above = {};
-    for (; path.size() > 1; path = fs::path(path).parent_path())
-        if (stat((path + "/.").c_str(), &its) == 0 && stat((path + "/..").c_str(), &above) == 0 &&
-            its.st_dev != above.st_dev)
-            return path;
-    return "/";
+    while (path.size() > 1 && deviceOf(path + "/.") == deviceOf(path + "/..")) path = fs::path(path).parent_path();
+    return path;
 }
 
 static bool canComeBack(std::uint32_t mode) // whether a restore can make the file again

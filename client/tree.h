@@ -34,4 +34,5 @@ private:
     dev_t device = 0;
 };
 
+dev_t deviceOf(const std::string& path);  // on which it lies; 0: there is nothing
 std::string mountPoint(std::string path); // of the disk on which it lies

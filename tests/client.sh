@@ -108,9 +108,10 @@ echo newer >"$laptop/notes/plan"
 truncate -s 1T "$laptop/film" # too large for the pool, which only the end of the file tells
 echo letter | tee "$laptop/letter"{1..3} >/dev/null
 background ANN "$laptop" >/dev/null 2>&1
+film=$!
 until_says "$laptop/letter3" "$here/client/korb-backup" "localhost:$port" ANN
-kill -9 $!
-wait $! || true
+kill -9 $film
+wait $film || true
 comes_back "$laptop/notes" "$laptop/notes" # though only an older backup has ended
 
 # A session that the server takes for living has the node's mount point: the next one waits. What is written in the
@@ -355,10 +356,11 @@ kill $server
 wait $server || true
 server=
 printf '%s\n' "SELECT FAILED FROM SUMMARY WHERE ENTITY='ANN' AND ACTIVITY='BACKUP' AND FAILED>1" \
-    "SELECT ENTITY FROM SUMMARY WHERE SUCCESSFUL=NO" >"$here/commands"
+    "SELECT ENTITY FROM SUMMARY WHERE SUCCESSFUL=NO" "SELECT 'told by',ENTITY FROM SUMMARY WHERE FAILED=1" >"$here/commands"
 "${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
 says '^ *4$'
 says '^CY$'
+says '^told by *CY'
 
 # A backup set has the state of its day, also of folders that were once backed up by themselves, when all else is gone.
 printf '%s\n' 'GENERATE BACKUPSET ANN YEAR DEVCLASS=FILES WAIT=YES' 'DELETE FILESPACE ANN * WAIT=YES' >"$here/commands"
