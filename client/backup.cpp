@@ -287,16 +287,22 @@ void Backup::note(Note what)
 
 // ---- Sending -------------------------------------------------------------------------------------------------------
 
-// Whether no earlier backup of the path still does this part of the work. The socket has a name, and no other use; the
-// name goes when its process ends, or goes on to the next part.
+// Whether no earlier backup of the path by the same user still does this part of the work. The lock is the name of a
+// socket, which goes when its process ends, or goes on to the next part. Others could take the name, too.
 bool Backup::isFirst(const char* part)
 {
     sockaddr_un name{.sun_family = AF_UNIX, .sun_path = {}};
     std::string work = session.place + '\0' + session.node + '\0' + path + part;
     for (const std::string& pattern : command.excluded) work += '\0' + pattern; // which another one stores
     std::snprintf(&name.sun_path[1], sizeof name.sun_path - 1, "korb-%zx", std::hash<std::string>{}(work));
-    close(std::exchange(lock, socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0)));
-    return bind(lock, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 || errno != EADDRINUSE;
+    close(std::exchange(lock, socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)));
+    const auto* const its = reinterpret_cast<const sockaddr*>(&name);
+    if (bind(lock, its, sizeof name) == 0) return listen(lock, SOMAXCONN), true;
+    ucred holder{.pid = 0, .uid = ~0U, .gid = 0};
+    socklen_t size = sizeof holder;
+    connect(lock, its, sizeof name);
+    getsockopt(lock, SOL_SOCKET, SO_PEERCRED, &holder, &size);
+    return holder.uid != geteuid();
 }
 
 // Sends large files last, the largest at the end. One that is larger than a transaction is sent when all before it are

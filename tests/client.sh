@@ -4,7 +4,7 @@ set -euo pipefail
 build=$(cd "$1" && pwd)
 here=$(mktemp -d)
 port=$((10000 + $$ % 10000 * 2))
-trap 'kill -9 ${other:-} ${third:-} ${client:-} ${film:-} ${waits:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
+trap 'kill -9 ${other:-} ${third:-} ${client:-} ${film:-} ${waits:-} ${holder:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
 fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
 
 # ---- A server ----
@@ -89,6 +89,7 @@ done
 until_says 'started for node ANN' cat "$here/said"
 until_says 'started for node DORA' cat "$here/said"
 kill -STOP $client $other
+locks=$(grep -o 'korb-[0-9a-f]*' /proc/net/unix)
 background CY >"$here/client/third.said" 2>&1
 third=$!
 until_says 'for CY .* refused' cat "$here/said"
@@ -97,6 +98,22 @@ kill -9 $other $server
 wait $server 2>/dev/null || true
 sed -i /MAXSESSIONS/d "$here/server/zoruzev.opt"
 serve
+
+# A lock that another user has taken holds up nothing.
+if [ "$(id -u)" = 0 ]; then
+    python3 - $locks >"$here/held" <<'END' &
+import contextlib, signal, socket, sys
+held = [socket.socket(socket.AF_UNIX) for _ in sys.argv[1:]]
+for one, name in zip(held, sys.argv[1:]):
+    with contextlib.suppress(OSError): one.bind(f"\0{name}".ljust(108, "\0")), one.listen()
+print("held", flush=True), signal.pause()
+END
+    holder=$!
+    until_says held cat "$here/held"
+    runs 0 "$long"
+    ! grep 'An earlier backup' "$here/said" || fail "another user's lock counts"
+    kill $holder
+fi
 
 # A file that takes longer than the machine is online holds up no others.
 laptop=$here/client/laptop
