@@ -94,7 +94,7 @@ void keptVersions(ClientSession& session, const Folder& folder, const std::strin
         session.ask(VerbBuilder(VB_BackQryEnhanced3)
                         .set(Q::node, session.node)
                         .set(Q::fsId, folder.number)
-                        .set(Q::objType, anyType)
+                        .set(Q::objType, wanted.isFolder ? folderType : anyType)
                         .set(Q::hl, high)
                         .set(Q::ll, low)
                         .set(Q::owner, any)

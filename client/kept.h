@@ -46,6 +46,7 @@ struct VersionsWanted {
     bool all = false;       // also versions that were replaced or deleted
     Date at{};              // finds the versions of this time; noDate: the current versions
     bool hasPlaces = false; // fills in Version::place
+    bool isFolder = false;  // finds folders only
 };
 // The versions that a folder has of a path, and of all below it.
 void keptVersions(ClientSession& session, const Folder& folder, const std::string& path, const VersionsWanted& wanted,

@@ -69,9 +69,9 @@ private:
     ClientSession& session;
     const std::string path;
     std::string to;
-    bool getsRights;            // `to` gets those of the restored folder: it is that folder, or a new one
-    const bool keepsNewer;      // `to` is where people work
-    std::vector<Version> files; // to be restored, by their new paths
+    bool getsRights;                          // `to` gets those of the restored folder: it is that folder, or a new one
+    const bool keepsNewer;                    // `to` is where people work
+    std::vector<Version> files, laterFolders; // by their new paths; the latter are from after the date of the restore
     std::map<std::string, Version, std::greater<>> folders; // by their new paths, inner ones first
     std::size_t done = 0;                                   // files that have come
     std::vector<Restored> withoutData;                      // made last: nothing may be written through a link
@@ -121,10 +121,14 @@ void Restore::collect(const std::string& from, Date at, std::vector<Version>& ve
 {
     for (const Folder& folder : keptFolders(session)) {
         if (folder.isRenamed && !folder.contains(from)) continue;
-        keptVersions(session, folder, from, {.at = at, .hasPlaces = true}, [&](Version version) {
-            version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
-            versions.push_back(std::move(version));
-        });
+        const auto take = [&](const VersionsWanted& wanted, std::vector<Version>& found) {
+            keptVersions(session, folder, from, wanted, [&](Version version) {
+                version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
+                if (!wanted.all || version.stored > at) found.push_back(std::move(version));
+            });
+        };
+        take({.at = at, .hasPlaces = true}, versions);
+        if (!at.isNone()) take({.all = true, .isFolder = true}, laterFolders);
     }
 }
 
@@ -367,6 +371,11 @@ Outcome Restore::run(Date at)
             to = folderOf(path); // a single file, in its old place
         for (Version& version : versions)
             if (needsData(version)) files.push_back(std::move(version));
+        // A folder whose version of that date has expired gets the rights that it had next.
+        std::ranges::sort(laterFolders, {}, &Version::stored);
+        for (const Version& folder : laterFolders)
+            if (Attributes::of(folder.attributes).mode && madeFolders.contains(folder.path))
+                folders.try_emplace(folder.path, folder);
         std::ranges::sort(files, {}, [](const Version& one) { return std::tie(one.place, one.id); });
     }
     while (done < files.size()) fetch(std::span(files).subspan(done, std::min(files.size() - done, mostAtOnce)));

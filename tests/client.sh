@@ -356,6 +356,9 @@ wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/wa
 # Old versions that the server no longer keeps are missing in a restore at a date, which says so.
 runs 0 --restore "$folder" "$here/client/back" "$moment"
 says 'only some old versions'
+rm -r "$here/client/back"
+runs 0 --restore "$folder" "$here/client/back" "$moment"
+[ "$(stat -c %a "$here/client/back")" = "$(stat -c %a "$folder.away")" ] || fail "a folder has lost its rights"
 node=EVE runs 1 --restore "$folder" "$here/client/back" 2001-02-03
 says 'old versions for 30 days: what was changed'
 wait $third || fail "the client that found no session ends with $?: $(cat "$here/client/third.said")"
