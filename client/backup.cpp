@@ -37,7 +37,7 @@ public:
 private:
     enum Note : std::uint16_t { begins = 2 + 4 + 8, isComplete = 16 }; // 2 and 4: changes the type and the machine
 
-    void tell(const std::string& path, const std::string& what);
+    void tell(const std::string& path, const std::string& what, bool isTrouble = true);
     bool isAway(const Folder& kept);
     bool isShared(const Folder& kept) const;
     void findPlace();
@@ -74,11 +74,11 @@ private:
     int lock = -1;
 };
 
-void Backup::tell(const std::string& path, const std::string& what)
+void Backup::tell(const std::string& path, const std::string& what, bool isTrouble)
 {
     if (!told.insert(path + what).second) return;
     std::fprintf(stderr, "%s: %s.\n", path.c_str(), what.c_str());
-    outcome.troubles++;
+    outcome.troubles += isTrouble;
 }
 
 // ---- The place on the server ---------------------------------------------------------------------------------------
@@ -192,7 +192,8 @@ void Backup::tellOthers()
     if (isNew || std::ranges::any_of(all, [this](auto& kept) { return isShared(kept); }))
         tell(path,
              "another machine has backed it up as the same node. If this one has taken its place, all is well. Else "
-             "each needs a node of its own: after a week, what only the other one has counts as deleted");
+             "each needs a node of its own: after a week, what only the other one has counts as deleted",
+             false);
 }
 
 // Whether the server has the file as it is now. If only the ctime is another, `now` gets the sum of the old contents:
