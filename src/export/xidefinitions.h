@@ -108,8 +108,10 @@ struct XiNode {
     std::string name{}, domain{}, password{}, contact{}, platform{};
     std::uint16_t compression = 2; // 0 no, 1 yes, 2 the client decides
     std::uint8_t conversionState = 0;
+    std::uint8_t mountPoints = 0; // one more than MAXNUMMP, at most 255; 0: from an older server
     std::uint16_t mayDeleteArchives = 1, mayDeleteBackups = 0, isLocked = 0;
     std::uint8_t hasNoOwner = 0; // 1: no administrator of this name owns the node
+    std::uint8_t keepsMountPoint = 0;
     std::string url{}, optionSet{};
     std::uint16_t aggregates = 1;
     std::uint16_t type = 0; // 0 client, 1 server, 2 file server

@@ -248,6 +248,8 @@ static XiRc putNode(XiExport& run, const Node& node)
     record.platform = node.platform;
     record.compression = static_cast<std::uint16_t>((node.compression + 2) % 3);
     record.conversionState = static_cast<std::uint8_t>(node.conversionState <= 3 ? node.conversionState : 0);
+    record.mountPoints = static_cast<std::uint8_t>(std::min<int>(node.maxMountPoints + 1, 255));
+    record.keepsMountPoint = node.keepsMountPoint;
     record.mayDeleteArchives = node.mayDeleteArchives;
     record.mayDeleteBackups = node.mayDeleteBackups;
     record.isLocked = node.isLocked;

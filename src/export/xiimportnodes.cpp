@@ -99,6 +99,7 @@ static XiDefinition definitionOf(const XiNode& node, bool hasAdmins)
     if (node.autoFsRename <= 2) definition.add("AUTOFSRENAME", yesNoClient[node.autoFsRename]);
     definition.add("VALIDATEPROTOCOL", protocols[node.validateProtocol <= 2 ? node.validateProtocol : 0]);
     if (node.txnGroupMax) definition.add("TXNGROUPMAX", node.txnGroupMax);
+    if (node.mountPoints) definition.add("MAXNUMMP", node.mountPoints - 1u).add("KEEPMP", yesNo(node.keepsMountPoint));
     definition.addGiven("DATAWRITEPATH", node.writePath)
         .addGiven("DATAREADPATH", node.readPath)
         .addGiven("HLADDRESS", node.highAddress)

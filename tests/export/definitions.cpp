@@ -101,6 +101,17 @@ TEST_F(Exports, OnlyNodesThatHadAnAdministratorGetOne)
     }
 }
 
+TEST_F(Exports, MountPointsOfNodesComeAlong)
+{
+    run("update node ann maxnummp=0 keepmp=yes");
+    finish("export node ann devclass=f volumenames=nodes scratch=no");
+    run("update node ann maxnummp=1 keepmp=no");
+    finish("import node devclass=f volumenames=nodes replacedefs=yes");
+    const auto ann = nodeDirectory.find("ANN");
+    EXPECT_EQ(ann->maxMountPoints, 0);
+    EXPECT_TRUE(ann->keepsMountPoint);
+}
+
 TEST_F(Exports, PasswordsAreEnciphered)
 {
     for (const char* const cipher : {"aes", "des"}) {
