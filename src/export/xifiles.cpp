@@ -414,13 +414,14 @@ XiRc FileExport::exportRow(const SpaceManagedObject& row)
 }
 
 // Marks a version that another one has replaced as active for the export: it stays current on the other server until
-// its successor comes. After a deletion it has ended, though a later export (FROMDATE) leaves it current, too.
+// its successor comes. After a deletion it has ended, though a later export (FROMDATE) leaves it current, too, unless
+// it was replaced in the second in which it was stored: imports know it by that.
 ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     TbRc rc = tbOk;
     BackupObject next;
     const bool isLater = !parms.from.isNone();
-    if (row.state == ImState::active) return imOk;
+    if (row.state == ImState::active || (!wasActive && row.deactivated == row.inserted)) return imOk;
     if (const ImRc missing = imFindActive(*txn, row, next)) return missing == imNoActive ? imOk : missing;
     if (parms.mergeFilespaces && !isLater) {
         const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);

@@ -5,6 +5,7 @@
 
 #include "bitfile/bfquery.h"
 #include "command/admnode.h"
+#include "inventory/imgroups.h"
 #include "inventory/imids.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
@@ -196,27 +197,30 @@ static bool takesBackup(const XiParms& parms, const XiBackupRecord& record, cons
            });
 }
 
-XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const ImImportDuplicate& known,
+XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const BackupObject& known,
                               ImBackupImport change, const std::vector<ImSourceGroup>& sources)
 {
     prepare();
-    change.onlyDeactivates = true;
-    if (record.deactivated < known.deactivated) changes->add(std::move(change));
-    if (!known.exists) return xiOk;
+    change.known = known.id;
+    const Date end = known.state == ImState::active ? foreverDate : known.deactivated.value_or(noDate);
+    if (record.deactivated < end) changes->add(std::move(change));
     std::vector<ImImportedGroup> resolved;
     if (groups.resolve(*txn, record.id, known.id, false, sources, resolved) != imOk) return giveUp(xiTxnFailed);
     return skipKnown(file);
 }
 
-ImRc XiFileImport::findKnown(const ImBackupImport& change, ImImportDuplicate& known)
+ImRc XiFileImport::findKnown(const ImBackupImport& change, BackupObject& known, bool& isHere)
 {
     const ImObjectDesc& object = change.backup.object;
-    BackupObject like{object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
-    if (like.type == ImObject::fileDelta) like.type = ImObject::file;
-    like.inserted = change.inserted;
-    like.deactivated = change.deactivated;
+    known = {object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
+    if (object.type == ImObject::fileDelta) {
+        known.type = ImObject::file;
+        known.groupMap = imDeltaMember;
+    }
+    known.inserted = change.inserted;
+    known.deactivated = change.deactivated;
     const TmTxn reads(HERE);
-    return findImportDuplicate(reads, like, isOwn, known);
+    return imBackupObjectExists(reads, known, isOwn, isHere);
 }
 
 VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) const
@@ -251,14 +255,13 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     change.name = groups.name();
     change.isMerged = parms.mergeFilespaces;
     change.withoutActive = &withoutActive;
-    ImImportDuplicate known;
-    if (parms.mergeFilespaces || record.onlyDeactivates) {
-        if (const ImRc rc = findKnown(change, known)) return leaveOut(file, rc);
-        if (known.exists || record.onlyDeactivates) return mergeKnown(record, file, known, std::move(change), sources);
-    }
-
-    VerbBuilder header = headerOf(record, type);
+    BackupObject known;
     bool isStored = false;
+    if (parms.mergeFilespaces || record.onlyDeactivates)
+        if (const ImRc rc = findKnown(change, known, isStored)) return leaveOut(file, rc);
+    if (isStored) return mergeKnown(record, file, known, std::move(change), sources);
+    if (record.onlyDeactivates) return xiOk;
+    VerbBuilder header = headerOf(record, type);
     file.group = bfGroupOf(ImCopy::backup, place.fs);
     if (record.deactivated.isForever() && !parms.mergeFilespaces) file.activePools = place.policy->activePools;
     if (const XiRc rc = assignId(file)) return rc;

@@ -89,14 +89,14 @@ private:
     bool admit(XiNewFile& file, XiRc& rc);
     XiRc assignId(XiNewFile& file);
     ImRc updateKnown(const XiArchiveRecord& record, ImObject type, const XiBinding& binding, bool& isHere);
-    ImRc findKnown(const ImBackupImport& change, ImImportDuplicate& known);
+    ImRc findKnown(const ImBackupImport& change, BackupObject& known, bool& isHere);
     // The header that is stored in front of an object's data.
     VerbBuilder headerOf(const XiArchiveRecord& record, ImObject type) const;
     VerbBuilder headerOf(const XiBackupRecord& record, ImObject type) const;
     VerbBuilder headerOf(const XiSpaceMgRecord& record) const;
     XiRc importArchive(XiArchiveRecord& record, XiNewFile& file);
     XiRc importBackup(XiBackupRecord& record, XiNewFile& file, const std::vector<ImSourceGroup>& sources);
-    XiRc mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const ImImportDuplicate& known,
+    XiRc mergeKnown(const XiBackupRecord& record, const XiNewFile& file, const BackupObject& known,
                     ImBackupImport change, const std::vector<ImSourceGroup>& sources);
     XiRc importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& file);
 

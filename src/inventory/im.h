@@ -46,7 +46,6 @@ enum ImRc : int { // fixed: storage agents and clients get these numbers
     imNameTooLong = 34,
     imNoName = 35,
     imStoreConflict = 36, // imLockConflict while a backup or archive is being stored
-    imStillActive = 37,   // the imported version is the active one on the other server
     imHeldAlready = 39,
     imRetained = 40,  // the object may not be deleted now
     imNoBackups = 41, // the server only accepts archives

@@ -20,8 +20,7 @@ namespace
 struct Chain {
     std::vector<BackupObject> versions{};
     BackupObject* active = nullptr;
-    // Existing versions, by the date of storing. `same` is the last one that was stored in that second.
-    BackupObject *previous = nullptr, *same = nullptr, *next = nullptr;
+    BackupObject *previous = nullptr, *next = nullptr; // by the date of storing; `previous` is inactive
 
     const BackupObject* newest() const
     {
@@ -36,9 +35,7 @@ static void findNeighbours(Chain& chain, Date inserted)
     for (BackupObject& row : chain.versions) {
         const bool isActive = row.state == ImState::active;
         if (isActive) chain.active = &row;
-        if (row.inserted == inserted)
-            chain.same = &row;
-        else if (row.inserted > inserted && (!chain.next || row.inserted < chain.next->inserted))
+        if (row.inserted > inserted && (!chain.next || row.inserted < chain.next->inserted))
             chain.next = &row;
         else if (row.inserted < inserted && !isActive && (!chain.previous || imIsOlder(*chain.previous, row)))
             chain.previous = &row;
@@ -55,7 +52,7 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
         if (type == ImObject::any) continue;
         name.type = type;
-        for (const ImState state : {ImState::inactive, ImState::active})
+        for (const ImState state : {ImState::active, ImState::inactive})
             if (const ImRc rc = imReadVersions(txn, name, state, chain.versions)) return rc;
     }
     std::erase_if(chain.versions,
@@ -65,15 +62,18 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
 }
 
 // Gives an imported version its place by date among those of the same file. A version ends when the next one was
-// stored: if Monday's and Friday's are there, Wednesday's ends on Friday, and Monday's now on Wednesday. The latest
-// version stays active, unless the file was deleted.
+// stored: if Monday's and Friday's are there, Wednesday's ends on Friday, and Monday's now on Wednesday.
+//
+//     here there is               if it was active there       if it had ended
+//     a later version             ends when that was stored    ends then, if not before
+//     an active, older one        takes its place              ends it
+//     an active one, as old       takes its place              leaves it active
+//     none of these               stays active                 stays inactive
 static ImRc takePlace(TmTxnDesc* txn, Chain& chain, BackupObject& row)
 {
     if (chain.next)
         row.deactivated = std::min(row.deactivated.value_or(foreverDate), chain.next->inserted);
-    else if (chain.active && chain.active == chain.same)
-        row.deactivated = row.deactivated.value_or(localDate()); // only one version can remain active
-    else if (chain.active) {
+    else if (chain.active && (!row.deactivated || chain.active->inserted < row.inserted)) {
         if (row.deactivated) row.state = ImState::inactive;
         chain.active->managementClass = row.managementClass;
         return imDeactivate(txn, *chain.active, row.inserted, !row.deactivated);
@@ -212,13 +212,12 @@ static ImRc recordGroup(TmTxnDesc* txn, const std::string& import, const BackupO
 // ---- One version ---------------------------------------------------------------------------------------------------
 
 // Ends a version that is here at the date at which it has ended on the other server, if that is earlier.
-static ImRc deactivateKnown(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain)
+static ImRc deactivateKnown(TmTxnDesc* txn, const ImBackupImport& change)
 {
-    if (change.deactivated.isForever()) return imStillActive;
-    if (!chain.same) return imOk;
-    BackupObject& row = *chain.same;
-    const Date gone = change.deactivated.isNone() ? localDate() : change.deactivated; // none: expired before the export
-    if (&row != chain.active) return gone < *row.deactivated ? resetDeactivationDate(txn, row, gone) : imOk;
+    BackupObject row;
+    if (const ImRc rc = imGetBackupRow(txn, change.known, row)) return rc == imNotFound ? imOk : rc;
+    const Date gone = change.hadExpired() ? localDate() : change.deactivated;
+    if (row.state == ImState::inactive) return gone < *row.deactivated ? resetDeactivationDate(txn, row, gone) : imOk;
     row.managementClass = change.backup.managementClass;
     if (const ImRc rc = imDeactivate(txn, row, gone, false)) return rc;
     if (change.withoutActive) change.withoutActive->push_back(row.id);
@@ -252,8 +251,8 @@ ImRc imImportBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     ImBackupInsert& backup = change.backup;
     if (imIsLongNameReference(backup.object.high)) return imNameTaken;
     if (!imBackupGroup(requester, backup.managementClass)) return imNoRetention;
+    if (change.known) return deactivateKnown(txn, change);
     if (const ImRc rc = readChain(txn, change, chain)) return rc;
-    if (change.onlyDeactivates) return deactivateKnown(txn, change, chain);
     if (const ImRc rc = findLeaders(txn, change, hasLeaders)) return rc;
     if (!hasLeaders) return giveUp(txn, backup);
     std::erase_if(change.groups, [&](const ImImportedGroup& one) { return hasExpired(txn, one, backup.id); });
@@ -264,12 +263,11 @@ ImRc imImportBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupImport
             imInsertLongName(txn, backup.object.node, backup.object.fs, backup.object.high, backup.object.low))
         return rc;
     BackupObject row = imNewVersion(backup, change.inserted);
-    if (!change.deactivated.isForever()) row.deactivated = change.deactivated;
+    if (!change.wasActive()) row.deactivated = change.deactivated;
     takeAttributes(row);
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
-    if (change.deactivated.isNone() && row.state == ImState::inactive)
-        row.deactivated = noDate; // had expired before the export
+    if (change.hadExpired() && row.state == ImState::inactive) row.deactivated = noDate;
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;
@@ -280,6 +278,7 @@ ImRc imImportBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     chain.versions.push_back(row);
     const bool hasGroups = std::any_of(chain.versions.begin(), chain.versions.end(), imGetGroupMap);
     ImVersionLimit limit = imVersionLimit(*kept, hasActive);
+    // The active version, or the rest of a group, can still come: then the limit waits for the end of the import.
     if (change.withoutActive && (hasGroups || !hasActive) && limit && chain.versions.size() > *limit) {
         change.withoutActive->push_back(row.id);
         limit.reset();

@@ -53,13 +53,15 @@ struct ImImportedGroup { // a group to which an imported backup belongs
     std::uint64_t sourceLeader = 0;       // the leader's id on the other server
     std::vector<std::uint64_t> waiting{}; // members imported before this backup, which is their leader
 };
-struct ImBackupImport {                         // a version from another server
-    ImBackupInsert backup{};                    // `group` is not used
-    Date inserted{}, deactivated = foreverDate; // forever: active on that server
-    std::string name{};                         // the import's name, under which members wait for leaders
+struct ImBackupImport {      // a version from another server
+    ImBackupInsert backup{}; // `group` is not used
+    Date inserted{}, deactivated = foreverDate;
+    bool wasActive() const { return deactivated.isForever(); } // on that server
+    bool hadExpired() const { return deactivated.isNone(); }
+    std::string name{}; // the import's name, under which members wait for leaders
     std::vector<ImImportedGroup> groups{};
     bool isMerged = true;                                // version limits apply
-    bool onlyDeactivates = false;                        // only deactivates the version if it is active here
+    std::uint64_t known = 0;                             // the id of this version if it is here: then it only ends
     std::vector<std::uint64_t>* withoutActive = nullptr; // collects the ids for imLimitGone
 };
 struct ImBackupRebind { // all versions of a name

@@ -1,8 +1,11 @@
 // Imports filespaces, and finds objects that exist already.
 #include "inventory/imimport.h"
 
+#include <algorithm>
+
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
+#include "inventory/imgroups.h"
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
@@ -124,21 +127,24 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& i
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-// When a file was stored twice in a second, this tells its versions apart.
-static bool endedAtOnce(const BackupObject& row) { return row.deactivated == row.inserted; }
-
-ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, const ImIsOwn& isOwn, ImImportDuplicate& duplicate)
+// Tells versions of the same second apart: only one of them can last longer, and a delta can come as fast as its base.
+static auto sortOf(const BackupObject& row)
 {
-    duplicate = {};
+    return std::pair(row.deactivated == row.inserted, imGetGroupMap(row) & imDeltaMember);
+}
+
+ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isOwn, bool& exists)
+{
+    exists = false;
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
     if (const ImRc rc = lockNames(txn, locked, like)) return rc == imNotFound ? imOk : rc;
     std::vector<BackupObject> versions;
     for (const ImState state : {ImState::active, ImState::inactive})
         if (const ImRc rc = imReadVersions(txn, like, state, versions)) return rc;
-    for (const BackupObject& row : versions) {
-        if (row.inserted != like.inserted || endedAtOnce(row) != endedAtOnce(like) || isOwn(row.id)) continue;
-        duplicate = {true, row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate), row.id};
-        break;
-    }
+    const auto found = std::find_if(versions.begin(), versions.end(), [&](const BackupObject& row) {
+        return row.inserted == like.inserted && sortOf(row) == sortOf(like) && !isOwn(row.id);
+    });
+    exists = found != versions.end();
+    if (exists) like = *found;
     return imOk;
 }

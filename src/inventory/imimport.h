@@ -18,17 +18,11 @@ std::uint32_t imSkipReservedFsIdBytes(std::uint32_t id);
 [[nodiscard]] ImRc imSetNextFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imImportFs(TmTxnDesc* txn, Filespace fs); // with the id in `fs`
 
-// Whether an object already exists with the same time of storage, so an import can omit it. `like` has full names; that
-// of an archive becomes the row that exists.
+// Whether an object already exists with the same time of storage, so an import can omit it. `like` has full names, and
+// becomes the row that exists.
 using ImIsOwn = std::function<bool(std::uint64_t id)>; // whether this import has stored the object
 [[nodiscard]] ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& isOwn, bool& exists);
-struct ImImportDuplicate {
-    bool exists = false;
-    Date deactivated = foreverDate; // forever: active
-    std::uint64_t id = 0;
-};
-[[nodiscard]] ImRc findImportDuplicate(TmTxnDesc* txn, BackupObject like, const ImIsOwn& isOwn,
-                                       ImImportDuplicate& duplicate);
+[[nodiscard]] ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isOwn, bool& exists);
 
 // Finds an object by the names and other key columns in `like`, and the lower 32 bits of its id.
 [[nodiscard]] ImRc imFindImportArchive(TmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId,

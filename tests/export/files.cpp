@@ -605,6 +605,28 @@ TEST_F(ExportedFiles, AFileWithNewAttributesDoesNotComeTwice)
     EXPECT_EQ(run("select count(*) from backups").rows, (Rows{{"1"}}));
 }
 
+TEST_F(ExportedFiles, VersionsOfTheSameSecondStayApart)
+{
+    run("update copygroup standard standard standard verexists=nolimit");
+    run("activate policyset standard standard");
+    for (int i = 0; i < 3; i++) replace("/file");
+    clockJump(60);
+    replace("/file");
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all fromdate=today-1 devclass=f volumenames=a scratch=no");
+    run("rename filespace ann /home /before");
+    const auto datesIn = [this](const std::string& name) {
+        return run("select backup_date, deactivate_date from backups where filespace_name='" + name +
+                   "' order by backup_date, deactivate_date")
+            .rows;
+    };
+    for (int i = 0; i < 2; i++) {
+        finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=a");
+        EXPECT_EQ(datesIn("/home"), datesIn("/before"));
+    }
+    clockJump(-60);
+}
+
 // Archives that are there already take over what came later, and their data does not come again.
 TEST_F(ExportedFiles, LaterHoldsAndEventsComeAlong)
 {

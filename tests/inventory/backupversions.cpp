@@ -337,13 +337,13 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
     } while (std::next_permutation(order.begin(), order.end()));
 
     const auto find = [&](const Date& date, bool isActive) {
-        ImImportDuplicate duplicate;
-        const BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
-                                0,    date};
+        bool exists = false;
+        BackupObject like{node, fs,  ImState::active, ImObject::file, "/0123", isActive ? "/active" : "/gone", 1,
+                          0,    date};
         const auto isOwn = [](std::uint64_t) { return false; };
-        const auto look = [&](TmTxnDesc* txn) { return findImportDuplicate(txn, like, isOwn, duplicate); };
+        const auto look = [&](TmTxnDesc* txn) { return imBackupObjectExists(txn, like, isOwn, exists); };
         EXPECT_EQ(done(look), imOk);
-        return std::pair(duplicate.exists, duplicate.exists && duplicate.deactivated.isForever());
+        return std::pair(exists, exists && like.state == ImState::active);
     };
     EXPECT_EQ(find(dateOf(3), true), std::pair(true, true));
     EXPECT_EQ(find(dateOf(3), false), std::pair(true, false));
@@ -363,6 +363,24 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
             EXPECT_FALSE(name.second == "/gone" && entryOf(txn, row).hasActive == 1);
         }
     }
+}
+
+TEST_F(BackupVersionsTest, AnImportedDeltaIsNotTakenForItsBase)
+{
+    const Name name{"/dir", "/file"};
+    const ImBackupImport base{insertOf(name, 22), noon};
+    const ImBackupImport delta{insertOf(name, 22), noon, foreverDate, "import", {{ImGroup::delta, base.backup.id, 78}}};
+    EXPECT_EQ(change(noon, {base, delta}), imOk); // of the same second
+    EXPECT_EQ(rowOf(base.backup.id).state, ImState::inactive);
+    EXPECT_EQ(rowOf(delta.backup.id).state, ImState::active);
+    bool exists = true;
+    BackupObject like{node, fs, ImState::active, ImObject::file, "/dir", "/file", 1, 0, noon};
+    EXPECT_EQ(done([&](TmTxnDesc* txn) {
+                  return imBackupObjectExists(
+                      txn, like, [](auto) { return false; }, exists);
+              }),
+              imOk);
+    EXPECT_FALSE(exists);
 }
 
 TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
