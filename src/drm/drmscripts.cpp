@@ -241,13 +241,13 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
            endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
                  outGetMsgText(DRM_SCR_NORMAL_MODE_009, psGetInstancePath() + "recovery.begun")) +
-           outGetMsgText(DRM_SCR_NORMAL_MODE_004) + "replace() {\n    call " + outGetMsgText(DRM_PRVOLS_REPL_001) +
-           "\n    run " + outGetMsgText(DRM_PRVOLS_REPL_000) + "\n}\nreplace\n" +
-           outGetMsgText(DRM_SCR_NORMAL_MODE_005) +
+           outGetMsgText(DRM_SCR_NORMAL_MODE_004) + outGetMsgText(DRM_SCR_NORMAL_MODE_005) +
+           "for round in 1 2 3 4 5 6 7 8 9; do\n    call " + outGetMsgText(DRM_PRVOLS_REPL_001) + "\n    run " +
+           outGetMsgText(DRM_PRVOLS_REPL_000) +
            // 2019 and 7822 refuse such files. Other failures are ignored: some volumes are there already or not needed.
-           "sed -nE 's/^KVQ(2019W|7822E) [^/]*(.*) (holds|exists) .*/\\2/p' \"$log\" |\n"
-           "    xargs -rd '\\n' -I{} mv -v --backup=numbered {} {}.old | grep . && replace\n"
-           "rc=0\n\n" +
+           "\n    grep -qE '^KVQ(2019W|7822E) .*/' \"$log\" || break\n"
+           "    sed -Ei '/\\//s/.( [0-9]+ \\|\\| rc=1$| acc=READW)/@&/' " +
+           fileOf(DRM_PRVOLS_REPL_001, ".CMD") + " " + fileOf(DRM_PRVOLS_REPL_000, ".MAC") + "\ndone\nrc=0\n\n" +
            run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) + outGetMsgText(DRM_SCR_NORMAL_MODE_006) +
            "{\n    cat " + fileOf(DRM_STGPOOL_REST_000, ".MAC") + "\n    grep '^ upd ' " +
            fileOf(DRM_PRVOLS_DEST_000, ".LOG") + " | grep -vxFf " + fileOf(DRM_PRVOLS_DEST_000, ".MAC") +

@@ -144,6 +144,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     for (const char* const mode : {"NORMAL", "NORMAL", "DISASTER.RECOVERY", "NORMAL"}) // each of them must work again
         ASSERT_EQ(script(std::string("RECOVERY.SCRIPT.") + mode + ".MODE"), 0) << told;
     EXPECT_FALSE(fileExists(inHome("usb"))) << "the server would write there until the disk is back";
+    EXPECT_TRUE(fileExists(inHome("a disk@"))) << "a later backup of the database may know its files";
 
     server.start();
     enter();
@@ -151,7 +152,7 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     EXPECT_FALSE(has("CAROL"));
     EXPECT_EQ(fileReadAll(inHome("zoruzev.opt"), told), 0);
     EXPECT_EQ(told, "\n" + ownOptions);
-    EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@"), inHome("disks/new/late@")}));
+    EXPECT_EQ(volumesOf("BACKUPPOOL"), (std::vector{inHome("a disk@@"), inHome("disks/new/late@@")}));
     EXPECT_EQ(shell("stat -c %a '" + inHome("disks") + "' '" + inHome("files") + "'"), 0);
     EXPECT_EQ(told, "755\n755\n") << "the server's account must pass these";
     run("BACKUP VOLHISTORY"); // to the files that the plan's options name
