@@ -609,10 +609,12 @@ TEST_F(ExportedFiles, VersionsOfTheSameSecondStayApart)
 {
     run("update copygroup standard standard standard verexists=nolimit");
     run("activate policyset standard standard");
+    run("define devclass f devtype=file directory=.");
     for (int i = 0; i < 3; i++) replace("/file");
+    finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
+    replace("/file"); // at once
     clockJump(60);
     replace("/file");
-    run("define devclass f devtype=file directory=.");
     finish("export node ann filedata=all fromdate=today-1 devclass=f volumenames=a scratch=no");
     run("rename filespace ann /home /before");
     const auto datesIn = [this](const std::string& name) {
@@ -620,6 +622,7 @@ TEST_F(ExportedFiles, VersionsOfTheSameSecondStayApart)
                    "' order by backup_date, deactivate_date")
             .rows;
     };
+    finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=first");
     for (int i = 0; i < 2; i++) {
         finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=a");
         EXPECT_EQ(datesIn("/home"), datesIn("/before"));
