@@ -159,8 +159,9 @@ std::vector<Version> Restore::find(Date at)
                       ". korb-backup with only the server and the node lists what is stored.");
     std::ranges::sort(versions, std::greater(),
                       [](const Version& one) { return std::tie(one.path, one.isFolder, one.stored); });
-    const auto isSame = [](const Version& one, const Version& other) { return one.path == other.path; };
-    versions.erase(std::unique(versions.begin(), versions.end(), isSame), versions.end());
+    // A file that is newer than a folder in its place is named when it finds the folder there.
+    const auto isOld = [](auto& kept, auto& one) { return one.path == kept.path && one.stored <= kept.stored; };
+    versions.erase(std::unique(versions.begin(), versions.end(), isOld), versions.end());
     return versions;
 }
 
@@ -285,7 +286,7 @@ Outcome Restore::finishAll()
     for (Restored& file : withoutData) { // a folder counts more than a link to it
         const auto its = newest.find(file.path);
         const bool isOld = its != newest.end() && its->second.second != file.id;
-        if (!isOld && !madeFolders.contains(file.path)) handOver(std::move(file));
+        if (!isOld && !(S_ISLNK(file.as.mode) && madeFolders.contains(file.path))) handOver(std::move(file));
     }
     wait();
     if (std::error_code error; fs::status(to, error).permissions() == isNew)

@@ -323,6 +323,24 @@ runs 0 --restore --replace "$here/client/work" "$here/client/work"
 cmp "$here/client/work/letter" "$here/client/work/link" || fail "a newer file stays"
 [ -d "$here/client/work/papers" ] || fail "a file stays in the place of a folder"
 
+# For a week after a machine was replaced nothing counts as deleted: a file in the place of an old folder is named.
+if unshare -u true 2>/dev/null; then
+    mkdir -p "$here/client/desk/plan"
+    echo old >"$here/client/desk/plan/1"
+    runs 0 "$here/client/desk"
+    sleep 1.1
+    rm -r "$here/client/desk/plan"
+    echo new >"$here/client/desk/plan"
+    here_as_user=("${as_user[@]}")
+    as_user=(unshare -u sh -c 'hostname new; exec "$@"' sh "${as_user[@]}")
+    runs 0 "$here/client/desk"
+    as_user=("${here_as_user[@]}")
+    runs 2 --restore "$here/client/desk" "$here/client/new desk"
+    says 'plan: Is a directory'
+    runs 0 --restore "$here/client/desk/plan" "$here/client/new plan"
+    cmp "$here/client/desk/plan" "$here/client/new plan/plan" || fail "the new plan is gone"
+fi
+
 # A folder whose disk is gone.
 mv "$folder" "$folder.away"
 mkdir -m 777 "$folder"
