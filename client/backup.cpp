@@ -178,7 +178,7 @@ bool Backup::isStored(const std::string& target, const Attributes& link)
     const Date made = addSeconds(session.begun, link.changedNs / 1'000'000'000 - session.begunHere);
     bool isFound = isPart(target, {path}) && tree->isSeen(target);
     for (const Folder& kept : all)
-        if (kept.lastBackup > made) keptVersions(session, kept, target, {}, [&](const Version&) { isFound = true; });
+        if (kept.lastBackup >= made) keptVersions(session, kept, target, {}, [&](const Version&) { isFound = true; });
     return isFound;
 }
 
