@@ -540,17 +540,22 @@ TEST_F(Browser, LeavesOutFailuresThatLaterBackupsMadeGood)
         admInsertActivitySummary(row);
     };
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    for (const std::string name : {"MIA", "ANN", "ZOE"}) {
+    for (const std::string name : {"MIA", "ANN", "ZOE", "EVA"}) {
         joe.run("REGISTER NODE " + name + " secretword USERID=NONE");
         add("BACKUP", name.c_str(), 5, true);
     }
     static constexpr struct {
         const char *node, *name;
         int hours;
-    } begun[] = {{"MIA", "/b", 3}, {"MIA", "/a", 9}, {"ANN", "/b", 5}, {"ANN", "/a", 3}};
-    TmTxn txn(HERE); // MIA has backed up the same folder again, ANN another one, and ZOE none
-    for (const auto& [node, name, hours] : begun) {
+        bool hasEnded;
+    } begun[] = {{"MIA", "/b", 3, false}, {"MIA", "/a", 9, false}, {"ANN", "/b", 5, false},
+                 {"ANN", "/a", 3, false}, {"EVA", "/b", 5, true},  {"EVA", "/a", 3, false}};
+    // MIA has backed up the same folder again, ANN another one, and ZOE none. EVA's was complete when the session
+    // broke.
+    TmTxn txn(HERE);
+    for (const auto& [node, name, hours, hasEnded] : begun) {
         Filespace fs{.node = admGetNodeId(node).value_or(0), .name = name, .backupStart = hoursAgo(hours)};
+        if (hasEnded) fs.backupEnd = fs.backupStart;
         EXPECT_EQ(imAddFs(txn, fs), imOk);
     }
     EXPECT_EQ(txn.end(), tmOk);
@@ -566,7 +571,7 @@ TEST_F(Browser, LeavesOutFailuresThatLaterBackupsMadeGood)
         return failed.find("DISKS") != std::string::npos;
     }));
     for (const char* const stays : {"ANN", "ZOE"}) EXPECT_NE(failed.find(stays), std::string::npos) << failed;
-    for (const char* const goes : {"MIA", "TAPES", "Database"})
+    for (const char* const goes : {"MIA", "EVA", "TAPES", "Database"})
         EXPECT_EQ(failed.find(goes), std::string::npos) << failed;
 }
 
