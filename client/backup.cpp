@@ -226,21 +226,28 @@ void Backup::compare()
             leaveOut(disk, disk, "it is another disk, or a subvolume. Back it up by itself, too, or --exclude it");
     }
     tellOthers();
-    if (!folder.number) return;
-    keptVersions(session, folder, path, {}, [&](Version version) {
-        keptCount++;
-        const std::uint64_t size = Attributes::of(version.attributes).size;
-        const auto file = tree->files.find(version.path);
-        const std::uint32_t mode = file == tree->files.end() ? 0 : file->second.mode; // 0: it is not there
-        if (S_ISLNK(mode) && (version.isFolder || size >= Sender::large)) {
-            links.push_back(std::move(version));
-        } else if (!mode || S_ISDIR(mode) != version.isFolder) {
-            gone.emplace(size, std::move(version));
-        } else {
-            if (S_ISLNK(mode)) checkLink(version.path, file->second.more);
-            if (tree->unseen.contains(version.path) || isKept(version, file->second)) tree->files.erase(file);
-        }
-    });
+    for (const Folder& kept : all) // what has its place here from now on
+        if (kept.number != folder.number && Folder{path}.contains(kept.name) && !isShared(kept))
+            keptVersions(session, kept, path, {.isFolder = true}, [&](Version version) {
+                const auto file = tree->files.find(version.path);
+                const bool isLink = file != tree->files.end() && S_ISLNK(file->second.mode);
+                if (isLink && version.path != kept.name) links.push_back(std::move(version));
+            });
+    if (folder.number)
+        keptVersions(session, folder, path, {}, [&](Version version) {
+            keptCount++;
+            const std::uint64_t size = Attributes::of(version.attributes).size;
+            const auto file = tree->files.find(version.path);
+            const std::uint32_t mode = file == tree->files.end() ? 0 : file->second.mode; // 0: it is not there
+            if (S_ISLNK(mode) && (version.isFolder || size >= Sender::large)) {
+                links.push_back(std::move(version));
+            } else if (!mode || S_ISDIR(mode) != version.isFolder) {
+                gone.emplace(size, std::move(version));
+            } else {
+                if (S_ISLNK(mode)) checkLink(version.path, file->second.more);
+                if (tree->unseen.contains(version.path) || isKept(version, file->second)) tree->files.erase(file);
+            }
+        });
     for (Version& link : links) {
         const auto now = tree->files.find(link.path);
         const std::string real = fileResolve(link.path);

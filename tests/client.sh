@@ -255,6 +255,18 @@ comes_back "$here/client/share/art" "$here/client/art"
 sleep 1.1
 comes_back "$here/client/share/art" "$here/client/art" "$(date '+%F %T')"
 
+# So it does when a wider backup takes the folder over.
+mkdir -p "$here/client/wide/ann/photos"
+echo photo | tee "$here/client/wide/ann/photos/"{1..3} >/dev/null
+runs 0 "$here/client/wide/ann"
+mv "$here/client/wide/ann/photos" "$here/client/photos.far"
+ln -s ../../photos.far "$here/client/wide/ann/photos"
+for _ in 1 2; do
+    runs 2 "$here/client/wide"
+    says "$here/client/wide/ann/photos: it is a link now"
+done
+comes_back "$here/client/wide/ann/photos" "$here/client/photos.far"
+
 # A few files that were replaced by others are no trouble.
 mkdir -m 777 "$here/client/dumps"
 echo one >"$here/client/dumps/monday"
