@@ -45,6 +45,7 @@ private:
     void awaitAnswer();
     void awaitAll();
 
+    inline static std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024); // one folder is sent at a time
     ClientSession& session;
     const Folder& folder;
     Outcome& outcome;
@@ -52,5 +53,4 @@ private:
     Transaction current, awaited; // the open one, and the one before it until the server answers
     std::vector<std::string> again;
     std::uint64_t bytesStored = 0; // by this session
-    inline static std::vector<std::byte> buffer = std::vector<std::byte>(512 * 1024); // one folder is sent at a time
 };
