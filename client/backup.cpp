@@ -65,9 +65,10 @@ private:
     dev_t device = 0;
     const BackupCommand& command;
     Outcome& outcome;
-    std::vector<Folder> all;  // that the server keeps of the node
-    Folder folder;            // the place on the server
-    std::optional<Tree> tree; // compare() leaves only the files to send in it
+    std::vector<Folder> all;     // that the server keeps of the node
+    Folder folder;               // the place on the server
+    std::vector<Folder> givenUp; // other places, by their real names: their files now have theirs here, or are gone
+    std::optional<Tree> tree;    // compare() leaves only the files to send in it
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
     Sender sender{session, folder, outcome};
@@ -114,15 +115,33 @@ bool Backup::isShared(const Folder& kept) const // another machine still backs u
            addDays(kept.lastBackup, 7) > session.begun;
 }
 
+// Whether a folder was deleted. Of older clients one does not know its disk: when the folder around it is empty, the
+// disk may only not be mounted.
+bool isGone(const Folder& kept)
+{
+    std::error_code error;
+    fs::path around = kept.name;
+    while (!fs::exists(around, error)) around = around.parent_path();
+    const bool isClear = !kept.disk.empty() || !fs::is_directory(around, error) || !fs::is_empty(around, error);
+    return around != kept.name && isClear;
+}
+
 void Backup::findPlace()
 {
     folder = {path};
+    givenUp.clear();
     for (const Folder& kept : all) {
         if (!kept.isOfOther && Folder{kept.disk}.contains(path) && isAway(kept))
             throw Failure("The disk of " + kept.disk + " is not mounted. Nothing has changed on the server. If it is " +
                           "given up, " + giveUp(kept) + ".");
         const bool isPlace = kept.name == path || (!kept.isOfOther && isPart(path, kept));
         if (isPlace && kept.name.size() <= folder.name.size()) folder = kept;
+    }
+    for (Folder other : all) {
+        if (other.number == folder.number || isAway(other) || isShared(other)) continue;
+        other.name = fileResolve(other.name);
+        const bool isInside = Folder{path}.contains(other.name) && (isPart(other.name, {path}) || isGone(other));
+        if (isInside || other.contains(path)) givenUp.push_back(std::move(other));
     }
 }
 
@@ -226,13 +245,11 @@ void Backup::compare()
             leaveOut(disk, disk, "it is another disk, or a subvolume. Back it up by itself, too, or --exclude it");
     }
     tellOthers();
-    for (const Folder& kept : all) // what has its place here from now on
-        if (kept.number != folder.number && Folder{path}.contains(kept.name) && !isShared(kept))
-            keptVersions(session, kept, path, {.isFolder = true}, [&](Version version) {
-                const auto file = tree->files.find(version.path);
-                const bool isLink = file != tree->files.end() && S_ISLNK(file->second.mode);
-                if (isLink && version.path != kept.name) links.push_back(std::move(version));
-            });
+    for (const Folder& other : givenUp)
+        keptVersions(session, other, path, {.isFolder = true}, [&](const Version& version) {
+            const auto file = tree->files.find(version.path);
+            if (file != tree->files.end() && S_ISLNK(file->second.mode)) links.emplace_back().path = version.path;
+        });
     if (folder.number)
         keptVersions(session, folder, path, {}, [&](Version version) {
             keptCount++;
@@ -380,32 +397,15 @@ void Backup::deactivate(const Folder& kept, std::span<const Version> versions)
     deactivate(kept, versions.subspan(half));
 }
 
-// Whether a folder was deleted. Of older clients one does not know its disk: when the folder around it is empty, the
-// disk may only not be mounted.
-bool isGone(const Folder& kept)
-{
-    std::error_code error;
-    fs::path around = kept.name;
-    while (!fs::exists(around, error)) around = around.parent_path();
-    const bool isClear = !kept.disk.empty() || !fs::is_directory(around, error) || !fs::is_empty(around, error);
-    return around != kept.name && isClear;
-}
-
-// What was stored in other places, or by the name of a link, now has its place here, or is gone.
 void Backup::giveUpElsewhere()
 {
-    for (const Folder& other : all) {
-        if (other.number == folder.number || isAway(other) || isShared(other)) continue;
-        Folder real = other;
-        real.name = fileResolve(other.name);
-        const bool isInside = Folder{path}.contains(real.name) && (isPart(real.name, {path}) || isGone(real));
-        if (!isInside && !real.contains(path)) continue;
+    for (const Folder& other : givenUp) {
         std::vector<Version> versions;
-        keptVersions(session, real, path, {}, [&](Version version) {
+        keptVersions(session, other, path, {}, [&](Version version) {
             const bool isFound = version.isFolder || version.path != path; // not a link by which the folder is named
             if (isFound && tree->isSeen(version.path)) versions.push_back(std::move(version));
         });
-        deactivate(real, versions);
+        deactivate(other, versions);
     }
 }
 
