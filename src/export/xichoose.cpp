@@ -190,11 +190,15 @@ private:
     {
         return !replaced || (row.inserted >= replaced->since && !replaced->sent.contains(row.id));
     }
+    // Whether the next export has it: a second that is not over could still get versions, and older ones are here.
+    bool isLater(Date at) const { return at > parms.to || (!onlyActive && at >= begun && at <= latestDate()); }
 
     const XiParms& parms;
     XiChosenFiles& files;
     const XiReplaced* const replaced;
+    const bool onlyActive = replaced || parms.fileData >= XiFileData::activeBackup;
     std::uint32_t node = 0, fs = 0;
+    Date begun{}; // the choice from this filespace
     TbRc tableRc = tbOk;
     BfOrders orders;
     std::unordered_set<std::uint64_t> grouped; // ids in this filespace that takeGroups() has dealt with
@@ -234,7 +238,7 @@ template <typename Row> XiRc Choice::add(TmTxnDesc* txn, const Row& row, ImCopy 
                       .size = stored.size,
                       .isGrouped = isGrouped};
     if constexpr (std::is_same_v<Row, BackupObject>)
-        file.wasActive = row.state == ImState::active || (row.deactivated && *row.deactivated > parms.to);
+        file.wasActive = row.state == ImState::active || (row.deactivated && isLater(*row.deactivated));
     if (!file.volume)
         file.position =
             kinds.try_emplace({node, fs, copy, row.managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
@@ -267,10 +271,9 @@ bool xiGoesWithoutData(const XiParms& parms, const BackupObject& backup)
 // Whether the export's date range includes a backup. It includes directories, and older files deleted since FROMDATE.
 XiRc Choice::isInRange(TmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
-    is = isWanted(row);
-    if (!is || row.type == ImObject::directory) return xiOk;
-    if (row.inserted > parms.to) is = false;
-    if (!is || row.inserted >= parms.from) return xiOk;
+    const bool isDirectory = row.type == ImObject::directory;
+    is = isWanted(row) && (isDirectory || !isLater(row.inserted));
+    if (!is || isDirectory || row.inserted >= parms.from) return xiOk;
     is = row.deactivated && *row.deactivated >= parms.from;
     if (!is || imGetGroupMap(row)) return xiOk;
     BackupObject active = row;
@@ -322,8 +325,6 @@ XiRc Choice::takeBackup(TmTxnDesc* txn, const BackupObject& row)
 
 XiRc Choice::chooseBackups(TmTxnDesc* txn)
 {
-    const bool onlyActive =
-        replaced || parms.fileData == XiFileData::activeBackup || parms.fileData == XiFileData::allActive;
     return forEach(backupObjects,
                    onlyActive ? backupObjects.scan(txn, tableRc, node, fs, ImState::active)
                               : backupObjects.scan(txn, tableRc, node, fs),
@@ -365,6 +366,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
     node = owner;
     fs = filespace;
     grouped.clear();
+    begun = latestDate();
     const TmTxn txn(HERE);
     const bool isComplete =
         imAwaitOlderTxns(txn, node, fs) == imOk; // else a file with an older date could still be committed
@@ -373,8 +375,7 @@ XiRc Choice::from(std::uint32_t owner, std::uint32_t filespace, const std::strin
         outMsgf(IM_OP_LOCK_CONFLICT, parms.command, nodeName);
         return xiTxnFailed;
     }
-    XiRc rc = xiOk;
-    if (xiTakes(parms.fileData, ImCopy::backup)) rc = chooseBackups(txn);
+    XiRc rc = xiTakes(parms.fileData, ImCopy::backup) ? chooseBackups(txn) : xiOk;
     if (!rc && !replaced && xiTakes(parms.fileData, ImCopy::archive)) rc = chooseArchives(txn);
     if (!rc && xiTakes(parms.fileData, ImCopy::spaceManaged)) rc = chooseSpaceManaged(txn);
     return rc;

@@ -577,7 +577,7 @@ XiRc FileExport::choose()
     if (const XiRc rc = files->open(isChosen)) return rc;
     if (isChosen) return xiOk;
     // Of versions of the same second, an export has all or none: a later import could not tell a new one from its own.
-    while (latestDate() == parms.started && !parms.whyStop() && !pkDelayThread(20)) continue;
+    for (const Date now = latestDate(); latestDate() == now && !parms.whyStop() && !pkDelayThread(20);) continue;
     if (const XiRc rc = xiChooseFiles(run, *files)) return rc;
     if (!parms.isRestartable) return xiOk;
     const TbRc rc = xiUpdateExportSession(parms.identifier, [&](ExportSession& row) {

@@ -630,6 +630,36 @@ TEST_F(ExportedFiles, VersionsOfTheSameSecondStayApart)
     clockJump(-60);
 }
 
+TEST_F(ExportedFiles, WhatIsStoredMeanwhileComesWithTheNextExport)
+{
+    run("update copygroup standard standard standard verexists=nolimit");
+    run("activate policyset standard standard");
+    run("define devclass f devtype=file directory=.");
+    std::atomic<bool> hasEnded{false};
+    replace("/file");
+    std::thread client([&] {
+        while (!hasEnded) replace("/file"), pkDelayThread(5);
+    });
+    finish("export node ann filedata=backupactive devclass=f volumenames=active scratch=no");
+    finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
+    hasEnded = true;
+    client.join();
+    finish("export node ann filedata=all devclass=f volumenames=next scratch=no");
+    const auto datesIn = [this](const std::string& name) {
+        return run("select backup_date, deactivate_date from backups where filespace_name='" + name +
+                   "' order by backup_date, deactivate_date")
+            .rows;
+    };
+    const Rows before = datesIn("/home");
+    run("rename filespace ann /home /before");
+    for (const char* const name : {"first", "next"})
+        finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=" + std::string(name));
+    EXPECT_EQ(datesIn("/home"), before);
+    run("rename filespace ann /home /all");
+    finish("import node ann filedata=all devclass=f volumenames=active");
+    run("select ll_name from backups where filespace_name='/home' and state='ACTIVE_VERSION'"); // fails without a row
+}
+
 // Archives that are there already take over what came later, and their data does not come again.
 TEST_F(ExportedFiles, LaterHoldsAndEventsComeAlong)
 {
