@@ -540,7 +540,7 @@ TEST_F(Browser, LeavesOutFailuresThatLaterBackupsMadeGood)
         admInsertActivitySummary(row);
     };
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
-    for (const std::string name : {"MIA", "ANN", "ZOE", "EVA"}) {
+    for (const std::string name : {"MIA", "ANN", "ZOE", "EVA", "IDA"}) {
         joe.run("REGISTER NODE " + name + " secretword USERID=NONE");
         add("BACKUP", name.c_str(), 5, true);
     }
@@ -548,10 +548,10 @@ TEST_F(Browser, LeavesOutFailuresThatLaterBackupsMadeGood)
         const char *node, *name;
         int hours;
         bool hasEnded;
-    } begun[] = {{"MIA", "/b", 3, false}, {"MIA", "/a", 9, false}, {"ANN", "/b", 5, false},
-                 {"ANN", "/a", 3, false}, {"EVA", "/b", 5, true},  {"EVA", "/a", 3, false}};
+    } begun[] = {{"MIA", "/b", 3, false}, {"MIA", "/a", 9, false}, {"ANN", "/b", 5, false}, {"ANN", "/a", 3, false},
+                 {"EVA", "/b", 5, true},  {"EVA", "/a", 3, false}, {"IDA", "/b", 5, true}};
     // MIA has backed up the same folder again, ANN another one, and ZOE none. EVA's was complete when the session
-    // broke.
+    // broke, and so was IDA's, whose next one has not begun.
     TmTxn txn(HERE);
     for (const auto& [node, name, hours, hasEnded] : begun) {
         Filespace fs{.node = admGetNodeId(node).value_or(0), .name = name, .backupStart = hoursAgo(hours)};
@@ -570,7 +570,7 @@ TEST_F(Browser, LeavesOutFailuresThatLaterBackupsMadeGood)
         failed = between(get("/"), "<h2>" + outGetMsgText(ID_FAILED), "</section>");
         return failed.find("DISKS") != std::string::npos;
     }));
-    for (const char* const stays : {"ANN", "ZOE"}) EXPECT_NE(failed.find(stays), std::string::npos) << failed;
+    for (const char* const stays : {"ANN", "ZOE", "IDA"}) EXPECT_NE(failed.find(stays), std::string::npos) << failed;
     for (const char* const goes : {"MIA", "EVA", "TAPES", "Database"})
         EXPECT_EQ(failed.find(goes), std::string::npos) << failed;
 }
