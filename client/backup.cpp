@@ -65,10 +65,9 @@ private:
     dev_t device = 0;
     const BackupCommand& command;
     Outcome& outcome;
-    std::vector<Folder> all;     // that the server keeps of the node
-    Folder folder;               // the place on the server
-    std::vector<Folder> givenUp; // other places, by their real names: their files now have theirs here, or are gone
-    std::optional<Tree> tree;    // compare() leaves only the files to send in it
+    std::vector<Folder> all;  // that the server keeps of the node
+    Folder folder;            // the place on the server
+    std::optional<Tree> tree; // compare() leaves only the files to send in it
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
     Sender sender{session, folder, outcome};
@@ -115,33 +114,15 @@ bool Backup::isShared(const Folder& kept) const // another machine still backs u
            addDays(kept.lastBackup, 7) > session.begun;
 }
 
-// Whether a folder was deleted. Of older clients one does not know its disk: when the folder around it is empty, the
-// disk may only not be mounted.
-bool isGone(const Folder& kept)
-{
-    std::error_code error;
-    fs::path around = kept.name;
-    while (!fs::exists(around, error)) around = around.parent_path();
-    const bool isClear = !kept.disk.empty() || !fs::is_directory(around, error) || !fs::is_empty(around, error);
-    return around != kept.name && isClear;
-}
-
 void Backup::findPlace()
 {
     folder = {path};
-    givenUp.clear();
     for (const Folder& kept : all) {
         if (!kept.isOfOther && Folder{kept.disk}.contains(path) && isAway(kept))
             throw Failure("The disk of " + kept.disk + " is not mounted. Nothing has changed on the server. If it is " +
                           "given up, " + giveUp(kept) + ".");
         const bool isPlace = kept.name == path || (!kept.isOfOther && isPart(path, kept));
         if (isPlace && kept.name.size() <= folder.name.size()) folder = kept;
-    }
-    for (Folder other : all) {
-        if (other.number == folder.number || isAway(other) || isShared(other)) continue;
-        other.name = fileResolve(other.name);
-        const bool isInside = Folder{path}.contains(other.name) && (isPart(other.name, {path}) || isGone(other));
-        if (isInside || other.contains(path)) givenUp.push_back(std::move(other));
     }
 }
 
@@ -195,9 +176,12 @@ void Backup::checkLink(const std::string& link, const std::string& target)
 bool Backup::isStored(const std::string& target, const Attributes& link)
 {
     const Date made = addSeconds(session.begun, link.changedNs / 1'000'000'000 - session.begunHere);
+    std::error_code error;
+    if (fs::is_empty(target, error)) return false; // it can be the place of a disk that is away
     bool isFound = isPart(target, {path}) && tree->isSeen(target);
     for (const Folder& kept : all)
-        if (kept.lastBackup >= made) keptVersions(session, kept, target, {}, [&](const Version&) { isFound = true; });
+        if (kept.lastBackup >= made)
+            keptVersions(session, kept, target, {}, [&](const Version& one) { isFound |= one.path == target; });
     return isFound;
 }
 
@@ -245,18 +229,23 @@ void Backup::compare()
             leaveOut(disk, disk, "it is another disk, or a subvolume. Back it up by itself, too, or --exclude it");
     }
     tellOthers();
-    for (const Folder& other : givenUp)
-        keptVersions(session, other, path, {.isFolder = true}, [&](const Version& version) {
-            const auto file = tree->files.find(version.path);
-            if (file != tree->files.end() && S_ISLNK(file->second.mode)) links.emplace_back().path = version.path;
-        });
+    const auto isMoved = [&](const Version& version) {
+        const auto file = tree->files.find(version.path);
+        return file != tree->files.end() && S_ISLNK(file->second.mode) &&
+               (version.isFolder || Attributes::of(version.attributes).size >= Sender::large);
+    };
+    for (const Folder& other : all)
+        if (other.number != folder.number && isPart(other.name, {path}) && !isAway(other) && !isShared(other))
+            keptVersions(session, other, path, {}, [&](const Version& version) {
+                if (isMoved(version)) links.emplace_back().path = version.path;
+            });
     if (folder.number)
         keptVersions(session, folder, path, {}, [&](Version version) {
             keptCount++;
             const std::uint64_t size = Attributes::of(version.attributes).size;
             const auto file = tree->files.find(version.path);
             const std::uint32_t mode = file == tree->files.end() ? 0 : file->second.mode; // 0: it is not there
-            if (S_ISLNK(mode) && (version.isFolder || size >= Sender::large)) {
+            if (S_ISLNK(mode) && isMoved(version)) {
                 links.push_back(std::move(version));
             } else if (!mode || S_ISDIR(mode) != version.isFolder) {
                 gone.emplace(size, std::move(version));
@@ -397,13 +386,24 @@ void Backup::deactivate(const Folder& kept, std::span<const Version> versions)
     deactivate(kept, versions.subspan(half));
 }
 
+// What was stored in other places, or by the name of a link, now has its place here, or is gone.
 void Backup::giveUpElsewhere()
 {
-    for (const Folder& other : givenUp) {
+    std::error_code error;
+    for (Folder other : all) {
+        if (other.number == folder.number || isAway(other) || isShared(other)) continue;
+        std::string there = fileResolve(other.name);
+        const bool isKnown = there == other.name && !other.disk.empty(); // else its disk can be away: it is empty then
+        other.name = there;
+        while (!fs::exists(fs::symlink_status(there, error))) there = folderOf(there);
+        if (fs::is_symlink(there, error) || (!isKnown && fs::is_empty(there, error))) continue;
+        const bool isInside = Folder{path}.contains(other.name) && (there != other.name || isPart(there, {path}));
+        if (!isInside && !other.contains(path)) continue;
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {
             const bool isFound = version.isFolder || version.path != path; // not a link by which the folder is named
-            if (isFound && tree->isSeen(version.path)) versions.push_back(std::move(version));
+            const bool isNew = version.stored > session.begun;             // after this backup has looked
+            if (isFound && !isNew && tree->isSeen(version.path)) versions.push_back(std::move(version));
         });
         deactivate(other, versions);
     }

@@ -267,6 +267,29 @@ for _ in 1 2; do
 done
 comes_back "$here/client/wide/ann/photos" "$here/client/photos.far"
 
+# A backup of an inner part of it is not enough, and a large file counts like a folder. What lies on a disk that is
+# away, behind a link, stays.
+node=EVE # whose pool takes large files
+mkdir -p "$here/client/full"/{old/house/{1..3},art} "$here/client/other"
+truncate -s 17M "$here/client/full/old/film"
+tee "$here/client/full"/{old/house/{1..3},art}/plan <<<plan >/dev/null
+runs 0 "$here/client/full/old"
+runs 0 "$here/client/full/art"
+for moved in old/film old/house art; do
+    mv "$here/client/full/$moved" "$here/client/other"
+    ln -s "$here/client/other/${moved#*/}" "$here/client/full/$moved"
+done
+runs 0 "$here/client/other/house/2"
+runs 2 "$here/client/full"
+for moved in film house; do says "$moved: it is a link now"; done
+mv "$here/client/other" "$here/client/other.away"
+runs 2 "$here/client/full"
+for moved in old art; do runs 0 --restore "$here/client/full/$moved" "$here/client/moved/$moved"; done
+mv "$here/client/moved/old"/* "$here/client/moved"
+rmdir "$here/client/moved/old"
+diff -r "$here/client/moved" "$here/client/other.away" || fail "what has moved is gone"
+node=
+
 # A few files that were replaced by others are no trouble.
 mkdir -m 777 "$here/client/dumps"
 echo one >"$here/client/dumps/monday"
