@@ -38,7 +38,6 @@ private:
     enum Note : std::uint16_t { begins = 2 + 4 + 8, isComplete = 16 }; // 2 and 4: changes the type and the machine
 
     void tell(const std::string& path, const std::string& what, bool isTrouble = true);
-    bool isAway(const Folder& kept);
     bool isShared(const Folder& kept) const;
     void findPlace();
     void checkDisk();
@@ -94,19 +93,8 @@ std::string giveUp(const Folder& kept)
     return "RENAME FILESPACE on the server keeps the files of " + kept.name + ", and the next backup begins anew";
 }
 
-// Whether the folder lies on a disk that is not mounted now. RENAME FILESPACE gives a disk up, and so does a link in
-// its place that leads to most of its files.
-bool Backup::isAway(const Folder& kept)
-{
-    if (kept.disk.empty() || mountPoint(kept.disk) == kept.disk) return false;
-    std::error_code error;
-    if (!fs::is_symlink(kept.disk, error)) return true;
-    std::ptrdiff_t missing = 0;
-    keptVersions(session, kept, kept.name, {}, [&](const Version& version) {
-        missing += fs::exists(fs::symlink_status(version.path, error)) ? -1 : 1;
-    });
-    return missing > 0;
-}
+// Whether the folder lies on a disk that is not mounted now, whatever lies in its place. RENAME FILESPACE gives it up.
+bool isAway(const Folder& kept) { return !kept.disk.empty() && mountPoint(kept.disk) != kept.disk; }
 
 bool Backup::isShared(const Folder& kept) const // another machine still backs up what lies here, too
 {
@@ -138,10 +126,8 @@ std::set<std::string> Backup::findAway()
     std::error_code error;
     for (const Folder& kept : all) {
         if (kept.disk == path || !Folder{path}.contains(kept.disk) || !isAway(kept)) continue;
-        const fs::file_status status = fs::symlink_status(kept.disk, error);
-        if (fs::exists(status) && !fs::is_directory(status)) continue;
         away.insert(kept.disk);
-        if (fs::exists(status) && !fs::is_empty(kept.disk, error))
+        if (fs::exists(fs::symlink_status(kept.disk, error)) && !fs::is_empty(kept.disk, error))
             tell(kept.disk,
                  "its disk is not mounted, and what lies there is left out. If it is given up, " + giveUp(kept));
     }
@@ -449,6 +435,14 @@ void Backup::run()
     device = deviceOf(path + "/.");
     all = keptFolders(session);
     std::erase_if(all, [this](auto& kept) { return kept.name != path && kept.isRenamed; });
+    std::error_code error;
+    for (Folder& kept : all) // older clients gave a disk up for a link in its place
+        if (kept.name == kept.disk && fs::is_symlink(kept.name, error)) {
+            bool isKept = false;
+            keptVersions(session, kept, kept.name, {},
+                         [&](const Version& version) { isKept |= version.path != kept.name; });
+            if (!isKept) kept.disk.clear();
+        }
     findPlace();
     if (!folder.number && fs::is_symlink(path)) return; // only its target gets a place of its own
     if (isFirst("small") && sendChanges()) {

@@ -22,7 +22,9 @@ dev_t deviceOf(const std::string& path)
 
 std::string mountPoint(std::string path)
 {
-    while (path.size() > 1 && deviceOf(path + "/.") == deviceOf(path + "/..")) path = fs::path(path).parent_path();
+    std::error_code error;
+    while (path.size() > 1 && (fs::is_symlink(path, error) || deviceOf(path + "/.") == deviceOf(path + "/..")))
+        path = fs::path(path).parent_path();
     return path;
 }
 
