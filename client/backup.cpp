@@ -204,7 +204,10 @@ bool Backup::isKept(const Version& version, Attributes& now)
 
 void Backup::compare()
 {
-    const std::size_t foundCount = tree->files.size();
+    const bool isDisk = folder.disk == path; // a new one has lost+found, and places of other disks
+    const bool isEmpty = (isDisk || tree->files.size() + tree->unseen.size() == 1) &&
+                         std::ranges::all_of(tree->files, [](auto& file) { return S_ISDIR(file.second.mode); });
+    const std::size_t foundCount = isEmpty ? 0 : tree->files.size();
     std::size_t keptCount = 0, movedCount = 0;
     std::vector<Version> links; // in the place of folders or large files
     for (const std::string& disk : tree->disks) {
@@ -261,10 +264,10 @@ void Backup::compare()
 // which the server hears of. A few that others have replaced, such as yesterday's dumps of databases, are none.
 void Backup::tellGone(std::size_t goneCount, std::size_t keptCount, std::size_t foundCount)
 {
-    if (foundCount == 1 && folder.name == path && tree->unseen.empty())
+    if (!foundCount && folder.name == path && std::ranges::any_of(gone, [](auto& one) { return !one.second.isFolder; }))
         throw Failure(path +
                       " is empty, but the server keeps files of it. Is its disk mounted? Nothing has changed. If " +
-                      "it is meant to be so, " + giveUp(folder) + ".");
+                      "it is meant to be so, put any file there. " + giveUp(folder) + ".");
     const std::string count =
         std::to_string(goneCount) + " of " + std::to_string(keptCount) + " files and folders are gone";
     if (goneCount > keptCount / 2 && (goneCount > 100 || foundCount < keptCount / 2))

@@ -359,7 +359,7 @@ cmp "$here/client/work/letter" "$here/client/work/link" || fail "a newer file st
 [ -d "$here/client/work/papers" ] || fail "a file stays in the place of a folder"
 
 # For a week after a machine was replaced nothing counts as deleted: a file in the place of an old folder is named.
-if unshare -u true 2>/dev/null; then
+if unshare -um true 2>/dev/null; then
     mkdir -p "$here/client/desk/plan"
     echo old >"$here/client/desk/plan/1"
     runs 0 "$here/client/desk"
@@ -374,6 +374,14 @@ if unshare -u true 2>/dev/null; then
     says 'plan: Is a directory'
     runs 0 --restore "$here/client/desk/plan" "$here/client/new plan"
     cmp "$here/client/desk/plan" "$here/client/new plan/plan" || fail "the new plan is gone"
+
+    # A new disk counts as empty, though it has lost+found, and not yet the place of the disk that was mounted in it.
+    mkdir "$here/client/disk"
+    as_user=(unshare -m sh -c 'mount -t tmpfs none disk; eval "$made"; exec "$@"' sh "${as_user[@]}")
+    made='touch disk/letter; mkdir disk/inner; mount -t tmpfs none disk/inner' node=EVE runs 0 "$here/client/disk"{,/inner}
+    made='mkdir disk/lost+found' node=EVE runs 1 "$here/client/disk"
+    says 'empty'
+    as_user=("${here_as_user[@]}")
 fi
 
 # A folder whose disk is gone.
