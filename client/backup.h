@@ -17,6 +17,6 @@ struct RestoreCommand {
     std::string path, to;   // a file, or the contents of a folder, comes into the folder `to`
     std::optional<Date> at; // as it was at that time; noDate: as in the last backup
     std::string set;        // without `at`: as it is in that backup set
-    bool replacesNewer;     // files in their old place
+    bool replacesNewer;     // files that are there
 };
 Outcome restore(ClientSession& session, const RestoreCommand& command);

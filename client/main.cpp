@@ -20,7 +20,7 @@ korb-backup SERVER[:PORT] NODE                            lists all versions of 
 
 A backup leaves out what matches --exclude PATTERN, by its name, such as "*.iso", or its path, such as "/home/*/.cache",
 unless you name it as a FOLDER. What the server has of it stays as it is, until it is deleted here.
-In their old place, files that are newer stay as they are, and are named, unless you add --replace.
+Files in TO that are newer stay as they are, and are named, unless you add --replace.
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
 server's clock, if these versions are still in the list. A backup of that folder can end the oldest ones meanwhile.
 As root, restore into a folder to which only root can write: in any other, a user's links could lead your files elsewhere.

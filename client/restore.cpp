@@ -40,8 +40,7 @@ class Restore
 public:
     Restore(ClientSession& session, const RestoreCommand& command)
         : session(session), path(command.path), to(command.to), getsRights(to == path),
-          keepsNewer(!command.replacesNewer &&
-                     (Folder{to}.contains(path) || Folder{fileResolve(to)}.contains(fileResolve(path))))
+          keepsNewer(!command.replacesNewer)
     {
     }
     Outcome run(Date at); // when its session was lost, it is called again in the next one
@@ -69,8 +68,8 @@ private:
     ClientSession& session;
     const std::string path;
     std::string to;
-    bool getsRights;                          // `to` gets those of the restored folder: it is that folder, or a new one
-    const bool keepsNewer;                    // `to` is where people work
+    bool getsRights; // `to` gets those of the restored folder: it is that folder, or a new one
+    const bool keepsNewer;
     std::vector<Version> files, laterFolders; // by their new paths; the latter are from after the date of the restore
     std::map<std::string, Version, std::greater<>> folders; // by their new paths, inner ones first
     std::size_t done = 0;                                   // files that have come

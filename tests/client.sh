@@ -354,6 +354,10 @@ runs 2 --restore "$here/client/work" "$here/client/work"
 says 'letter: it is newer here'
 [ "$(<"$here/client/work/papers")" = newer ] || fail "a file in the place of a folder is gone"
 [ "$(<"$here/client/work/letter")" = newer ] || fail "a newer file is gone"
+mkdir "$here/client/desktop"
+echo newer >"$here/client/desktop/letter"
+runs 2 --restore "$here/client/work/letter" "$here/client/desktop"
+says 'letter: it is newer here'
 runs 0 --restore --replace "$here/client/work" "$here/client/work"
 cmp "$here/client/work/letter" "$here/client/work/link" || fail "a newer file stays"
 [ -d "$here/client/work/papers" ] || fail "a file stays in the place of a folder"
@@ -415,10 +419,9 @@ says 'is full'
 
 wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
 # Old versions that the server no longer keeps are missing in a restore at a date, which says so.
-runs 0 --restore "$folder" "$here/client/back" "$moment"
-says 'only some old versions'
 rm -r "$here/client/back"
 runs 0 --restore "$folder" "$here/client/back" "$moment"
+says 'only some old versions'
 [ "$(stat -c %a "$here/client/back")" = "$(stat -c %a "$folder.away")" ] || fail "a folder has lost its rights"
 node=EVE runs 1 --restore "$folder" "$here/client/back" 2001-02-03
 says 'old versions for 30 days: what was changed'
