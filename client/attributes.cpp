@@ -91,8 +91,9 @@ bool Attributes::setExtended(const std::string& path)
         all.read(value.data(), static_cast<std::streamsize>(std::min(length, value.size())));
         if (lsetxattr(path.c_str(), name.c_str(), value.data(), static_cast<std::size_t>(all.gcount()), 0) == 0)
             continue;
-        isSet &= errno == EPERM && geteuid() != 0; // some only root may set
-        if (name == acls[0]) mode &= ~077U;        // which would let in those whom the ACL shuts out
+        // Some only root may set, and only shares of another machine have the ACLs of NFS.
+        isSet &= (errno == EPERM && geteuid() != 0) || (errno == EOPNOTSUPP && name == "system.nfs4_acl");
+        if (name == acls[0]) mode &= ~077U; // which would let in those whom the ACL shuts out
     }
     return isSet;
 }
