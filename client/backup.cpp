@@ -386,8 +386,7 @@ void Backup::giveUpElsewhere()
         other.name = there;
         while (!fs::exists(fs::symlink_status(there, error))) there = folderOf(there);
         if (fs::is_symlink(there, error) || (!isKnown && fs::is_empty(there, error))) continue;
-        const bool isInside = Folder{path}.contains(other.name) && (there != other.name || isPart(there, {path}));
-        if (!isInside && !other.contains(path)) continue;
+        if (!isPart(there, {path}) && !other.contains(path)) continue;
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {
             const bool isFound = version.isFolder || version.path != path; // not a link by which the folder is named
