@@ -217,7 +217,6 @@ void Backup::compare()
         if (std::ranges::none_of(all, isBackup))
             leaveOut(disk, disk, "it is another disk, or a subvolume. Back it up by itself, too, or --exclude it");
     }
-    tellOthers();
     const auto isMoved = [&](const Version& version) {
         const auto file = tree->files.find(version.path);
         return file != tree->files.end() && S_ISLNK(file->second.mode) &&
@@ -243,6 +242,10 @@ void Backup::compare()
                 if (tree->unseen.contains(version.path) || isKept(version, file->second)) tree->files.erase(file);
             }
         });
+    std::erase_if(tree->files, [this](auto& one) { // a restore gives folders their rights last
+        return S_ISDIR(one.second.mode) && tree->isRestored(one.first);
+    });
+    tellOthers();
     for (Version& link : links) {
         const auto now = tree->files.find(link.path);
         const std::string real = fileResolve(link.path);
@@ -347,9 +350,13 @@ bool Backup::isBack(const Version& version) const
 void Backup::forget(std::uint64_t below) // files of this size, and larger ones, are told of later
 {
     std::vector<Version> versions;
-    for (const auto end = gone.lower_bound(below); gone.begin() != end; gone.erase(gone.begin()))
-        if (Version& version = gone.begin()->second; !tree->unseen.contains("") && !isBack(version))
-            versions.push_back(std::move(version));
+    std::map<std::string, bool> restored; // folders: whether files are on their way back there
+    for (const auto end = gone.lower_bound(below); gone.begin() != end; gone.erase(gone.begin())) {
+        Version& version = gone.begin()->second;
+        const auto [folder, isNew] = restored.try_emplace(folderOf(version.path));
+        if (isNew) folder->second = tree->isRestored(folder->first);
+        if (!folder->second && !tree->unseen.contains("") && !isBack(version)) versions.push_back(std::move(version));
+    }
     deactivate(folder, versions);
 }
 
@@ -391,7 +398,9 @@ void Backup::giveUpElsewhere()
         keptVersions(session, other, path, {}, [&](Version version) {
             const bool isFound = version.isFolder || version.path != path; // not a link by which the folder is named
             const bool isNew = version.stored > session.begun;             // after this backup has looked
-            if (isFound && !isNew && tree->isSeen(version.path)) versions.push_back(std::move(version));
+            if (isFound && !isNew && tree->isSeen(version.path) &&
+                !tree->isRestored(version.isFolder ? version.path : folderOf(version.path))) // never through a link
+                versions.push_back(std::move(version));
         });
         deactivate(other, versions);
     }
@@ -439,10 +448,10 @@ void Backup::run()
     std::erase_if(all, [this](auto& kept) { return kept.name != path && kept.isRenamed; });
     std::error_code error;
     for (Folder& kept : all) // older clients gave a disk up for a link in its place
-        if (kept.name == kept.disk && fs::is_symlink(kept.name, error)) {
+        if (fs::is_symlink(kept.disk, error)) {
             bool isKept = false;
             keptVersions(session, kept, kept.name, {},
-                         [&](const Version& version) { isKept |= version.path != kept.name; });
+                         [&](const Version& version) { isKept |= version.path != kept.disk; });
             if (!isKept) kept.disk.clear();
         }
     findPlace();

@@ -1,5 +1,5 @@
 // Restoring: one thread reads what the server sends, and leaves the writing of small files to other threads. Each file
-// is written under a temporary name and renamed when it is complete.
+// is written under a temporary name and renamed when it is complete. A backup that finds such a name deletes nothing.
 #include "client/backup.h"
 
 #include <fcntl.h>
@@ -48,6 +48,7 @@ public:
 
 private:
     void tell(const std::string& path, const std::string& what);
+    void miss(const std::string& path, const std::string& why); // tells that it has not come back
     void tellLimits(Date at);
     void collect(const std::string& from, Date at, std::vector<Version>& versions);
     std::vector<Version> find(Date at);
@@ -58,6 +59,7 @@ private:
     void handOver(Restored file);
     void handOver();
     void wait();
+    std::string unfinished() const { return to + "/.korb-0"; } // tells backups that not all is back yet
     bool needsData(Version& version);
     void fetch(std::span<const Version> next);
     Verb next(std::uint8_t answer);
@@ -76,9 +78,11 @@ private:
     std::vector<Restored> withoutData;                      // made last: nothing may be written through a link
     // The newest version of each file in a backup set, whose folders can have the same files: its time and its id.
     std::map<std::string, std::pair<Date, std::uint64_t>> newest;
-    std::set<std::string> madeFolders, keptPlaces; // in the latter lie files or links that stay
+    std::map<std::string, bool> madeFolders; // whether they are new, and have no newer files
+    std::set<std::string> keptPlaces;        // in which files or links lie that stay
     std::size_t count = 0, warnings = 0;
     std::atomic<std::size_t> troubles{0}; // of single files
+    std::atomic<bool> isPartial{false};   // some of them have not come back
     std::uint64_t bytes = 0;
     Batch batch;
     Pipeline<Batch> writers{"Writer", 8, 24, [this](Batch& given) {
@@ -90,6 +94,13 @@ void Restore::tell(const std::string& path, const std::string& what)
 {
     std::fprintf(stderr, "%s: %s.\n", path.c_str(), what.c_str());
     troubles++;
+}
+
+void Restore::miss(const std::string& path, const std::string& why)
+{
+    tell(path, why);
+    std::error_code error;
+    if (!fs::exists(fs::symlink_status(path, error))) isPartial = true; // else it does not count as deleted
 }
 
 // Tells whether versions of that date can have expired.
@@ -175,10 +186,9 @@ bool Restore::makeFolder(const std::string& folder)
     if (keptPlaces.contains(folder)) return false;
     std::error_code error;
     if (folder == to) {
-        madeFolders.insert(to);
         fs::create_directories(folderOf(to), error);
         umask(077); // a folder is private until its own rights are set
-        if (fs::create_directory(to, error)) fs::permissions(to, isNew, error);
+        if ((madeFolders[to] = fs::create_directory(to, error))) fs::permissions(to, isNew, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
         getsRights |= fs::status(to, error).permissions() == isNew;
         return true;
@@ -187,11 +197,10 @@ bool Restore::makeFolder(const std::string& folder)
     const fs::file_status here = fs::symlink_status(folder, error);
     const bool stays = keepsNewer && fs::exists(here) && !fs::is_directory(here);
     if (isAround && stays) tell(folder, "it is no folder here, and stays as it is. --replace replaces it");
-    (isAround && !stays ? madeFolders : keptPlaces).insert(folder);
-    if (!isAround || stays) return false;
+    if (!isAround || stays) return keptPlaces.insert(folder), false;
     if (!fs::is_directory(here)) fs::remove(folder, error);
-    fs::create_directory(folder, error);
-    if (error) tell(folder, error.message());
+    madeFolders[folder] = fs::create_directory(folder, error);
+    if (error) miss(folder, error.message());
     return true;
 }
 
@@ -213,7 +222,7 @@ void Restore::finish(const Restored& file, int error) // 0: its contents are the
     if (!error) setAttributes(made, file.as, file.path);
     if (!error && rename(made.c_str(), file.path.c_str()) != 0) error = errno;
     if (!error) return;
-    tell(file.path, fileErrorText(error));
+    miss(file.path, fileErrorText(error));
     unlink(made.c_str());
 }
 
@@ -263,12 +272,16 @@ static bool isNewer(const std::string& path, const Attributes& version)
 bool Restore::needsData(Version& version)
 {
     const Attributes as = Attributes::of(version.attributes);
-    if (!makeFolder(version.isFolder || version.path == to ? version.path : folderOf(version.path))) return false;
-    count++;
+    const std::string folder = version.isFolder || version.path == to ? version.path : folderOf(version.path);
+    if (!makeFolder(folder)) return false;
+    if (++count == 2) // a single file that is not complete tells backups itself
+        if (const int error = File().open(unfinished(), newFile); error && error != EEXIST)
+            std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
+                         unfinished().c_str(), fileErrorText(error).c_str());
     if (version.path == to && !version.isFolder) version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
     if (!as.mode) {
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");
-    } else if (keepsNewer && !version.isFolder && isNewer(version.path, as)) {
+    } else if (keepsNewer && !version.isFolder && !madeFolders[folder] && isNewer(version.path, as)) {
         tell(version.path, "it is newer here, and stays as it is. --replace replaces it");
     } else if (version.isFolder) {
         folders[version.path] = std::move(version);
@@ -288,11 +301,13 @@ Outcome Restore::finishAll()
         if (!isOld && !(S_ISLNK(file.as.mode) && madeFolders.contains(file.path))) handOver(std::move(file));
     }
     wait();
+    const auto top = folders.extract(to);
+    for (const auto& [name, folder] : folders) // last, because writing files into a folder changes its time
+        setAttributes(name, Attributes::of(folder.attributes), name);
+    if (count > 1 && !isPartial) unlink(unfinished().c_str());
     if (std::error_code error; fs::status(to, error).permissions() == isNew)
         fs::permissions(to, fs::perms::owner_all, error);
-    for (const auto& [name, folder] : folders) // last, because writing files into a folder changes its time
-        if (name != to || getsRights)
-            setAttributes(name + (name == to ? "/." : ""), Attributes::of(folder.attributes), name);
+    if (top && getsRights) setAttributes(to + "/.", Attributes::of(top.mapped().attributes), to);
     return {count - std::min(count, troubles.load()), troubles + warnings, bytes};
 }
 
@@ -337,7 +352,7 @@ void Restore::receive(const Version& version)
     done++;
     const int result = verb[isOfSet ? vb::EndFramedData::status : vb::EndObjData::result];
     if (result)
-        tell(file.path, wordsFor(isOfSet ? int{nodeDataUnavailable} : result));
+        miss(file.path, wordsFor(isOfSet ? int{nodeDataUnavailable} : result));
     else
         bytes += file.as.size;
     if (!isLarge) return result ? void() : handOver(std::move(file));
@@ -428,7 +443,7 @@ Outcome Restore::run(const std::string& set)
     const auto found = std::ranges::find(all, strUpper(set), &BackupSet::name);
     if (found == all.end())
         throw Failure(set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
-    if (const int result = read(*found)) tell("Backup set " + set + " does not come whole", wordsFor(result));
+    if (const int result = read(*found)) miss("Backup set " + set + " does not come whole", wordsFor(result));
     if (!count) throw Failure("Backup set " + set + " brings back nothing of " + path + ".");
     return finishAll();
 }

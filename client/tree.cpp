@@ -70,17 +70,31 @@ Tree::Tree(const std::string& path, std::set<std::string> unseen, const std::vec
     struct stat status = {};
     (void)lstat(path.c_str(), &status);
     device = status.st_dev;
+    if (isRestored(path)) this->unseen.insert(path);
     if (S_ISLNK(status.st_mode))
         (void)take(path);
     else
         look(path), files[path] = Attributes::of(status);
 }
 
+static constexpr const char* unfinished =
+    "a restore works here, or has not brought all. Give it again, without --replace: that would replace new work. "
+    "Without this file, what is missing counts as deleted";
+
 bool Tree::isSeen(std::string path) const
 {
     for (; !path.empty(); path.resize(path.rfind('/')))
         if (unseen.contains(path)) return false;
     return !unseen.contains("");
+}
+
+bool Tree::isRestored(std::string path) const
+{
+    for (;; path.resize(path.rfind('/'))) {
+        const std::string file = path + "/.korb-0";
+        if (access(file.c_str(), F_OK) == 0) return tell(file, unfinished), true;
+        if (path.empty()) return false;
+    }
 }
 
 void Tree::miss(const std::string& path, const std::string& why)
@@ -112,6 +126,10 @@ void Tree::look(const std::string& folder)
 
 bool Tree::take(const std::string& path)
 {
+    if (matches(".korb-[0-9]*", path)) { // of a restore
+        unseen.insert(path.substr(0, path.rfind('/')));
+        miss(path, unfinished);
+    }
     static constexpr std::size_t mostAttributes = 1500; // the server's limit, without a checksum
     if (std::ranges::any_of(excluded, [&](auto& pattern) { return matches(pattern, path); })) unseen.insert(path);
     if (unseen.contains(path)) return true;

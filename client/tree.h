@@ -18,6 +18,7 @@ public:
          std::function<void()> stayAwake);
 
     bool isSeen(std::string path) const;
+    bool isRestored(std::string path) const; // now: a restore works there, or has not brought all, and is named
     void miss(const std::string& path, const std::string& why); // tells that it is not stored, and leaves it out
 
     const Tell tell;

@@ -341,9 +341,15 @@ sleep 1.1
 runs 0 "$here/client/work/cache"
 comes_back "$here/client/work" "$here/client/work"
 
-# A single file comes back to its old place.
+# A single file comes back to its old place, also after a backup that came amid its restore.
 chmod 777 "$here/client/work"
 rm "$here/client/work/letter"
+: >"$here/client/work/.korb-0"
+chmod 775 "$here/client/work/papers" # which gets its rights last
+runs 2 "$here/client/work"
+says 'a restore works here'
+runs 0 --restore "$here/client/work/papers" "$here/client/papers"
+[ "$(stat -c %a "$here/client/papers")" = 755 ] || fail "a folder has the rights that it has during a restore"
 runs 0 --restore "$here/client/work/letter" "$here/client/work/letter"
 cmp "$here/client/work/letter" "$here/client/work/link" || fail "the letter comes back otherwise"
 
