@@ -3,6 +3,7 @@
 #include "command/queryright.h"
 #include "device/mms/mmsrequest.h"
 #include "device/pvrclass.h"
+#include "kernel/atend.h"
 #include "kernel/format.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
@@ -19,7 +20,7 @@ namespace
 struct Source {
     const char* ofClass; // the class whose page has the details
     bool hasObjects;     // names link to objects of the class; else to a search in it
-    const char* select;  // null: the directories of device classes
+    const char* select;  // of a single column: the device classes whose directories are examined
     HtView all{};        // for the link to all rows
     const char* allIn = ofClass;
 };
@@ -88,22 +89,24 @@ static const Question questions[] = {
        "NOT EXISTS (SELECT 1 FROM FILESPACES WHERE NODE_NAME=A.NODE_NAME AND FILESPACE_TYPE IN ('FOLDER','DISK') AND "
        "A.FILESPACE_TYPE<>'DISK' AND BACKUP_END>=CURRENT_TIMESTAMP - 1 DAY AND "
        "POSITION(TRIM(TRAILING '/' FROM FILESPACE_NAME)||'/' IN A.FILESPACE_NAME)=1) ORDER BY 5 DESC"},
-      // For a month: pools with files that BACKUP STGPOOL leaves out, though it copies others. A new one counts as
-      // copied when it was defined.
+      // For a month: pools with files that BACKUP STGPOOL leaves out, though it copies others, and all of them when it
+      // has copied nothing for eight days. A new one counts as copied when it was defined.
       {"STGPOOL", true,
-       "SELECT STGPOOL_NAME,'','BACKUP STGPOOL has copied only others since' FROM STGPOOLS,SUMMARY WHERE "
+       "SELECT STGPOOL_NAME,'','BACKUP STGPOOL has not copied it lately' FROM STGPOOLS,SUMMARY WHERE "
        "ACTIVITY='STGPOOL BACKUP' AND POOLTYPE='PRIMARY' AND COPYSTGPOOLS IS NULL AND "
        "STGPOOL_NAME IN (SELECT STGPOOL_NAME FROM OCCUPANCY) GROUP BY STGPOOL_NAME HAVING "
        "COALESCE(MAX(CASE WHEN POSITION(STGPOOL_NAME||' -> ' IN ENTITY)=1 THEN END_TIME END),MAX(CHG_TIME)) "
-       "BETWEEN CURRENT_TIMESTAMP - 30 DAYS AND MAX(END_TIME) - 36 HOURS"},
+       "BETWEEN CURRENT_TIMESTAMP - 30 DAYS AND CASE WHEN MAX(END_TIME)>=CURRENT_TIMESTAMP - 8 DAYS "
+       "THEN MAX(END_TIME) - 36 HOURS ELSE CURRENT_TIMESTAMP END"},
       {"DATABASE", false,
        "SELECT 'Database',LAST_BACKUP_DATE FROM DB WHERE LAST_BACKUP_DATE IS NULL OR "
        "LAST_BACKUP_DATE<CURRENT_TIMESTAMP - 1 DAY"}}},
     {ID_NEARLY_FULL,
-     {{"STGPOOL", true,
+     {{"STGPOOL", true, // FILE pools only when they run out of volumes: their directories tell of the room
        "SELECT STGPOOL_NAME,CAST(PCT_UTILIZED AS VARCHAR(9))||' %',"
        "CAST(CAST(EST_CAPACITY_MB*(100-PCT_UTILIZED)/100 AS DECIMAL(15)) AS VARCHAR(15))||' MB free' "
-       "FROM STGPOOLS WHERE PCT_UTILIZED>=80 AND NEXTSTGPOOL IS NULL"},
+       "FROM STGPOOLS WHERE PCT_UTILIZED>=80 AND NEXTSTGPOOL IS NULL AND (NUMSCRATCHUSED>=0.8*MAXSCRATCH OR "
+       "DEVCLASS NOT IN (SELECT DEVCLASS_NAME FROM DEVCLASSES WHERE DEVTYPE='FILE'))"},
       {"DATABASE", false, "SELECT 'Database',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM DB WHERE PCT_UTILIZED>=80"},
       {"RECOVERYLOG", false,
        "SELECT 'Recovery log',CAST(PCT_UTILIZED AS VARCHAR(9))||' %' FROM LOG WHERE PCT_UTILIZED>=80"},
@@ -111,7 +114,9 @@ static const Question questions[] = {
        "SELECT LIBRARY_NAME,CAST(SUM(CASE WHEN STATUS LIKE 'Scratch%' THEN 1 ELSE 0 END) AS VARCHAR(9))||"
        "' scratch volumes' FROM LIBVOLUMES GROUP BY LIBRARY_NAME "
        "HAVING SUM(CASE WHEN STATUS LIKE 'Scratch%' THEN 1 ELSE 0 END)<5"},
-      {"DEVCLASS", true, nullptr}}}};
+      {"DEVCLASS", true, // without those whose volumes are all offsite: their disks are away
+       "SELECT DEVCLASS_NAME FROM DEVCLASSES WHERE DEVCLASS_NAME NOT IN "
+       "(SELECT DEVCLASS_NAME FROM VOLUMES GROUP BY DEVCLASS_NAME HAVING MAX(ACCESS)='OFFSITE')"}}}};
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
@@ -152,64 +157,58 @@ struct Directory {
 static PkCondition looked;
 static std::map<std::string, Directory> directories GUARDED_BY(mutex);
 
-namespace
-{
-struct Looking { // stores the result when its thread ends
-    ~Looking()
-    {
-        const Locked locked(mutex);
-        directories[directory] = {.state = state};
-        looked.broadcast();
-    }
-    const std::string& directory;
-    std::string state = "OFFLINE"; // as long as its file system has not answered
-};
-} // namespace
-
 static int lookAt(const std::string& directory)
 {
     constexpr std::uint64_t nearlyFull = 80;
-    Looking looking{directory};
+    std::string state = "OFFLINE"; // its disk may not be mounted
+    const AtEnd store([&] {
+        const Locked locked(mutex);
+        directories[directory] = {.state = state};
+        looked.broadcast();
+    });
     FileSystem system;
-    if (fileSystemOf(directory, system)) return 0; // its disk may not be mounted
+    if (fileSystemOf(directory, system)) return 0;
     const std::uint64_t usedPct = 100 - std::min<std::uint64_t>(system.freeBytes / (system.totalBytes / 100 + 1), 100);
-    looking.state = system.totalBytes && usedPct >= nearlyFull ? std::to_string(usedPct) + " %" : "";
+    state = system.totalBytes && usedPct >= nearlyFull ? std::to_string(usedPct) + " %" : "";
     return 0;
 }
 
-// Each directory is examined by a thread of its own, which a network share can block for ever.
-static Answer askDirectories()
+// A thread of its own examines the directory, since a network share can block it for ever.
+static std::string stateOf(const std::string& directory, std::uint64_t momentNs)
 {
-    constexpr std::uint64_t momentNs = 500'000'000;
-    const std::vector<DevClassPointer> classes = pvrAllDevClasses();
-    Answer found;
     const Locked locked(mutex);
-    const std::uint64_t nowNs = clockMonotonicNs();
-    for (const DevClassPointer& devClass : classes)
-        for (const std::string& name : devClass->directories)
-            if (Directory& one = directories[name]; !one.askedNs)
-                if (pkCreateThread("HtDirectory", [name] { return lookAt(name); }) == 0) one.askedNs = nowNs;
-    const auto isAsked = [](const auto& one) { return one.second.askedNs != 0; };
-    while (std::any_of(directories.begin(), directories.end(), isAsked) && looked.waitUntil(mutex, nowNs + momentNs)) {
+    Directory& one = directories[directory];
+    if (!one.askedNs && pkCreateThread("HtDirectory", [directory] { return lookAt(directory); }) == 0)
+        one.askedNs = clockMonotonicNs();
+    while (one.askedNs && looked.waitUntil(mutex, one.askedNs + momentNs)) {
     }
-    for (const DevClassPointer& devClass : classes)
-        for (const std::string& name : devClass->directories) {
-            const auto& [askedNs, state] = directories[name];
-            const bool isSilent = askedNs && askedNs <= nowNs; // else another page has asked again meanwhile
-            if (isSilent || !state.empty())
-                found.add({devClass->name, isSilent ? outGetMsgText(HT_NO_ANSWER) : state, name});
-        }
-    return found;
+    return one.askedNs ? outGetMsgText(HT_NO_ANSWER) : one.state;
+}
+
+// Adds the directories that are missing or do not answer, and the full ones if none has room.
+static void addDirectories(Answer& answer, const DevClass& devClass)
+{
+    std::map<std::string, std::string> states;
+    for (const std::string& name : devClass.directories) states[name] = stateOf(name, 500'000'000);
+    const bool hasRoom = std::any_of(states.begin(), states.end(), [](const auto& one) { return one.second.empty(); });
+    for (const auto& [directory, state] : states)
+        if (!hasRoom || !(state.empty() || state.ends_with('%'))) answer.add({devClass.name, state, directory});
 }
 
 static Answer ask(TmTxnDesc* txn, const std::string& administrator, const Source& source)
 {
-    if (!source.select) return askDirectories();
     Answer answer;
-    answer.hasFailed = !idExecSQL(txn, administrator, source.select, [&answer](const IdRow& row) {
-        answer.add(row);
+    std::vector<DevClassPointer> classes;
+    answer.hasFailed = !idExecSQL(txn, administrator, source.select, [&](const IdRow& row) {
+        if (row.size() > 1)
+            answer.add(row);
+        else if (DevClassPointer devClass = pvrFindDevClass(row[0].value_or("")))
+            classes.push_back(std::move(devClass));
         return true;
     });
+    for (const DevClassPointer& devClass : classes) // all are examined at the same time
+        for (const std::string& name : devClass->directories) (void)stateOf(name, 0);
+    for (const DevClassPointer& devClass : classes) addDirectories(answer, *devClass);
     return answer;
 }
 

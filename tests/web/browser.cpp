@@ -17,6 +17,7 @@
 #include "platform/pointcontrol.h"
 #include "platform/socket.h"
 #include "session/smview.h"
+#include "storage/sequential/as_private.h"
 #include "storage/ss.h"
 #include "support/adminclient.h"
 #include "support/server.h"
@@ -366,14 +367,30 @@ TEST_F(Browser, TheFirstPageNamesFullAndMissingDirectoriesThoughAnotherDoesNotAn
     const std::string gone = server.folder / "gone";
     mkdir(gone.c_str(), 0700);
     joe.run("DEFINE DEVCLASS DISKS DEVTYPE=FILE DIRECTORY=/tmp," + gone);
-    rmdir(gone.c_str());
+    joe.run("DEFINE DEVCLASS GROWN DEVTYPE=FILE DIRECTORY=/tmp,/var,/etc"); // only /var has room
+    for (const std::string name : {"WEEKLY", "LOST"}) {
+        joe.run("DEFINE DEVCLASS " + name + " DEVTYPE=FILE DIRECTORY=" + gone);
+        joe.run("DEFINE STGPOOL " + name + "POOL " + name + " POOLTYPE=COPY MAXSCRATCH=9");
+        for (const std::string volume : {"1", "2"})
+            joe.run("DEFINE VOLUME " + name + "POOL " + gone + "/" + name + volume + " FORMATSIZE=1 WAIT=YES");
+    }
+    joe.run("UPDATE VOLUME " + gone + "/* ACCESS=OFFSITE WHERESTGPOOL=WEEKLYPOOL");
+    joe.run("UPDATE VOLUME " + gone + "/LOST1 ACCESS=OFFSITE");
+    TmTxn txn(HERE);
+    TbRc rc;
+    for (SequentialVolume volume : sequentialVolumes.scan(txn, rc)) {
+        volume.occupancy = volume.capacity;
+        EXPECT_EQ(sequentialVolumes.update(txn, volume, &SequentialVolume::occupancy), tbOk);
+    }
+    EXPECT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(rename(gone.c_str(), (gone + " home").c_str()), 0);
     signOn("joe", "joes");
     static std::atomic<bool> hangs;
     static FileCalls calls = systemFileCalls;
     calls.space = [](const char* path, struct statvfs* space) {
         while (hangs && std::string_view(path) == "/usr") pkDelayThread(1);
         const int error = systemFileCalls.space(path, space);
-        space->f_bavail = 0;
+        space->f_bavail = std::string_view(path) == "/var" ? space->f_blocks : 0;
         return error;
     };
     hangs = true;
@@ -384,6 +401,9 @@ TEST_F(Browser, TheFirstPageNamesFullAndMissingDirectoriesThoughAnotherDoesNotAn
     EXPECT_NE(page.find("100 %<meter"), std::string::npos) << page;
     EXPECT_NE(page.find(outGetMsgText(HT_NO_ANSWER) + "</td><td class=\"text\">/usr</td>"), std::string::npos) << page;
     EXPECT_NE(page.find("OFFLINE</td><td class=\"text\">" + gone + "</td>"), std::string::npos) << page;
+    EXPECT_NE(page.find(">LOST</a>"), std::string::npos) << page;
+    for (const std::string name : {">GROWN<", ">WEEKLY<", ">WEEKLYPOOL<"})
+        EXPECT_EQ(page.find(name), std::string::npos) << page;
 }
 
 TEST_F(Browser, LeadsToTheProcessThatACommandHasBegun)
@@ -658,11 +678,13 @@ TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
         admInsertActivitySummary(
             {.start = date, .end = date, .activity = "STGPOOL BACKUP", .entity = pool + " -> VAULT"});
     };
+    signOn("joe", "joes");
+    std::string page;
+    copy("NEWSPOOL", 9); // and nothing since
+    EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">NEWSPOOL</a>") != std::string::npos; })) << page;
     copy("EMPTY", 3);
     for (const auto& one : cases)
         if (one.copied != never) copy(one.name, one.copied);
-    signOn("joe", "joes");
-    std::string page;
     EXPECT_TRUE(untilTrue([&] { return (page = get("/")).find(">LOST</a>") != std::string::npos; })) << page;
     EXPECT_EQ(page.find("EMPTY"), std::string::npos) << page;
     for (const auto& one : cases)
