@@ -132,12 +132,20 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, TmTxnDesc* txn, PoolType type)
 
 // ---- Commands ------------------------------------------------------------------------------------------------------
 
-// The command that changes the access to a volume, or to those that `where` tells. A pool's name that ends in "-" is
-// quoted: at the end of a line, "-" would join the next line to the command.
-static std::string update(const DrmPrPool& pool, const std::string& volume, const char* access, const char* where = "")
+// The command that changes the access to a volume. A pool's name that ends in "-" is quoted: at the end of a line, "-"
+// would join the next line to the command.
+static std::string update(const DrmPrPool& pool, const std::string& volume, const std::string& access)
 {
-    return " upd vol " + admQuote(volume) + " acc=" + access + where +
+    return " upd vol " + admQuote(volume) + " acc=" + access +
            " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
+}
+
+// The commands that look for copies with this access: those that are there can be read then, the others keep it.
+static std::string lookFor(const DrmPrPool& pool, const std::string& access)
+{
+    if (!pool.isSeen) return "";
+    return update(pool, "*", "READO whereacc=" + access) +
+           update(pool, "*", access + " whereacc=READO wherestat=OFFLINE");
 }
 
 // Keeps a name from ending the comment around it.
@@ -198,9 +206,7 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, TmTxnDesc*, std::string& body)
         if (!pool.isForRecovery) continue;
         body += checkIn(pool);
         for (const DrmPrVolume& volume : pool.offsite) body += update(pool, volume.name, "READO");
-        if (!pool.isSeen) continue;
-        body += update(pool, "*", "READO", " whereacc=OFFSITE"); // some may be newer than the plan
-        body += update(pool, "*", "OFFSITE", " whereacc=READO wherestat=OFFLINE");
+        body += lookFor(pool, "OFFSITE"); // some may be newer than the plan
     }
     return drmPrOk;
 }
@@ -209,12 +215,10 @@ DrmPrRc drmPrCopiesAvailable(DrmPlan& plan, TmTxnDesc*, std::string& body)
 DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_CPY_STGPOOL_004);
-    for (const DrmPrPool& pool : plan.copyPools) {
+    for (const DrmPrPool& pool : plan.copyPools)
         for (const DrmPrVolume& volume : pool.onsite)
             body += update(pool, volume.name, pool.isSeen ? "READO" : "UNAVAIL") + " /* del vol " +
                     admQuote(inComment(volume.name)) + " discarddata=yes wait=yes */\n";
-        if (pool.isSeen) body += update(pool, "*", "UNAVAIL", " whereacc=READO wherestat=OFFLINE");
-    }
     return drmPrOk;
 }
 
@@ -252,6 +256,8 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
 DrmPrRc drmPrRestorePools(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     body = outGetMsgText(DRM_STGPOOL_REST_001);
+    for (const DrmPrPool& pool : plan.copyPools) // some can be back only now
+        body += lookFor(pool, "UNAVAIL") + (pool.isForRecovery ? lookFor(pool, "OFFSITE") : "");
     for (const DrmPrPool& pool : plan.primaryPools)
         if (!pool.isRemote) body += " restore stgp " + pool.name + " wait=yes\n";
     return drmPrOk;

@@ -123,8 +123,8 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
     addNode("CAROL");
-    const std::vector<std::string> tapes = volumesOf("TAPES");
-    EXPECT_GT(tapes.size(), 2u);
+    const std::vector<std::string> tapes = volumesOf("TAPES"), copies = volumesOf("COPIES");
+    EXPECT_GT(std::min(tapes.size(), copies.size()), 2u);
     joe.reset();
     server.halt();
 
@@ -137,10 +137,13 @@ TEST_F(RecoveryPlan, BringsTheServerBackOnAnEmptyMachineWithAllItsFiles)
         EXPECT_TRUE(says("The database is not restored")) << told;
     }
     ASSERT_EQ(fileRename(backup + ".away", backup), 0);
+    for (const std::string& copy : copies) ASSERT_EQ(fileRename(copy, copy + ".away"), 0);
     ASSERT_EQ(script("RECOVERY.SCRIPT.DISASTER.RECOVERY.MODE"), 0) << told;
     EXPECT_FALSE(says("cancelled")) << told; // the restore must not begin a backup of the database
     ASSERT_EQ(shell("echo half >'" + inHome("a disk@.new") + "'"), 0);
     ASSERT_EQ(script("PRIMARY.VOLUMES.REPLACEMENT.CREATE"), 0) << told; // must also work after an interruption
+    EXPECT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 1) << told;
+    for (const std::string& copy : copies) ASSERT_EQ(fileRename(copy + ".away", copy), 0);
     for (const char* const mode : {"NORMAL", "NORMAL", "DISASTER.RECOVERY", "NORMAL"}) // each of them must work again
         ASSERT_EQ(script(std::string("RECOVERY.SCRIPT.") + mode + ".MODE"), 0) << told;
     EXPECT_FALSE(fileExists(inHome("usb"))) << "the server would write there until the disk is back";
