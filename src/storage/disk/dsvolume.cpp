@@ -132,7 +132,7 @@ static SsRc deleteVolume(TmTxnDesc* txn, const PoolVolume& volume)
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     part->atEnd([row](bool aborts) {
-        if (!aborts) forget(row);
+        if (!aborts && row.access != VolumeAccess::destroyed) forget(row); // else a newer database may need the label
     });
     return ssRemove(txn, diskVolumes, row);
 }
