@@ -14,7 +14,7 @@
 static constexpr const char* notedKey = "DATE_CHECK";
 static constexpr int localColumn = 3, gmtColumn = 4;
 
-static constexpr std::int64_t hour = 3600, day = 24 * hour, longestHalt = 30 * day, withoutLimit = INT64_MAX;
+static constexpr std::int64_t hour = 3600, day = 24 * hour, longestHalt = 27 * day, withoutLimit = INT64_MAX;
 
 namespace
 {
@@ -78,7 +78,7 @@ static AdmAnswer note(int column, Date date)
                     [=](TmTxnDesc* txn) { return admAnswerOfTable(admUpdateAttribute(txn, notedKey, column, date)); });
 }
 
-TbRc admLoadServerDate(TmTxnDesc* txn) // limits of the clock: confirmed date - 1 day, noted date + 30 days
+TbRc admLoadServerDate(TmTxnDesc* txn) // limits: confirmed date - 1 day, noted date + 27 days, less than any month
 {
     Date local, gmt;
     TbRow row;

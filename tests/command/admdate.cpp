@@ -17,8 +17,8 @@ static std::string lookAfter(std::int64_t leap)
 
 TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
 {
-    EXPECT_EQ(lookAfter(29 * day), "right");
-    EXPECT_EQ(lookAfter(31 * day), "ahead");
+    EXPECT_EQ(lookAfter(26 * day), "right");
+    EXPECT_EQ(lookAfter(28 * day), "ahead");
     EXPECT_EQ(lookAfter(-365 * day), "right"); // the server may have been set up with a wrong clock
     admWatchServerDate();
     restart();
@@ -34,8 +34,8 @@ TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
     clockPass(-40 * day);
 
     restart();
-    EXPECT_EQ(lookAfter(29 * day), "right"); // the server may have been halted that long
-    EXPECT_EQ(lookAfter(31 * day), "ahead");
+    EXPECT_EQ(lookAfter(26 * day), "right"); // the server may have been halted that long
+    EXPECT_EQ(lookAfter(28 * day), "ahead");
     EXPECT_EQ(lookAfter(-2 * day), "behind");
 
     clockJump(-2 * day);
@@ -48,16 +48,16 @@ TEST_F(Administration, ADateThatHasBeenRightForAnHourCounts)
     restart();
     EXPECT_EQ(look(), "right");
 
-    clockJump(29 * day); // from now on the server never runs for a whole hour
+    clockJump(26 * day); // from now on the server never runs for a whole hour
     admNoteHalt();
     restart();
-    EXPECT_EQ(lookAfter(29 * day), "right");
-    EXPECT_EQ(lookAfter(-29 * day), "right");
-    EXPECT_EQ(lookAfter(-31 * day), "behind");
+    EXPECT_EQ(lookAfter(26 * day), "right");
+    EXPECT_EQ(lookAfter(-26 * day), "right");
+    EXPECT_EQ(lookAfter(-28 * day), "behind");
     clockJump(hour);
     admNoteHalt();
     restart();
     EXPECT_EQ(lookAfter(-2 * day), "behind"); // the second halt has confirmed the date that the first one noted
     clockPass(-3 * hour);
-    clockJump(-27 * day - hour);
+    clockJump(-24 * day - hour);
 }
