@@ -380,7 +380,7 @@ XiRc FileExport::exportRow(const BackupObject& row)
     if (isOnFilerTapes(row)) return skipOnFilerTapes(row);
     if (!describe(row, record)) return skip(bfDamaged);
     record.type = xiObjTypeToStream(row.type);
-    if (row.state == ImState::inactive) record.deactivated = row.deactivated.value_or(foreverDate);
+    if (row.state == ImState::inactive) record.deactivated = row.end();
     if (run.output && !run.output->takesData && record.size) record.hasClientHeader = stored.attribute.value_or(0);
     if (const XiRc rc = describeGroups(row, record)) return rc;
     if (xiGoesWithoutData(parms, row)) {

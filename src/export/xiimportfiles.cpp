@@ -202,8 +202,7 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
 {
     prepare();
     change.known = known.id;
-    const Date end = known.state == ImState::active ? foreverDate : known.deactivated.value_or(noDate);
-    if (record.deactivated < end) changes->add(std::move(change));
+    if (record.deactivated < known.end()) changes->add(std::move(change));
     std::vector<ImImportedGroup> resolved;
     if (groups.resolve(*txn, record.id, known.id, false, sources, resolved) != imOk) return giveUp(xiTxnFailed);
     return skipKnown(file);

@@ -166,14 +166,13 @@ ImTxn* imParticipateNoDeleteDate(TmTxnDesc* txn); // deletions do not change the
 // A file has at most one active version. Each inactive version has an entry for expiration unless its group keeps it.
 // Surplus inactive versions get the deactivation date noDate, and no longer count. The next expiration deletes them.
 
-inline bool imIsKept(const BackupObject& inactive) { return !inactive.deactivated.value_or(noDate).isNone(); }
 inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, since imports assign new ids
 {
     return std::tie(a.inserted, a.id) < std::tie(b.inserted, b.id);
 }
 
-// Adds a name's versions in this state to `versions`, including those marked for expiration. Copy group 0: any.
-[[nodiscard]] ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, ImState state,
+// Adds a name's versions in these states to `versions`, including those marked for expiration. Copy group 0: any.
+[[nodiscard]] ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, std::initializer_list<ImState> states,
                                   std::vector<BackupObject>& versions);
 
 ImObject imPartnerOf(ImObject type); // the other of imageBase and imageDelta, which share names; else `any`

@@ -6,15 +6,10 @@
 
 using Versions = std::vector<BackupObject>;
 
-static Date deactivated(const BackupObject& row)
-{
-    return row.state == ImState::active ? foreverDate : row.deactivated.value_or(noDate);
-}
-
 // Whether this version was deactivated when a newer one was stored.
 static bool hasSuccessor(const Versions& newestFirst, std::size_t which)
 {
-    const Date date = deactivated(newestFirst[which]);
+    const Date date = newestFirst[which].end();
     return date >= newestFirst[which].inserted &&
            std::any_of(newestFirst.begin(), newestFirst.begin() + static_cast<std::ptrdiff_t>(which),
                        [&date](const BackupObject& newer) { return newer.inserted == date; });
@@ -28,12 +23,12 @@ static Versions findWrong(Versions versions)
     for (std::size_t i = 1; i < versions.size(); i++) {
         BackupObject& row = versions[i];
         const BackupObject& newer = versions[i - 1];
-        const Date date = deactivated(row);
+        const Date date = row.end();
         if (date.isNone()) break;
         if (date.isForever() || hasSuccessor(versions, i)) continue; // forever: active, though not the newest by date
-        const Date older = i + 1 < versions.size() ? deactivated(versions[i + 1]) : noDate;
+        const Date older = i + 1 < versions.size() ? versions[i + 1].end() : noDate;
         const bool isEarly = date < row.inserted || (date < older && !older.isForever());
-        const bool isLate = date > newer.inserted || date > deactivated(newer);
+        const bool isLate = date > newer.inserted || date > newer.end();
         if (!isEarly && !isLate) continue;
         row.deactivated = newer.inserted;
         wrong.push_back(row);
@@ -41,19 +36,12 @@ static Versions findWrong(Versions versions)
     return wrong;
 }
 
-static ImRc readAll(TmTxnDesc* txn, const BackupObject& name, Versions& versions)
-{
-    versions.clear();
-    const ImRc rc = imReadVersions(txn, name, ImState::active, versions);
-    return rc ? rc : imReadVersions(txn, name, ImState::inactive, versions);
-}
-
 static ImRc correctFile(const BackupObject& name)
 {
     TmTxn txn(HERE);
     if (const ImRc rc = imLockFs(txn, name.node, name.fs, LockMode::exclusive)) return rc;
     Versions versions;
-    if (const ImRc rc = readAll(txn, name, versions)) return rc;
+    if (const ImRc rc = imReadVersions(txn, name, {ImState::active, ImState::inactive}, versions)) return rc;
     for (const BackupObject& right : findWrong(versions)) {
         BackupObject row = *std::find_if(versions.begin(), versions.end(),
                                          [&right](const BackupObject& version) { return version.id == right.id; });
@@ -75,7 +63,7 @@ static ImRc checkFile(TmTxnDesc* txn, Versions& old, bool fixes, ImDateCounts& c
     if (old.empty()) return imOk;
     const BackupObject name = old.front();
     counts.versions += static_cast<std::uint32_t>(old.size());
-    if (const ImRc rc = imReadVersions(txn, name, ImState::active, old)) return rc;
+    if (const ImRc rc = imReadVersions(txn, name, {ImState::active}, old)) return rc;
     const std::size_t wrong = findWrong(std::move(old)).size();
     old.clear();
     counts.wrong += static_cast<std::uint32_t>(wrong);

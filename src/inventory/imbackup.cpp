@@ -71,24 +71,26 @@ ImRc rebindVersion(TmTxnDesc* txn, BackupObject& row, std::uint32_t managementCl
 
 // ---- All versions of a name ----------------------------------------------------------------------------------------
 
-ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, ImState state, std::vector<BackupObject>& versions)
+ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, std::initializer_list<ImState> states,
+                    std::vector<BackupObject>& versions)
 {
-    const std::array key{TbColValue(name.node),     TbColValue(name.fs),   tbfield::get(state),
-                         tbfield::get(name.type),   TbColValue(name.high), TbColValue(name.low),
-                         TbColValue(name.copyGroup)};
-    const TbColumns first = TbColumns(key).first(name.copyGroup ? key.size() : key.size() - 1);
-    TbRc rc;
-    for (const BackupObject& row : backupObjects.scanBetween(txn, rc, {first, first})) versions.push_back(row);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    for (const ImState state : states) {
+        TbRc rc;
+        const auto key = backupObjects.keyOf(name.node, name.fs, state, name.type, name.high, name.low, name.copyGroup);
+        const TbColumns first = TbColumns(key).first(name.copyGroup ? key.size() : key.size() - 1);
+        for (const BackupObject& row : backupObjects.scanBetween(txn, rc, {first, first})) versions.push_back(row);
+        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    }
+    return imOk;
 }
 
 // Reads the inactive versions of a file that have not expired, of either type.
 static ImRc readInactive(TmTxnDesc* txn, BackupObject name, std::vector<BackupObject>& versions)
 {
-    if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions)) return rc;
+    if (const ImRc rc = imReadVersions(txn, name, {ImState::inactive}, versions)) return rc;
     name.type = imPartnerOf(name.type);
-    const ImRc rc = name.type == ImObject::any ? imOk : imReadVersions(txn, name, ImState::inactive, versions);
-    std::erase_if(versions, [](const BackupObject& row) { return !imIsKept(row); });
+    const ImRc rc = name.type == ImObject::any ? imOk : imReadVersions(txn, name, {ImState::inactive}, versions);
+    std::erase_if(versions, imHasExpired);
     return rc;
 }
 

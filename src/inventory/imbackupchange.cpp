@@ -29,7 +29,7 @@ struct Versions {
     {
         BackupObject* newest = nullptr;
         for (BackupObject& row : inactive)
-            if (imIsKept(row) && (!newest || imIsOlder(*newest, row))) newest = &row;
+            if (!imHasExpired(row) && (!newest || imIsOlder(*newest, row))) newest = &row;
         return newest;
     }
     const BackupObject* newest() { return active.empty() ? newestInactive() : &active.front(); }
@@ -38,8 +38,8 @@ struct Versions {
 
 static ImRc readVersions(TmTxnDesc* txn, const BackupObject& name, Versions& versions)
 {
-    const ImRc rc = imReadVersions(txn, name, ImState::active, versions.active);
-    return rc ? rc : imReadVersions(txn, name, ImState::inactive, versions.inactive);
+    const ImRc rc = imReadVersions(txn, name, {ImState::active}, versions.active);
+    return rc ? rc : imReadVersions(txn, name, {ImState::inactive}, versions.inactive);
 }
 
 // ---- The end of the active version ---------------------------------------------------------------------------------
@@ -65,7 +65,7 @@ ImRc imReactivatePrevious(TmTxnDesc* txn, BackupObject name)
     for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
         name.type = type;
         if (type == ImObject::any) continue;
-        if (const ImRc rc = imReadVersions(txn, name, ImState::inactive, versions.inactive)) return rc;
+        if (const ImRc rc = imReadVersions(txn, name, {ImState::inactive}, versions.inactive)) return rc;
     }
     BackupObject* const newest = versions.newestInactive();
     return newest ? reactivate(txn, *newest) : imOk;
@@ -246,7 +246,7 @@ static Date newestDate(const Versions& versions)
     Date newest = noDate;
     for (const std::vector<BackupObject>* const rows : {&versions.active, &versions.inactive})
         for (const BackupObject& row : *rows)
-            if (row.state == ImState::active || imIsKept(row)) newest = std::max(newest, row.inserted);
+            if (!imHasExpired(row)) newest = std::max(newest, row.inserted);
     return newest;
 }
 

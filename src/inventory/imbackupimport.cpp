@@ -52,11 +52,9 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
     for (const ImObject type : {name.type, imPartnerOf(name.type)}) {
         if (type == ImObject::any) continue;
         name.type = type;
-        for (const ImState state : {ImState::active, ImState::inactive})
-            if (const ImRc rc = imReadVersions(txn, name, state, chain.versions)) return rc;
+        if (const ImRc rc = imReadVersions(txn, name, {ImState::active, ImState::inactive}, chain.versions)) return rc;
     }
-    std::erase_if(chain.versions,
-                  [](const BackupObject& row) { return row.state == ImState::inactive && !imIsKept(row); });
+    std::erase_if(chain.versions, imHasExpired);
     findNeighbours(chain, change.inserted);
     return imOk;
 }
@@ -72,7 +70,7 @@ static ImRc readChain(TmTxnDesc* txn, const ImBackupImport& change, Chain& chain
 static ImRc takePlace(TmTxnDesc* txn, Chain& chain, BackupObject& row)
 {
     if (chain.next)
-        row.deactivated = std::min(row.deactivated.value_or(foreverDate), chain.next->inserted);
+        row.deactivated = std::min(row.end(), chain.next->inserted);
     else if (chain.active && (!row.deactivated || chain.active->inserted < row.inserted)) {
         if (row.deactivated) row.state = ImState::inactive;
         chain.active->managementClass = row.managementClass;

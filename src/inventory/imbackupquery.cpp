@@ -274,8 +274,7 @@ ImRc ImBackupQuery::nextOfTime()
 
 static bool wasActive(const BackupObject& version, const Date& then)
 {
-    return version.inserted <= then &&
-           (version.state == ImState::active || version.deactivated.value_or(noDate) >= then);
+    return version.inserted <= then && version.end() >= then;
 }
 
 // Chooses the version of a name that was active at the point in time. Reads all versions: imported ones may not be

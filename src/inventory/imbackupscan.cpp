@@ -89,8 +89,7 @@ bool ImBackupScan::pause()
 
 static bool isCurrent(const BackupObject& version, const Date& then)
 {
-    return version.inserted <= then &&
-           (version.state == ImState::active || version.deactivated.value_or(noDate) > then);
+    return version.inserted <= then && version.end() > then;
 }
 
 bool ImBackupScan::isNew(const BackupObject& version) const

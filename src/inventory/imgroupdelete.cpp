@@ -104,8 +104,7 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
     BackupObject leader;
     std::vector<BackupObject> newer;
     if (const ImRc rc = imGetBackupRow(txn, row.leader, leader)) return unlessNotFound(rc);
-    for (const ImState state : {ImState::active, ImState::inactive})
-        if (const ImRc rc = imReadVersions(txn, leader, state, newer)) return rc;
+    if (const ImRc rc = imReadVersions(txn, leader, {ImState::active, ImState::inactive}, newer)) return rc;
     std::erase_if(newer, [&leader](const BackupObject& version) { return !imIsOlder(leader, version); });
     const auto next = std::min_element(newer.begin(), newer.end(), imIsOlder);
     was = next != newer.end() && !(imGetGroupMap(*next) & imPeerLeader);

@@ -139,8 +139,7 @@ ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isO
     const ImFsLocked locked(txn, like.node, like.fs, LockMode::shared);
     if (const ImRc rc = lockNames(txn, locked, like)) return rc == imNotFound ? imOk : rc;
     std::vector<BackupObject> versions;
-    for (const ImState state : {ImState::active, ImState::inactive})
-        if (const ImRc rc = imReadVersions(txn, like, state, versions)) return rc;
+    if (const ImRc rc = imReadVersions(txn, like, {ImState::active, ImState::inactive}, versions)) return rc;
     const auto found = std::find_if(versions.begin(), versions.end(), [&](const BackupObject& row) {
         return row.inserted == like.inserted && sortOf(row) == sortOf(like) && !isOwn(row.id);
     });

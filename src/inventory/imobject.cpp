@@ -137,7 +137,7 @@ ImRc imGetBackupDates(TmTxnDesc* txn, std::uint64_t id, Date& inserted, Date& de
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     inserted = row.inserted;
-    deactivated = row.deactivated.value_or(foreverDate);
+    deactivated = row.end();
     return imOk;
 }
 

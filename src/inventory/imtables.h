@@ -81,6 +81,8 @@ struct BackupObject {
     std::optional<std::string> recognitionToken{};
     std::optional<std::string> clientKey{};
     std::optional<std::uint8_t> bypassesToken{};
+
+    Date end() const { return deactivated.value_or(foreverDate); }
 };
 extern const Table<BackupObject> backupObjects;
 

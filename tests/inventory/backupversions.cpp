@@ -109,8 +109,8 @@ protected:
             EXPECT_EQ(imFetchInfo(txn, whole), imOk);
             EXPECT_EQ(whole.info, infoOf(row.id));
             const Kept state = row.state == ImState::active ? Kept::active
-                               : imIsKept(row)              ? Kept::inactive
-                                                            : Kept::marked;
+                               : imHasExpired(row)          ? Kept::marked
+                                                            : Kept::inactive;
             EXPECT_EQ(row.deactivated.has_value(), state != Kept::active);
             if (state != Kept::active) {
                 entryOf(txn, row);
@@ -259,8 +259,8 @@ TEST_F(BackupVersionsTest, ImagesAndTheirChangesAreVersionsOfOneName)
     const std::uint64_t next = store(name, addSeconds(noon, 2), 20, ImObject::imageBase);
     store({"/dir", "/other"}, noon, 20, ImObject::image);
     EXPECT_FALSE(Inventory::read(fs).imageDate);
-    EXPECT_FALSE(imIsKept(rowOf(base)));
-    EXPECT_TRUE(imIsKept(rowOf(change)));
+    EXPECT_TRUE(imHasExpired(rowOf(base)));
+    EXPECT_FALSE(imHasExpired(rowOf(change)));
     EXPECT_EQ(rowOf(next).state, ImState::active);
 }
 
@@ -398,7 +398,7 @@ TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
     const BackupObject delta = storeIn("/file", ImObject::fileDelta, {ImGroup::delta, base.id, leader.id});
     EXPECT_EQ(imGetGroupMap(leader), imPeerLeader);
     EXPECT_EQ(imGetGroupMap(rowOf(base.id)), imDeltaLeader);
-    EXPECT_TRUE(imIsKept(rowOf(base.id))); // replaced by the delta, which needs it
+    EXPECT_FALSE(imHasExpired(rowOf(base.id))); // replaced by the delta, which needs it
     EXPECT_EQ(imGetGroupMap(member), imPeerMember);
     EXPECT_EQ(member.groupId, leader.id);
     EXPECT_EQ(imGetGroupMap(delta), imDeltaMember | imPeerMember);
@@ -447,8 +447,8 @@ TEST_F(BackupVersionsTest, ImportedMembersWaitForTheirLeaders)
     EXPECT_EQ(count(unresolvedObjects), 0u);
     EXPECT_EQ(count(expiringObjects), 2u);
     const std::uint64_t left = import("/left", {{ImGroup::peer, 9999, 80}});
-    EXPECT_TRUE(imIsKept(rowOf(left))) << "it stays without its group, which has gone";
-    EXPECT_TRUE(imIsKept(rowOf(import("/left", {{ImGroup::delta, left, 81}}))));
+    EXPECT_FALSE(imHasExpired(rowOf(left))) << "it stays without its group, which has gone";
+    EXPECT_FALSE(imHasExpired(rowOf(import("/left", {{ImGroup::delta, left, 81}}))));
     EXPECT_EQ(imGetGroupMap(rowOf(left)), imDeltaLeader) << "it stays for that";
     const std::size_t rows = count(storedObjects);
     import("/lost", {{ ImGroup::delta, 9999, 79 }});
