@@ -165,6 +165,7 @@ ImTxn* imParticipateNoDeleteDate(TmTxnDesc* txn); // deletions do not change the
 
 // A file has at most one active version. Each inactive version has an entry for expiration unless its group keeps it.
 // Surplus inactive versions get the deactivation date noDate, and no longer count. The next expiration deletes them.
+// Exports read without locks, and must miss no file: the active version's row goes last when another one replaces it.
 
 inline bool imIsOlder(const BackupObject& a, const BackupObject& b) // by date, since imports assign new ids
 {

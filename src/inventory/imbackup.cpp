@@ -27,10 +27,11 @@ ImRc imDeactivate(TmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
 {
     if (!hasActive)
         if (const ImRc rc = imClearHasActive(txn, row, true)) return rc;
-    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    const BackupObject active = row;
     row.state = ImState::inactive;
     row.deactivated = date;
     if (const ImRc rc = insertBackup(txn, row)) return rc;
+    if (const TbRc rc = backupObjects.remove(txn, active)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
     if (const ImRc rc = imChangeActiveData(txn, row, row.state)) return rc;
     if (!imHasExpiringEntry(row)) return imOk;
     ExpiringObject entry = imExpiringEntry(row);
@@ -251,9 +252,10 @@ static void putBehind(BackupObject& active, BackupObject& row)
         active.inserted = row.inserted;
 }
 
-// Deactivates the active version, which `row` replaces. If another session has stored that version during this
-// transaction, `row` becomes inactive instead.
-static ImRc replaceActive(TmTxnDesc* txn, const ImRequester& requester, BackupObject& row, std::uint32_t& rebindTo)
+// Finds the active version, which `row` replaces. If another session has stored that version during this transaction,
+// `row` becomes inactive instead.
+static ImRc findReplaced(TmTxnDesc* txn, const ImRequester& requester, BackupObject& row,
+                         std::optional<BackupObject>& replaced)
 {
     BackupObject active;
     if (const ImRc rc = imFindActive(txn, row, active)) return rc == imNoActive ? imOk : rc;
@@ -264,10 +266,9 @@ static ImRc replaceActive(TmTxnDesc* txn, const ImRequester& requester, BackupOb
         row.deactivated = row.inserted = active.inserted;
         return imChangeActiveData(txn, row, row.state);
     }
-    if (active.managementClass != row.managementClass) rebindTo = row.managementClass;
     putBehind(active, row);
-    active.managementClass = row.managementClass;
-    return imDeactivate(txn, active, row.inserted, true);
+    replaced = active;
+    return imOk;
 }
 
 // ---- The new version -----------------------------------------------------------------------------------------------
@@ -345,9 +346,15 @@ ImRc imInsertBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupInsert
 
     const bool mayLackChanges = isImage(backup.object.type) && !requester.begun.isNone();
     BackupObject row = imNewVersion(backup, mayLackChanges ? requester.begun : requester.date);
-    std::uint32_t rebindTo = 0;
-    if (const ImRc rc = replaceActive(txn, requester, row, rebindTo)) return rc;
+    std::optional<BackupObject> replaced;
+    if (const ImRc rc = findReplaced(txn, requester, row, replaced)) return rc;
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
+    const std::uint32_t rebindTo =
+        replaced && replaced->managementClass != row.managementClass ? row.managementClass : 0;
+    if (replaced) {
+        replaced->managementClass = row.managementClass;
+        if (const ImRc rc = imDeactivate(txn, *replaced, row.inserted, true)) return rc;
+    }
     const bool isCounted = imGetGroupMap(row) != imPeerMember || options.peerVersionCount || rebindTo;
     const CopyGroup* const group = imBackupGroup(requester, row.managementClass);
     return isCounted && group ? processInactiveVersions(txn, row, imLimitNow(*group, row, true), rebindTo) : imOk;

@@ -264,6 +264,26 @@ TEST_F(BackupVersionsTest, ImagesAndTheirChangesAreVersionsOfOneName)
     EXPECT_EQ(rowOf(next).state, ImState::active);
 }
 
+// Exports read without locks.
+TEST_F(BackupVersionsTest, AFileThatIsReplacedIsThereAtAnyMoment)
+{
+    const Name name{"/dir", "/file"};
+    const std::uint64_t first = store(name, noon, 22);
+    std::atomic<bool> hasEnded{false};
+    std::thread reader([&] {
+        while (!hasEnded) {
+            const TmTxn txn(HERE);
+            BackupObject row{node, fs, ImState::active, ImObject::file, name.first, name.second, 1};
+            ASSERT_EQ(imGetActiveBackupRow(txn, row), imOk);
+            ASSERT_EQ(imGetBackupRow(txn, row.id, row), imOk);
+        }
+    });
+    for (int i = 1; i < 300; i++) store(name, addSeconds(noon, i), 22);
+    hasEnded = true;
+    reader.join();
+    EXPECT_EQ(rowOf(first).deactivated, addSeconds(noon, 1));
+}
+
 TEST_F(BackupVersionsTest, AVersionHasWhatItsClientSent)
 {
     const std::uint32_t other = add("/other");
