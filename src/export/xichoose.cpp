@@ -14,6 +14,7 @@
 #include "messages/inventory.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
+#include "policy/pmtables.h"
 
 // ---- The list ------------------------------------------------------------------------------------------------------
 
@@ -190,8 +191,12 @@ private:
     {
         return !replaced || (row.inserted >= replaced->since && !replaced->sent.contains(row.id));
     }
-    // Whether the next export has it: a second that is not over could still get versions, and older ones are here.
-    bool isLater(Date at) const { return at > parms.to || (!onlyActive && at >= begun && at <= latestDate()); }
+    // Whether the next export has what happened then: a second that is not over could still get versions. This one has
+    // an older version, unless the file keeps none (VEREXISTS=1).
+    bool isLater(const BackupObject& row, Date at) const
+    {
+        return at > parms.to || (!onlyActive && at >= begun && at <= latestDate() && imLimitNow({}, row, true) != 0);
+    }
 
     const XiParms& parms;
     XiChosenFiles& files;
@@ -238,7 +243,7 @@ template <typename Row> XiRc Choice::add(TmTxnDesc* txn, const Row& row, ImCopy 
                       .size = stored.size,
                       .isGrouped = isGrouped};
     if constexpr (std::is_same_v<Row, BackupObject>)
-        file.wasActive = row.state == ImState::active || (row.deactivated && isLater(*row.deactivated));
+        file.wasActive = row.state == ImState::active || (row.deactivated && isLater(row, *row.deactivated));
     if (!file.volume)
         file.position =
             kinds.try_emplace({node, fs, copy, row.managementClass}, static_cast<std::uint32_t>(kinds.size()) + 1)
@@ -272,7 +277,7 @@ bool xiGoesWithoutData(const XiParms& parms, const BackupObject& backup)
 XiRc Choice::isInRange(TmTxnDesc* txn, const BackupObject& row, bool& is) const
 {
     const bool isDirectory = row.type == ImObject::directory;
-    is = isWanted(row) && (isDirectory || !isLater(row.inserted));
+    is = isWanted(row) && (isDirectory || !isLater(row, row.inserted));
     if (!is || isDirectory || row.inserted >= parms.from) return xiOk;
     is = row.deactivated && *row.deactivated >= parms.from;
     if (!is || imGetGroupMap(row)) return xiOk;

@@ -102,6 +102,10 @@ std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
 [[nodiscard]] ImRc imGetActiveBackupRow(TmTxnDesc* txn, BackupObject& row);
 // The same for images of either type: full and differential ones replace each other.
 [[nodiscard]] ImRc imFindActive(TmTxnDesc* txn, const BackupObject& name, BackupObject& active);
+// The allowed number of inactive versions when a client changes a file; null: any number, also while an import fills
+// the filespace. `group` counts if the policy has none for the file's class now.
+using ImVersionLimit = std::optional<std::size_t>;
+ImVersionLimit imLimitNow(const struct CopyGroup& group, const BackupObject& name, bool hasActive);
 // The archive's entry for expiration.
 [[nodiscard]] ImRc imGetArchExpObjRow(TmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row);
 bool imIsArchiveDateNone(const ArchiveObject& archive); // the client has deleted the archive

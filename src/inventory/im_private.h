@@ -201,11 +201,7 @@ BackupObject imNewVersion(struct ImBackupInsert& backup, Date date);
 
 // The copy group for backups of this class.
 const CopyGroup* imBackupGroup(const struct ImRequester& requester, std::uint32_t managementClass);
-// The allowed number of inactive versions; null: any number.
-using ImVersionLimit = std::optional<std::size_t>;
 ImVersionLimit imVersionLimit(const CopyGroup& group, bool hasActive);
-// The version limit when a client changes a file. There is no limit while an import fills the filespace.
-ImVersionLimit imLimitNow(const CopyGroup& group, const BackupObject& name, bool hasActive);
 // Marks the oldest inactive versions above the limit for expiration, unless a restore to a point in time may need them:
 // then the file's next backup does. `rebindTo`: all inactive ones' new class, or 0.
 [[nodiscard]] ImRc processInactiveVersions(TmTxnDesc* txn, const BackupObject& name, ImVersionLimit limit,

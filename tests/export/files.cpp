@@ -632,19 +632,25 @@ TEST_F(ExportedFiles, VersionsOfTheSameSecondStayApart)
 
 TEST_F(ExportedFiles, WhatIsStoredMeanwhileComesWithTheNextExport)
 {
-    run("update copygroup standard standard standard verexists=nolimit");
-    run("activate policyset standard standard");
+    const auto keep = [this](const std::string& versions) {
+        run("update copygroup standard standard standard verexists=" + versions);
+        run("activate policyset standard standard");
+    };
     run("define devclass f devtype=file directory=.");
     std::atomic<bool> hasEnded{false};
     replace("/file");
     std::thread client([&] {
         while (!hasEnded) replace("/file"), pkDelayThread(5);
     });
+    keep("1");
+    finish("export node ann filedata=all devclass=f volumenames=only scratch=no");
+    keep("nolimit");
     finish("export node ann filedata=backupactive devclass=f volumenames=active scratch=no");
     finish("export node ann filedata=all devclass=f volumenames=first scratch=no");
     hasEnded = true;
     client.join();
     finish("export node ann filedata=all devclass=f volumenames=next scratch=no");
+    run("expire inventory wait=yes");
     const auto datesIn = [this](const std::string& name) {
         return run("select backup_date, deactivate_date from backups where filespace_name='" + name +
                    "' order by backup_date, deactivate_date")
@@ -655,9 +661,12 @@ TEST_F(ExportedFiles, WhatIsStoredMeanwhileComesWithTheNextExport)
     for (const char* const name : {"first", "next"})
         finish("import node ann filedata=all mergefilespaces=yes devclass=f volumenames=" + std::string(name));
     EXPECT_EQ(datesIn("/home"), before);
-    run("rename filespace ann /home /all");
-    finish("import node ann filedata=all devclass=f volumenames=active");
-    run("select ll_name from backups where filespace_name='/home' and state='ACTIVE_VERSION'"); // fails without a row
+    for (const std::string name : {"active", "only"}) { // they leave out no file
+        run("rename filespace ann /home /before" + name);
+        finish("import node ann filedata=all devclass=f volumenames=" + name);
+        run("select ll_name from backups where filespace_name='/home' and state='ACTIVE_VERSION'"); // fails without a
+                                                                                                    // row
+    }
 }
 
 // Archives that are there already take over what came later, and their data does not come again.
