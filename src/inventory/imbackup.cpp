@@ -155,7 +155,10 @@ ImRc processInactiveVersions(TmTxnDesc* txn, const BackupObject& name, ImVersion
             if (const ImRc rc = rebindVersion(txn, row, rebindTo)) return rc;
 
     if (!limit || versions.size() <= *limit || mayBeRestored(txn, name)) return imOk;
-    std::sort(versions.begin(), versions.end(), imIsOlder);
+    // Imports bring the versions of a second in any order: there the one that ended first is the older one.
+    std::sort(versions.begin(), versions.end(), [](const BackupObject& a, const BackupObject& b) {
+        return std::tie(a.inserted, a.deactivated, a.id) < std::tie(b.inserted, b.deactivated, b.id);
+    });
     versions.resize(versions.size() - *limit);
     for (BackupObject& row : versions) {
         if (!imHasExpiringEntry(row)) return imOk; // its group keeps it; newer versions stay, too

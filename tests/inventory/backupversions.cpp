@@ -385,6 +385,17 @@ TEST_F(BackupVersionsTest, ImportedVersionsStandAsOnTheirServer)
     }
 }
 
+// An import brings them in any order, so their ids say nothing.
+TEST_F(BackupVersionsTest, OfOneSecondTheVersionThatLastedStays)
+{
+    const Name name{"/dir", "/file"};
+    const ImBackupImport active{insertOf(name, 20), addDays(noon, 1)},
+        lasted{insertOf(name, 20), noon, addDays(noon, 1)}, replaced{insertOf(name, 20), noon, noon};
+    EXPECT_EQ(change(noon, {active, lasted, replaced}), imOk); // class 20 keeps one besides the active one
+    EXPECT_FALSE(imHasExpired(rowOf(lasted.backup.id)));
+    EXPECT_TRUE(imHasExpired(rowOf(replaced.backup.id)));
+}
+
 TEST_F(BackupVersionsTest, AnImportedDeltaIsNotTakenForItsBase)
 {
     const Name name{"/dir", "/file"};
@@ -680,7 +691,9 @@ private:
         while (std::count_if(all.begin(), all.end(), isInactive) > allowed) {
             Version* oldest = nullptr;
             for (Version& version : all)
-                if (isInactive(version) && (!oldest || version.inserted < oldest->inserted)) oldest = &version;
+                if (isInactive(version) && (!oldest || std::tie(version.inserted, ends.at(version.id)) <
+                                                           std::tie(oldest->inserted, ends.at(oldest->id))))
+                    oldest = &version;
             oldest->state = Kept::marked;
         }
     }
