@@ -6,9 +6,6 @@
 
 // ---- The base of a difference --------------------------------------------------------------------------------------
 
-// An expired version that is kept for its differences can also be the base of new ones.
-static bool canBeBase(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
-
 // Calls `visit` for each possible base until it answers true: the active version, then inactive ones by descending id.
 template <typename Visit> static ImRc visitVersions(TmTxnDesc* txn, ImObjectDesc& of, Visit visit)
 {
@@ -17,7 +14,7 @@ template <typename Visit> static ImRc visitVersions(TmTxnDesc* txn, ImObjectDesc
         TbRc rc;
         for (const BackupObject& row :
              backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
-            if (canBeBase(row) && visit(row)) return imOk;
+            if (imStays(row) && visit(row)) return imOk;
         if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
     }
     return imOk;
@@ -71,7 +68,7 @@ ImRc imMarkDeltaBase(TmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
 {
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, base, row)) return rc == imNotFound ? imNoBase : rc;
-    if (!canBeBase(row)) return imNoBase;
+    if (!imStays(row)) return imNoBase;
     const std::uint32_t map = imGetGroupMap(row) & ~imWasGrouped;
     if (map & imDeltaLeader) return imOk;
     row.groupMap = map | imDeltaLeader;

@@ -36,6 +36,8 @@ inline bool imHasExpired(const BackupObject& backup) { return backup.deactivated
 std::uint32_t imGetGroupMap(const BackupObject& backup);  // bits of ImGroupMap
 std::uint32_t imMemberRole(ImGroup type);                 // the bit of a member; the leader's is 16 places higher
 std::optional<ImGroup> imGroupMapType(std::uint32_t map); // the first that applies: peer, delta, attribute
+// Whether the next expiration leaves it: an expired backup stays while it is the base of differences, also of new ones.
+inline bool imStays(const BackupObject& row) { return !imHasExpired(row) || imGetGroupMap(row) & imDeltaLeader; }
 [[nodiscard]] ImRc imGetAllGroupMemberships(TmTxnDesc* txn, const ImGroupMember& object,
                                             std::vector<ImGroupRole>& groups); // including groups that it leads
 [[nodiscard]] bool imIsGroupLeader(TmTxnDesc* txn, const ImGroupMember& leader, ImGroup type);

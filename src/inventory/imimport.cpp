@@ -130,7 +130,7 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& i
 // Tells versions of the same second apart: only one of them can last longer, and a delta can come as fast as its base.
 static auto sortOf(const BackupObject& row)
 {
-    return std::pair(row.deactivated == row.inserted, imGetGroupMap(row) & imDeltaMember);
+    return std::pair(row.deactivated == row.inserted, row.type == ImObject::file && imGetGroupMap(row) & imDeltaMember);
 }
 
 ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isOwn, bool& exists)
@@ -141,7 +141,7 @@ ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isO
     std::vector<BackupObject> versions;
     if (const ImRc rc = imReadVersions(txn, like, {ImState::active, ImState::inactive}, versions)) return rc;
     const auto found = std::find_if(versions.begin(), versions.end(), [&](const BackupObject& row) {
-        return row.inserted == like.inserted && sortOf(row) == sortOf(like) && !isOwn(row.id);
+        return row.inserted == like.inserted && sortOf(row) == sortOf(like) && imStays(row) && !isOwn(row.id);
     });
     exists = found != versions.end();
     if (exists) like = *found;

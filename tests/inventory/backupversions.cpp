@@ -396,22 +396,34 @@ TEST_F(BackupVersionsTest, OfOneSecondTheVersionThatLastedStays)
     EXPECT_TRUE(imHasExpired(rowOf(replaced.backup.id)));
 }
 
-TEST_F(BackupVersionsTest, AnImportedDeltaIsNotTakenForItsBase)
+TEST_F(BackupVersionsTest, AnImportKnowsWhatIsThere)
 {
-    const Name name{"/dir", "/file"};
-    const ImBackupImport base{insertOf(name, 22), noon};
-    const ImBackupImport delta{insertOf(name, 22), noon, foreverDate, "import", {{ImGroup::delta, base.backup.id, 78}}};
+    const auto exists = [&](const Name& name, ImObject type = ImObject::file) {
+        bool is = false;
+        BackupObject like{node, fs, ImState::active, type, name.first, name.second, 1, 0, noon};
+        const auto isOwn = [](auto) { return false; };
+        EXPECT_EQ(done([&](TmTxnDesc* txn) { return imBackupObjectExists(txn, like, isOwn, is); }), imOk);
+        return is;
+    };
+    const Name file{"/dir", "/file"}, image{"/dir", "/image"}, old{"/dir", "/old"};
+    const ImBackupImport base{insertOf(file, 22), noon};
+    const auto deltaOf = [&](const ImBackupImport& leader, ImBackupInsert delta) {
+        return ImBackupImport{std::move(delta), noon, foreverDate, "import", {{ImGroup::delta, leader.backup.id, 78}}};
+    };
+    const ImBackupImport delta = deltaOf(base, insertOf(file, 22));
     EXPECT_EQ(change(noon, {base, delta}), imOk); // of the same second
     EXPECT_EQ(rowOf(base.backup.id).state, ImState::inactive);
     EXPECT_EQ(rowOf(delta.backup.id).state, ImState::active);
-    bool exists = true;
-    BackupObject like{node, fs, ImState::active, ImObject::file, "/dir", "/file", 1, 0, noon};
-    EXPECT_EQ(done([&](TmTxnDesc* txn) {
-                  return imBackupObjectExists(
-                      txn, like, [](auto) { return false; }, exists);
-              }),
-              imOk);
-    EXPECT_FALSE(exists);
+    EXPECT_FALSE(exists(file)) << "the delta is not its base";
+
+    const ImBackupImport full{insertOf(image, 22, ImObject::imageBase), addDays(noon, -1)};
+    EXPECT_EQ(change(noon, {full, deltaOf(full, insertOf(image, 22, ImObject::imageDelta))}), imOk);
+    EXPECT_TRUE(exists(image, ImObject::imageDelta));
+
+    for (int day = 0; day < 3; day++) {
+        store(old, addDays(noon, day));
+        EXPECT_EQ(exists(old), day < 2) << "the third version makes the first one expire";
+    }
 }
 
 TEST_F(BackupVersionsTest, ANewVersionBelongsToItsGroups)
