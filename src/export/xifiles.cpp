@@ -420,10 +420,10 @@ ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
 {
     TbRc rc = tbOk;
     BackupObject next;
-    const bool isLater = !parms.from.isNone();
+    const bool isLater = !parms.from.isNone(), isBase = !wasActive && imHasExpired(row);
     if (row.state == ImState::active || (!wasActive && row.deactivated == row.inserted)) return imOk;
     if (const ImRc missing = imFindActive(*txn, row, next)) return missing == imNoActive ? imOk : missing;
-    if (parms.mergeFilespaces && !isLater) {
+    if (isBase || (parms.mergeFilespaces && !isLater)) {
         const auto name = backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup);
         const auto behind =
             backupObjects.keyOf(row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id + 1);
@@ -432,6 +432,7 @@ ImRc FileExport::exportAsActive(BackupObject& row, bool wasActive)
             break;
         }
     }
+    if (isBase && row.inserted <= next.inserted) row.deactivated = next.inserted; // its row lacks the date
     if (wasActive || (row.inserted < next.inserted && (isLater || row.deactivated == next.inserted)))
         row.state = ImState::active;
     return rc ? imInternal : imOk;
@@ -457,8 +458,7 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(TmTxnDesc*, std:
 
     if (row.inserted >= replaced.since) replaced.sent.insert(row.id);
     ImRc rc = imOk;
-    if constexpr (std::is_same_v<Row, BackupObject>)
-        rc = exportAsActive(row, file.wasActive || (imHasExpired(row) && imGetGroupMap(row) & imDeltaLeader));
+    if constexpr (std::is_same_v<Row, BackupObject>) rc = exportAsActive(row, file.wasActive);
     if (!rc) rc = imFetchInfo(*txn, row);
     if constexpr (std::is_same_v<Row, SpaceManagedObject>)
         shown = {row.name};

@@ -202,7 +202,8 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
 {
     prepare();
     change.known = known.id;
-    if (record.deactivated < known.end()) changes->add(std::move(change));
+    if (record.deactivated < known.end() && record.deactivated != record.inserted) // else it may be its successor
+        changes->add(std::move(change));
     std::vector<ImImportedGroup> resolved;
     if (groups.resolve(*txn, record.id, known.id, false, sources, resolved) != imOk) return giveUp(xiTxnFailed);
     return skipKnown(file);
@@ -211,13 +212,9 @@ XiRc XiFileImport::mergeKnown(const XiBackupRecord& record, const XiNewFile& fil
 ImRc XiFileImport::findKnown(const ImBackupImport& change, BackupObject& known, bool& isHere)
 {
     const ImObjectDesc& object = change.backup.object;
-    known = {object.node, object.fs, ImState::active, object.type, object.high, object.low, object.copyGroup};
-    if (object.type == ImObject::fileDelta) {
-        known.type = ImObject::file;
-        known.groupMap = imDeltaMember;
-    }
-    known.inserted = change.inserted;
-    known.deactivated = change.deactivated;
+    known = {object.node,      object.fs, ImState::active, object.type,        object.high,       object.low,
+             object.copyGroup, 0,         change.inserted, change.deactivated, change.backup.info};
+    if (known.type == ImObject::fileDelta) known.type = ImObject::file;
     const TmTxn reads(HERE);
     return imBackupObjectExists(reads, known, isOwn, isHere);
 }

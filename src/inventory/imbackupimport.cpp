@@ -265,7 +265,6 @@ ImRc imImportBackup(TmTxnDesc* txn, const ImRequester& requester, ImBackupImport
     takeAttributes(row);
     setGroups(change.groups, row);
     if (const ImRc rc = takePlace(txn, chain, row)) return rc;
-    if (change.hadExpired() && row.state == ImState::inactive) row.deactivated = noDate;
     if (const ImRc rc = imInsertVersion(txn, row, backup)) return rc;
     for (const ImImportedGroup& one : change.groups)
         if (const ImRc rc = recordGroup(txn, change.name, row, type, one)) return rc;

@@ -1,11 +1,10 @@
 // Imports filespaces, and finds objects that exist already.
 #include "inventory/imimport.h"
 
-#include <algorithm>
-
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
+#include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
@@ -127,12 +126,6 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& i
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }
 
-// Tells versions of the same second apart: only one of them can last longer, and a delta can come as fast as its base.
-static auto sortOf(const BackupObject& row)
-{
-    return std::pair(row.deactivated == row.inserted, row.type == ImObject::file && imGetGroupMap(row) & imDeltaMember);
-}
-
 ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isOwn, bool& exists)
 {
     exists = false;
@@ -140,10 +133,16 @@ ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isO
     if (const ImRc rc = lockNames(txn, locked, like)) return rc == imNotFound ? imOk : rc;
     std::vector<BackupObject> versions;
     if (const ImRc rc = imReadVersions(txn, like, {ImState::active, ImState::inactive}, versions)) return rc;
-    const auto found = std::find_if(versions.begin(), versions.end(), [&](const BackupObject& row) {
-        return row.inserted == like.inserted && sortOf(row) == sortOf(like) && imStays(row) && !isOwn(row.id);
-    });
-    exists = found != versions.end();
-    if (exists) like = *found;
+    // Versions of the same second differ in their attributes. Only the one that has lasted can have got new ones since.
+    const auto endedAtOnce = [](const BackupObject& row) { return row.end() == row.inserted; };
+    const BackupObject wanted = like;
+    for (BackupObject& row : versions) {
+        if (row.inserted != wanted.inserted || !imStays(row) || isOwn(row.id)) continue;
+        if (const ImRc rc = imFetchInfo(txn, row)) return rc;
+        if (endedAtOnce(wanted) ? row.info != wanted.info : endedAtOnce(row)) continue;
+        exists = true;
+        like = row;
+        if (row.info == wanted.info) break;
+    }
     return imOk;
 }

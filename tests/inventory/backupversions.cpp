@@ -398,12 +398,12 @@ TEST_F(BackupVersionsTest, OfOneSecondTheVersionThatLastedStays)
 
 TEST_F(BackupVersionsTest, AnImportKnowsWhatIsThere)
 {
-    const auto exists = [&](const Name& name, ImObject type = ImObject::file) {
+    const auto find = [&](const Name& name, ImObject type, Date end, const std::string& info) {
         bool is = false;
-        BackupObject like{node, fs, ImState::active, type, name.first, name.second, 1, 0, noon};
+        BackupObject like{node, fs, ImState::active, type, name.first, name.second, 1, 0, noon, end, info};
         const auto isOwn = [](auto) { return false; };
         EXPECT_EQ(done([&](TmTxnDesc* txn) { return imBackupObjectExists(txn, like, isOwn, is); }), imOk);
-        return is;
+        return is ? like.id : 0;
     };
     const Name file{"/dir", "/file"}, image{"/dir", "/image"}, old{"/dir", "/old"};
     const ImBackupImport base{insertOf(file, 22), noon};
@@ -414,15 +414,21 @@ TEST_F(BackupVersionsTest, AnImportKnowsWhatIsThere)
     EXPECT_EQ(change(noon, {base, delta}), imOk); // of the same second
     EXPECT_EQ(rowOf(base.backup.id).state, ImState::inactive);
     EXPECT_EQ(rowOf(delta.backup.id).state, ImState::active);
-    EXPECT_FALSE(exists(file)) << "the delta is not its base";
+    EXPECT_EQ(find(file, ImObject::file, noon, infoOf(base.backup.id)), base.backup.id);
+    for (const Date end : {noon, addDays(noon, 1), foreverDate})
+        EXPECT_EQ(find(file, ImObject::file, end, infoOf(delta.backup.id)), delta.backup.id);
+    for (const std::string& info : {infoOf(base.backup.id), std::string("new")})
+        EXPECT_EQ(find(file, ImObject::file, foreverDate, info), delta.backup.id) << "only that one has lasted";
+    EXPECT_EQ(find(file, ImObject::file, noon, "other"), 0u) << "another one that was replaced at once";
 
     const ImBackupImport full{insertOf(image, 22, ImObject::imageBase), addDays(noon, -1)};
     EXPECT_EQ(change(noon, {full, deltaOf(full, insertOf(image, 22, ImObject::imageDelta))}), imOk);
-    EXPECT_TRUE(exists(image, ImObject::imageDelta));
+    EXPECT_NE(find(image, ImObject::imageDelta, foreverDate, ""), 0u);
 
     for (int day = 0; day < 3; day++) {
         store(old, addDays(noon, day));
-        EXPECT_EQ(exists(old), day < 2) << "the third version makes the first one expire";
+        EXPECT_EQ(find(old, ImObject::file, foreverDate, "") != 0, day < 2)
+            << "the third version makes the first one expire";
     }
 }
 
