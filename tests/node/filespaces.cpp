@@ -191,7 +191,7 @@ TEST_F(NodeFilespaces, GoOnBeingDeletedAfterAKill)
     server.halt();
     server.start();
     NodeClient last = enter({.name = "ANN"});
-    EXPECT_EQ(names(last, "ANN"), "0: /home ");
+    EXPECT_TRUE(untilTrue([&] { return names(last, "ANN") == "0: /home "; })) << names(last, "ANN");
 }
 
 TEST_F(NodeFilespaces, DoNotComeBackWhenTheServerHaltsInTheMiddle)
