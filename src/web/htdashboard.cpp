@@ -173,12 +173,12 @@ static int lookAt(const std::string& directory)
     return 0;
 }
 
-// A thread of its own examines the directory, since a network share can block it for ever.
+// Begins to examine the directory, or waits for that. It has a thread of its own: a share can block it for ever.
 static std::string stateOf(const std::string& directory, std::uint64_t momentNs)
 {
     const Locked locked(mutex);
     Directory& one = directories[directory];
-    if (!one.askedNs && pkCreateThread("HtDirectory", [directory] { return lookAt(directory); }) == 0)
+    if (!momentNs && !one.askedNs && pkCreateThread("HtDirectory", [directory] { return lookAt(directory); }) == 0)
         one.askedNs = clockMonotonicNs();
     while (one.askedNs && looked.waitUntil(mutex, one.askedNs + momentNs)) {
     }
