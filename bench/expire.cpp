@@ -36,7 +36,7 @@ static void storeData(BfSession& session, TmTxnDesc* txn, const ImBackupInsert& 
 static void store(std::uint32_t node, std::uint32_t files, std::uint64_t bytes)
 {
     for (std::uint32_t done = 0; done < files;) {
-        BfSession session(BfWork::client);
+        BfSession session;
         TmTxn txn(HERE);
         ImChanges changes({node, "", pmOpenDomain(node)});
         for (std::uint32_t i = 0; i < filesOfTxn && done < files; i++, done++) {

@@ -72,7 +72,7 @@ void Bench::fill(std::uint64_t size)
     static constexpr std::size_t filesOfTxn = 256;
     static const std::vector<std::byte> data(1 << 20, std::byte{0x37});
     const std::size_t count = (static_cast<std::uint64_t>(megabytes) << 20) / size;
-    BfSession session(BfWork::client);
+    BfSession session;
     for (std::size_t done = 0; done < count;) {
         TmTxn txn(HERE);
         const auto node = static_cast<std::uint32_t>(1 + done / filesOfTxn % nodes);

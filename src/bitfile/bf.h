@@ -1,7 +1,7 @@
 // Bitfiles: the data of stored objects. An object's data is found by its id in whichever storage pools have copies.
 // Small objects of one transaction can share a bitfile, which is called an aggregate; callers need not know of it.
 //
-//     BfSession storage(BfWork::client);
+//     BfSession storage;
 //     BfRc rc = bfCreate(storage, txn, {id, size, node, group, "BACKUPPOOL"}, source);  // for each object
 //     ... tmEnd(txn)                                             // now they are stored
 //     rc = bfRtrv(storage, id, {}, sink);
@@ -66,27 +66,10 @@ void bfHalt();
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
-enum class BfWork : std::uint8_t { // fixed; the work that uses a session
-    exchange = 0,
-    databaseDump = 1,
-    migration = 2,
-    audit = 3,
-    moveData = 4,
-    volumeDeletion = 5,
-    client = 6,
-    databaseBackup = 7,
-    poolBackup = 8,
-    recoveryPlan = 10,
-    backupSet = 11,
-    moveNodeData = 12,
-    activeDataCopy = 13,
-    shredding = 14,
-};
-
 class BfSession // used by one thread; only cancel() may be called by other threads
 {
 public:
-    explicit BfSession(BfWork work);
+    BfSession();
     ~BfSession();
     BfSession(const BfSession&) = delete;
     BfSession& operator=(const BfSession&) = delete;

@@ -26,8 +26,6 @@ struct BfCopyPools { // the state of a session's simultaneous writes to copy poo
     bool toldNextPool = false;
 };
 struct BfSession::State {
-    explicit State(BfWork work) : work(work) {}
-    const BfWork work;
     std::atomic<bool> isCancelled{false};
     std::uint64_t together = 0; // expected bytes of the next group of objects; 0: unknown
     std::shared_ptr<BfReads> reads{};

@@ -17,7 +17,7 @@ struct BfReads {
     std::unique_ptr<OpenCopy> open{};
 };
 
-BfSession::BfSession(BfWork work) : state(std::make_unique<State>(work)) {}
+BfSession::BfSession() : state(std::make_unique<State>()) {}
 BfSession::~BfSession() = default;
 void BfSession::cancel() { state->isCancelled = true; }
 void bfEndRtrv(BfSession& session) { session.state->reads.reset(); }

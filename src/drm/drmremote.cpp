@@ -282,7 +282,7 @@ bool Unpacking::take(std::span<const std::byte> piece)
 
 BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text)
 {
-    BfSession session(BfWork::recoveryPlan);
+    BfSession session;
     Unpacking volume(text);
     for (const std::uint64_t id : plan.objects) {
         StoredObject object;

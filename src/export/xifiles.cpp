@@ -177,7 +177,7 @@ private:
     XiReplaced replaced;
     bool haveExpired = false;
     std::set<const XiAnnounced*> lost; // filespaces deleted on the other server
-    BfSession storage{BfWork::exchange};
+    BfSession storage;
     XiCancelHook wake{parms, [this] { storage.cancel(); }};
     std::vector<std::byte> frame = std::vector<std::byte>(xiLongestRecord);
     std::vector<std::int32_t> shreddingPools;

@@ -102,7 +102,7 @@ private:
 
     XiImport& import;
     XiParms& parms;
-    BfSession storage{BfWork::exchange};
+    BfSession storage;
     XiCancelHook wake{parms, [this] { storage.cancel(); }};
     // ownIds[id - firstId]: whether this import has assigned the id.
     std::uint64_t firstId = 0;

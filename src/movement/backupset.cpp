@@ -54,8 +54,7 @@ struct Chosen {
 class BackupSet final : public ProcStatus
 {
 public:
-    explicit BackupSet(const BackupSetRequest& request)
-        : request(request), output(request.volumes, request.id), storage(BfWork::backupSet)
+    explicit BackupSet(const BackupSetRequest& request) : request(request), output(request.volumes, request.id)
     {
         countsItems = countsBytes = true;
     }

@@ -66,7 +66,7 @@ class MigrationProcess final : public PoolProcess
 {
 public:
     explicit MigrationProcess(std::shared_ptr<PoolRun> run)
-        : PoolProcess(BfWork::migration, std::move(run)), shared(static_cast<Migration&>(*this->run))
+        : PoolProcess(std::move(run)), shared(static_cast<Migration&>(*this->run))
     {
     }
     std::string text() override

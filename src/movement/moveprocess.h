@@ -82,7 +82,7 @@ private:
 class MoveProcess : public ProcStatus
 {
 public:
-    explicit MoveProcess(BfWork work) : session(work) { countsItems = countsBytes = true; }
+    MoveProcess() { countsItems = countsBytes = true; }
     void cancel() override { session.cancel(); }
 
 protected:

@@ -61,8 +61,7 @@ class NodeMoveProcess final : public PoolProcess
 {
 public:
     explicit NodeMoveProcess(std::shared_ptr<PoolRun> run)
-        : PoolProcess(BfWork::moveNodeData, std::move(run)), shared(static_cast<NodeMove&>(*this->run)),
-          restored(shared.listener())
+        : PoolProcess(std::move(run)), shared(static_cast<NodeMove&>(*this->run)), restored(shared.listener())
     {
     }
     std::string text() override

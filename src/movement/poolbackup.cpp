@@ -82,7 +82,7 @@ class BackupProcess final : public PoolProcess
 {
 public:
     explicit BackupProcess(std::shared_ptr<PoolRun> run)
-        : PoolProcess(BfWork::poolBackup, std::move(run)), shared(static_cast<PoolBackup&>(*this->run))
+        : PoolProcess(std::move(run)), shared(static_cast<PoolBackup&>(*this->run))
     {
     }
     std::string text() override

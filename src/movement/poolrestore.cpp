@@ -49,7 +49,7 @@ class RestoreProcess final : public PoolProcess
 {
 public:
     explicit RestoreProcess(std::shared_ptr<PoolRun> run)
-        : PoolProcess(BfWork::poolBackup, std::move(run)), shared(static_cast<PoolRestore&>(*this->run))
+        : PoolProcess(std::move(run)), shared(static_cast<PoolRestore&>(*this->run))
     {
     }
     std::string text() override;

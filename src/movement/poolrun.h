@@ -31,7 +31,7 @@ class PoolRun;
 class PoolProcess : public MoveProcess
 {
 public:
-    PoolProcess(const BfWork kind, std::shared_ptr<PoolRun> run) : MoveProcess(kind), run(std::move(run)) {}
+    explicit PoolProcess(std::shared_ptr<PoolRun> run) : run(std::move(run)) {}
     [[nodiscard]] virtual BfRc work() = 0; // the whole work of the process, with the messages at its begin and end
 
 protected:

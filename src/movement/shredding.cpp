@@ -51,7 +51,7 @@ static void shredAll()
         if (shredList.first(txn, first) != tbOk) return;
     }
     outMsgf(BF_SHRED_AUTO_STARTING);
-    BfSession session(BfWork::shredding);
+    BfSession session;
     BfShredding pass;
     pass.mustEnd = mustEnd;
     const bool isCancelled = runPass(session, pass) == bfCancelled;
@@ -120,7 +120,7 @@ private:
 
     const ShredRequest request;
     const std::uint64_t startedNs = clockMonotonicNs();
-    BfSession session{BfWork::shredding};
+    BfSession session;
     BfShredding pass;
 };
 } // namespace

@@ -15,8 +15,8 @@ class VolumeMove final : public MoveProcess
 public:
     VolumeMove(const VolumeMoveRequest& request, const PoolVolume& volume, const StoragePool& from,
                const StoragePool& to)
-        : MoveProcess(BfWork::moveData), request(request), volume(volume), from(from), to(to),
-          lease(volume.id, VolumeWork::move), restored(request.out)
+        : request(request), volume(volume), from(from), to(to), lease(volume.id, VolumeWork::move),
+          restored(request.out)
     {
         restored.begin(volume.name);
         if (request.isOffsite)

@@ -66,7 +66,7 @@ class VolumeRunProcess final : public PoolProcess
 {
 public:
     explicit VolumeRunProcess(std::shared_ptr<PoolRun> run)
-        : PoolProcess(BfWork::migration, std::move(run)), shared(static_cast<VolumeRun&>(*this->run))
+        : PoolProcess(std::move(run)), shared(static_cast<VolumeRun&>(*this->run))
     {
     }
     std::string text() override;

@@ -80,7 +80,7 @@ int nodeStoreReason(NodeSession& node, BfRc rc, std::string_view pool)
 
 BfSession& nodeStorage(NodeSession& node)
 {
-    if (!node.storage) node.storage = std::make_unique<BfSession>(BfWork::client);
+    if (!node.storage) node.storage = std::make_unique<BfSession>();
     return *node.storage;
 }
 

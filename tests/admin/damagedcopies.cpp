@@ -43,7 +43,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
     void storeFiles()
     {
         const std::uint32_t node = admGetNodeId("ANN").value_or(0), fs = addHome(node);
-        BfSession session(BfWork::client);
+        BfSession session;
         TmTxn txn(HERE);
         for (int i = 0; i < 3; i++)
             files.push_back(
@@ -126,7 +126,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
         std::set<int> all;
         for (int i = 0; i < 3; i++) {
             BfRc rc;
-            BfSession session(BfWork::client);
+            BfSession session;
             if (retrieve(session, files[static_cast<std::size_t>(i)], {}, rc) != std::int64_t{size}) all.insert(i);
         }
         return all;

@@ -130,7 +130,7 @@ struct VolumeAudit : VolumeDeletion {
     }
     static bool canRead(std::uint64_t id)
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
     }
     static void loseContents() // deletes the rows that tell which files a volume has
@@ -394,7 +394,7 @@ struct PoolRestores : VolumeAudit {
     }
     void storeThree(std::span<const std::int32_t> activePools = {}) // in an aggregate
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         std::vector<std::uint64_t> ids;
         for (int i = 0; i < 3; i++)
             ids.push_back(store(
@@ -418,7 +418,7 @@ struct PoolRestores : VolumeAudit {
     {
         for (const std::string& volume : volumesOf("COPIES"))
             run("DELETE VOLUME " + volume + " DISCARDDATA=YES WAIT=YES");
-        BfSession session(BfWork::client);
+        BfSession session;
         for (const std::uint64_t id : files) {
             BfRc rc;
             EXPECT_EQ(retrieve(session, id, {}, rc), static_cast<std::int64_t>(size)) << id << ", result " << rc;

@@ -22,7 +22,7 @@ TEST_P(Bitfiles, ComeBackWholeAndInPartsAfterAnyMixOfChanges)
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
     std::mt19937 random(seed);
-    BfSession session(BfWork::client);
+    BfSession session;
     std::map<std::uint64_t, std::uint64_t> stored; // id and size
     std::uint64_t nextId = 1;
     for (int round = 0; round < 120; round++) {
@@ -106,7 +106,7 @@ TEST_P(Bitfiles, NobodyFindsACopyThatLacksAPart)
 
 TEST_P(Bitfiles, SaysWhatCannotBeStoredOrRead)
 {
-    BfSession session(BfWork::client);
+    BfSession session;
     BfRc rc;
     {
         TmTxn txn(HERE);
@@ -141,7 +141,7 @@ TEST_P(Bitfiles, SaysWhatCannotBeStoredOrRead)
 
 TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
 {
-    BfSession session(BfWork::client);
+    BfSession session;
     BfRc rc;
     {
         TmTxn txn(HERE);
@@ -162,7 +162,7 @@ TEST_P(Bitfiles, AnAggregateOutlivesItsFirstObject)
 TEST(WrongFigures, AreCountedAgainWhenMoreGoesThanThereIs)
 {
     PoolFixture pools;
-    BfSession session(BfWork::client);
+    BfSession session;
     const auto store = [&session](std::uint64_t id) {
         TmTxn txn(HERE);
         EXPECT_EQ(storeBitfile(session, txn, id, 5000, "FILEPOOL", 7, 1), bfOk);

@@ -58,7 +58,7 @@ struct CollocatedPools : testing::Test {
     static BfRc store(TmTxnDesc* txn, const std::string& pool, std::uint64_t id, std::uint64_t size, std::uint32_t node,
                       std::uint32_t filespace)
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         std::uint64_t at = 0;
         const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
             received = std::min<std::uint64_t>(buffer.size(), size - at);
@@ -70,7 +70,7 @@ struct CollocatedPools : testing::Test {
     // Returns the number of bytes read; -1: one of them was wrong.
     static std::int64_t read(std::uint64_t id)
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         std::int64_t count = 0;
         bool isGood = true;
         (void)bfRtrv(session, id, {}, {[&](std::span<const std::byte> piece) {

@@ -115,7 +115,7 @@ TEST_P(CopyPools, HaveWhatHasCommittedWhenThePowerFails)
         engine.start();
         start();
         {
-            BfSession session(BfWork::client);
+            BfSession session;
             for (int i = 0; i < 8; i++) {
                 auto model = stored;
                 TmTxn txn(HERE);
@@ -197,7 +197,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
     for (const Case& one : cases) {
         SCOPED_TRACE(one.what);
         setCopies(true);
-        BfSession session(BfWork::client), other(BfWork::client);
+        BfSession session, other;
         TmTxn txn(HERE);
         ASSERT_EQ(store(session, txn, id, 1000), bfOk); // complete before the pool fails
         ASSERT_EQ(bfEndObject(session, txn), bfOk);
@@ -229,7 +229,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
 TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
 {
     constexpr std::uint64_t size = 4 * megabyte;
-    BfSession session(BfWork::client);
+    BfSession session;
     std::atomic<std::uint64_t> sent = 0;
     const auto run = [&] {
         const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
@@ -257,7 +257,7 @@ TEST_P(CopyPools, GetEverythingThoughTheyAreSlow)
 TEST_P(CopyPools, AreLeftOutWhenTheyAreTooSlow)
 {
     if (std::string(GetParam()) == "FILEPOOL") return; // pointHold() would stop the primary pool, too
-    BfSession session(BfWork::client), other(BfWork::client);
+    BfSession session, other;
     const long long minutes = options.resourceTimeoutMinutes.exchange(0);
     pointHold("as.write");
     ASSERT_EQ(storeAlone(session, 1, megabyte), bfOk);
@@ -283,7 +283,7 @@ TEST_P(CopyPools, WaitForAllTheirMountPointsAtOnce)
         ASSERT_EQ(pkCreateThread(
                       "Store",
                       [i] {
-                          BfSession session(BfWork::client);
+                          BfSession session;
                           for (std::uint64_t k = 0; k < 10; k++)
                               EXPECT_EQ(storeAlone(session, 100 * i + k + 1, 500'000), bfOk);
                           return 0;
@@ -300,7 +300,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
     constexpr std::uint64_t size = 700'000;
     defineCopyPool("ACTIVE", PoolType::activeData);
     setCopies(true, {"ACTIVE"});
-    BfSession session(BfWork::client);
+    BfSession session;
     const std::int32_t active[] = {poolOf("ACTIVE").id};
     {
         TmTxn txn(HERE);
@@ -341,7 +341,7 @@ TEST_P(CopyPools, AreReadWhenNothingElseCanBe)
 TEST(DiskCopies, TellWhenTheyWereReadLast)
 {
     const PoolFixture pools;
-    BfSession session(BfWork::client);
+    BfSession session;
     {
         TmTxn txn(HERE);
         ASSERT_EQ(storeBitfile(session, txn, 1, 1000, "BACKUPPOOL", 7, 1), bfOk);

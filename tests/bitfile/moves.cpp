@@ -9,7 +9,7 @@
 namespace
 {
 struct Moves : PoolFixture, testing::Test {
-    BfSession session{BfWork::client};
+    BfSession session;
     const std::int32_t disks = poolOf("BACKUPPOOL").id, files = poolOf("FILEPOOL").id;
 
     Moves()

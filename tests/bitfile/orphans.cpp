@@ -9,7 +9,7 @@ namespace
 {
 struct Orphans : PoolFixture, testing::Test {
     static constexpr std::uint64_t size = 9000;
-    BfSession session{BfWork::client};
+    BfSession session;
     const std::int32_t copies = defineCopyPool(), pool = poolOf("FILEPOOL").id;
 
     Orphans()

@@ -50,7 +50,7 @@ struct SmallPool : testing::TestWithParam<const char*>, PoolFixture { // of 18 M
             ASSERT_EQ(pkCreateThread(
                           "client",
                           [this, node] {
-                              BfSession session(BfWork::client);
+                              BfSession session;
                               BfRc rc = bfOk;
                               for (int i = 0; i < 4 && !rc; i++)
                                   rc = store(session, 2, megabyte * (1 + node % 2), node);
@@ -68,7 +68,7 @@ INSTANTIATE_TEST_SUITE_P(, SmallPool, testing::Values("BACKUPPOOL", "FILEPOOL"),
 
 TEST_P(SmallPool, TakesWhatFitsAfterMuchAtOnce)
 {
-    BfSession session(BfWork::client);
+    BfSession session;
     ASSERT_EQ(store(session, 10, megabyte), bfOk);
     for (int i = 0; i < 6; i++) ASSERT_EQ(store(session, 1, megabyte), bfOk) << i;
     EXPECT_EQ(store(session, 5, megabyte), bfNoSpace);
@@ -81,7 +81,7 @@ TEST_P(SmallPool, ComparesTheLargestSizeWithEachObject)
     request.pool.maxSize = megabyte / 10;
     request.give(PoolKeyword::maxSize);
     update(std::move(request));
-    BfSession session(BfWork::client);
+    BfSession session;
     ASSERT_EQ(store(session, 50, 5000), bfOk);
     bfExpect(session, 10 * megabyte);
     EXPECT_EQ(store(session, 3, 90'000), bfOk);
@@ -98,7 +98,7 @@ TEST_P(SmallPool, LeavesTheRestToTheNextPoolForAllClients)
 TEST_P(SmallPool, LeavesAnAggregateOfSmallFilesToTheNextPoolWhenItHasNoRoomForAll)
 {
     const char* const source = GetParam() == std::string("FILEPOOL") ? "BACKUPPOOL" : "FILEPOOL";
-    BfSession session(BfWork::client);
+    BfSession session;
     ASSERT_EQ(store(session, 6, megabyte, 7, source), bfOk);
     const std::uint64_t aggregate = 1;
     ASSERT_EQ(store(session, 14, megabyte), bfOk);
@@ -121,7 +121,7 @@ TEST_P(SmallPool, GrowsForWhatTheNextPoolCannotTakeEither)
 {
     defineNext(1);
     spcStgRegisterTrigger(GetParam(), {90, 100, engine.folder / "new"});
-    BfSession session(BfWork::client);
+    BfSession session;
     EXPECT_EQ(store(session, 1, 25 * megabyte), bfOk);
 }
 
@@ -142,7 +142,7 @@ TEST_P(SmallPool, DoesNotGrowForWhatItsDiskCannotHold)
     const double before = capacity();
     filesSetSpace(60 << 20);
     spcStgRegisterTrigger(GetParam(), {90, 20, engine.folder / "new"});
-    BfSession session(BfWork::client);
+    BfSession session;
     EXPECT_EQ(store(session, 1, 90 * megabyte), bfNoSpace);
     EXPECT_EQ(capacity(), before);
     EXPECT_EQ(store(session, 1, 30 * megabyte), bfOk);

@@ -39,7 +39,7 @@ struct Name {
 
 struct ShreddingPool : PoolFixture, testing::Test {
     Objects& objects;
-    BfSession session{BfWork::client};
+    BfSession session;
 
     ShreddingPool()
         : PoolFixture(9),
@@ -137,7 +137,7 @@ struct ShreddingPool : PoolFixture, testing::Test {
     }
     static void shredAll()
     {
-        BfSession session(BfWork::shredding);
+        BfSession session;
         BfShredding pass;
         EXPECT_EQ(bfShred(session, pass), bfOk);
         EXPECT_EQ(pass.skippedFiles, 0u);
@@ -192,7 +192,7 @@ TEST_F(ShreddingPool, KeepsNothingOfWhatHasGone)
     { // a deletion that may still be undone shreds nothing
         TmTxn txn(HERE);
         for (const std::uint64_t id : others) EXPECT_EQ(bfDestroy(txn, id, false), bfOk);
-        BfSession shredder(BfWork::shredding);
+        BfSession shredder;
         BfShredding pass;
         EXPECT_EQ(bfShred(shredder, pass), bfOk);
         EXPECT_EQ(pass.files, 0u);
@@ -278,7 +278,7 @@ TEST_F(ShreddingPool, KeepsNothingOfAStoreThatWasKilled)
     halt();
     killAfter(engine, [&] {
         start();
-        BfSession by(BfWork::client);
+        BfSession by;
         TmTxn txn(HERE);
         (void)store(by, txn, lost, 5'000'000);
         kill(getpid(), SIGKILL);
@@ -296,7 +296,7 @@ TEST_F(ShreddingPool, KeepsNothingOfAStoreThatWasKilled)
 void ShreddingPool::storeAndDelete() const
 {
     std::mt19937 random(static_cast<unsigned>(objects.next));
-    BfSession by(BfWork::client);
+    BfSession by;
     std::vector<std::uint64_t> kept;
     while (!objects.isDown) {
         std::vector<std::uint64_t> ids;
@@ -333,7 +333,7 @@ void ShreddingPool::storeAndDelete() const
 void ShreddingPool::readMany() const
 {
     std::mt19937 random;
-    BfSession by(BfWork::client);
+    BfSession by;
     while (!objects.isDown) {
         BfRc rc;
         std::uint64_t got;
@@ -350,7 +350,7 @@ void ShreddingPool::readMany() const
 
 void ShreddingPool::shredMany() const
 {
-    BfSession by(BfWork::shredding);
+    BfSession by;
     while (!objects.isDown) {
         BfShredding pass;
         (void)bfShred(by, pass);

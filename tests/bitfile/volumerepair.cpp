@@ -5,7 +5,7 @@
 TEST(VolumeRepair, RemovesWhatBelongsToNoFile)
 {
     PoolFixture pools;
-    BfSession session(BfWork::client);
+    BfSession session;
     for (const std::uint64_t id : {1, 2}) {
         TmTxn txn(HERE);
         ASSERT_EQ(storeBitfile(session, txn, id, 300'000, "FILEPOOL", 1, 1), bfOk);

@@ -42,7 +42,7 @@ struct SharedLibrary : StorageTest {
     }
     static BfRc store(std::uint64_t id, std::uint64_t size, const std::function<void()>& atEnd = {})
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         TmTxn txn(HERE);
         std::uint64_t left = size;
         const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
@@ -58,7 +58,7 @@ struct SharedLibrary : StorageTest {
     }
     static std::uint64_t countSound(std::uint64_t id)
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         std::uint64_t sound = 0;
         const BfRc rc = bfRtrv(session, id, {}, {[&](std::span<const std::byte> data) {
                                    for (const std::byte one : data) sound += one == static_cast<std::byte>(id);

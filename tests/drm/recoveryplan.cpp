@@ -82,7 +82,7 @@ struct RecoveryPlan : StartModes {
     }
     std::size_t countReadable() const
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         return static_cast<std::size_t>(std::count_if(files.begin(), files.end(), [&](std::uint64_t id) {
             return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
         }));

@@ -76,7 +76,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     int storeMany(std::uint32_t node) const
     {
         std::mt19937 random(node);
-        BfSession session(BfWork::client);
+        BfSession session;
         while (!isEnough) {
             std::map<std::uint64_t, std::uint64_t> sizes;
             TmTxn txn(HERE);
@@ -95,7 +95,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     }
     void storeApart(std::uint64_t count, std::uint64_t size, const char* pool) const // not in aggregates
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         TmTxn txn(HERE);
         while (count-- > 0) {
             std::uint64_t left = size;
@@ -140,7 +140,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     int readMany() const
     {
         std::mt19937 random;
-        BfSession session(BfWork::client);
+        BfSession session;
         while (!isEnough) {
             BfRc rc;
             const std::uint64_t id = random() % stored.next, size = stored.sizes[id];
@@ -221,7 +221,7 @@ struct MigratingPool : PoolFixture, testing::Test {
     {
         BfRc rc;
         std::uint64_t count = 0;
-        BfSession session(BfWork::client);
+        BfSession session;
         for (std::uint64_t id = 1; id < mostObjects; id++) {
             const std::uint64_t size = stored.sizes[id];
             if (size == 0 || size == isGoing) continue;
@@ -326,7 +326,7 @@ static BfRc backUp(bool waits)
 TEST_F(MigratingPool, GetsCopiesOfWhatComesDuringABackupAlsoWhenAnotherOneWasRefused)
 {
     const auto storeOne = [](std::uint64_t id) {
-        BfSession session(BfWork::client);
+        BfSession session;
         TmTxn txn(HERE);
         EXPECT_EQ(storeBitfile(session, txn, id, 1000, "BACKUPPOOL", 1, 0), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
@@ -356,7 +356,7 @@ struct FailingRun final : PoolRun {
     {
     }
     struct Process final : PoolProcess {
-        explicit Process(std::shared_ptr<PoolRun> run) : PoolProcess(BfWork::migration, std::move(run)) {}
+        explicit Process(std::shared_ptr<PoolRun> run) : PoolProcess(std::move(run)) {}
         BfRc work() override { throw std::bad_alloc(); }
         BfRc choose(MoveBatch&) override { return bfNotFound; }
         void tellDamaged(const ImObjectNames&, std::uint64_t) override {}

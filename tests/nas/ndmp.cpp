@@ -91,7 +91,7 @@ struct FilerImages : Filers, testing::WithParamInterface<TestFiler::Kind> {
 
     BfRc store(const NdmpBackup& backup, std::uint64_t& id, NdmpStored& stored)
     {
-        BfSession storage(BfWork::client);
+        BfSession storage;
         TmTxn txn(HERE);
         id = ++lastId;
         const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "BACKUPPOOL"},
@@ -100,7 +100,7 @@ struct FilerImages : Filers, testing::WithParamInterface<TestFiler::Kind> {
     }
     static BfRc restore(std::uint64_t id, const NdmpRestore& restore)
     {
-        BfSession storage(BfWork::client);
+        BfSession storage;
         return ndmpRestoreImage(storage, "NAS1", id, restore);
     }
 };
@@ -281,7 +281,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     const Files before = filer.content("/vol1");
     History history;
     const auto store = [&history](std::uint64_t id, NdmpStored& stored, std::uint32_t node = 1) {
-        BfSession storage(BfWork::client);
+        BfSession storage;
         TmTxn txn(HERE);
         const BfRc rc = ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = node, .group = node, .pool = "IMAGES"},
                                        {.path = "/vol1", .history = &history}, stored);
@@ -293,7 +293,7 @@ TEST_P(FilerTapes, TakeImagesAndGiveThemBack)
     filer.write("/vol1", "small", "other text");
     ASSERT_EQ(store(102, second), bfOk); // begins behind the first one
     EXPECT_EQ(run("SELECT COUNT(*) FROM VOLUMES WHERE STGPOOL_NAME='IMAGES'").rows[0][0], "2");
-    BfSession storage(BfWork::client);
+    BfSession storage;
     filer.clear("/vol1");
     ASSERT_EQ(ndmpRestoreImage(storage, "NAS1", 101, {.sourcePath = "/vol1", .targetPath = "/vol1"}), bfOk);
     EXPECT_EQ(filer.content("/vol1"), before);
@@ -343,7 +343,7 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     const std::map<std::string, std::size_t> sizes{{"/vol1", 1 << 20}, {"/vol2", 9 << 20}, {"/vol3", 1 << 20}};
     std::map<std::string, Files> before;
     NdmpStored stored;
-    BfSession storage(BfWork::client);
+    BfSession storage;
     const auto store = [&](const NdmpBackup& backup) {
         TmTxn txn(HERE);
         const std::uint64_t id = 100u + (backup.path.back() - '0');
@@ -391,7 +391,7 @@ TEST_P(FilerTapes, ThatAreBadEndNothing)
 {
     filer.write("/vol1", "file", std::string(1 << 20, 'x'));
     const Files before = filer.content("/vol1");
-    BfSession storage(BfWork::client);
+    BfSession storage;
     const auto store = [&](std::uint64_t id) {
         NdmpStored stored;
         TmTxn txn(HERE);

@@ -245,7 +245,7 @@ TEST_F(NodeRestores, AFileThatCanBecomeABaseComesBackAsAFile)
     BackupObject row{.node = idOf("ANN"), .fs = fs};
     EXPECT_EQ(backupObjects.first(TmTxn(HERE), row, row.node, row.fs), tbOk);
     std::vector<std::byte> stored;
-    BfSession storage(BfWork::client);
+    BfSession storage;
     EXPECT_EQ(bfRtrv(storage, row.id, {}, {[&stored](auto piece) {
                          stored.insert(stored.end(), piece.begin(), piece.end());
                          return 0;

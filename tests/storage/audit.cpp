@@ -54,7 +54,7 @@ protected:
     }
     static bool canRead(std::uint64_t id)
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         return bfRtrv(session, id, {}, {[](auto) { return 0; }}) == bfOk;
     }
     bool canReadAll() const { return std::all_of(files.begin(), files.end(), canRead); }

@@ -59,7 +59,7 @@ protected:
 
     static BfRc store(std::uint64_t id, std::uint64_t size, bool isKept = true)
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         TmTxn txn(HERE);
         std::uint64_t at = 0;
         const BfSource source = [&](std::span<std::byte> buffer, std::size_t& received) {
@@ -74,7 +74,7 @@ protected:
     }
     static std::uint64_t countSound(std::uint64_t id, BfRange range = {}) // how many bytes are read until one is wrong
     {
-        BfSession session(BfWork::client);
+        BfSession session;
         std::uint64_t at = range.offset;
         const BfRc rc = bfRtrv(session, id, range, {[&](std::span<const std::byte> data) {
                                    for (const std::byte one : data)

@@ -66,7 +66,7 @@ std::uint64_t store(SpaceManagedObject object, std::uint64_t bytes)
 
 void storeData(const std::vector<std::uint64_t>& ids, std::uint64_t bytes)
 {
-    BfSession session(BfWork::client);
+    BfSession session;
     TmTxn txn(HERE);
     for (const std::uint64_t id : ids) {
         StoredObject object;

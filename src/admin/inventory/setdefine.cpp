@@ -130,7 +130,7 @@ static bool storeContents(const SetDefinition& definition, const ImSetOfNode& pa
         outMsgf(isNeeded ? ADM_BKSET_NO_TOCDEST_FAIL : ADM_BKSET_NO_TOCDEST_WARN, definition.command, nodeName, type);
         return !isNeeded;
     }
-    BfSession storage(BfWork::backupSet);
+    BfSession storage;
     if (tocStore(storage, of, entries, nullptr) != tocOk) return false;
     outMsgf(ADM_BKSET_TOC_GENERATED, definition.command, nodeName, definition.set.name);
     return true;

@@ -89,7 +89,7 @@ static AdmRc makeContents(const AdmCmdDesc& cmd, const AdmFoundSet& found, const
         return rc;
     TocEntries entries;
     if (const AdmRc rc = readEntries(cmd, found, entries)) return rc;
-    BfSession storage(BfWork::backupSet);
+    BfSession storage;
     const TocRc rc = tocStore(storage, {found.set.id, node->id, node->name, *destination}, entries, cmd.out);
     return rc ? admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV) : RC_OK;
 }

@@ -64,7 +64,7 @@ private:
     BfRc change(const BfContent& bitfile, const std::vector<Audited>& objects);
     BfRc correct(TmSteps& changes, const std::vector<Audited>& objects);
 
-    BfSession session{BfWork::audit};
+    BfSession session;
     TmTxn txn{HERE};                       // only for reading
     std::atomic<std::uint64_t> current{0}; // size of the current bitfile
     std::atomic<std::uint32_t> damaged{0}, repaired{0}, deleted{0}, headers{0}, skipped{0}; // numbers of files

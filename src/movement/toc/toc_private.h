@@ -23,7 +23,7 @@ struct TocSession {
     std::uint64_t totalEntries = 0;
 
     std::atomic<std::uint64_t> entries{0};
-    BfSession storage{BfWork::client};
+    BfSession storage;
 
     TocState state GUARDED_BY(tocMutex) = TocState::writing;
     TocRc failure GUARDED_BY(tocMutex) = tocOk;

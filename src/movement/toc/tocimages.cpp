@@ -64,7 +64,7 @@ TocRc tocLoadImages(TocSession& session)
 TocRc tocReadToc(std::uint64_t contents, const std::string& nodeName, const std::string& filespace, OutStreamDesc* out,
                  const std::function<bool(const TocFile&)>& take)
 {
-    BfSession storage(BfWork::client);
+    BfSession storage;
     TocRecords records;
     bool isWanted = true;
     records.takeFile = [&](const TocFile& file) {

@@ -73,7 +73,7 @@ TocRc tocReadStored(BfSession& storage, std::uint64_t contents, const TocReporte
 
 TocRc tocTest(std::uint64_t contents, const std::string& nodeName, OutStreamDesc* out)
 {
-    BfSession storage(BfWork::client);
+    BfSession storage;
     TocRecords records;
     records.takeFilespace = [](const Filespace&) { return tocOk; };
     records.takeObject = [](TocObject&) { return tocOk; };

@@ -44,7 +44,7 @@ protected:
         return !isCancelled();
     }
     std::uint64_t bytesBefore = 0;
-    BfSession storage{BfWork::client};
+    BfSession storage;
     bool isToldAlready = false; // the reason for the failure has been reported
 
 private:

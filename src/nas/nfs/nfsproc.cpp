@@ -153,7 +153,7 @@ static void access(NfsCall& call)
 // The storage session of a connection, kept for all files that the connection reads.
 static BfSession& storageOf(RpcCall& rpc)
 {
-    if (!rpc.kept.what) rpc.kept.what = std::make_shared<BfSession>(BfWork::client);
+    if (!rpc.kept.what) rpc.kept.what = std::make_shared<BfSession>();
     rpc.kept.usedAtNs = clockMonotonicNs();
     return *static_cast<BfSession*>(rpc.kept.what.get());
 }
