@@ -25,7 +25,6 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfTooLarge = 3,
     bfMoved = 4, // the copy was moved or deleted while it was read
     bfReadFailed = 5,
-    bfBadSource = 6,
     bfWriteFailed = 7,
     bfCancelled = 8,
     bfSourceFailed = 9, // the caller's source of the data
@@ -36,7 +35,6 @@ enum BfRc : int { // fixed: storage agents get these numbers
     bfNoMountPoint = 14,
     bfUnavailable = 15,
     bfNoDrive = 16,
-    bfAggregateFull = 24,
     bfBeyondEnd = 25, // the wanted part begins behind the end
     bfPastEnd = 26,   // only the end of the wanted part lies there
     bfCopying = 30,   // the pool is already being copied to the same copy pool

@@ -35,7 +35,6 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
-static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always insert another medium
 
 static std::string_view attributes()
 {
@@ -55,7 +54,6 @@ std::vector<PvrTypeRow> pvrLabelledMedia(std::span<const TapeType> types, void (
                        .measure = measure,
                        .remove = removeVolume,
                        .fullName = fullName,
-                       .freeBytes = freeBytes,
                        .isMadeByWriting = true};
         complete(row);
         if (!rows.empty()) row.identify = nullptr; // the first row identifies the drives of the family

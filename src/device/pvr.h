@@ -222,7 +222,7 @@ struct PvrTypeRow {
     // Gives up the volume's data. Must not wait: ends of transactions call it.
     void (*remove)(const DevClass& devClass, const std::string& name, bool isScratch);
     std::string (*fullName)(const DevClass& devClass, const std::string& name);
-    std::uint64_t (*freeBytes)(const DevClass& devClass); // for new volumes
+    std::uint64_t (*freeBytes)(const DevClass& devClass) = nullptr; // for new volumes; null: no limit is known
     // The position `blocks` blocks behind this one (negative: before it); null: only the device can tell.
     std::string (*move)(std::string_view position, std::int64_t blocks) = nullptr;
     bool isMadeByWriting = false; // a volume that does not exist yet can be defined

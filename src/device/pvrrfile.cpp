@@ -84,7 +84,6 @@ static PvrHolds whatIsInDrive(const std::string& device)
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return strUpper(name); }
-static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // people can always fetch another medium
 
 // A folder is a drive, unless it stands for a device that has told its type.
 static DeviceType identify(const std::string& device, const DeviceIdentity& found)
@@ -100,7 +99,6 @@ const PvrTypeRow pvrRemovableFileType{.type = DeviceType::removableFile,
                                       .measure = measure,
                                       .remove = removeVolume,
                                       .fullName = fullName,
-                                      .freeBytes = freeBytes,
                                       .move = pvrMoveInFile,
                                       .isMadeByWriting = true,
                                       .readLabel = readLabel,

@@ -191,8 +191,6 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
     smDeleteVirtualVolumeSoon(nameOn(devClass, name));
 }
 
-static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // unknown
-
 static std::string_view attributes()
 {
     static const std::string record = [] {
@@ -208,4 +206,4 @@ static std::string_view attributes()
 }
 
 const PvrTypeRow pvrServerType{DeviceType::server, typeName, attributes, openVolume, makeScratch, measure, nullptr,
-                               removeVolume,       fullName, freeBytes,  nullptr,    true};
+                               removeVolume,       fullName, nullptr,    nullptr,    true};

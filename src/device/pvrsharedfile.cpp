@@ -32,7 +32,6 @@ static void removeVolume(const DevClass& devClass, const std::string& name, bool
 }
 
 static std::string fullName(const DevClass&, const std::string& name) { return name; }
-static std::uint64_t freeBytes(const DevClass&) { return UINT64_MAX; } // only the other server can tell
 
 const PvrTypeRow pvrSharedFileType{.type = DeviceType::file,
                                    .name = "FILE",
@@ -42,7 +41,6 @@ const PvrTypeRow pvrSharedFileType{.type = DeviceType::file,
                                    .measure = measure,
                                    .remove = removeVolume,
                                    .fullName = fullName,
-                                   .freeBytes = freeBytes,
                                    .move = pvrMoveInFile,
                                    .readLabel = readLabel,
                                    .blocksBefore = pvrBlocksInFile};

@@ -317,9 +317,9 @@ static bool runImport(SmSession& sess, const std::shared_ptr<XiParms>& parms, st
     };
     const OutStream nobody = outOpenStream(sess.language, catchNothing, StreamType::command);
     outCancelStream(*nobody); // the activity log has the messages
-    smSetSessInTxn(sess);
+    sess.inTxn = true;
     (void)procBeginProcess(parms->command, parms, import, nullptr, nobody.get());
-    smClearSessInTxn(sess);
+    sess.inTxn = false;
     outCloseStream(nobody);
     return !rc || rc == xiSuspended;
 }

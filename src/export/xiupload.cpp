@@ -130,7 +130,7 @@ int XiUpload::bring(const XiLayout<Record>& layout, const Record& record, XiRc (
 {
     if (!isValidDate(record.inserted)) return nodeInvalidVerb;
     if (!std::exchange(import.isInTxn, true)) {
-        smSetSessInTxn(sess);
+        sess.inTxn = true;
         objects = 0;
         node = record.node;
         filespace = record.filespace;
@@ -170,7 +170,7 @@ bool XiUpload::take(const Verb& verb, int& reason)
 int XiUpload::endTxn(int reason)
 {
     if (!import.isInTxn) return reason;
-    smClearSessInTxn(sess);
+    sess.inTxn = false;
     import.receiveFailure = reason ? xiTxnFailed : xiOk;
     import.refusal = nodeOk;
     const XiRc rc = files.endTxn();

@@ -166,7 +166,7 @@ void Relay::handlePNOpResp(const Verb& verb)
 
 void Relay::endWork()
 {
-    smClearSessInTxn(client);
+    client.inTxn = false;
     ctl.store.reset();
     ctl.retrieve.reset();
 }
@@ -316,7 +316,7 @@ bool Relay::pass(Verb verb)
     const bool isRestore = row && row->rule == NodeRule::restore;
     const bool begins = verb.code() == VB_BeginTxn || verb.code() == VB_BeginTxnEnhanced;
     if (isRestore && ctl.txnAbortRc) return !end || refuse(end);
-    if (isRestore || begins) smSetSessInTxn(client);
+    if (isRestore || begins) client.inTxn = true;
 
     VerbBuilder abort(VB_EndTxn), signOn(VB_SignAsAdmin); // sent in place of the client's verb
     if (end.isIt(VB_EndTxn)) verb = checkEnd(verb, abort);

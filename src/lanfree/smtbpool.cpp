@@ -259,9 +259,9 @@ static ServerSession takeOldest()
 // Pings the server. The session counts as in a transaction, so that COMMTIMEOUT ends it if the server is gone.
 static bool isAlive(SmServSess& server)
 {
-    smSetSessInTxn(*server.sess);
+    server.sess->inTxn = true;
     if (server.ping() != servOk) return false;
-    smClearSessInTxn(*server.sess);
+    server.sess->inTxn = false;
     return true;
 }
 

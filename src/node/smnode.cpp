@@ -130,7 +130,7 @@ static int doBeginTxn(NodeSession& node, const Verb& verb)
         smAbortSession(node.sess, TermReason::internal);
         return nodeSessionLost;
     }
-    smSetSessInTxn(node.sess);
+    node.sess.inTxn = true;
     node.state = NodeState::begun;
     node.reason = nodeOk;
     node.counted = 0;
@@ -232,7 +232,7 @@ static void closeTxn(NodeSession& node)
     node.deletions.clear();
     node.stored.clear();
     if (node.storage) bfEndRtrv(*node.storage);
-    smClearSessInTxn(node.sess);
+    node.sess.inTxn = false;
     node.state = NodeState::idle;
 }
 

@@ -128,7 +128,7 @@ void smDatabaseServerSession(SmSession& sess, SignOn&)
     do {
         verb = smRecvVerb(sess);
     } while (verb && verb.code() != VB_SignOff && serve(sess, verb));
-    if (!verb) smSetSessInTxn(sess); // so that a broken session is reported
+    if (!verb) sess.inTxn = true; // so that a broken session is reported
 }
 
 // ---- Display -------------------------------------------------------------------------------------------------------

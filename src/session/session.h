@@ -188,9 +188,6 @@ int smAbortSession(SmSession& sess, TermReason reason);
 void smAtAbort(void (*routine)(SmSession&));
 inline bool smHasEnded(const SmSession& sess) { return sess.termReason != TermReason::none; }
 
-void smSetSessInTxn(SmSession& sess);
-void smClearSessInTxn(SmSession& sess);
-
 // ---- The session manager -------------------------------------------------------------------------------------------
 
 int smInit(bool refuseSessions = false); // start step; with refuseSessions only library clients can sign on

@@ -29,7 +29,7 @@ static int cancelPooled(SmSession& sess, OutStreamDesc* out)
     return isCancelled ? cancelDone : cancelNone;
 }
 
-static int cancel(SmSession& sess, OutStreamDesc* out, bool quiet)
+static int cancel(SmSession& sess, OutStreamDesc* out)
 {
     const int number = static_cast<int>(sess.sessNum);
     const SessionWho who = smGetWho(sess);
@@ -38,19 +38,19 @@ static int cancel(SmSession& sess, OutStreamDesc* out, bool quiet)
         return cancelNone;
     }
     if (sess.isPooled) return cancelPooled(sess, out);
-    if (!quiet) outTextf(out, SESS_CANCELLING_SESSION, number, who.name, who.platform);
+    outTextf(out, SESS_CANCELLING_SESSION, number, who.name, who.platform);
     if (smHasEnded(sess)) return cancelEndsAlready;
     smAbortSession(sess, TermReason::cancelled);
     return cancelDone;
 }
 
-int smCancelSessionByNum(std::uint32_t sessNum, OutStreamDesc* out, bool quiet)
+int smCancelSessionByNum(std::uint32_t sessNum)
 {
     const Session sess = smFindSession(sessNum);
-    return sess ? cancel(*sess, out, quiet) : cancelNone;
+    return sess ? cancel(*sess, nullptr) : cancelNone;
 }
 
-int smCancelSessionPtr(SmSession& sess) { return cancel(sess, nullptr, false); }
+int smCancelSessionPtr(SmSession& sess) { return cancel(sess, nullptr); }
 
 static CancelNote remoteNote = nullptr;
 void smSetCancelNote(CancelNote note) { remoteNote = note; }
@@ -71,7 +71,7 @@ bool smCancelByCommand(std::uint32_t sessNum, OutStreamDesc* out)
         const bool isNode = who.clientType == ClientType::node;
         if (sessNum ? sess->sessNum != sessNum : !isNode) continue;
         isFound = true;
-        if (cancel(*sess, out, false) == cancelDone && isNode) markNode(who);
+        if (cancel(*sess, out) == cancelDone && isNode) markNode(who);
     }
     return isFound;
 }

@@ -18,8 +18,8 @@ std::shared_ptr<void> smWatchLockWait(const TmLockWaiter& waiter);
 bool smIsSessionOver(); // whether the calling thread's session has ended; false if the thread has no session
 
 enum CancelRc { cancelDone = 0, cancelEndsAlready = 20, cancelNone = 21 };
-int smCancelSessionByNum(std::uint32_t sessNum, OutStreamDesc* out = nullptr, bool quiet = false); // CancelRc
-int smCancelSessionPtr(SmSession& sess);                                                           // CancelRc
+int smCancelSessionByNum(std::uint32_t sessNum); // CancelRc
+int smCancelSessionPtr(SmSession& sess);         // CancelRc
 
 // For storage agents: sets how their server is told that an administrator has cancelled a node's session.
 using CancelNote = void (*)(const std::string& node, const std::string& owner);

@@ -295,7 +295,7 @@ static void runSession(SmSession& sess)
 {
     if (!begin(sess)) return endUnsigned(sess);
     if (sess.methodName.starts_with("HTTP")) return (void)smRunConversation(sess, {});
-    smSetSessInTxn(sess); // a peer that falls silent while it signs on is not idle
+    sess.inTxn = true; // a peer that falls silent while it signs on is not idle
     const Verb first = smRecvVerb(sess);
     if (!first) return endUnsigned(sess);
     if (smRunConversation(sess, first)) return;

@@ -40,7 +40,7 @@ static bool answersAt(const Place& place)
     const auto& [address, port] = place;
     const Session sess = smOpenSession(SessionKind::none, ClientType::server, address, address, port);
     if (!sess) return false;
-    smSetSessInTxn(*sess); // it waits for an answer, and is not idle
+    sess->inTxn = true; // it waits for an answer, and is not idle
     VerbBuilder question(VB_Identify), end(VB_SignOff);
     const bool answers = smSendVerb(*sess, question) && smRecvVerb(*sess);
     if (answers) (void)smSendVerb(*sess, end);

@@ -233,10 +233,6 @@ int smAbortSession(SmSession& sess, TermReason reason)
     return 0;
 }
 
-void smSetSessInTxn(SmSession& sess) { sess.inTxn = true; }
-
-void smClearSessInTxn(SmSession& sess) { sess.inTxn = false; }
-
 // ---- The end message -----------------------------------------------------------------------------------------------
 
 static void reportGoodEnd(const SmSession& sess)

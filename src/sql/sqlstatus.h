@@ -79,9 +79,6 @@ enum SqlCode : int {
     sqlTempFull = -413,
     sqlTempRowTooWide = -414,
     sqlBadDeclaration = -415,
-    sqlBadEnumList = -416,
-    sqlBadProtocol = -417,
-    sqlNoTempTables = -418,
     sqlCancelled = -419,
     sqlNotAuthorized = -420,
 };

@@ -131,10 +131,10 @@ void HtPage::head(const std::string& title)
          << title << "</title>" << style << "</head>";
 }
 
-void HtPage::beginBare(const HtAnswer& answer)
+void HtPage::beginBare()
 {
     isBegun = isBare = true;
-    output.begin(answer);
+    output.begin({});
     head(outGetMsgText(ID_MAIN_GROUP));
     html << "<body class=\"bare\">";
 }

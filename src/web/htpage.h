@@ -43,7 +43,7 @@ public:
 
     void begin(const std::string& title, const HtAnswer& answer = {}); // on a page that has begun: a new section
     void begin(Message<> title) { begin(outTextOf(title)); }
-    void beginBare(const HtAnswer& answer = {}); // for a frame within another page
+    void beginBare(); // for a frame within another page
     bool hasBegun() const { return isBegun; }
 
     std::string url(const HtContext& to, const HtView& view = {}) const { return url(htContextToUrl(to, view)); }

@@ -59,7 +59,7 @@ private:
         constexpr std::size_t mostBytes = 1 << 24;
         std::vector<std::byte> object(mostBytes);
         std::size_t size = 0;
-        smSetSessInTxn(sess);
+        sess.inTxn = true;
         if (smBeginDataRecv(sess) != 0 || smRecvNextData(sess, object, size) != 0) return false;
         if (size == mostBytes && smAbsorbData(sess) != 0) return false;
         const Verb end = smRecvVerb(sess);
@@ -67,7 +67,7 @@ private:
         if (end.code() != VB_EndTxn) return false;
         smBeginDataSend(sess, {});
         if (smSetRetrieveLength(sess, size) != 0 || smSendData(sess, std::span(object).first(size)) != 0) return false;
-        smClearSessInTxn(sess);
+        sess.inTxn = false;
         return smSendVerb(sess, VerbBuilder(VB_EndTxn).set(vb::EndTxn::vote, 1).finish());
     }
 };

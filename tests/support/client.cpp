@@ -29,15 +29,6 @@ public:
         collected.clear();
         return isOpen;
     }
-    bool receive(std::span<std::byte> data) override
-    {
-        while (!data.empty()) {
-            const std::size_t got = receiveSome(data);
-            if (got == 0) return false;
-            data = data.subspan(got);
-        }
-        return true;
-    }
     std::size_t receiveSome(std::span<std::byte> data) override
     {
         std::size_t got = 0;
@@ -75,7 +66,6 @@ public:
     ~ServerEnd() override { end->abort(); }
     const char* methodName() const override { return method.name; }
     bool send(std::span<const std::byte> data) override { return end->send(data); }
-    bool receive(std::span<std::byte> data) override { return end->receive(data); }
     bool flush() override { return end->flush(); }
     std::size_t receiveSome(std::span<std::byte> data) override { return end->receiveSome(data); }
     void abort() override { end->abort(); }

@@ -67,15 +67,6 @@ public:
         collected.clear();
         return !wire->isClosed[end];
     }
-    bool receive(std::span<std::byte> data) override
-    {
-        while (!data.empty()) {
-            const std::size_t got = receiveSome(data);
-            if (got == 0) return false;
-            data = data.subspan(got);
-        }
-        return true;
-    }
     std::size_t receiveSome(std::span<std::byte> data) override
     {
         (void)flush(); // even if it fails, there can be something to receive

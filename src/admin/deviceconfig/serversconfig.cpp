@@ -125,7 +125,7 @@ static int nameServer(const std::string& name)
     return error ? admInternal : admOk;
 }
 
-int admWriteStorageAgentDef(const StorageServer& definition)
+static int writeDefinition(const StorageServer& definition) // 0, or an error that has been reported
 {
     const ServerDefinition& server = definition.server;
     const std::string lines = "SET STANAME " + asWord(definition.agent) + "\nSET STAPASSWORD " +
@@ -173,7 +173,7 @@ int admSetStorageServerCmd(AdmCmdDesc& cmd)
 {
     StorageServer definition;
     if (readStorageServer(cmd, definition) != RC_OK) return 1;
-    const int rc = admWriteStorageAgentDef(definition);
+    const int rc = writeDefinition(definition);
     outMsgf(rc ? SETSTORSERV_ERROR : SETSTORSERV_DONE);
     return rc ? 1 : 0;
 }

@@ -18,5 +18,4 @@ struct StorageServer {
     std::string agent{}, agentPassword{}, agentAddress{};
     ServerDefinition server{};
 };
-[[nodiscard]] int admWriteStorageAgentDef(const StorageServer& definition); // 0, or an error that has been reported
 int admSetStorageServerCmd(AdmCmdDesc& cmd); // the start mode SETSTORAGESERVER: 0, or 1 after an error

@@ -60,6 +60,16 @@ static AdmRc begin(const AdmCmdDesc& cmd, const WorkPointer<Request>& work, cons
     return RC_OK;
 }
 
+template <typename Request>
+static AdmRc beginAndTell(const AdmCmdDesc& cmd, const WorkPointer<Request>& work, const std::function<bool()>& run,
+                          Message<Text, Text, Int> started)
+{
+    ProcessNumber process = 0;
+    const AdmRc rc = begin(cmd, work, run, process);
+    if (!rc) outTextf(cmd.out, started, cmd.name, work->request.library, static_cast<int>(process));
+    return rc;
+}
+
 static MmsRc checkIsAway(const std::string& library, const std::string& volume)
 {
     LibVolume row{library, volume};
@@ -74,13 +84,6 @@ static MmsRc reserveNew(const std::string& library, const std::string& volume, M
     if (const MmsRc rc = checkIsAway(library, volume)) return rc;
     if (const MmsRc rc = reservation.obtain(library, volume, use)) return rc;
     return checkIsAway(library, volume); // the volume may have been inserted before it was reserved
-}
-
-static AdmRc tellStart(const AdmCmdDesc& cmd, AdmRc rc, Message<Text, Text, Int> message, const std::string& library,
-                       ProcessNumber process)
-{
-    if (!rc) outTextf(cmd.out, message, cmd.name, library, static_cast<int>(process));
-    return rc;
 }
 
 // ---- CHECKIN LIBVOLUME ---------------------------------------------------------------------------------------------
@@ -234,10 +237,8 @@ static AdmRc checkIn(AdmCmdDesc& cmd)
     if (const MmsRc rc = checkNew(request, work->reservation))
         return pvrCmdReportRc(cmd, rc, {.library = request.library, .volume = request.volume, .owner = request.owner});
     work->tells = textOf;
-    ProcessNumber process = 0;
-    const AdmRc rc = begin(
-        cmd, work, [raw = work.get()] { return runCheckin(*raw); }, process);
-    return tellStart(cmd, rc, MMS_CHECKIN_STARTED, request.library, process);
+    const auto run = [raw = work.get()] { return runCheckin(*raw); };
+    return beginAndTell(cmd, work, run, MMS_CHECKIN_STARTED);
 }
 
 // ---- CHECKOUT LIBVOLUME --------------------------------------------------------------------------------------------
@@ -428,10 +429,8 @@ static AdmRc label(AdmCmdDesc& cmd)
                    ? outGetMsgText(MMS_AUTO_LABEL_WORKING, of.request.library, static_cast<int>(of.request.labelled))
                    : outGetMsgText(MMS_MANUAL_LABEL_WORKING, of.request.volume, of.request.library);
     };
-    ProcessNumber process = 0;
-    const AdmRc rc = begin(
-        cmd, work, [raw = work.get()] { return runLabel(*raw); }, process);
-    return tellStart(cmd, rc, MMS_LABEL_STARTED, request.library, process);
+    const auto run = [raw = work.get()] { return runLabel(*raw); };
+    return beginAndTell(cmd, work, run, MMS_LABEL_STARTED);
 }
 
 // ---- AUDIT and SCAN LIBRARY ----------------------------------------------------------------------------------------
@@ -446,7 +445,6 @@ struct AuditMessages {
 static AdmRc beginAudit(const AdmCmdDesc& cmd, const WorkPointer<MmsAudit>& work, MmsRc (*run)(MmsAudit& request),
                         Message<Text, Text, Int> started, Message<Text> working, AuditMessages messages)
 {
-    const std::string library = work->request.library;
     work->tells = [working, name = cmd.name](const LibraryWork<MmsAudit>& of) {
         return of.isCancelled() ? outGetMsgText(MMS_CANCEL_PENDING, name, of.request.library)
                                 : outGetMsgText(working, of.request.library);
@@ -457,9 +455,7 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const WorkPointer<MmsAudit>& work
         outMsgf(isCancelled ? messages.cancelled : rc ? messages.failed : messages.completed, raw->request.library);
         return !rc || isCancelled;
     };
-    ProcessNumber process = 0;
-    const AdmRc rc = begin(cmd, work, whole, process);
-    return tellStart(cmd, rc, started, library, process);
+    return beginAndTell(cmd, work, whole, started);
 }
 
 static AdmRc auditLibrary(AdmCmdDesc& cmd)

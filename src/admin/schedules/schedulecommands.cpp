@@ -15,7 +15,7 @@
 
 // ---- Common steps --------------------------------------------------------------------------------------------------
 
-AdmRc csCheckName(const AdmCmdDesc& cmd, const std::string& name)
+static AdmRc checkName(const AdmCmdDesc& cmd, const std::string& name)
 {
     return admIsObjectName(name, csLongestName) ? RC_OK : admRefuse(cmd, RC_SYNTAX, CS_INV_SCHED_NAME, name);
 }
@@ -97,7 +97,7 @@ static AdmRc defineSchedule(AdmCmdDesc& cmd)
     Schedule schedule;
     if (const AdmRc rc = given.read(cmd, names)) return rc;
     if (const AdmRc rc = csTakeNames(cmd, given.isOfServer(), names, schedule)) return rc;
-    if (const AdmRc rc = csCheckName(cmd, schedule.name)) return rc;
+    if (const AdmRc rc = checkName(cmd, schedule.name)) return rc;
     if (const AdmRc rc = admNeed(cmd, {{!given.isOfServer() || given.command, "CMD"}})) return rc;
     if (const AdmRc rc = csDemand(cmd, schedule)) return rc;
     if (given.command)
@@ -178,7 +178,7 @@ static AdmRc readCopy(AdmCmdDesc& cmd, CopyOperands& copy)
     const ScheduleNames to = isOfServer ? ScheduleNames{words[1]} : ScheduleNames{words[2], newName};
     if (const AdmRc rc = csTakeNames(cmd, isOfServer, from, copy.from)) return rc;
     if (const AdmRc rc = csTakeNames(cmd, isOfServer, to, copy.to)) return rc;
-    return csCheckName(cmd, copy.to.name);
+    return checkName(cmd, copy.to.name);
 }
 
 // Stores the copy. A schedule that it replaces keeps its nodes.

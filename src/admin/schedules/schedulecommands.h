@@ -14,7 +14,6 @@ struct ScheduleNames { // in capitals
 };
 // Sets the schedule's key from the names.
 [[nodiscard]] AdmRc csTakeNames(const AdmCmdDesc& cmd, bool isOfServer, const ScheduleNames& names, Schedule& schedule);
-[[nodiscard]] AdmRc csCheckName(const AdmCmdDesc& cmd, const std::string& name);
 
 // csDemand checks the right to change a schedule. csLockForChange locks the schedule and its policy domain, if any.
 [[nodiscard]] AdmRc csDemand(const AdmCmdDesc& cmd, const Schedule& schedule);
@@ -40,6 +39,3 @@ struct ScheduleOperands {
 };
 // Applies the given operands to the schedule, and checks that the result is consistent.
 [[nodiscard]] AdmRc csApply(const AdmCmdDesc& cmd, const ScheduleOperands& given, Schedule& schedule, bool isNew);
-
-// The schedule's command, with its passwords masked unless the administrator may see them.
-std::string csShownCommand(const Schedule& schedule, std::string_view administrator);

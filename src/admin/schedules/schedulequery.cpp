@@ -12,7 +12,8 @@
 #include "messages/schedule.h"
 #include "schedule/cswords.h"
 
-std::string csShownCommand(const Schedule& schedule, std::string_view administrator)
+// The schedule's command, with its passwords masked unless the administrator may see them.
+static std::string shownCommand(const Schedule& schedule, std::string_view administrator)
 {
     const bool isTrusted = administrator == serverConsole || admAuthSystem(administrator) == admOk;
     return isTrusted ? schedule.objects : admMaskPasswords(schedule.objects);
@@ -272,7 +273,7 @@ static TbRc readSchedules(const AdmCmdDesc& cmd, const Question& question, std::
     }
     for (ScheduleView& view : found) {
         if (rc) return rc;
-        view.command = csShownCommand(view, cmd.administrator);
+        view.command = shownCommand(view, cmd.administrator);
         rc = readDetails(txn, question, view);
     }
     if (question.hasNodes) std::erase_if(found, [](View view) { return view.nodes.empty(); });

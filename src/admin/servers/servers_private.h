@@ -37,7 +37,3 @@ inline constexpr int admValidatesAll = 2;             // `validateProtocol` of a
 [[nodiscard]] AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate);
 [[nodiscard]] AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDeletion reason,
                                                 CcFate& fate);
-
-// Resolves a list of servers and server groups into the names of single servers. RC_NOTFOUND: unknown names were
-// reported and skipped.
-[[nodiscard]] AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers);

@@ -34,7 +34,9 @@ static AdmRc resolve(const AdmCmdDesc& cmd, TmTxnDesc* txn, std::vector<std::str
     return rc ? RC_ERROR : found;
 }
 
-AdmRc admResolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers)
+// Resolves a list of servers and server groups into the names of single servers. RC_NOTFOUND: unknown names were
+// reported and skipped.
+static AdmRc resolveServers(const AdmCmdDesc& cmd, std::string_view items, std::vector<std::string>& servers)
 {
     std::vector<std::string> names;
     for (std::string_view item; strNextCommaItem(items, item);)
@@ -129,7 +131,7 @@ AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
 {
     if (cmd.administrator == serverConsole) return admTell(cmd, RC_SYNTAX, ADM_SERVER_ROUTE_NOT_ALLOWED);
     std::vector<std::string> servers;
-    const AdmRc found = admResolveServers(cmd, items, servers);
+    const AdmRc found = resolveServers(cmd, items, servers);
     if (found && found != RC_NOTFOUND) return found;
     if (servers.empty()) return admTell(cmd, RC_NOTFOUND, ADM_STOS_NONE_FOUND, strUpper(items));
     const Issuer issuer(cmd);
@@ -158,7 +160,7 @@ static AdmRc pingServer(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aName(name)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     std::vector<std::string> servers;
-    if (admResolveServers(cmd, name, servers) != RC_OK || servers.empty()) return RC_ERROR;
+    if (resolveServers(cmd, name, servers) != RC_OK || servers.empty()) return RC_ERROR;
     const Issuer issuer(cmd);
     if (!issuer) return RC_ERROR;
 

@@ -29,9 +29,7 @@ enum AcsStatus : std::int32_t { // the values that the server uses
     acsNotFound = 23, // the volume is unknown
     acsDriveIsFree = 28,
     acsDriveInUse = 29,
-    acsDriveIsOffline = 31,
     acsNoAccess = 52,
-    acsIsAbsent = 53,
     acsBroken = 54, // the request or its answer got lost
     acsPending = 72,
     acsNoProcess = 74, // the system does not answer
@@ -70,15 +68,12 @@ static_assert(sizeof(AcsItem) == 88 && sizeof(AcsAnswer) <= acsAnswerSize);
 struct AcsApi {
     int (*auditAcs)(AcsSequence, const AcsNumber* systems, AcsPortId, std::uint16_t count);   // acs_audit_acs
     int (*cancel)(AcsSequence, std::uint16_t request);                                        // acs_cancel
-    int (*clearLockDrive)(AcsSequence, const AcsDriveId*, std::uint16_t count);               // acs_clear_lock_drive
     int (*clearLockVolume)(AcsSequence, const AcsVolumeId*, std::uint16_t count);             // acs_clear_lock_volume
     int (*dismount)(AcsSequence, AcsLockId, AcsVolumeId, AcsDriveId, int forces);             // acs_dismount
     int (*eject)(AcsSequence, AcsLockId, AcsPortId, std::uint16_t count, const AcsVolumeId*); // acs_eject
     int (*enter)(AcsSequence, AcsPortId, int isContinuous);                                   // acs_enter
     int (*lockDrive)(AcsSequence, AcsLockId, AcsUserId, const AcsDriveId*, int waits,
                      std::uint16_t count); // acs_lock_drive; lock id 0: makes a new lock
-    int (*lockVolume)(AcsSequence, AcsLockId, AcsUserId, const AcsVolumeId*, int waits,
-                      std::uint16_t count);                                                      // acs_lock_volume
     int (*mount)(AcsSequence, AcsLockId, AcsVolumeId, AcsDriveId, int isReadOnly, int bypasses); // acs_mount
     int (*queryAcs)(AcsSequence, const AcsNumber* systems, std::uint16_t count);                 // acs_query_acs
     int (*queryPort)(AcsSequence, const AcsPortId*, std::uint16_t count);                        // acs_query_cap
@@ -92,5 +87,4 @@ struct AcsApi {
     const char* (*state)(int state);                                                            // acs_state
     const char* (*status)(int status);                                                          // acs_status
     int (*unlockDrive)(AcsSequence, AcsLockId, const AcsDriveId*, std::uint16_t count);         // acs_unlock_drive
-    int (*unlockVolume)(AcsSequence, AcsLockId, const AcsVolumeId*, std::uint16_t count);       // acs_unlock_volume
 };

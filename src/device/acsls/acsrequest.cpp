@@ -28,13 +28,11 @@ bool acsLoad()
     static constexpr const char* file = "libacs.so";
     static constexpr const char* names[] = {"acs_audit_acs", // in the order of AcsApi
                                             "acs_cancel",
-                                            "acs_clear_lock_drive",
                                             "acs_clear_lock_volume",
                                             "acs_dismount",
                                             "acs_eject",
                                             "acs_enter",
                                             "acs_lock_drive",
-                                            "acs_lock_volume",
                                             "acs_mount",
                                             "acs_query_acs",
                                             "acs_query_cap",
@@ -47,8 +45,7 @@ bool acsLoad()
                                             "acs_set_access",
                                             "acs_state",
                                             "acs_status",
-                                            "acs_unlock_drive",
-                                            "acs_unlock_volume"};
+                                            "acs_unlock_drive"};
     std::array<void*, std::size(names)> routines{};
     const Locked lock(apiMutex);
     if (api) return true;

@@ -96,7 +96,7 @@ static ObjectSetRc beginTxn(SmSession& sess, ObjectSetSend& set)
 {
     VerbBuilder verb(VB_BeginTxn);
     if (!smSendVerb(sess, verb) || set.beginTxn() != 0) return fail(set, 1);
-    smSetSessInTxn(sess);
+    sess.inTxn = true;
     set.isInTxn = true;
     set.txnObjects = 0;
     return objectSetOk;
@@ -164,7 +164,7 @@ static ObjectSetRc sendFrame(SmSession& sess, ObjectSetSend& set, std::span<cons
 static ObjectSetRc endTxn(SmSession& sess, ObjectSetSend& set)
 {
     const int rc = set.endTxn(set.status);
-    smClearSessInTxn(sess);
+    sess.inTxn = false;
     set.isInTxn = false;
     set.txnBytes = 0;
     return rc == 0 ? objectSetOk : fail(set, 1);

@@ -33,7 +33,15 @@ public:
             if (!send(piece)) return false;
         return true;
     }
-    [[nodiscard]] virtual bool receive(std::span<std::byte> data) = 0; // fills all of `data`
+    [[nodiscard]] bool receive(std::span<std::byte> data) // fills all of `data`
+    {
+        while (!data.empty()) {
+            const std::size_t got = receiveSome(data);
+            if (got == 0) return false;
+            data = data.subspan(got);
+        }
+        return true;
+    }
     [[nodiscard]] virtual bool flush() = 0;
     // Receives at least one byte. 0: the connection is broken or has ended.
     [[nodiscard]] virtual std::size_t receiveSome(std::span<std::byte> data) = 0;

@@ -27,7 +27,6 @@ public:
     const char* methodName() const override { return "Shared Memory"; }
     bool send(std::span<const std::byte> data) override;
     bool flush() override;
-    bool receive(std::span<std::byte> data) override;
     std::size_t receiveSome(std::span<std::byte> data) override;
     void abort() override;
     bool hasPeer() const override { return !socket.isLeft(); }
@@ -116,16 +115,6 @@ std::size_t ShmConnection::receiveSome(std::span<std::byte> data)
     timing.bytes = incoming.take(data);
     if (incoming.hidden() >= piece && incoming.show()) wake();
     return timing.bytes;
-}
-
-bool ShmConnection::receive(std::span<std::byte> data)
-{
-    while (!data.empty()) {
-        const std::size_t got = receiveSome(data);
-        if (got == 0) return false;
-        data = data.subspan(got);
-    }
-    return !isAborted;
 }
 
 // ---- The two ends --------------------------------------------------------------------------------------------------

@@ -130,16 +130,6 @@ std::size_t SocketConnection::takeEarly(std::span<std::byte> data)
     return count;
 }
 
-bool SocketConnection::receive(std::span<std::byte> data)
-{
-    while (!data.empty()) {
-        const std::size_t got = receiveSome(data);
-        if (got == 0) return false;
-        data = data.subspan(got);
-    }
-    return !isAborted;
-}
-
 std::size_t SocketConnection::read(std::span<std::byte> data, std::span<std::byte> more)
 {
     Instrumented timing(diagnosis.receives);

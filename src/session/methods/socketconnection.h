@@ -30,7 +30,6 @@ public:
     bool send(std::span<const std::byte> data) override;
     bool sendAll(std::span<const std::span<const std::byte>> pieces) override;
     bool flush() override;
-    bool receive(std::span<std::byte> data) override;
     std::size_t receiveSome(std::span<std::byte> data) override;
     void abort() override;
     bool hasPeer() const override { return !socket.isLeft(); }

@@ -61,7 +61,7 @@ void smNoteSignedOn(SmSession& sess)
 
 void smRunSession(SmSession& sess, SignOn& signOn)
 {
-    smClearSessInTxn(sess);
+    sess.inTxn = false;
     sess.state = SessState::run;
     if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // a new node has proved nothing
     if (sess.kind == SessionKind::node && !sess.userId.empty() && sess.userId != sess.id)

@@ -209,7 +209,7 @@ void smServerRegistration(SmSession& sess, SignOn&)
     if (rc != authOk) smTellRefusal(sess, SESS_REFU_BADPASSW_SERVER);
     if (!smSendAuthResult(sess, rc == authOk ? AuthVerdict::accepted : AuthVerdict::refused) || rc != authOk) return;
     sess.state = SessState::run;
-    smClearSessInTxn(sess);
+    sess.inTxn = false;
     smNoteSignedOn(sess);
     (void)regServ(sess);
 }

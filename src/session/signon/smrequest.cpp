@@ -78,9 +78,9 @@ RequestRc smRunRequest(SmSession& sess, VerbCode request, const ServeRequest& se
         smOutOfSequence(sess, begin);
         return requestProtocol;
     }
-    smSetSessInTxn(sess);
+    sess.inTxn = true;
     const RequestRc rc = runInTxn(sess, request, serve);
-    smClearSessInTxn(sess);
+    sess.inTxn = false;
     if (!endsSession || rc > requestNotDone) return rc;
     const RequestRc failed = awaitSignOff(sess);
     return failed ? failed : rc;

@@ -403,7 +403,7 @@ ServRc VirtualVolume::smServSetPos(VirtualPlace place, std::uint64_t skip)
 
 // ---- Closed volumes ------------------------------------------------------------------------------------------------
 
-ServRc deleteVirtualVolume(const VirtualVolumeName& name)
+static ServRc deleteVolume(const VirtualVolumeName& name)
 {
     VolumeSessionPointer session;
     std::vector<VolumeObject> objects;
@@ -444,7 +444,7 @@ static int deleteVolumes()
                 return !smIsCommMethodRegistered(commTcp) && clockMonotonicNs() < one.untilNs;
             };
             while (isStarting() && pause({}, 1)) continue;
-            if (deleteVirtualVolume(one.name) == servOk) continue;
+            if (deleteVolume(one.name) == servOk) continue;
             isOver = clockMonotonicNs() > one.untilNs || !pause({}, one.name.retrySeconds);
             if (isOver) outMsgf(SESS_VVOL_NOT_DELETED, one.name.name, one.name.server);
         }

@@ -88,7 +88,6 @@ private:
     VirtualPlace coming;              // the place of the next byte that `piece` or the other server gives
 };
 
-// Both delete a volume; its data stays on the other server for the grace period. The second routine returns at once.
-[[nodiscard]] ServRc deleteVirtualVolume(const VirtualVolumeName& name);
+// Deletes a volume, and returns at once. The data stays on the other server for the grace period.
 void smDeleteVirtualVolumeSoon(const VirtualVolumeName& name);
 void smEndVolumeDeletions(); // called when the server halts

@@ -92,7 +92,9 @@ std::uint64_t asGrowthOf(const StoragePool& pool, const DevClass& devClass, std:
     const bool isTooMuch = __builtin_mul_overflow(std::uint64_t{more}, devClass.capacity, &possible) ||
                            __builtin_add_overflow(possible, onVolumes, &possible);
     const PvrTypeRow* const type = pvrTypeOf(devClass);
-    return type && possible ? std::min(isTooMuch ? UINT64_MAX : possible, type->freeBytes(devClass)) : 0;
+    if (!type || !possible) return 0;
+    if (isTooMuch) possible = UINT64_MAX;
+    return type->freeBytes ? std::min(possible, type->freeBytes(devClass)) : possible;
 }
 
 class AsRoom
