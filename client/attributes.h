@@ -17,6 +17,10 @@ struct Attributes {
 
     bool operator==(const Attributes&) const = default;
 
+    // The mode of a folder that a restore has made, until it gets its own. S_ISGID can come from the one around it.
+    static constexpr std::uint32_t unfinished = S_ISVTX | S_IRWXU;
+    bool isUnfinished() const { return (mode & ~S_ISGID) == (S_IFDIR | unfinished); }
+
     bool readExtended(const std::string& path); // false: some had no room
     // False: some cannot be set. Without its ACL, only the owner of the file gets rights.
     bool setExtended(const std::string& path);

@@ -199,7 +199,10 @@ bool Backup::isKept(const Version& version, Attributes& now)
     if (now == kept) return true;
     kept.more = now.more;
     if (now == kept) now.sum = sum;
-    return false;
+    // Until a restore has brought all, a folder can have the rights of a new system. Only one that was closed counts.
+    const std::uint32_t lost = kept.mode & ~now.mode, gained = now.mode & ~kept.mode;
+    const bool isClosed = now.owner == kept.owner && lost & 077 && !(lost & 07000) && !gained;
+    return version.isFolder && !isClosed && tree->isRestored(version.path);
 }
 
 void Backup::compare()
@@ -239,12 +242,11 @@ void Backup::compare()
                 gone.emplace(size, std::move(version));
             } else {
                 if (S_ISLNK(mode)) checkLink(version.path, file->second.more);
-                if (tree->unseen.contains(version.path) || isKept(version, file->second)) tree->files.erase(file);
+                const bool isUnseen =
+                    tree->unseen.contains(version.path) && !(version.isFolder && tree->isRestored(version.path));
+                if (isUnseen || isKept(version, file->second)) tree->files.erase(file);
             }
         });
-    std::erase_if(tree->files, [this](auto& one) { // a restore gives folders their rights last
-        return S_ISDIR(one.second.mode) && tree->isRestored(one.first);
-    });
     tellOthers();
     for (Version& link : links) {
         const auto now = tree->files.find(link.path);
@@ -388,12 +390,12 @@ void Backup::giveUpElsewhere()
     std::error_code error;
     for (Folder other : all) {
         if (other.number == folder.number || isAway(other) || isShared(other)) continue;
-        std::string there = fileResolve(other.name);
-        const bool isKnown = there == other.name && !other.disk.empty(); // else its disk can be away: it is empty then
-        other.name = there;
-        while (!fs::exists(fs::symlink_status(there, error))) there = folderOf(there);
-        if (fs::is_symlink(there, error) || (!isKnown && fs::is_empty(there, error))) continue;
-        if (!isPart(there, {path}) && !other.contains(path)) continue;
+        const std::string name = std::exchange(other.name, fileResolve(other.name));
+        const bool isKnown = name == other.name && !other.disk.empty(); // else its disk can be away: it is empty then
+        std::string left = other.name;                                  // the innermost folder of it that is there
+        while (!fs::exists(fs::symlink_status(left, error))) left = folderOf(left);
+        if (fs::is_symlink(left, error) || (!isKnown && fs::is_empty(left, error))) continue;
+        if (!isPart(left, {path}) && !other.contains(path)) continue;
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {
             const bool isFound = version.isFolder || version.path != path; // not a link by which the folder is named

@@ -3,6 +3,7 @@
 #include "client/backup.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -27,8 +28,15 @@ struct Restored {
     std::string path{};
     Attributes as{};
     std::vector<std::byte> data{};
+    bool isInNewFolder = false; // where nobody else has saved anything
 
-    std::string temporary() const { return folderOf(path) + "/.korb-" + std::to_string(id); }
+    // Each version has its own. The file's name tells later restores whose half an interrupted one has left.
+    std::string temporary() const
+    {
+        const std::string name = fs::path(path).filename();
+        return folderOf(path) + "/.korb-" + std::to_string(id) +
+               (name.size() > 120 ? "" : '-' + name); // encrypted folders take few more
+    }
 };
 struct Batch { // files that go to a writer thread together
     std::vector<Restored> files{};
@@ -54,6 +62,7 @@ private:
     std::vector<Version> find(Date at);
     bool makeFolder(const std::string& folder);
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
+    bool stays(const std::string& path, std::int64_t changedNs);
     void finish(const Restored& file, int error);
     void make(const Restored& file);
     void handOver(Restored file);
@@ -61,6 +70,7 @@ private:
     void wait();
     std::string unfinished() const { return to + "/.korb-0"; } // tells backups that not all is back yet
     bool needsData(Version& version);
+    void removeHalves();
     void fetch(std::span<const Version> next);
     Verb next(std::uint8_t answer);
     void receive(const Version& version);
@@ -72,14 +82,16 @@ private:
     std::string to;
     bool getsRights; // `to` gets those of the restored folder: it is that folder, or a new one
     const bool keepsNewer;
+    const std::int64_t begunNs = std::time(nullptr) * 1'000'000'000LL;
     std::vector<Version> files, laterFolders; // by their new paths; the latter are from after the date of the restore
-    std::map<std::string, Version, std::greater<>> folders; // by their new paths, inner ones first
-    std::size_t done = 0;                                   // files that have come
-    std::vector<Restored> withoutData;                      // made last: nothing may be written through a link
+    std::map<std::string, Version> folders;   // by their new paths
+    std::size_t done = 0;                     // files that have come
+    std::vector<Restored> withoutData;        // made last: nothing may be written through a link
     // The newest version of each file in a backup set, whose folders can have the same files: its time and its id.
     std::map<std::string, std::pair<Date, std::uint64_t>> newest;
-    std::map<std::string, bool> madeFolders; // whether they are new, and have no newer files
-    std::set<std::string> keptPlaces;        // in which files or links lie that stay
+    std::map<std::string, bool, std::greater<>> madeFolders; // whether they are new, and have no newer files
+    std::set<std::string> keptPlaces;                        // in which files or links lie that stay
+    bool hasSign = false;
     std::size_t count = 0, warnings = 0;
     std::atomic<std::size_t> troubles{0}; // of single files
     std::atomic<bool> isPartial{false};   // some of them have not come back
@@ -89,6 +101,13 @@ private:
                                 for (const Restored& file : given.files) make(file);
                             }};
 };
+
+static Attributes attributesOf(const std::string& path) // as it is here; without a mode: nothing is to be seen
+{
+    struct stat here = {};
+    (void)lstat(path.c_str(), &here);
+    return Attributes::of(here);
+}
 
 void Restore::tell(const std::string& path, const std::string& what)
 {
@@ -100,7 +119,20 @@ void Restore::miss(const std::string& path, const std::string& why)
 {
     tell(path, why);
     std::error_code error;
-    if (!fs::exists(fs::symlink_status(path, error))) isPartial = true; // else it does not count as deleted
+    const bool isThere = fs::exists(fs::symlink_status(path, error)); // so that it does not count as deleted
+    // In their own folder, what others hide from users may be there, too, unless another's restore was to bring it.
+    const bool isOwn = attributesOf(to + "/.").owner == geteuid() && attributesOf(unfinished()).owner == geteuid();
+    if (!isThere && !(isOwn && error == std::errc::permission_denied)) isPartial = true;
+}
+
+// Whether the file here has changed since that time, which is told. Of what is excluded the server can have an old one
+// alone.
+bool Restore::stays(const std::string& path, std::int64_t changedNs)
+{
+    const Attributes here = keepsNewer ? attributesOf(path) : Attributes();
+    const bool isNewer = here.mode && !S_ISDIR(here.mode) && here.changedNs > changedNs;
+    if (isNewer) tell(path, "it is newer here, and stays as it is. --replace replaces it");
+    return isNewer;
 }
 
 // Tells whether versions of that date can have expired.
@@ -176,7 +208,11 @@ std::vector<Version> Restore::find(Date at)
 }
 
 constexpr unsigned newFile = fileWrite | fileCreate | fileExclusive;
-constexpr auto isNew = fs::perms::owner_all | fs::perms::sticky_bit; // a folder that an unfinished restore has made
+
+static bool makeNew(const std::string& folder, std::error_code& error) // false: it is there, or cannot be made
+{
+    return mkdir(folder.c_str(), Attributes::unfinished) == 0 || fs::create_directory(folder, error);
+}
 
 // Makes a folder and those above it. A link in its place is removed: it could lead out of the target. False: a file or
 // a link stays there, and nothing can come into the folder.
@@ -188,9 +224,9 @@ bool Restore::makeFolder(const std::string& folder)
     if (folder == to) {
         fs::create_directories(folderOf(to), error);
         umask(077); // a folder is private until its own rights are set
-        if ((madeFolders[to] = fs::create_directory(to, error))) fs::permissions(to, isNew, error);
+        madeFolders[to] = makeNew(to, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
-        getsRights |= fs::status(to, error).permissions() == isNew;
+        getsRights |= attributesOf(to).isUnfinished();
         return true;
     }
     const bool isAround = makeFolder(folderOf(folder));
@@ -199,7 +235,7 @@ bool Restore::makeFolder(const std::string& folder)
     if (isAround && stays) tell(folder, "it is no folder here, and stays as it is. --replace replaces it");
     if (!isAround || stays) return keptPlaces.insert(folder), false;
     if (!fs::is_directory(here)) fs::remove(folder, error);
-    madeFolders[folder] = fs::create_directory(folder, error);
+    madeFolders[folder] = makeNew(folder, error);
     if (error) miss(folder, error.message());
     return true;
 }
@@ -220,10 +256,11 @@ void Restore::finish(const Restored& file, int error) // 0: its contents are the
 {
     const std::string made = file.temporary();
     if (!error) setAttributes(made, file.as, file.path);
-    if (!error && rename(made.c_str(), file.path.c_str()) != 0) error = errno;
-    if (!error) return;
-    miss(file.path, fileErrorText(error));
-    unlink(made.c_str());
+    const bool isLate =
+        !error && !file.isInNewFolder && stays(file.path, std::max(file.as.changedNs, begunNs)); // just saved
+    if (!error && !isLate && rename(made.c_str(), file.path.c_str()) != 0) error = errno;
+    if (error) miss(file.path, fileErrorText(error));
+    if (error || isLate) unlink(made.c_str());
 }
 
 void Restore::make(const Restored& file)
@@ -260,37 +297,60 @@ void Restore::wait() // until all that was handed over is written
     }
 }
 
-// Whether a file has changed here since that version. Of what is excluded the server can have an old one alone.
-static bool isNewer(const std::string& path, const Attributes& version)
-{
-    struct stat here = {};
-    return lstat(path.c_str(), &here) == 0 && !S_ISDIR(here.st_mode) &&
-           Attributes::of(here).changedNs > version.changedNs;
-}
-
 // Makes the folder of a version, and tells whether its data must be fetched. What has none is made at the end.
 bool Restore::needsData(Version& version)
 {
     const Attributes as = Attributes::of(version.attributes);
     const std::string folder = version.isFolder || version.path == to ? version.path : folderOf(version.path);
-    if (!makeFolder(folder)) return false;
-    if (++count == 2) // a single file that is not complete tells backups itself
+    if (!hasSign && (count || version.isFolder)) { // a single file that is not complete tells backups itself
+        hasSign = makeFolder(to);
+        if (geteuid() == 0) unlink(unfinished().c_str()); // so that it is root's
         if (const int error = File().open(unfinished(), newFile); error && error != EEXIST)
             std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
                          unfinished().c_str(), fileErrorText(error).c_str());
+    }
+    if (!makeFolder(folder)) return false;
+    count++;
     if (version.path == to && !version.isFolder) version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
     if (!as.mode) {
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");
-    } else if (keepsNewer && !version.isFolder && !madeFolders[folder] && isNewer(version.path, as)) {
-        tell(version.path, "it is newer here, and stays as it is. --replace replaces it");
     } else if (version.isFolder) {
         folders[version.path] = std::move(version);
+    } else if (!madeFolders[folder] && stays(version.path, as.changedNs)) {
+        return false;
     } else if (S_ISREG(as.mode) && as.size) {
         return true;
     } else {
         withoutData.push_back({version.id, version.path, as});
     }
     return false;
+}
+
+static bool isLocked(const std::string& path)
+{
+    const int file = open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    const bool isFree = flock(file, LOCK_EX | LOCK_NB) == 0;
+    close(file);
+    return !isFree;
+}
+
+// Removes halves that interrupted restores have left of other versions. Those of running restores are locked.
+void Restore::removeHalves()
+{
+    static constexpr std::string_view sign = ".korb-";
+    std::error_code error;
+    for (const auto& [folder, isMade] : madeFolders)
+        for (fs::directory_iterator entry(folder, error), end; !isMade && !error && entry != end;
+             entry.increment(error)) {
+            const std::string half = entry->path(), name = entry->path().filename();
+            if (!name.starts_with(sign) || !S_ISREG(attributesOf(half).mode)) continue;
+            const std::size_t dash = std::min(name.find_first_not_of("0123456789", sign.size()), name.size());
+            const std::string its = fs::path(folder) / name.substr(dash).erase(0, 1);
+            const auto file = std::ranges::find(files, its, &Version::path);
+            if (name[dash] == '-' && file != files.end() && Restored{file->id, its}.temporary() != half &&
+                !isLocked(half))
+                unlink(half.c_str());
+        }
 }
 
 Outcome Restore::finishAll()
@@ -301,13 +361,14 @@ Outcome Restore::finishAll()
         if (!isOld && !(S_ISLNK(file.as.mode) && madeFolders.contains(file.path))) handOver(std::move(file));
     }
     wait();
-    const auto top = folders.extract(to);
-    for (const auto& [name, folder] : folders) // last, because writing files into a folder changes its time
-        setAttributes(name, Attributes::of(folder.attributes), name);
-    if (count > 1 && !isPartial) unlink(unfinished().c_str());
-    if (std::error_code error; fs::status(to, error).permissions() == isNew)
-        fs::permissions(to, fs::perms::owner_all, error);
-    if (top && getsRights) setAttributes(to + "/.", Attributes::of(top.mapped().attributes), to);
+    if (!getsRights) folders.erase(to);
+    for (const auto& [folder, isMade] : madeFolders) { // inner ones first: what comes into a folder changes its time
+        if (folder == to && hasSign && !isPartial) unlink(unfinished().c_str());
+        if (const auto its = folders.find(folder); its != folders.end())
+            setAttributes(folder == to ? to + "/." : folder, Attributes::of(its->second.attributes), folder);
+        else if ((isMade || hasSign) && attributesOf(folder).isUnfinished())
+            chmod(folder.c_str(), S_IRWXU);
+    }
     return {count - std::min(count, troubles.load()), troubles + warnings, bytes};
 }
 
@@ -333,8 +394,10 @@ void Restore::receive(const Version& version)
     Restored file{version.id, version.path, Attributes::of(version.attributes)};
     const bool isLarge = file.as.size > mostInMemory;
     File handle;
+    file.isInNewFolder = madeFolders[folderOf(file.path)];
     if (isLarge) unlink(file.temporary().c_str());
     int error = isLarge ? handle.open(file.temporary(), newFile) : 0;
+    if (isLarge && !error) (void)handle.lock(); // so that other restores leave it
     Verb verb = next(goOn);
     for (; verb.code() == VB_Data || verb.code() == VB_ExtendedData || verb.code() == VB_FramedData;
          verb = next(goOn)) {
@@ -391,6 +454,7 @@ Outcome Restore::run(Date at)
         for (const Version& folder : laterFolders)
             if (Attributes::of(folder.attributes).mode && madeFolders.contains(folder.path))
                 folders.try_emplace(folder.path, folder);
+        removeHalves();
         std::ranges::sort(files, {}, [](const Version& one) { return std::tie(one.place, one.id); });
     }
     while (done < files.size()) fetch(std::span(files).subspan(done, std::min(files.size() - done, mostAtOnce)));

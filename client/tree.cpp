@@ -73,8 +73,8 @@ Tree::Tree(const std::string& path, std::set<std::string> unseen, const std::vec
     if (isRestored(path)) this->unseen.insert(path);
     if (S_ISLNK(status.st_mode))
         (void)take(path);
-    else
-        look(path), files[path] = Attributes::of(status);
+    else if (Attributes found = Attributes::of(status); look(path), !isBeingMade(path, found))
+        files[path] = found;
 }
 
 static constexpr const char* unfinished =
@@ -95,6 +95,16 @@ bool Tree::isRestored(std::string path) const
         if (access(file.c_str(), F_OK) == 0) return tell(file, unfinished), true;
         if (path.empty()) return false;
     }
+}
+
+bool Tree::isBeingMade(const std::string& path, Attributes& now) const
+{
+    struct stat status = {};
+    if (!now.isUnfinished()) return false;
+    if (isRestored(path)) return true;
+    // People have given it this mode, or the restore has ended just now.
+    if (lstat(path.c_str(), &status) == 0) now = Attributes::of(status);
+    return false;
 }
 
 void Tree::miss(const std::string& path, const std::string& why)
@@ -147,7 +157,10 @@ bool Tree::take(const std::string& path)
         unseen.insert(path);
         return true;
     }
-    files.emplace(path, found);
+    if (isBeingMade(path, found))
+        unseen.insert(path);
+    else
+        files.emplace(path, found);
     if (!S_ISDIR(found.mode)) return true;
     (void)lstat(path.c_str(), &status); // isOfServer() has mounted a disk that is mounted at its first use
     if (status.st_dev == device)

@@ -28,7 +28,8 @@ public:
 
 private:
     void look(const std::string& folder);
-    bool take(const std::string& path); // false: there is nothing
+    bool isBeingMade(const std::string& path, Attributes& now) const; // whether a restore has yet to give it its rights
+    bool take(const std::string& path);                               // false: there is nothing
 
     const std::vector<std::string>& excluded;
     const std::function<void()> stayAwake;

@@ -345,13 +345,63 @@ comes_back "$here/client/work" "$here/client/work"
 chmod 777 "$here/client/work"
 rm "$here/client/work/letter"
 : >"$here/client/work/.korb-0"
-chmod 775 "$here/client/work/papers" # which gets its rights last
 runs 2 "$here/client/work"
 says 'a restore works here'
 runs 0 --restore "$here/client/work/papers" "$here/client/papers"
 [ "$(stat -c %a "$here/client/papers")" = 755 ] || fail "a folder has the rights that it has during a restore"
 runs 0 --restore "$here/client/work/letter" "$here/client/work/letter"
 cmp "$here/client/work/letter" "$here/client/work/link" || fail "the letter comes back otherwise"
+
+# A restore of the wrong date is killed, people work on, and at night comes a backup. It keeps the rights that the server has of
+# unfinished folders, and takes those that people have given. The next restore leaves nothing of the first one.
+node=EVE
+cut=$here/client/cut
+"${as_user[@]}" mkdir -p "$cut"/{new/er,open,share}
+chmod 755 "$cut"/{new,new/er,open}
+chmod 1777 "$cut/share"
+echo old >"$cut/letter"
+truncate -s 300M "$cut/film"
+runs 0 "$cut"
+sleep 1.1
+wrong=$(date '+%F %T')
+sleep 1.1
+echo more >>"$cut/film"
+runs 0 "$cut"
+rm -r "$cut"/{film,new}
+restores_film() { # DATE...
+    background EVE --restore "$cut" "$cut" "$@" >"$here/said" 2>&1
+    film=$!
+    until [ -n "$(find "$cut" -name '.korb-?*' -size +1M)" ]; do
+        kill -0 $film || fail "the restore has ended"
+        sleep 0.01
+    done
+}
+restores_film "$wrong"
+kill -9 $film
+wait $film || true
+chmod 700 "$cut/open"
+runs 2 "$cut"
+says 'a restore works here'
+runs 0 --restore "$cut" "$cut"
+(cd "$cut" && find . -mindepth 1 -printf '%P %m\n' | sort | xargs) >"$here/said"
+says '^film 644 letter 644 new 755 new/er 755 open 700 share 1777$'
+rm "$cut/film"
+restores_film
+echo new >"$cut/letter"
+! wait $film || fail "what was saved meanwhile is not named"
+says 'letter: it is newer here'
+[ "$(<"$cut/letter")" = new ] || fail "what was saved meanwhile is gone"
+chmod 1700 "$cut/share" # as a restore makes it
+runs 0 "$cut"
+runs 0 --restore "$cut/share" "$here/client/shut"
+[ "$(stat -c %a "$here/client/shut")" = 1700 ] || fail "a folder that was closed comes back open"
+if [ "$(id -u)" = 0 ]; then # what others hide from a user is not missing
+    chown 0 "$cut/new"
+    chmod 700 "$cut/new"
+    runs 2 --restore "$cut" "$cut"
+    [ ! -e "$cut/.korb-0" ] || fail "a restore counts as unfinished for good"
+fi
+node=
 
 # A newer one stays, as long as nobody says that it may go. So does a file in the place of a folder.
 rm -r "$here/client/work/papers"
