@@ -133,7 +133,7 @@ void xiTellSummary(const XiParms& parms, XiRc rc)
     tellOutcome(parms, rc, failed || parms.isIncomplete ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS);
     for (const Counted& one : counted)
         if (one.inTheEnd.number && counts[one.what]) outMsgf(one.inTheEnd, parms.command, counts[one.what].load());
-    if (counts[xiFilespaces])
+    if (parms.fileData != XiFileData::none) // also when nothing has come
         outMsgf(XI_FILEDATA_MOVED, parms.command, counts[xiFilespaces].load(), counts[xiArchives].load(),
                 counts[xiBackups].load(), counts[xiSpaceManaged].load());
     if (failed)

@@ -85,6 +85,7 @@ public:
     bool suspend(); // false: the work is being cancelled already
     bool isSuspending() const { return suspending.load(std::memory_order_relaxed); }
     XiRc whyStop() const; // xiOk: go on
+    bool choosesFilespaces() const { return !filespaces.empty() || !uniFilespaces.empty(); }
 
     void count(XiCount what, std::uint32_t by = 1)
     {
@@ -270,6 +271,7 @@ struct XiImport {
     XiRecords& records;
     XiInput& input;
     std::unique_ptr<XiImportPart> definitions{}, files{}; // made by the first handler that needs them
+    bool hasFound = false;                                // a definition that was asked for
 
     // True inside a transaction of the exporting server.
     bool isInTxn = false;

@@ -5,6 +5,7 @@
 #include "kernel/bytes.h"
 #include "kernel/format.h"
 #include "kernel/pkthread.h"
+#include "messages/command.h"
 #include "messages/export.h"
 #include "output/trace.h"
 
@@ -194,6 +195,11 @@ XiRc xiImportStream(XiParms& parms, XiInput& input)
     XiRc rc = readAll(import);
     if (import.files) rc = import.files->end(rc);
     if (import.definitions) rc = import.definitions->end(rc);
+    const bool hasWanted = parms.choosesFilespaces() ? parms.counts[xiFilespaces] > 0 : import.hasFound;
+    if (!rc && parms.server.empty() && !hasWanted) {
+        outMsgf(ADM_NO_MATCH, parms.command);
+        parms.isIncomplete = true;
+    }
     xiTellSummary(parms, rc);
     outMsgf(XI_PROCESS_ENDED_CONSOLE, parms.command, parms.administrator, process);
     xiNoteActivity(parms, rc);

@@ -91,6 +91,7 @@ static std::vector<std::string> linesOf(const XiDefinition& definition, bool isN
 
 XiRc XiDefinitions::defineOrUpdate(const XiDefinition& definition, bool exists, XiOutcome& outcome)
 {
+    import.hasFound = true;
     outcome = exists ? XiOutcome::updated : XiOutcome::defined;
     if (exists && !parms.replaceDefs) outcome = XiOutcome::left;
     if (parms.preview || outcome == XiOutcome::left) return xiOk;

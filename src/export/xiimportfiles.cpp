@@ -309,19 +309,23 @@ static bool isSound(const XiSpaceMgRecord& record)
            record.info.size() <= imLongestInfo;
 }
 
+// imNotFound: the file can come. imOk, imWrongOwner: it is here already, which was reported.
+static ImRc findMigrated(std::uint32_t node, const XiSpaceMgRecord& record)
+{
+    SpaceManagedObject known;
+    const ImRc rc = imRtrvSpaceMg(TmTxn(HERE), node, record.externalId, known);
+    if (rc == imOk || rc == imWrongOwner)
+        outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));
+    return rc;
+}
+
 XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& file)
 {
     if (!isSound(record)) return skip(file, nodeInternal);
-    SpaceManagedObject known;
-    {
-        const TmTxn reads(HERE);
-        const ImRc rc = imRtrvSpaceMg(reads, place.nodeId, record.externalId, known);
-        if (rc == imOk || rc == imWrongOwner) {
-            outMsgf(XI_IMP_SM_EXISTS, outDisplayName(record.alias), record.node, outDisplayName(record.filespace));
-            return rc ? skip(file, nodeDuplicate) : skipKnown(file);
-        }
-        if (rc != imNotFound) return giveUp(xiInternal);
-    }
+    const ImRc known = findMigrated(place.nodeId, record);
+    if (known == imOk) return skipKnown(file);
+    if (known == imWrongOwner) return skip(file, nodeDuplicate);
+    if (known != imNotFound) return giveUp(xiInternal);
     if (!bindMigrated(record, file.binding)) return skip(file, nodeNoDestination);
     VerbBuilder header = headerOf(record);
     bool isStored = false;
@@ -344,6 +348,10 @@ XiRc XiFileImport::readSpaceManaged()
     XiSpaceMgRecord record;
     if (!xiSpaceMgRecords.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     if (!xiTakes(parms.fileData, ImCopy::spaceManaged) || !isWanted(record)) return xiOk;
+    if (parms.preview && findMigrated(admGetNodeId(record.node).value_or(0), record) != imNotFound) {
+        parms.count(xiKnown);
+        return xiOk;
+    }
     XiNewFile file{xiKindOf(ImCopy::spaceManaged), record, outDisplayName(record.alias),
                    import.records.record().size()};
     return admit(file, rc) ? importSpaceManaged(record, file) : rc;

@@ -56,7 +56,7 @@ private:
     }
     bool takesFilespace(const std::string& name) const;
 
-    bool findFreeName(std::uint32_t node, const std::string& wanted, std::string& name) const;
+    bool findFreeName(std::uint32_t node, const std::string& wanted, std::string& name);
     struct Target {
         std::uint32_t node = 0, fs = 0;
     };
@@ -111,6 +111,7 @@ private:
         return id >= firstId && id - firstId < ownIds.size() && ownIds[id - firstId];
     };
     std::map<std::pair<std::string, std::string>, Target> targets; // filespaces, by their node and name in the stream
+    std::set<std::pair<std::uint32_t, std::string>> given;         // new names: a preview defines no filespaces
     std::set<std::array<std::string, 3>> warned;
     ImImportGroups groups;
     std::vector<std::uint64_t> withoutActive; // backups whose version limit is applied at the end: see imLimitGone

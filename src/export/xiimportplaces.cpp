@@ -15,7 +15,7 @@
 
 bool XiFileImport::takesFilespace(const std::string& name) const
 {
-    if (parms.filespaces.empty() && parms.uniFilespaces.empty()) return true;
+    if (!parms.choosesFilespaces()) return true;
     const std::vector<std::string>& patterns = hasUnicodeTag(name) ? parms.uniFilespaces : parms.filespaces;
     return std::any_of(patterns.begin(), patterns.end(), [&name](const std::string& pattern) {
         return matchPattern(withoutUnicodeTag(name), encodePattern(pattern));
@@ -36,14 +36,14 @@ static std::string numbered(const std::string& name, unsigned number)
     return std::string(front.substr(0, size)) + digits + (hasUnicodeTag(name) ? std::string(unicodeTag) : "");
 }
 
-bool XiFileImport::findFreeName(std::uint32_t node, const std::string& wanted, std::string& name) const
+bool XiFileImport::findFreeName(std::uint32_t node, const std::string& wanted, std::string& name)
 {
     static constexpr unsigned mostTries = 99999;
     bool exists = true;
     name = wanted;
     for (unsigned number = 1; number <= mostTries; number++) {
         if (imFsExists(node, name, exists) != imOk) return false;
-        if (!exists) return true;
+        if (!exists && given.emplace(node, name).second) return true;
         name = numbered(wanted, number);
     }
     return false;
@@ -109,23 +109,23 @@ XiRc XiFileImport::readFilespace()
     if (!xiFilespaceLayout.get(import.records.record(), parms.streamVersion, record)) return refuseRecord();
     if (const XiRc rc = import.isInTxn ? xiOk : commit()) return rc;
     const bool isPlaced = !record.nameOnTarget.empty(); // an earlier run of the export has defined the filespace
-    const std::optional<std::uint32_t> node = admGetNodeId(record.node);
+    const std::uint32_t node = admGetNodeId(record.node).value_or(0); // 0: it is not here
     std::string name = isPlaced ? record.nameOnTarget : record.name;
     filespaceRecords++;
     if (parms.isRestarted && isPlaced && node && !parms.preview) {
         bool isEmpty = false;
-        if (imFsIsEmpty(*node, name, isEmpty) != imOk) return xiInternal;
+        if (imFsIsEmpty(node, name, isEmpty) != imOk) return xiInternal;
         if (isEmpty) emptyOnes.push_back(filespaceRecords);
     }
-    if (!node || !xiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
+    if ((!node && !parms.preview) || !xiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
         return answerFilespace(record, {});
-    if (!parms.mergeFilespaces && !isPlaced && !findFreeName(*node, record.name, name)) return xiInternal;
+    if (node && !parms.mergeFilespaces && !isPlaced && !findFreeName(node, record.name, name)) return xiInternal;
     outMsgf(XI_OP_PROC_FS_AS_FS, parms.command, outDisplayName(record.name), record.node, outDisplayName(name));
     if (name != record.name)
         parms.renamed.push_back(outDisplayName(record.name) + " of " + record.node + " is " + outDisplayName(name));
     if (!parms.preview) {
-        Target target{*node};
-        if (const ImRc rc = xiDefineFilespace(*node, record, name, target.fs)) {
+        Target target{node};
+        if (const ImRc rc = xiDefineFilespace(node, record, name, target.fs)) {
             outMsgf(XI_IMP_FS_ABORT, parms.command, outDisplayName(name), record.node, static_cast<int>(rc));
             return xiInternal;
         }

@@ -441,6 +441,31 @@ TEST_F(ExportedFiles, AnImportThatStoppedSaysHowTheRestComes)
     EXPECT_TRUE(server.says(XI_FS_RENAMED));
 }
 
+TEST_F(ExportedFiles, APreviewTellsWhatWouldCome)
+{
+    const auto preview = [this] {
+        std::string told;
+        server.forget();
+        finish("import node ann filedata=all devclass=f volumenames=a preview=yes");
+        for (const ToldMessage& one : server.messages())
+            if (one.number == XI_FILEDATA_MOVED.number || one.number == XI_FS_RENAMED.number) told += one.text;
+        return told;
+    };
+    add("/one", 0);
+    run("rename filespace ann /home /b");
+    storeData({store(SpaceManagedObject{node, addHome(node), ImState::active, "migrated"}, 5000)}, 5000);
+    run("rename filespace ann /home /a");
+    run("define devclass f devtype=file directory=.");
+    finish("export node ann filedata=all devclass=f scratch=no volumenames=a");
+    const std::string again = preview();
+    EXPECT_NE(again.find("2 filespaces, 0 archived, 1 backed up and 0 space-managed"), again.npos) << again;
+    EXPECT_NE(again.find("/b of ANN is /1, /a of ANN is /2"), again.npos) << again;
+    finish("delete filespace ann *");
+    run("remove node ann");
+    const std::string anew = preview();
+    EXPECT_NE(anew.find("2 filespaces, 0 archived, 1 backed up and 1 space-managed"), anew.npos) << anew;
+}
+
 TEST_F(ExportedFiles, VersionsOfGoneFilesAreLimitedInTheEnd)
 {
     for (std::uint8_t day = 1; day <= 4; day++) {

@@ -4,6 +4,7 @@
 #include "command/admadmin.h"
 #include "command/admnames.h"
 #include "command/admrights.h"
+#include "export/xiexportdefs.h"
 #include "export/xisessions.h"
 #include "kernel/crypt.h"
 #include "kernel/format.h"
@@ -20,7 +21,7 @@ namespace
 struct Operands {
     std::string className{};
     std::vector<std::string> classes{}, filespaces{}, uniFilespaces{}, fsIds{};
-    Date from{}, to{};
+    Date from{}, to{0, 0, 0, 23, 59, 59};
 };
 } // namespace
 
@@ -72,18 +73,6 @@ static std::vector<AdmKeyword> keywordsOf(XiParms& parms, Operands& given)
             {"TOTIME", aTime(given.to), CS_INV_TIME},
             {"PROXYNODEASSOC", aYesNo(parms.proxyNodeAssoc), ADM_INV_ARG_VALUE},
             {"ALLOWSHREDDABLE", aYesNo(parms.allowShreddable), ADM_INV_ARG_VALUE}};
-}
-
-static AdmRc readOperands(AdmCmdDesc& cmd, XiParms& parms, Operands& given)
-{
-    given.to = {0, 0, 0, 23, 59, 59};
-    const std::vector<AdmKeyword> keywords = keywordsOf(parms, given);
-    std::vector<std::string>& names = parms.kind == XiKind::policy  ? parms.domains
-                                      : parms.kind == XiKind::admin ? parms.admins
-                                                                    : parms.nodes;
-    if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    if (parms.kind == XiKind::server) return admOperands(cmd, 0, {}, keywords);
-    return admOperands(cmd, 0, {aPatternList(names)}, keywords);
 }
 
 // ---- Checks --------------------------------------------------------------------------------------------------------
@@ -191,12 +180,8 @@ static AdmRc begin(const AdmCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
 AdmRc xiReadExport(AdmCmdDesc& cmd, XiParms& parms)
 {
     Operands given;
-    parms.administrator = cmd.administrator;
-    parms.command = cmd.name;
-    parms.commandText = cmd.text;
     if (!isAesAvailable()) parms.cipher = XiCipher::des;
-    if (const AdmRc rc = readOperands(cmd, parms, given)) return rc;
-    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
+    if (const AdmRc rc = xiReadOperands(cmd, parms, keywordsOf(parms, given))) return rc;
     return check(cmd, parms, given);
 }
 
@@ -204,8 +189,9 @@ template <XiKind kind> static AdmRc exportAny(AdmCmdDesc& cmd)
 {
     const auto parms = std::make_shared<XiParms>();
     parms->kind = kind;
-    const AdmRc rc = xiReadExport(cmd, *parms);
-    return rc ? rc : begin(cmd, parms);
+    if (const AdmRc rc = xiReadExport(cmd, *parms)) return rc;
+    if (kind == XiKind::node && xiFindNodes(*parms).empty()) return admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES);
+    return begin(cmd, parms);
 }
 
 static const AdmCommands commands{

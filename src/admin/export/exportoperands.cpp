@@ -1,8 +1,10 @@
 #include "admin/export/exportoperands.h"
 
 #include "admin/admoperand.h"
+#include "command/admadmin.h"
 #include "device/pvrclass.h"
 #include "messages/admin.h"
+#include "messages/command.h"
 #include "messages/export.h"
 
 AdmKeyword xiFileDataKeyword(XiFileData& to)
@@ -22,6 +24,20 @@ bool xiHasKeyword(const AdmCmdDesc& cmd, const char* name)
 {
     return std::any_of(cmd.tokens.begin(), cmd.tokens.end(),
                        [&](const AdmToken& token) { return admIsKeyword(cmd, token, name); });
+}
+
+AdmRc xiReadOperands(AdmCmdDesc& cmd, XiParms& parms, const std::vector<AdmKeyword>& keywords)
+{
+    std::vector<std::string>& names = parms.kind == XiKind::policy  ? parms.domains
+                                      : parms.kind == XiKind::admin ? parms.admins
+                                                                    : parms.nodes;
+    parms.administrator = cmd.administrator;
+    parms.command = cmd.name;
+    parms.commandText = cmd.text;
+    if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    const AdmRc rc = parms.kind == XiKind::server ? admOperands(cmd, 0, {}, keywords)
+                                                  : admOperands(cmd, 0, {aPatternList(names)}, keywords);
+    return rc ? rc : admDemand(cmd, admAuthSystem);
 }
 
 AdmRc xiFindClass(const AdmCmdDesc& cmd, const std::string& name, AsSdVolumes& volumes)

@@ -10,6 +10,9 @@ AdmKeyword xiFileDataKeyword(XiFileData& to);
 
 bool xiHasKeyword(const AdmCmdDesc& cmd, const char* name);
 
+// Reads the operands that come into `parms`, and refuses those who may not export or import.
+[[nodiscard]] AdmRc xiReadOperands(AdmCmdDesc& cmd, XiParms& parms, const std::vector<AdmKeyword>& keywords);
+
 // Reads and checks the operands of an export, and reports errors.
 [[nodiscard]] AdmRc xiReadExport(AdmCmdDesc& cmd, XiParms& parms);
 

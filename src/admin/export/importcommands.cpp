@@ -1,20 +1,12 @@
 // The IMPORT commands.
 #include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
-#include "command/admadmin.h"
 #include "command/admsettings.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
-
-namespace
-{
-struct Operands {
-    std::string className{};
-};
-} // namespace
 
 static AdmValue aFsList(std::vector<std::string>& to, bool isUnicode)
 {
@@ -32,13 +24,10 @@ static AdmValue aHexFilespace(std::vector<std::string>& to)
     return [&to](std::string_view text) { return strFromHex(text, to.emplace_back()); };
 }
 
-static AdmRc readOperands(AdmCmdDesc& cmd, XiParms& parms, Operands& given)
+static AdmRc readOperands(AdmCmdDesc& cmd, XiParms& parms, std::string& className)
 {
-    std::vector<std::string>& names = parms.kind == XiKind::policy  ? parms.domains
-                                      : parms.kind == XiKind::admin ? parms.admins
-                                                                    : parms.nodes;
     const std::vector<AdmKeyword> keywords{
-        {"DEVCLASS", aName(given.className, ssLongestName), ADM_INV_DEVCLASS_NAME},
+        {"DEVCLASS", aName(className, ssLongestName), ADM_INV_DEVCLASS_NAME},
         {"VOLUMENAMES", admVolumeList(parms.volumes.names), ADM_INV_VOLUME_NAME},
         {"REPLACEDEFS", aYesNo(parms.replaceDefs), XI_INV_REPLACEDEFS},
         {"PREVIEW", aYesNo(parms.preview), XI_INV_PREVIEW},
@@ -52,36 +41,30 @@ static AdmRc readOperands(AdmCmdDesc& cmd, XiParms& parms, Operands& given)
         {"HEXFILESPACE", aHexFilespace(parms.uniFilespaces), XI_INV_HEXFILESPACE},
         {"FILELIST", aText(parms.fileList, SIZE_MAX)},
         {"TOC", aYesNo(parms.toc), XI_INV_TOC}};
-    if (cmd.tokens.size() < 3) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-    if (parms.kind == XiKind::server) return admOperands(cmd, 0, {}, keywords);
-    return admOperands(cmd, 0, {aPatternList(names)}, keywords);
+    return xiReadOperands(cmd, parms, keywords);
 }
 
-static AdmRc check(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)
+static AdmRc check(const AdmCmdDesc& cmd, XiParms& parms, const std::string& className)
 {
-    const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty();
-    if (given.className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_PARMS);
+    if (className.empty()) return admRefuse(cmd, RC_SYNTAX, XI_NO_PARMS);
     if (!parms.fileList.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "FILELIST");
     if (parms.toc) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, "TOC");
-    if (areGiven && parms.fileData == XiFileData::none) return admRefuse(cmd, RC_SYNTAX, XI_IMP_FS_NO_FILEDATA);
+    if (parms.choosesFilespaces() && parms.fileData == XiFileData::none)
+        return admRefuse(cmd, RC_SYNTAX, XI_IMP_FS_NO_FILEDATA);
     if (parms.mergeFilespaces && parms.datesRelative) return admRefuse(cmd, RC_SYNTAX, XI_MERGE_RELATIVE);
-    if (const AdmRc rc = xiFindClass(cmd, given.className, parms.volumes)) return rc;
+    if (const AdmRc rc = xiFindClass(cmd, className, parms.volumes)) return rc;
     return parms.volumes.names.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED) : RC_OK;
 }
 
 template <XiKind kind> static AdmRc importAny(AdmCmdDesc& cmd)
 {
     const auto parms = std::make_shared<XiParms>();
-    Operands given;
+    std::string className;
     parms->isImport = true;
     parms->kind = kind;
-    parms->administrator = cmd.administrator;
-    parms->command = cmd.name;
-    parms->commandText = cmd.text;
     if (kind != XiKind::admin && admIsArchRetProt()) return admRefuse(cmd, RC_SYNTAX, ADM_ARCHRETPROT_CMD_NOT_ALLOWED);
-    if (const AdmRc rc = readOperands(cmd, *parms, given)) return rc;
-    if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
-    if (const AdmRc rc = check(cmd, *parms, given)) return rc;
+    if (const AdmRc rc = readOperands(cmd, *parms, className)) return rc;
+    if (const AdmRc rc = check(cmd, *parms, className)) return rc;
     ProcessNumber process = 0;
     const auto run = [](ProcStatus& status) { return xiImportVolumes(static_cast<XiParms&>(status)); };
     if (procBeginProcess(cmd.name, parms, run, &process) != procOk)
