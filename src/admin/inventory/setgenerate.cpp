@@ -121,12 +121,11 @@ static ImRc isBase(TmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode
     return imOk;
 }
 
-// Finds the node's latest set that can be the base. imNotFound: there is none.
-static ImRc findBase(TmTxnDesc* txn, const Operands& operands, const Node& node, BackupSetNode& one)
+// Finds the node's latest set, of this date or earlier, that can be the base. imNotFound: there is none.
+static ImRc findBase(TmTxnDesc* txn, const Operands& operands, const Node& node, const Date& until, BackupSetNode& one)
 {
     const BackupSetData data = one.data == BackupSetData::applications ? one.data : operands.baseData;
-    AdmSets wanted;
-    wanted.names = {operands.base + ".*"};
+    const AdmSets wanted{.names = {operands.base + ".*"}, .end = until.isNone() ? foreverDate : until};
     std::vector<AdmFoundSet> found;
     if (const ImRc rc = admFindSetsOfNode(txn, node, wanted, found)) return rc;
     for (const AdmFoundSet& candidate : found) {
@@ -161,7 +160,7 @@ static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& oper
     if (one.filespaces.empty())
         return admTell(cmd, RC_OK, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name,
                        imDataTypeName(static_cast<std::uint8_t>(data)));
-    if (request.hasBase) rc = findBase(txn, operands, node, one);
+    if (request.hasBase) rc = findBase(txn, operands, node, request.pointInTime, one);
     if (rc == imNotFound) return admRefuse(cmd, RC_OK, ADM_OBJSET_BASE_NOT_FOUND, operands.base);
     if (rc) return admReplyIm(cmd, rc);
     AdmToc toc = operands.toc;
