@@ -109,7 +109,7 @@ static AdmRc backUpHistory(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {}, {{"FILENAMES", aFileList(files), ADM_IC_FILE_ERROR}})) return rc;
     TmTxn txn(HERE);
     if (files.empty()) {
-        if (options.volumeHistoryFiles.get().empty()) outTextf(cmd.out, IC_VOLHIST_FLUSH_NOFILES);
+        if (options.volumeHistoryFiles.get().empty()) return admTell(cmd, RC_SYNTAX, IC_VOLHIST_FLUSH_NOFILES);
         if (!icWriteHistoryFiles(txn)) return admRefuse(cmd, RC_ERROR, ADM_IC_FILE_ERROR_INT_ALL);
         outTextf(cmd.out, ADM_IC_ALL_WRITTEN, cmd.name);
         return RC_OK;
@@ -277,6 +277,8 @@ static AdmRc deleteHistory(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         std::uint32_t count = 0;
         if (deleteEntries(change, wanted, count) != tbOk) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);
+        if (!count && !wanted.deviceClass.empty() && !pvrFindDevClass(wanted.deviceClass))
+            return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, wanted.deviceClass);
         change.tell(ADM_IC_VH_DELETED, cmd.name, count);
         return RC_OK;
     });
