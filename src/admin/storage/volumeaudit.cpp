@@ -137,7 +137,7 @@ BfRc VolumeAudit::decide(const BfContent& bitfile, std::vector<Audited>& objects
         if (!object.isBad()) continue;
         object.stays = !options.fixes() || (object.health == BfHealth::unreadable && !options.forcesDeletion);
         if (object.stays || object.health == BfHealth::unknown) continue;
-        object.stays = !isPrimary(bitfile) || imCheckRetention(txn, object.id) == imRetained;
+        object.stays = !isPrimary(bitfile) || unlessGone(imCheckRetention(txn, object.id)) != bfOk;
         if (object.stays || options.forcesDeletion) continue;
         object.stays = isInGroup(txn, object.id);
         if (object.stays) continue;
