@@ -187,7 +187,7 @@ static int doRemoteOpQry(NodeSession& node, const Verb& verb)
     const std::uint8_t wanted = verb[vb::RemoteOpQry::opType];
     for (const NasRunning& running : nasListRunning()) {
         const std::uint8_t kind = running.restores ? restoreKind : backupKind;
-        if (!nodeIsOwner(node, running.nodeName) || (wanted && wanted != kind)) continue;
+        if (!nodeIsOwner(node, running.nodeName) || (wanted && (wanted == restoreKind) != running.restores)) continue;
         const std::string name = tokenOf(running.number, running.started);
         VerbBuilder answer(VB_RemoteOpQryResp);
         answer.set(version, 1)

@@ -419,7 +419,7 @@ TEST_F(NodeImages, AreTheBusinessOfTheirOwners)
         EXPECT_EQ(ann.ask(VerbBuilder(VB_QryAuthNodes).set(vb::QryAuthNodes::nodeKind, 1)),
                   isOwner ? nodeOk : nodeNotFound);
         EXPECT_EQ(ann.texts(vb::QryAuthNodesResp::node), isOwner ? "NAS1 " : "");
-        EXPECT_EQ(ann.ask(VB_RemoteOpQry), nodeOk);
+        EXPECT_EQ(ann.ask(VerbBuilder(VB_RemoteOpQry).set(vb::RemoteOpQry::opType, 6)), nodeOk);
         EXPECT_EQ(ann.texts(vb::RemoteOpQryResp::node), isOwner ? "NAS1 " : "");
         EXPECT_EQ(describe(ann, 3), isOwner ? nodeOk : nodeMayNotDelete);
     }
