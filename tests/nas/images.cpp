@@ -470,6 +470,10 @@ TEST_F(NodeImages, LieWherePolicySays)
 
     useTapes();
     backUp("TAPES");
+    run("DEFINE STGPOOL others filers MAXSCRATCH=5 DATAFORMAT=NETAPPDUMP");
+    storeIn("OTHERS");
+    const AdminReply refused = run("BACKUP NODE nas1 /vol1 TOC=NO WAIT=YES", RC_NOSTORAGE);
+    EXPECT_TRUE(refused.says(SPI_NAS_OTHER_FORMAT) && !refused.says(BF_PROCESS_NO_SPACE)) << refused.text;
 }
 
 // Work that waits for a file server can still be cancelled.

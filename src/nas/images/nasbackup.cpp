@@ -133,8 +133,13 @@ std::string Backup::text()
 BfRc Backup::store(TmTxnDesc* txn, NdmpStored& stored)
 {
     StoragePool pool{backup->pool};
-    if (ssFindPool(txn, pool) != ssOk) {
-        outTextLogf(backup->out, BF_REMOTE_POOL_NOT_DEFINED, backup->pool, backup->mover);
+    MoverPointer mover;
+    const bool isMissing = ssFindPool(txn, pool) != ssOk;
+    isToldAlready = isMissing || (!ssIsNative(pool) && naObtainDmAttr(backup->mover, mover) == naOk &&
+                                  pool.format != static_cast<std::uint16_t>(mover->format));
+    if (isToldAlready) {
+        outTextLogf(backup->out, isMissing ? BF_REMOTE_POOL_NOT_DEFINED : SPI_NAS_OTHER_FORMAT, pool.name,
+                    backup->mover);
         return bfNoPool;
     }
     NdmpBackup image;

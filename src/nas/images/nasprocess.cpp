@@ -4,6 +4,7 @@
 #include <deque>
 
 #include "command/actsummary.h"
+#include "inventory/imdelete.h"
 #include "kernel/atend.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
@@ -208,23 +209,5 @@ ProcessNumber nasNumberOf(const NasProcess& process)
 
 BfRc nasResultOf(ImRc rc)
 {
-    switch (rc) {
-    case imOk:
-        return bfOk;
-    case imNotFound:
-        return bfNotFound;
-    case imNoMemory:
-        return bfNoMemory;
-    case imNoLogSpace:
-        return bfNoLogSpace;
-    case imNoDbSpace:
-        return bfNoDbSpace;
-    case imLockConflict:
-    case imStoreConflict:
-        return bfLockConflict;
-    case imAborted:
-        return bfAborted;
-    default:
-        return bfInternal;
-    }
+    return rc == imStoreConflict ? bfLockConflict : rc == imAborted ? bfAborted : imBfRcOf(rc);
 }

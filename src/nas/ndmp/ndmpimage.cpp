@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "kernel/options.h"
-#include "messages/bitfile.h"
 #include "messages/nas.h"
 #include "nas/ndmp/ndmptape.h"
 #include "output/outmsg.h"
@@ -157,15 +156,8 @@ BfRc ndmpStoreImage(BfSession& storage, TmTxnDesc* txn, const std::string& name,
     MoverPointer mover;
     std::string type;
     StoragePool pool{std::string(object.pool)};
-    if (ssFindPool(txn, pool) != ssOk) {
-        outMsgf(BF_REMOTE_POOL_NOT_DEFINED, pool.name, name);
-        return bfNoPool;
-    }
+    if (ssFindPool(txn, pool) != ssOk) return bfNoPool;
     if (const BfRc rc = openSession(session, name, mover)) return rc;
-    if (!ssIsNative(pool) && pool.format != static_cast<std::uint16_t>(mover->format)) {
-        outMsgf(SPI_NAS_OTHER_FORMAT, pool.name, name);
-        return bfNoPool;
-    }
     if (const NdmpRc rc = chooseType(session, backup.isSnapMirror, type)) return whyFailed(rc, bfSourceFailed);
     if (!backup.baseToken.empty() && !backup.baseToken.starts_with(type + " ")) return bfNotSupported;
     NdmpData data(session, mover->highAddress, backup.progress);
