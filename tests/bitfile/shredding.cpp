@@ -13,6 +13,7 @@
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
 #include "db/bv.h"
+#include "output/stream.h"
 #include "platform/filefaults.h"
 #include "session/assignid.h"
 #include "storage/disk/ds_private.h"
@@ -83,6 +84,21 @@ struct ShreddingPool : PoolFixture, testing::Test {
         }
         EXPECT_EQ(txn.end(), tmOk);
         return ids;
+    }
+    std::uint64_t storeUntilKilled() // only the database runs afterwards
+    {
+        const std::uint64_t lost = objects.next++;
+        halt();
+        killAfter(engine, [&] {
+            start();
+            BfSession by;
+            TmTxn txn(HERE);
+            (void)store(by, txn, lost, 5'000'000);
+            kill(getpid(), SIGKILL);
+        });
+        EXPECT_TRUE(found().contains(lost));
+        engine.start();
+        return lost;
     }
     static void destroy(std::uint64_t id)
     {
@@ -274,21 +290,35 @@ TEST_F(ShreddingPool, OwesWhatWasDeletedWhileItShredded)
 
 TEST_F(ShreddingPool, KeepsNothingOfAStoreThatWasKilled)
 {
-    const std::uint64_t kept = storeTogether({50'000}).front(), lost = objects.next++;
-    halt();
-    killAfter(engine, [&] {
+    const std::uint64_t kept = storeTogether({50'000}).front();
+    for (const char* const end : {"", ".away"}) { // the second time the volumes come after the start
+        storeUntilKilled();
+        std::string names[] = {engine.folder / "one", engine.folder / "two"};
+        for (const std::string& name : names) EXPECT_EQ(fileRename(name, name + end), 0);
         start();
-        BfSession by;
-        TmTxn txn(HERE);
-        (void)store(by, txn, lost, 5'000'000);
-        kill(getpid(), SIGKILL);
-    });
-    EXPECT_EQ(found(), std::set({kept, lost}));
-    engine.start();
+        const OutStream out = outOpenStream("", catchNothing, StreamType::command);
+        for (std::string& name : names) {
+            EXPECT_EQ(fileRename(name + end, name), 0);
+            EXPECT_EQ(ssVaryOnVol(name, out.get()), *end ? ssOk : ssVolOnline);
+        }
+        EXPECT_EQ(found(), std::set({kept}));
+        expectWhole(kept);
+        bfEndRtrv(session);
+        expectNoBlockLost();
+    }
+}
+
+TEST_F(ShreddingPool, TriesAgainToOverwriteWhatAKilledStoreHasLeft)
+{
+    const std::uint64_t lost = storeUntilKilled();
+    for (const char* const name : {"/one", "/two"}) fileFail({FileOperation::write, name, EIO, 1, true});
+    start();
+    filesForgetFaults();
+    const std::uint64_t kept = storeTogether({50'000}).front(); // in the same region
+    EXPECT_EQ(found(), std::set({lost, kept}));
+    halt();
     start();
     EXPECT_EQ(found(), std::set({kept}));
-    expectWhole(kept);
-    expectNoBlockLost();
 }
 
 // ---- While the power fails -----------------------------------------------------------------------------------------

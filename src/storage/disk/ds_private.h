@@ -29,7 +29,7 @@ std::string dsBitVectorName(std::uint32_t volume);
 
 // ---- Volumes online ------------------------------------------------------------------------------------------------
 
-enum class DsState { online, goingOffline };
+enum class DsState { arriving, online, goingOffline }; // nobody stores on a volume that arrives
 
 struct DsVolume { // an open volume
     explicit DsVolume(DiskVolume row) : id(row.id), pool(row.pool), pages(row.pages), name(std::move(row.name)) {}
@@ -124,7 +124,7 @@ inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 void dsLeaveRegion(const DsRegion& region);
 void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
 [[nodiscard]] SsRc dsFindFree(TmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
-void dsShredUnfinished(); // called at the start, before any store
+void dsShredUnfinished(const DsVolumePointer& volume); // called while it arrives
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 

@@ -12,7 +12,7 @@ void dsShowOnline(OutStreamDesc* out)
         for (const auto& [id, volume] : dsOnline)
             lines.push_back(volume->name + "(" + std::to_string(id) + "): PoolId=" + std::to_string(volume->pool) +
                             ", Users=" + std::to_string(volume->users) +
-                            (volume->state == DsState::online ? "" : ", going offline"));
+                            (volume->state == DsState::online ? "" : ", being varied"));
     }
     outPrintf(out, lines.empty() ? "~No disk volumes are online.~~" : "~Disk volumes online:~~");
     for (const std::string& line : lines) outPrintf(out, "%s~", line.c_str());

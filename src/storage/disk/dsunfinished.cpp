@@ -1,7 +1,9 @@
 // The option SHREDUNFINISHED: each region of a volume in a shredding pool is recorded in the database before a
-// transaction writes there, and the next start overwrites the free blocks of recorded regions.
+// transaction writes there. After a kill, a volume overwrites the free blocks of its recorded regions before it comes
+// online.
 #include <algorithm>
 
+#include "kernel/admavail.h"
 #include "storage/disk/ds_private.h"
 
 static constexpr std::size_t mostIdle = 16; // regions that stay recorded without a writer
@@ -93,7 +95,7 @@ void dsLeaveRegion(const DsRegion& region)
     uses[region].writers--;
 }
 
-// ---- The start -----------------------------------------------------------------------------------------------------
+// ---- What is left --------------------------------------------------------------------------------------------------
 
 SsRc dsFindFree(TmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free)
 {
@@ -112,39 +114,23 @@ SsRc dsFindFree(TmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& fr
     return ssOk;
 }
 
-// Overwrites the free blocks of a recorded region. If the volume is offline, the row stays for a later start.
-static SsRc shred(const NotedRegion& row)
+void dsShredUnfinished(const DsVolumePointer& volume)
 {
-    TmTxn txn(HERE);
-    DiskVolume volume{row.volume};
-    const SsRc missing = ssFetch(txn, diskVolumes, volume, ssNoVol);
-    if (missing && missing != ssNoVol) return missing;
-    if (!missing) {
-        StoragePool pool;
-        DsPlace place{dsHold(row.volume)};
-        if (!place.volume) return ssOk;
-        if (const SsRc rc = ssFindPool(txn, volume.pool, pool)) return rc;
-        if (pool.shredCount)
-            if (const SsRc rc = dsFindFree(txn, row.volume, {row.start, row.blocks}, place)) return rc;
-        if (dsOverwrite({&place, 1}, pool.shredCount)) return ssWriteFailed;
-    }
-    if (const SsRc rc = ssRemove(txn, notedRegions, row)) return rc;
-    return txn.end() == tmOk ? ssOk : ssInternal;
-}
-
-void dsShredUnfinished()
-{
+    dsForgetIdleRegions(0); // so that only regions of a killed server are noted
     std::vector<NotedRegion> rows;
     {
-        const Locked lock(mutex);
-        uses.clear();
-    }
-    {
         TmTxn txn(HERE);
-        (void)ssTableRc(HERE, notedRegions.list(txn, rows), DIAG_TB_FETCH, notedRegions);
+        (void)ssTableRc(HERE, notedRegions.list(txn, rows, 0, 0, volume->id), DIAG_TB_FETCH, notedRegions);
     }
-    for (const NotedRegion& row : rows)
-        if (const SsRc failed = shred(row))
-            outDiagf(HERE, "What unfinished stores have left on volume %u is not shredded, result %d.", row.volume,
-                     failed);
+    for (const NotedRegion& row : rows) {
+        const DsRegion region{row.volume, row.region};
+        if (admIsHalting() || dsEnterRegion(region) != ssOk) continue;
+        TmTxn txn(HERE);
+        StoragePool pool;
+        DsPlace place{volume};
+        if (ssFindPool(txn, volume->pool, pool) || dsFindFree(txn, row.volume, {row.start, row.blocks}, place))
+            continue;
+        txn.abort(); // the server can halt while the volume is written
+        if (dsOverwrite({&place, 1}, pool.shredCount) == 0) dsLeaveRegion(region); // else the next start tries again
+    }
 }

@@ -1,4 +1,5 @@
 // Varying disk volumes online and offline. A volume goes offline when its last user has left it.
+#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
@@ -29,7 +30,7 @@ DsVolumePointer dsHold(std::uint32_t id)
 {
     const Locked lock(dsMutex);
     const DsVolumePointer volume = dsFind(id);
-    return volume && volume->state == DsState::online ? hold(volume) : nullptr;
+    return volume && volume->state != DsState::goingOffline ? hold(volume) : nullptr;
 }
 
 std::vector<DsVolumePointer> dsHoldWritable(std::int32_t pool)
@@ -103,9 +104,18 @@ static int bringOnline(const DiskVolume& row, OutStreamDesc* out)
 {
     const DsVolumePointer volume = open(row, out);
     if (!volume) return ssVolNotAvailable;
+    DsVolumePointer arriving;
     {
         const Locked lock(dsMutex);
         if (halts || !dsOnline.emplace(row.id, volume).second) return ssVolOnline;
+        volume->state = DsState::arriving;
+        arriving = hold(volume);
+    }
+    dsShredUnfinished(arriving);
+    if (admIsHalting()) return ssVolNotAvailable; // the next start overwrites the rest
+    {
+        const Locked lock(dsMutex);
+        if (volume->state == DsState::arriving) volume->state = DsState::online;
     }
     tell(out, row.access == VolumeAccess::readOnly ? SS_VARYON_COMPLETE_READONLY : SS_VARYON_COMPLETE, row.name);
     return ssOk;
@@ -125,8 +135,8 @@ static bool isOnline(std::uint32_t volume, bool& stays)
     const DsVolumePointer online = dsFind(volume);
     if (!online) return false;
     stays = online->state == DsState::goingOffline;
-    online->state = DsState::online;
-    if (stays) released.broadcast();
+    if (stays) online->state = DsState::online;
+    released.broadcast();
     return true;
 }
 
@@ -165,7 +175,7 @@ SsRc dsVaryOff(std::uint32_t volume, OutStreamDesc* waits)
     {
         const Locked lock(dsMutex);
         online = dsFind(volume);
-        if (!online || online->state != DsState::online) return ssVolNotOnline;
+        if (!online || online->state == DsState::goingOffline) return ssVolNotOnline;
         online->state = DsState::goingOffline;
     }
     const SsRc rc = run("DsVaryOffThread", waits, [online, waits] { return takeOffline(online, waits); });
@@ -217,7 +227,6 @@ int dsStart()
     std::vector<DiskVolume> rows;
     if (readVolumes(rows) != ssOk) return -1;
     for (const DiskVolume& row : rows) startVolume(row);
-    dsShredUnfinished();
     return 0;
 }
 
