@@ -6,6 +6,7 @@
 #include "kernel/crc.h"
 #include "messages/storage.h"
 #include "output/instrument.h"
+#include "output/oncepersession.h"
 #include "storage/spcpool.h"
 #include "storage/ss_private.h"
 #include "storage/ssactive.h"
@@ -430,7 +431,7 @@ SsRc SsReader::open()
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, stored.segments.front().pool, pool)) return rc;
     if (pool.access == VolumeAccess::unavailable) {
-        outMsgf(SS_RTRV_DENIED_UNAV, pool.name);
+        if (outIsFirstReport("pool " + pool.name)) outMsgf(SS_RTRV_DENIED_UNAV, pool.name);
         return ssUnavailable;
     }
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
