@@ -150,6 +150,7 @@ TEST(EventLogSession, TakesWhatMakesSenseAndGoesOn)
         VerbBuilder verb(VB_EventLog);
         verb.set(vb::EventLog::event, event.number).set(severity, 'E').set(insertCount, event.inserts);
         verb.set(charset, event.charset).set(text, event.text);
+        if (event.charset == 21) verb.set(sourceTrail, "ANN>PARTNER");
         EXPECT_TRUE(partner.send(verb));
     }
     const auto logged = [&] {
@@ -163,6 +164,8 @@ TEST(EventLogSession, TakesWhatMakesSenseAndGoesOn)
     EXPECT_EQ(logged(), "E KVJ4007E of a client PARTNER\n"
                         "E KVQ1497E ABC PARTNER\n"
                         "E KVQ1497E first second PARTNER\n");
+    const std::string query = "query actlog originator=server servername=partner";
+    EXPECT_EQ(AdminClient(server.connect(), asAdmin("JOE"), "joes").run(query).rows.size(), 2u);
     partner.send(VB_Ping);
     EXPECT_FALSE(partner.receive());
     EXPECT_TRUE(server.says(SESS_PROTO_OUTOFSEQ));

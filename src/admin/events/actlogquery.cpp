@@ -42,23 +42,15 @@ bool Question::fits(const LogEntry& entry) const
     if (origin && entry.origin != *origin) return false;
     if (number && entry.number != *number) return false;
     if (session && entry.peerSession != session && entry.session != session) return false;
-    return node.fits(entry.node) && server.fits(entry.server) && owner.fits(entry.owner) &&
+    return node.fits(entry.node) && server.fits(">" + entry.server + ">") && owner.fits(entry.owner) &&
            schedule.fits(entry.schedule) && domain.fits(entry.domain) && fitsText(entry);
 }
 
-static AdmValue aNamePattern(Pattern& to, std::size_t longest)
+static AdmValue aPattern(Pattern& to, std::size_t longest, const char* before = "", const char* after = "")
 {
-    return [&to, longest](std::string_view text) {
-        to.encoded = encodePattern(strUpper(text));
+    return [=, &to](std::string_view text) {
+        to.encoded = encodePattern(before + strUpper(text) + after);
         return !text.empty() && text.size() <= longest;
-    };
-}
-
-static AdmValue aSearch(Pattern& to)
-{
-    return [&to](std::string_view text) {
-        to.encoded = encodePattern("*" + strUpper(text) + "*");
-        return !text.empty();
     };
 }
 
@@ -109,15 +101,15 @@ static AdmRc readQuestion(AdmCmdDesc& cmd, Question& question)
              {"ENDDATE", aWordOf(words.endDate)},
              {"ENDTIME", aWordOf(words.endTime)},
              {"MSGNO", aWordOf(words.number)},
-             {"SEARCH", aSearch(question.text)},
+             {"SEARCH", aPattern(question.text, SIZE_MAX, "*", "*")},
              {"ORIGINATOR", aWord<std::optional<LogOrigin>>(question.origin, {{"SERVER", 2, LogOrigin::server},
                                                                               {"CLIENT", 2, LogOrigin::client},
                                                                               {"ALL", 3, std::nullopt}})},
-             {"NODENAME", aNamePattern(question.node, 64)},
-             {"SERVERNAME", aNamePattern(question.server, 64)},
-             {"OWNERNAME", aNamePattern(question.owner, 64)},
-             {"SCHEDNAME", aNamePattern(question.schedule, 30)},
-             {"DOMAINNAME", aNamePattern(question.domain, 30)},
+             {"NODENAME", aPattern(question.node, 64)},
+             {"SERVERNAME", aPattern(question.server, 64, "*>", ">*")},
+             {"OWNERNAME", aPattern(question.owner, 64)},
+             {"SCHEDNAME", aPattern(question.schedule, 30)},
+             {"DOMAINNAME", aPattern(question.domain, 30)},
              {"SESSNUM", aNumber(question.session, 0, UINT32_MAX)}}))
         return rc;
     if (question.node.isGiven() && !question.origin) question.origin = LogOrigin::client;
