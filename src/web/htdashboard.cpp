@@ -20,7 +20,7 @@ namespace
 struct Source {
     const char* ofClass; // the class whose page has the details
     bool hasObjects;     // names link to objects of the class; else to a search in it
-    const char* select;  // of a single column: the device classes whose directories are examined
+    const char* select;  // of DEVCLASS: the classes whose directories are examined, and whether their disks are away
     HtView all{};        // for the link to all rows
     const char* allIn = ofClass;
 };
@@ -51,7 +51,9 @@ static const Question questions[] = {
        "SELECT COALESCE(NODE_NAME,SCHEDULE_NAME),STATUS,"
        "CASE WHEN COUNT(*)>1 THEN CAST(COUNT(*) AS VARCHAR(9))||' times' ELSE MAX(REASON) END,MAX(SCHEDULED_START),"
        "CASE WHEN NODE_NAME IS NULL THEN 1 ELSE 2 END FROM EVENTS WHERE "
-       "(SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR COMPLETED>=CURRENT_TIMESTAMP - 1 DAY) AND "
+       "(SCHEDULED_START>=CURRENT_TIMESTAMP - 1 DAY OR COMPLETED>=CURRENT_TIMESTAMP - 1 DAY OR NODE_NAME IS NULL AND "
+       "SCHEDULED_START>=CURRENT_TIMESTAMP - 7 DAYS AND SCHEDULE_NAME IN " // weekly ones: until their next turn
+       "(SELECT SCHEDULE_NAME FROM ADMIN_SCHEDULES WHERE PERUNITS='WEEKS' AND ACTIVE='YES')) AND "
        "STATUS IN ('Failed','Failed - no restart','Missed','Severed') GROUP BY NODE_NAME,SCHEDULE_NAME,STATUS "
        "ORDER BY 5,4 DESC", // administrative ones first
        {},
@@ -114,9 +116,9 @@ static const Question questions[] = {
        "SELECT LIBRARY_NAME,CAST(SUM(CASE WHEN STATUS LIKE 'Scratch%' THEN 1 ELSE 0 END) AS VARCHAR(9))||"
        "' scratch volumes' FROM LIBVOLUMES GROUP BY LIBRARY_NAME "
        "HAVING SUM(CASE WHEN STATUS LIKE 'Scratch%' THEN 1 ELSE 0 END)<5"},
-      {"DEVCLASS", true, // without those whose volumes are all offsite: their disks are away
-       "SELECT DEVCLASS_NAME FROM DEVCLASSES WHERE DEVCLASS_NAME NOT IN "
-       "(SELECT DEVCLASS_NAME FROM VOLUMES GROUP BY DEVCLASS_NAME HAVING MAX(ACCESS)='OFFSITE')"}}}};
+      {"DEVCLASS", true, // a disk is away when all its volumes are offsite
+       "SELECT DEVCLASS_NAME,CASE WHEN DEVCLASS_NAME IN (SELECT DEVCLASS_NAME FROM VOLUMES GROUP BY DEVCLASS_NAME "
+       "HAVING MAX(ACCESS)='OFFSITE') THEN 'AWAY' END FROM DEVCLASSES"}}}};
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
@@ -185,30 +187,30 @@ static std::string stateOf(const std::string& directory, std::uint64_t momentNs)
     return one.askedNs ? outGetMsgText(HT_NO_ANSWER) : one.state;
 }
 
-// Adds the directories that are missing or do not answer, and the full ones if none has room.
-static void addDirectories(Answer& answer, const DevClass& devClass)
+// Adds directories that are missing or do not answer, unless their disk is away, and the full ones if none has room.
+static void addDirectories(Answer& answer, const DevClass& devClass, bool isAway)
 {
     std::map<std::string, std::string> states;
     for (const std::string& name : devClass.directories) states[name] = stateOf(name, 500'000'000);
     const bool hasRoom = std::any_of(states.begin(), states.end(), [](const auto& one) { return one.second.empty(); });
     for (const auto& [directory, state] : states)
-        if (!hasRoom || !(state.empty() || state.ends_with('%'))) answer.add({devClass.name, state, directory});
+        if (state.ends_with('%') ? !hasRoom : !state.empty() && !isAway) answer.add({devClass.name, state, directory});
 }
 
 static Answer ask(TmTxnDesc* txn, const std::string& administrator, const Source& source)
 {
     Answer answer;
-    std::vector<DevClassPointer> classes;
+    std::vector<std::pair<DevClassPointer, bool>> classes;
     answer.hasFailed = !idExecSQL(txn, administrator, source.select, [&](const IdRow& row) {
-        if (row.size() > 1)
+        if (std::string_view(source.ofClass) != "DEVCLASS")
             answer.add(row);
         else if (DevClassPointer devClass = pvrFindDevClass(row[0].value_or("")))
-            classes.push_back(std::move(devClass));
+            classes.emplace_back(std::move(devClass), row[1].has_value());
         return true;
     });
-    for (const DevClassPointer& devClass : classes) // all are examined at the same time
+    for (const auto& [devClass, isAway] : classes) // all are examined at the same time
         for (const std::string& name : devClass->directories) (void)stateOf(name, 0);
-    for (const DevClassPointer& devClass : classes) addDirectories(answer, *devClass);
+    for (const auto& [devClass, isAway] : classes) addDirectories(answer, *devClass, isAway);
     return answer;
 }
 

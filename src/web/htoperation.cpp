@@ -3,8 +3,6 @@
 #include "output/outmsg.h"
 #include "web/htpages.h"
 
-static void answerFor(HtPage& page, TbRc rc) { return rc == tbNotFound ? ht404Page(page) : htErrorPage(page); }
-
 // ---- Operations ----------------------------------------------------------------------------------------------------
 
 // After these commands the object may have another name, or be gone.
@@ -23,9 +21,11 @@ void htOperationPage(HtPage& page, TmTxnDesc* txn)
     const std::string object = isForObject ? page.at.last(1)->name : "";
     IdClassOp operation;
     std::vector<IdField> fields;
-    if (const TbRc rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation)) return answerFor(page, rc);
+    if (const TbRc rc = idGetOp(txn, ofClass->name, page.at.last()->name, operation))
+        return htErrorPage(page, rc == tbNotFound);
     const IdPlace place{page.visitor.administrator(), object, htContext2ParentList(page.at)};
-    if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return htErrorPage(page);
+    const IdRc rc = idOpQueryParms(txn, operation, place, fields);
+    if (rc != IdRc::ok) return htErrorPage(page, rc == IdRc::notFound);
     const std::string title = idTitle(operation.title, operation.name);
     page.begin(htTitleFor(title, object));
     htWriteHelp(page, operation.help);
@@ -97,7 +97,8 @@ static void writeSteps(HtPage& page, TmTxnDesc* txn, const Task& task)
     std::vector<IdField> fields;
     for (const IdClassOp& operation : task.operations) {
         if (!fields.empty()) fields.push_back({IdOpParm{.name = "$COMMAND", .input = IdInput::command}, {}, {}});
-        if (idOpQueryParms(txn, operation, place, fields) != IdRc::ok) return htErrorPage(page);
+        if (const IdRc rc = idOpQueryParms(txn, operation, place, fields); rc != IdRc::ok)
+            return htErrorPage(page, rc == IdRc::notFound);
     }
     begin(page, task.task, object);
     generateForm(page, fields, page.at.without(1), outGetMsgText(HT_FINISH_TEXT));
@@ -106,10 +107,10 @@ static void writeSteps(HtPage& page, TmTxnDesc* txn, const Task& task)
 void htTaskPage(HtPage& page, TmTxnDesc* txn)
 {
     Task task;
-    if (const TbRc rc = readTask(txn, page.at.last()->name, task)) return answerFor(page, rc);
+    if (const TbRc rc = readTask(txn, page.at.last()->name, task)) return htErrorPage(page, rc == tbNotFound);
     IdClass ofClass;
     if (!task.task.ofClass.empty())
-        if (const TbRc rc = idClassQuery(txn, task.task.ofClass, ofClass)) return answerFor(page, rc);
+        if (const TbRc rc = idClassQuery(txn, task.task.ofClass, ofClass)) return htErrorPage(page, rc == tbNotFound);
     if (task.members.empty()) {
         if (ofClass.name.empty()) return ht404Page(page);
         HtPage objects(page.output, page.visitor, page.at.without(1).with(HtType::ofClass, ofClass.name));

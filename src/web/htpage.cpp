@@ -302,8 +302,9 @@ void htMessagePage(HtPage& page, Message<> title, Message<> text, const char* st
 
 void ht404Page(HtPage& page) { htMessagePage(page, HT_NOT_FOUND, HT_NOT_FOUND_INFO, "404 Not Found"); }
 
-void htErrorPage(HtPage& page)
+void htErrorPage(HtPage& page, bool isMissing)
 {
+    if (isMissing) return ht404Page(page);
     if (page.hasBegun())
         page.html << "<p class=\"failed\">" << HT_ERROR_INFO << "</p>";
     else

@@ -80,6 +80,6 @@ private:
 // Pages with a short text and a button to go on. On a page that has begun, htErrorPage only adds its text.
 void htMessagePage(HtPage& page, Message<> title, Message<> text, const char* status = "200 OK");
 void ht404Page(HtPage& page);
-void htErrorPage(HtPage& page);
+void htErrorPage(HtPage& page, bool isMissing = false);
 
 std::string idTitle(std::uint32_t message, std::string_view otherwise);

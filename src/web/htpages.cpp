@@ -99,8 +99,7 @@ static void htGroupPage(HtPage& page, TmTxnDesc* txn)
     IdGroup group;
     std::vector<IdEntry> members;
     if (const TbRc rc = idGetGroup(txn, name, group)) {
-        if (rc != tbNotFound) return htErrorPage(page);
-        if (!page.at.path.empty()) return ht404Page(page);
+        if (rc != tbNotFound || !page.at.path.empty()) return htErrorPage(page, rc == tbNotFound);
         return htMessagePage(page, ID_MAIN_GROUP, HT_RUN_IDL);
     }
     if (idGetGroupMembers(txn, name, members) != tbOk) return htErrorPage(page);
@@ -292,8 +291,7 @@ static void htClassPage(HtPage& page, TmTxn& txn)
 {
     IdClass ofClass;
     IdObjects objects;
-    if (const TbRc rc = idClassQuery(txn, page.at.last()->name, ofClass))
-        return rc == tbNotFound ? ht404Page(page) : htErrorPage(page);
+    if (const TbRc rc = idClassQuery(txn, page.at.last()->name, ofClass)) return htErrorPage(page, rc == tbNotFound);
     if (ofClass.singleOperation) return openOperation(page, txn, ofClass.name);
     if (ofClass.singleObject) return htObjectPage(page, txn, ofClass, {});
     const bool hasObjects = ofClass.openAction.empty();
@@ -340,7 +338,7 @@ static void htObjectPage(HtPage& page, TmTxnDesc* txn, const IdClass& ofClass, c
     IdAttributes attributes;
     std::vector<IdEntry> contents;
     const IdRc rc = idObjectQueryAttrs(txn, ofClass, placeOf(page, object), attributes);
-    if (rc != IdRc::ok) return rc == IdRc::notFound ? ht404Page(page) : htErrorPage(page);
+    if (rc != IdRc::ok) return htErrorPage(page, rc == IdRc::notFound);
     if (ofClass.isComplex && idClassQueryContents(txn, ofClass.name, contents) != tbOk) return htErrorPage(page);
 
     page.begin(htTitleFor(idTitle(ofClass.title, ofClass.name), object),
@@ -355,8 +353,7 @@ static void openObject(HtPage& page, TmTxnDesc* txn)
 {
     IdClass ofClass;
     if (!page.at.endsIn(HtType::ofClass, 1)) return ht404Page(page);
-    if (const TbRc rc = idClassQuery(txn, page.at.last(1)->name, ofClass))
-        return rc == tbNotFound ? ht404Page(page) : htErrorPage(page);
+    if (const TbRc rc = idClassQuery(txn, page.at.last(1)->name, ofClass)) return htErrorPage(page, rc == tbNotFound);
     htObjectPage(page, txn, ofClass, page.at.last()->name);
 }
 

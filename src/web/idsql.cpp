@@ -462,8 +462,11 @@ static IdRc makeField(TmTxnDesc* txn, const IdPlace& place, IdField& field)
 IdRc idOpQueryParms(TmTxnDesc* txn, const IdClassOp& operation, IdPlace place, std::vector<IdField>& fields)
 {
     IdClass ofClass;
-    TbRc rc = idClassQuery(txn, operation.ofClass, ofClass);
-    if (rc) return IdRc::failed;
+    IdAttributes attributes;
+    if (idClassQuery(txn, operation.ofClass, ofClass)) return IdRc::failed;
+    if (!place.object.empty() && !options.showWebPanel)
+        if (const IdRc rc = idObjectQueryAttrs(txn, ofClass, place, attributes); rc != IdRc::ok) return rc;
+    TbRc rc;
     place.parents = parentsOf(ofClass, place.parents);
     for (const IdOpParm& parm : idOpParms.scan(txn, rc, operation.ofClass, operation.name)) {
         IdField field{parm};

@@ -14,9 +14,7 @@
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "output/tableformat.h"
-#include "platform/clock.h"
 #include "session/methods/ssl.h"
-#include "session/session.h"
 #include "session/signon/smkind.h"
 #include "session/smconsole.h"
 #include "session/smunauthenticated.h"
@@ -47,22 +45,16 @@ public:
     SmSession* session() override { return &sess; }
 
 private:
-    template <typename Call> void transfer(Call call);
+    void transfer(const std::function<bool()>& call);
     void sendNow(std::string_view text);
     SmSession& sess;
     const bool takesPage;
 };
 } // namespace
 
-template <typename Call> void BrowserOutput::transfer(Call call)
+void BrowserOutput::transfer(const std::function<bool()>& call)
 {
-    if (smHasEnded(sess)) return;
-    sess.stateNs = clockMonotonicNs();
-    sess.state = SessState::sendWait;
-    const bool isDone = call();
-    sess.stateNs = clockMonotonicNs();
-    sess.state = SessState::run;
-    if (!isDone) smAbortSession(sess, TermReason::severed);
+    if (!smHasEnded(sess) && !httpTransfer(sess, SessState::sendWait, call)) smAbortSession(sess, TermReason::severed);
 }
 
 void BrowserOutput::send(std::string_view text)

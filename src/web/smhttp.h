@@ -5,7 +5,8 @@
 #include <map>
 #include <string>
 
-struct SmSession;
+#include "session/session.h"
+
 struct SignOn;
 
 struct HttpRequest {
@@ -22,6 +23,10 @@ struct HttpRequest {
 // Reads a request. After the headers, `isKnown` tells whether the browser has signed on. If not, only a short request
 // is taken. False: the session is over.
 [[nodiscard]] bool httpReadRequest(SmSession& sess, HttpRequest& request, const std::function<bool()>& isKnown);
+
+// Runs a call that may wait for the peer. Meanwhile the session is in `state`. False: the call has failed, or the
+// session is over.
+bool httpTransfer(SmSession& sess, SessState state, const std::function<bool()>& call);
 
 // From now on browsers get pages.
 void smServeBrowsers();

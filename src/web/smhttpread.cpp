@@ -3,7 +3,6 @@
 
 #include "kernel/strings.h"
 #include "platform/clock.h"
-#include "session/session.h"
 #include "web/smhttp.h"
 
 static constexpr std::size_t longestRequest = 2'048'000, longestLine = 8192, longestHead = 32768;
@@ -20,18 +19,27 @@ std::string HttpRequest::cookie(const std::string& name) const
     return {};
 }
 
+bool httpTransfer(SmSession& sess, SessState state, const std::function<bool()>& call)
+{
+    sess.stateNs = clockMonotonicNs();
+    sess.state = state;
+    const bool isDone = call();
+    sess.stateNs = clockMonotonicNs();
+    sess.state = SessState::run;
+    return isDone && !smHasEnded(sess);
+}
+
 static bool receiveMore(SmSession& sess, std::string& received)
 {
     constexpr std::size_t pieceSize = 32768;
     std::string piece(pieceSize, 0);
-    sess.stateNs = clockMonotonicNs();
-    sess.state = SessState::recvWait;
-    const std::size_t size = sess.connection->receiveSome(std::as_writable_bytes(std::span(piece)));
-    sess.stateNs = clockMonotonicNs();
-    sess.state = SessState::run;
-    sess.bytesReceived += size;
-    received.append(piece, 0, size);
-    return size > 0 && !smHasEnded(sess) && received.size() <= longestRequest;
+    const bool goesOn = httpTransfer(sess, SessState::recvWait, [&] {
+        piece.resize(sess.connection->receiveSome(std::as_writable_bytes(std::span(piece))));
+        return !piece.empty();
+    });
+    sess.bytesReceived += piece.size();
+    received += piece;
+    return goesOn && received.size() <= longestRequest;
 }
 
 // Takes the lines up to the first empty one. False: the head is not complete yet.

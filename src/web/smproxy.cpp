@@ -3,11 +3,10 @@
 #include "kernel/options.h"
 #include "messages/session.h"
 #include "messages/web.h"
-#include "platform/clock.h"
-#include "session/session.h"
 #include "session/signon/smkind.h"
 #include "session/verbs/smcipher.h"
 #include "web/htpages.h"
+#include "web/smhttp.h"
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
@@ -30,20 +29,10 @@ private:
 };
 } // namespace
 
-template <typename Call> static bool transfer(SmSession& sess, SessState state, Call call)
-{
-    sess.stateNs = clockMonotonicNs();
-    sess.state = state;
-    const bool isDone = call();
-    sess.stateNs = clockMonotonicNs();
-    sess.state = SessState::run;
-    return isDone && !smHasEnded(sess);
-}
-
 static bool reply(SmSession& sess, const char* code, std::span<const std::byte> page = {})
 {
     const std::string line = std::string(code) + ' ' + std::to_string(page.size()) + '\0';
-    return transfer(sess, SessState::sendWait, [&] {
+    return httpTransfer(sess, SessState::sendWait, [&] {
         return sess.connection->send(std::as_bytes(std::span(line))) && sess.connection->send(page) &&
                sess.connection->flush();
     });
@@ -79,7 +68,7 @@ static bool receive(SmSession& sess, std::string& request)
     std::vector<std::byte> sent(longest), clear;
     std::size_t size = 0;
     clear.reserve(longest); // growing would leave copies behind
-    const bool isReceived = transfer(sess, SessState::idleWait, [&] {
+    const bool isReceived = httpTransfer(sess, SessState::idleWait, [&] {
         do {
             const std::size_t more = sess.connection->receiveSome(std::span(sent).subspan(size));
             if (!more) return false;

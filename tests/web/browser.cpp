@@ -368,13 +368,16 @@ TEST_F(Browser, TheFirstPageNamesFullAndMissingDirectoriesThoughAnotherDoesNotAn
     mkdir(gone.c_str(), 0700);
     joe.run("DEFINE DEVCLASS DISKS DEVTYPE=FILE DIRECTORY=/tmp," + gone);
     joe.run("DEFINE DEVCLASS GROWN DEVTYPE=FILE DIRECTORY=/tmp,/var,/etc"); // only /var has room
-    for (const std::string name : {"WEEKLY", "LOST"}) {
-        joe.run("DEFINE DEVCLASS " + name + " DEVTYPE=FILE DIRECTORY=" + gone);
+    const std::string here = server.folder / "here";
+    mkdir(here.c_str(), 0700);
+    for (const std::string name : {"WEEKLY", "BACK", "LOST"}) {
+        const std::string& directory = name == "BACK" ? here : gone;
+        joe.run("DEFINE DEVCLASS " + name + " DEVTYPE=FILE DIRECTORY=" + directory);
         joe.run("DEFINE STGPOOL " + name + "POOL " + name + " POOLTYPE=COPY MAXSCRATCH=9");
         for (const std::string volume : {"1", "2"})
-            joe.run("DEFINE VOLUME " + name + "POOL " + gone + "/" + name + volume + " FORMATSIZE=1 WAIT=YES");
+            joe.run("DEFINE VOLUME " + name + "POOL " + directory + "/" + name + volume + " FORMATSIZE=1 WAIT=YES");
+        if (name != "LOST") joe.run("UPDATE VOLUME * ACCESS=OFFSITE WHERESTGPOOL=" + name + "POOL");
     }
-    joe.run("UPDATE VOLUME " + gone + "/* ACCESS=OFFSITE WHERESTGPOOL=WEEKLYPOOL");
     joe.run("UPDATE VOLUME " + gone + "/LOST1 ACCESS=OFFSITE");
     TmTxn txn(HERE);
     TbRc rc;
@@ -401,7 +404,7 @@ TEST_F(Browser, TheFirstPageNamesFullAndMissingDirectoriesThoughAnotherDoesNotAn
     EXPECT_NE(page.find("100 %<meter"), std::string::npos) << page;
     EXPECT_NE(page.find(outGetMsgText(HT_NO_ANSWER) + "</td><td class=\"text\">/usr</td>"), std::string::npos) << page;
     EXPECT_NE(page.find("OFFLINE</td><td class=\"text\">" + gone + "</td>"), std::string::npos) << page;
-    EXPECT_NE(page.find(">LOST</a>"), std::string::npos) << page;
+    for (const std::string name : {">LOST</a>", ">BACK</a>"}) EXPECT_NE(page.find(name), std::string::npos) << page;
     for (const std::string name : {">GROWN<", ">WEEKLY<", ">WEEKLYPOOL<"})
         EXPECT_EQ(page.find(name), std::string::npos) << page;
 }
@@ -461,9 +464,7 @@ TEST_F(Browser, NamesInUrlsStayNamesInSelects)
     give("$PP1=REGISTER&$PP2=NODE&$PP3=ANN&$PP4=secret");
     EXPECT_TRUE(get("/class/NODE/object/X'%20OR%20'1'%3D'1").starts_with("HTTP/1.0 404 "));
     EXPECT_TRUE(get("/class/PROCESS/object/1%20OR%201%3D1").starts_with("HTTP/1.0 404 "));
-    const std::string form = get("/class/NODE/object/X'%20OR%20NODE_NAME='ANN/operation/UPDATE");
-    EXPECT_NE(form.find("name=\"DOMAIN\""), std::string::npos);
-    EXPECT_EQ(form.find(" selected"), std::string::npos) << form;
+    EXPECT_TRUE(get("/class/NODE/object/X'%20OR%20NODE_NAME='ANN/operation/UPDATE").starts_with("HTTP/1.0 404 "));
 }
 
 TEST_F(Browser, OnlyItsOwnFormsAndSignOnsCount)
@@ -523,6 +524,23 @@ TEST_F(Browser, ShowsFirstWhatHasFailedAfterDays)
     signOn("joe", "joes");
     for (const std::string part : {"FULL_DBBACKUP", "find=EXPORT", "BACKUP of 3 files"}) // cached for a while
         EXPECT_TRUE(untilTrue([&] { return get("/").find(part) != std::string::npos; })) << part;
+}
+
+TEST_F(Browser, ShowsFirstTheWeeklyCommandUntilItsNextTurn)
+{
+    constexpr int days = 24 * 3600;
+    AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
+    for (const std::string unit : {"WEEKS", "ONETIME"})
+        joe.run("DEFINE SCHEDULE " + unit +
+                " TYPE=ADMINISTRATIVE CMD='UPDATE NODE NOBODY CONTACT=X' ACTIVE=YES PERUNITS=" + unit);
+    const std::string failed = "SELECT SCHEDULE_NAME FROM EVENTS WHERE STATUS='Failed'";
+    EXPECT_TRUE(untilTrue([&] { return joe.run(failed).rows.size() == 2; }, 60'000));
+    clockJump(3 * days);
+    signOn("joe", "joes");
+    const std::string page = get("/");
+    EXPECT_NE(page.find(">WEEKS</a>"), std::string::npos) << page;
+    EXPECT_EQ(page.find(">ONETIME</a>"), std::string::npos) << page;
+    clockJump(-3 * days);
 }
 
 TEST_F(Browser, ShowsFirstOneRowForEachNodeThatFailed)
