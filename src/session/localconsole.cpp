@@ -8,7 +8,6 @@
 #include "command/admsettings.h"
 #include "command/command.h"
 #include "kernel/format.h"
-#include "kernel/paths.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
@@ -55,11 +54,10 @@ static bool asksAbout(std::string_view command)
 
 static int readConsole()
 {
-    const std::string prompt = std::string(product.acronym) + ":" + strUpper(psInstanceName()) + "> ";
     const auto session = std::make_shared<AdmSessionState>();
     std::string line, previous;
     bool isAsked = false; // whether the previous command is meant; a batch may have its next command there
-    while (pkConsoleGetLine(isAsked ? "Yes or no: " : prompt, line)) {
+    while (pkConsoleGetLine(isAsked ? "Yes or no: " : product.acronym + (":" + admGetServerName()) + "> ", line)) {
         const std::string answer = std::exchange(isAsked, false) ? strUpper(strTrim(line)) : "";
         const bool isMeant = strAbbrevMatch(answer, "YES", 1);
         if (strAbbrevMatch(answer, "NO", 1)) continue;
