@@ -18,7 +18,7 @@ const char* ssKeywordName(PoolKeyword keyword)
         "RECLAIMPROCESS", "OFFSITERECLAIMLIMIT", "VERIFYDATA",   "SHRED",       "RECLAMATIONTYPE=SNAPLOCK",
         "DIRECTORY"};
     static_assert(std::size(names) == static_cast<std::size_t>(PoolKeyword::count));
-    return keyword < PoolKeyword::count ? names[static_cast<std::size_t>(keyword)] : "?";
+    return keyword < PoolKeyword::count ? names[static_cast<std::size_t>(keyword)] : "POOLTYPE";
 }
 
 // ---- Keywords by type of pool --------------------------------------------------------------------------------------
