@@ -17,6 +17,7 @@
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
+#include "output/trace.h"
 #include "platform/clock.h"
 
 // ---- Choosing ------------------------------------------------------------------------------------------------------
@@ -225,6 +226,8 @@ bool MmsDrive::works() const
 
 void MmsDrive::tell(DriveState state, const std::string& volume)
 {
+    TRACE(MMSDRIVE, "Drive %s of library %s: %s %s", lease->drive->name.c_str(), lease->drive->library.c_str(),
+          mmsGetDriveStateName(state), volume.c_str());
     const Locked locked(mmsMutex);
     MmsDriveSlot* const slot = mmsFindSlot(lease->drive->library, lease->drive->name);
     if (!slot) return;

@@ -9,6 +9,7 @@
 #include "kernel/bytes.h"
 #include "messages/nas.h"
 #include "output/outmsg.h"
+#include "output/trace.h"
 
 namespace
 {
@@ -359,6 +360,7 @@ int ScsiChanger::move(std::uint16_t from, std::uint16_t to, bool turns)
         if (destination == 0 || destination == 2) to++;
     }
     const int code = carry(from, to, turns);
+    TRACE(MMSSCSI, "A cartridge moves from element %u to %u: %d", from, to, code);
     const bool closesThem = door() >= PortDoor::turned;
     return code == compPortFailure && closesThem && openPorts(false) == 0 ? carry(from, to, turns) : code;
 }

@@ -4,6 +4,7 @@
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/instrument.h"
+#include "output/trace.h"
 #include "session/smunauthenticated.h"
 
 SslConnection::SslConnection(Socket connected, const TcpPortKind& kind)
@@ -30,6 +31,7 @@ bool SslConnection::begin(std::uint32_t number)
 {
     sessNum = number;
     const std::string error = tls.handshake(commTimeoutMilliseconds());
+    TRACE(TCPINFO, "TLS of session %u: %s", number, (error.empty() ? tls.cipher() : error).c_str());
     const bool isWeb = std::string_view(methodName()) == "HTTPS";
     if (isWeb && error == tlsPlainHttp) {
         redirectToHttps(socket);
