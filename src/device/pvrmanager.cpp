@@ -434,7 +434,7 @@ static int describe(const Lent& one, bool needsPath, LibShareOpen& open)
     open.cleanFrequency = drive.cleanFrequency.value_or(0);
     if (one.devClass->type == DeviceType::file) return findFile(one, drive, open.device);
     if (!needsPath || mmsFindPathFrom(one.client, drive, open.device) == mmsOk) return pvrMgrOk;
-    outMsgf(PVR_PATH_NOT_DEFINED, drive.name, drive.library);
+    outMsgf(PVR_PATH_NOT_DEFINED, one.client, drive.name, drive.library);
     return pvrMgrFailed;
 }
 

@@ -383,6 +383,9 @@ static MmsRc tellFailure(const MmsMount& mount, MmsRc rc)
 {
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (rc == mmsNoLibrary) outMsgf(MMS_MOUNT_NO_LIB, mount.devClass->library);
+    for (const DriveView& view : mmsListDrives(mount.devClass->library))
+        if (rc == mmsNoFreeDrive && !mmsIsReached(mount, *view.drive))
+            outMsgf(PVR_PATH_NOT_DEFINED, mount.client, view.drive->name, view.drive->library);
     if (rc == mmsNoFreeDrive)
         outMsgf(MMS_NO_PROPER_DRIVES_AVAILABLE_FORMAT, mount.writes ? "R/W" : "R/O", type ? type->name : "?",
                 mount.devClass->library);
