@@ -5,6 +5,7 @@
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "messages/drm.h"
+#include "platform/pointcontrol.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
 
@@ -215,12 +216,17 @@ TEST_F(LockingAcsls, ShareThemWithOthers)
     halt();
     carry("VOL001", "drive1");
     carry("VOL003", "drive0");
+    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // drive 0 is looked at often
     start();
     EXPECT_TRUE(server.says(ACS_LIB_INIT_DONE));
     EXPECT_EQ(inside("drive"), "VOL003");
+    server.forget();
     copyFile();
     EXPECT_EQ(run("QUERY CONTENT VOL001").rows.size(), 2u);
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL003");
+    EXPECT_TRUE(pointAwait("mms.watch.rest", 9));
+    EXPECT_EQ(server.count(MMS_DRIVE_ACCESSIBLE), 0u);
+    pointsForget();
 
     run("UPDATE DRIVE SILO D1 ONLINE=NO");
     EXPECT_TRUE(untilTrue([&] { return locks().find("drive1") == std::string::npos; })) << locks();

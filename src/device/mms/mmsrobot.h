@@ -71,6 +71,8 @@ public:
     virtual bool find(LibVolume&) { return true; }
     // Moves the volume to its place if it was left in a drive. False: it is still there.
     virtual bool fetchBack(const LibVolume&) { return true; }
+    // Whether another system uses the drive, as far as only the library can tell that.
+    virtual bool isTaken(const MmsDrive&) { return false; }
     // Whether the barcode of the cartridge in the drive is the volume's name.
     virtual bool isNamed(const MmsDrive&, const std::string&) { return true; }
 };

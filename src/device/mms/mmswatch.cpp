@@ -78,8 +78,9 @@ static PkWorker watcher(mmsMutex, mmsChanged);
 int mmsAsk(const MmsDrive& drive)
 {
     const int error = scsiTestDrive(drive.device());
-    const bool isRobotic = mmsTypeOf(drive.definition().library).robot;
-    return isRobotic || error == EBUSY ? error : 0; // only drives that a robot loads must answer
+    const std::unique_ptr<MmsRobot> robot = mmsRobotOf(drive.definition().library);
+    if (!error && robot && robot->isTaken(drive)) return EBUSY;
+    return robot || error == EBUSY ? error : 0; // only drives that a robot loads must answer
 }
 
 void mmsNoteAway(const Drive& drive, DriveHealth health)

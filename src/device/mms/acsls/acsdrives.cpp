@@ -120,25 +120,36 @@ public:
     MmsRc prepare(MmsDrive& drive) override;
     MmsRc load(MmsDrive& drive, const std::string& volume) override;
     MmsRc unload(MmsDrive& drive, const std::string& volume) override;
+    bool isTaken(const MmsDrive& drive) override;
     bool fetchBack(const LibVolume& row) override;
 };
 } // namespace
 
 std::unique_ptr<MmsRobot> acsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
+// Whether the drive is free but for a volume of this server.
+static bool isOurs(const std::string& library, const AcsItem& drive)
+{
+    LibVolume inside{library, drive.volume.name};
+    if (drive.status != acsDriveInUse) return drive.status == acsDriveIsFree;
+    return mmsHasTables() && mmsFindLibVolume(inside) == mmsOk;
+}
+
+bool AcsRobot::isTaken(const MmsDrive& drive)
+{
+    AcsItem now;
+    return acsQueryDrive(acsDriveOf(drive.definition()), now) && !isOurs(drive.definition().library, now);
+}
+
 // Empties a drive. A cartridge of another system stays in it.
 MmsRc AcsRobot::prepare(MmsDrive& drive)
 {
     const Drive definition = drive.definition();
     AcsItem now;
-    if (!acsQueryDrive(acsDriveOf(definition), now)) return mmsDriveIoError;
+    if (!acsQueryDrive(acsDriveOf(definition), now) || !isOurs(definition.library, now)) return mmsDriveIoError;
     if (now.status == acsDriveInUse) {
-        LibVolume inside{definition.library, now.volume.name};
-        if (!mmsHasTables() || mmsFindLibVolume(inside) != mmsOk) return mmsDriveIoError;
         mmsEndDriveUse(drive, true);
-        if (const MmsRc rc = unload(drive, inside.name)) return rc;
-    } else if (now.status != acsDriveIsFree) {
-        return mmsDriveIoError;
+        if (const MmsRc rc = unload(drive, now.volume.name)) return rc;
     }
     drive.tell(DriveState::reserved, {});
     return acsLockDrive(definition) ? mmsOk : mmsDriveIoError;
