@@ -269,9 +269,9 @@ int scsiMoveMedium(const std::string& library, std::uint16_t from, std::uint16_t
         unload(drive->device());
         code = changer.run(move);
     }
-    changer.tellAlerts();
+    if (code && !isQuiet) changer.report("MOVE MEDIUM", code);
+    changer.tellAlerts(); // afterwards, since this request ends what the changer knows of the error
     if (!code) return compOk;
-    if (!isQuiet) changer.report("MOVE MEDIUM", code);
     if (code == compWrongMedium) outMountMsgf(MMS_MEDIA_MOVE_INCOMPATIBILITY, int{from}, library, int{to});
     if (code == compSourceEmpty || code == compDestinationFull || !drive || turns) return code;
     return retrieve(changer, from, to, drive->device(), code);
