@@ -552,16 +552,21 @@ TEST_F(Robots, CleanTheirDrives)
 {
     library.add("slot0", "CLN001L1");
     library.add("slot1", "VOL001L5");
-    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=3 CHECKLABEL=BARCODE",
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=4 CHECKLABEL=BARCODE",
              MMS_AUTO_CHECKIN_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"CLN001L1", "Cleaner", ""}}));
     for (unsigned pass = 1; pass <= 9; pass++) pointFail("scsi.clean.rest", 1, pass); // skips the time for cleaning
     runUntil("CLEAN DRIVE ROBOT D1", MMS_CLEANING_COMPLETED);
-    EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"2"}}));
+    EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"3"}}));
     EXPECT_EQ(library.barcodeIn("slot0"), "CLN001L1");
 
-    // After a gigabyte the drive is cleaned automatically.
+    // An idle volume leaves the drive for that.
     labelAll("SCRATCH");
+    copyAll();
+    runUntil("CLEAN DRIVE ROBOT "s + (library.barcodeIn("drive0").empty() ? "D1" : "D0"), MMS_CLEANING_COMPLETED);
+    storeFile();
+
+    // After a gigabyte the drive is cleaned automatically.
     for (const std::string name : {"D0", "D1"}) {
         run("UPDATE DRIVE ROBOT " + name + " CLEANFREQUENCY=1");
         Drive drive{"ROBOT", name};
@@ -571,9 +576,8 @@ TEST_F(Robots, CleanTheirDrives)
         ASSERT_EQ(txn.end(), tmOk);
     }
     const auto useDrive = [this](const std::string& cleaningsLeft) {
-        copyAll();
         server.forget();
-        run("DISMOUNT VOLUME VOL001L5");
+        copyAll();
         EXPECT_TRUE(server.says(PVR_DRIVE_WANTS_CLEANING));
         EXPECT_TRUE(server.says(MMS_CLEANING_COMPLETED));
         EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES WHERE STATUS='Cleaner'").rows, (Rows{{cleaningsLeft}}));
@@ -603,7 +607,7 @@ TEST_F(Robots, CleanADriveLaterWhileTheCleanerIsInAnother)
     ASSERT_EQ(inOther.obtain("ROBOT", "CLN001L1", MmsVolumeUse::cleaning), mmsOk);
     runUntil("CLEAN DRIVE ROBOT D0", MMS_CLEANING_SCHEDULED);
     copyAll();
-    run("DISMOUNT VOLUME VOL001L5");
+    EXPECT_TRUE(untilTrue([this] { return library.barcodeIn("drive0").empty(); }));
     EXPECT_EQ(server.count(MMS_CLEANING_COMPLETED), 0u);
     inOther.release();
     storeFile();

@@ -1,5 +1,6 @@
 // Finds out when drives have to be cleaned.
 #include "device/mms/mms_private.h"
+#include "device/mms/mmsmounted.h"
 #include "messages/device.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
@@ -46,6 +47,7 @@ static void noteDirty(const Drive& drive)
     outMsgf(PVR_DRIVE_WANTS_CLEANING, mmsGetDriveName(drive));
     if (library && library->type != LibraryType::shared && !mmsTypeOf(library->type).clean)
         mmsClearBytesProcessed(drive);
+    mmsDoLater([] {}); // wakes the thread that dismounts idle volumes
 }
 
 void mmsDriveWantsCleaning(const std::string& device)
@@ -79,17 +81,20 @@ MmsDriveUse mmsTakeDriveUse(const Drive& drive)
 
 void mmsAskForCleaning(const Drive& drive)
 {
-    const Locked locked(mmsMutex);
-    if (MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name))
-        slot->needsCleaning = slot->isCleaningAsked = true;
+    {
+        const Locked locked(mmsMutex);
+        if (MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name))
+            slot->needsCleaning = slot->isCleaningAsked = true;
+    }
+    mmsDoLater([] {}); // wakes the thread that dismounts idle volumes
 }
 
-bool mmsNeedsCleaning(const Drive& drive, bool& isAsked)
+bool mmsNeedsCleaning(const Drive& drive)
 {
     const Locked locked(mmsMutex);
     const MmsDriveSlot* const slot = mmsFindSlot(drive.library, drive.name);
-    isAsked = slot && slot->isCleaningAsked;
-    return slot && slot->needsCleaning;
+    if (!slot || !slot->needsCleaning) return false;
+    return slot->isCleaningAsked || slot->drive->cleanFrequency.value_or(mmsNeverCleaned) != mmsNeverCleaned;
 }
 
 void mmsClearBytesProcessed(const Drive& drive)

@@ -9,6 +9,7 @@
 #include "device/pvr.h"
 #include "device/pvrmanager.h"
 #include "device/pvropen.h"
+#include "device/tape/pvrtape.h"
 #include "kernel/admavail.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -76,8 +77,8 @@ static std::uint32_t retentionOf(const Mounted& one)
     const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
     const LibraryPointer library = mmsFindLibDesc(drive.library);
     DriveView view;
-    const bool isUsable =
-        mmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline && view.health == DriveHealth::works;
+    const bool isUsable = mmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline &&
+                          view.health == DriveHealth::works && !mmsNeedsCleaning(drive);
     if (!one.staysAfterUse || !isUsable || !devClass) return 0;
     const std::uint32_t least = one.session && !one.session->expired() ? forSession : 0;
     const bool isLimited =
@@ -246,6 +247,7 @@ void mmsMakeRoom(const DevClass& devClass)
 
 static void leave(const MountedPointer& one)
 {
+    mmsDoLater([device = one->drive.device()] { pvrTellTapeUse(device); }); // the drive may need cleaning now
     const Locked lock(mutex);
     if (--one->users) return;
     one->idleSinceNs = clockMonotonicNs();

@@ -117,10 +117,7 @@ static MmsRc clean(MmsDrive& drive)
 MmsRc scsiCleanDrive(MmsDrive& drive, bool isAsked)
 {
     const Drive definition = drive.definition();
-    bool wasAsked = false;
-    const bool isNeeded = mmsNeedsCleaning(definition, wasAsked);
-    const bool isNever = definition.cleanFrequency.value_or(mmsNeverCleaned) == mmsNeverCleaned;
-    if (!isAsked && (!isNeeded || (isNever && !wasAsked))) return mmsOk;
+    if (!isAsked && !mmsNeedsCleaning(definition)) return mmsOk;
     const MmsRc rc = clean(drive);
     if (rc == mmsVolumeInUse) return isAsked ? rc : mmsOk; // the drive still needs cleaning
     outMsgf(rc ? MMS_CLEANING_FAILED : MMS_CLEANING_COMPLETED, definition.name, definition.library);
@@ -128,7 +125,8 @@ MmsRc scsiCleanDrive(MmsDrive& drive, bool isAsked)
     return rc;
 }
 
-// Cleans the drive at once. If it or the cleaning cartridge is in use, it is cleaned before its next volume.
+// Cleans the drive at once. If it or the cleaning cartridge is in use, or an idle volume lies in the drive, it is
+// cleaned as soon as that has left.
 MmsRc scsiCleanDriveRequest(const std::string& library, const std::string& name)
 {
     MmsActivity activity;
