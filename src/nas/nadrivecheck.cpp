@@ -89,7 +89,7 @@ NaRc mmsCheckTapeId(const PathTo& to, std::string& device)
     return discoverNewPath(to, serial, device);
 }
 
-// Finds a changer that has another device name now.
+// Finds a changer that has another device name now. If there is none, the use of the device reports it.
 void checkAutoId(const PathTo& to, std::string& device)
 {
     DeviceIdentity identity;
@@ -100,10 +100,7 @@ void checkAutoId(const PathTo& to, std::string& device)
     const int error = scsiIdentify(device, identity);
     if (error ? !isElsewhere(error) : identity.serial == serial || identity.serial.empty()) return;
     std::string found;
-    if (pvrCheckNewDevicePath(serial, scsiChanger, device, found))
-        outMountMsgf(CAN_NOT_FIND_LIB_PATH, to.library);
-    else
-        (void)follow(to, serial, found, device);
+    if (pvrCheckNewDevicePath(serial, scsiChanger, device, found) == 0) (void)follow(to, serial, found, device);
 }
 
 // ---- Drives of library clients -------------------------------------------------------------------------------------

@@ -1099,6 +1099,40 @@ TEST_F(Robots, WatchADriveThatDoesNotAnswer)
     run("UPDATE LIBRARY ROBOT SERIAL=OTHER", RC_SYNTAX);
 }
 
+TEST_F(Robots, AreAwaitedInsteadOfTheirDrives)
+{
+    const auto setPath = [this](const std::string& isOnline) {
+        run("UPDATE PATH SERVER1 ROBOT SRCTYPE=SERVER DESTTYPE=LIBRARY ONLINE=" + isOnline);
+    };
+    for (const std::string one : {"0", "1", "2"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    for (int i = 0; i < 2; i++) { // both drives keep an idle volume
+        copyAll();
+        run("UPDATE VOLUME * ACCESS=READONLY WHERESTGPOOL=COPIES");
+        storeFile();
+    }
+    server.forget();
+    setPath("NO");
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    EXPECT_TRUE(server.says(MMS_LIB_PATH_UNAVAILABLE));
+    setPath("YES");
+    EXPECT_TRUE(endsProcess());
+    EXPECT_EQ(run("QUERY CONTENT VOL002L5").rows.size(), 1u);
+    EXPECT_EQ(server.count(MMS_DRIVE_UNAVAILABLE), 0u);
+
+    // All volumes together are awaited for one MOUNTWAIT.
+    run("UPDATE VOLUME * ACCESS=READWRITE WHERESTGPOOL=COPIES");
+    for (const std::string one : {"0", "1", "2"}) joe->run("DISMOUNT VOLUME VOL00" + one + "L5");
+    storeFile();
+    run("UPDATE DEVCLASS TAPES MOUNTWAIT=0");
+    server.forget();
+    setPath("NO");
+    copyAll(RC_ERROR);
+    EXPECT_EQ(server.count(SS_MOUNT_DENIED_FAILED), 3u);
+    EXPECT_EQ(server.count(MMS_LIB_PATH_UNAVAILABLE), 1u);
+    setPath("YES");
+}
+
 TEST_F(Robots, LeaveKeysToTheLibraryWhereTheClassDoes)
 {
     std::string text;

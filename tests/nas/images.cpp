@@ -493,7 +493,9 @@ TEST_F(NodeImages, NeedNoFileServerThatStandsStill)
     run("CHECKIN LIBVOLUME robot SEARCH=YES CHECKLABEL=BARCODE STATUS=SCRATCH");
     cancel();
     run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=NO");
-    EXPECT_TRUE(untilTrue([this] { return run("SELECT DRIVE_STATE FROM DRIVES").rows.at(0).at(0) == "RESERVED"; }));
+    const std::string isMounting =
+        "SELECT PROCESS_NUM FROM PROCESSES WHERE STATUS LIKE '%scratch volume to be mounted%'";
+    EXPECT_TRUE(untilTrue([&] { return joe->run(isMounting).rows.size() == 1; }));
     cancel();
     run("CANCEL SESSION " + session);
     EXPECT_TRUE(untilTrue([&] { return run("SELECT SESSION_ID FROM SESSIONS").rows.size() == 1; }));

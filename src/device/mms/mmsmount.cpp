@@ -251,7 +251,7 @@ static MmsRc choose(Mounting& one, MmsVolReservation& reservation, LibVolume& ro
     return isMine ? mmsOk : mmsDriveAway;
 }
 
-MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
+static MmsRc mountNow(const Library& library, MmsMount& mount, MmsDrive& drive)
 {
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
     if (!type || !type->readLabel) return mmsNoMount;
@@ -277,6 +277,32 @@ MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
     mount.volume = one.volume;
     outMountMsgf(MOUNT_COMPLETE_DRIVE, type->name, one.volume, one.driveName());
     return mmsOk;
+}
+
+// A mount waits until the library answers. However many volumes a session or process needs, it waits no longer than
+// MOUNTWAIT says, and hears the reason once.
+MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
+{
+    static constexpr std::uint32_t pauseMs = 5000;
+    // Until when to wait, by session, process and library; those that have answered since have no entry.
+    thread_local std::map<std::tuple<std::uint32_t, std::uint32_t, std::string>, std::uint64_t> ends;
+    const ThreadContext work = pkGetThreadContext();
+    const std::tuple key(work.session, work.process, library.name);
+    const MmsMount wanted = mount;
+    const std::unique_ptr<MmsRobot> robot = mmsTypeOf(library.type).robot();
+    for (;;) {
+        if (robot->answers(library.name, ends.contains(key))) {
+            mount = wanted;
+            const MmsRc rc = mountNow(library, mount, drive);
+            if (!rc || (rc != mmsLibraryOffline && robot->answers(library.name, true))) return ends.erase(key), rc;
+        }
+        const std::uint64_t end = ends.emplace(key, mmsWaitEnd(*wanted.devClass)).first->second;
+        if (clockMonotonicNs() > end) {
+            if (!mount.client.empty()) ends.erase(key); // sessions of a library client work for many of its own
+            return mmsDriveAway;
+        }
+        if (tmIsUnwanted() || pkDelayThread(pauseMs)) return mmsCancelled;
+    }
 }
 
 MmsRc mmsTurnByRobot(MmsDrive& drive, const MmsTurn&)

@@ -6,6 +6,7 @@
 
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsinventory.h"
+#include "device/mms/mmsrobot.h"
 #include "device/pvr.h"
 #include "device/pvrmanager.h"
 #include "device/pvropen.h"
@@ -110,6 +111,14 @@ static std::uint64_t leavesAtNs(const Mounted& one)
     return one.drive.works() ? std::max(one.idleSinceNs + retentionOf(one) * nsPerMinute, one.neededUntilNs) : 0;
 }
 
+// Whether the volume's library carries out requests.
+static bool answers(const Mounted& one) REQUIRES(mutex)
+{
+    const Unlocked unlocked(mutex);
+    const std::unique_ptr<MmsRobot> robot = mmsRobotOf(one.devClass->library);
+    return !robot || robot->answers(one.devClass->library, true);
+}
+
 // Dismounts volumes whose retention has ended. Returns when to look again.
 static std::uint64_t dismountUnused() REQUIRES(mutex)
 {
@@ -124,6 +133,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
             next = std::min(next, leavesAt);
             continue;
         }
+        if (!answers(*one)) continue; // then the volume stays in its drive
         if (const std::uint32_t minutes = retentionOf(*one)) {
             const Unlocked unlocked(mutex);
             outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));

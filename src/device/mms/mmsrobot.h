@@ -52,6 +52,9 @@ class MmsRobot // moves cartridges into one drive and back
 {
 public:
     virtual ~MmsRobot() = default;
+    // Whether the library carries out requests; reports why not unless isQuiet is set. If it does not, neither a drive
+    // nor a volume is to blame for failures.
+    virtual bool answers(const std::string& /*library*/, bool /*isQuiet*/) { return true; }
     // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
     // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used.
@@ -86,7 +89,8 @@ void mmsGiveUpVolume(const std::string& library, const std::string& volume); // 
 
 // ---- Drives for work of the library --------------------------------------------------------------------------------
 
-// Prepares a drive that was chosen. mmsDriveAway: another drive is to be tried.
+// Prepares a drive that was chosen. mmsDriveAway: another drive is to be tried; mmsLibraryOffline: the library does not
+// answer.
 [[nodiscard]] MmsRc mmsPrepareDrive(MmsDrive& drive, MmsRobot& robot);
 // Takes a drive for work of the library, and prepares it.
 [[nodiscard]] MmsRc mmsBorrowDrive(const std::string& library, MmsDrive& drive, MmsRobot& robot,

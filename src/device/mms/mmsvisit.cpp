@@ -118,9 +118,10 @@ MmsRc mmsPrepareDrive(MmsDrive& drive, MmsRobot& robot)
 {
     const MmsRc rc = robot.prepare(drive);
     if (!rc) return mmsOk;
-    if (tmIsUnwanted()) { // a cancel says nothing about the drive
+    const bool isCancelled = tmIsUnwanted();
+    if (isCancelled || !robot.answers(drive.definition().library, true)) { // neither says anything about the drive
         drive.release();
-        return mmsCancelled;
+        return isCancelled ? mmsCancelled : mmsLibraryOffline;
     }
     if (rc != mmsDriveAway) drive.giveUp();
     return mmsDriveAway;

@@ -103,7 +103,7 @@ static bool putAway(const Drive& drive, const std::string& volume)
 {
     LibVolume left{drive.library, volume};
     const std::unique_ptr<MmsRobot> robot = mmsRobotOf(drive.library);
-    return !robot || mmsFindLibVolume(left) != mmsOk || robot->fetchBack(left);
+    return !robot || mmsFindLibVolume(left) != mmsOk || (robot->answers(drive.library, true) && robot->fetchBack(left));
 }
 
 static void takePathOffline(const Drive& drive)

@@ -36,7 +36,7 @@ public:
     ScsiChanger(const ScsiChanger&) = delete;
     ScsiChanger& operator=(const ScsiChanger&) = delete;
 
-    MmsRc open(); // reports errors
+    MmsRc open(bool isQuiet = false); // reports errors unless isQuiet is set
     // Repeats the request for as long as a retry can help; returns the last completion code.
     template <typename Request> int run(Request request);
     void report(const char* request, int code) const;
@@ -47,7 +47,7 @@ public:
 
 private:
     bool awaitTurn();
-    MmsRc openDevice(const std::string& devices);
+    MmsRc openDevice(const std::string& devices, bool isQuiet);
     int openAny(std::string_view devices);
     bool isDefinedOne() const;
     bool callsOperator(std::uint64_t& toldNs, std::uint64_t beganNs) const;
@@ -72,15 +72,15 @@ bool ScsiChanger::awaitTurn()
     return isMine = true;
 }
 
-MmsRc ScsiChanger::open()
+MmsRc ScsiChanger::open(bool isQuiet)
 {
     if (!awaitTurn()) return mmsCancelled;
     const MmsPaths* const paths = mmsPaths();
     if (!paths || paths->take(library, {}, device, path) != mmsOk) {
-        outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
+        if (!isQuiet) outMountMsgf(MMS_LIB_PATH_UNAVAILABLE, library);
         return mmsLibraryOffline;
     }
-    return openDevice(std::string(device)); // a copy, since openDevice() changes `device`
+    return openDevice(std::string(device), isQuiet); // a copy, since openDevice() changes `device`
 }
 
 // Opens the first of the path's devices that leads to the defined library.
@@ -96,7 +96,7 @@ int ScsiChanger::openAny(std::string_view devices)
     return error;
 }
 
-MmsRc ScsiChanger::openDevice(const std::string& devices)
+MmsRc ScsiChanger::openDevice(const std::string& devices, bool isQuiet)
 {
     static constexpr int most = 4;
     static constexpr std::uint32_t pauseMs = 5000;
@@ -104,10 +104,10 @@ MmsRc ScsiChanger::openDevice(const std::string& devices)
     for (int i = 1; error == EBUSY && i < most && !tmCanLeave() && !pkDelayThread(pauseMs); i++)
         error = openAny(devices);
     if (error && tmCanLeave()) return mmsCancelled;
-    if (error) outMountMsgf(MMS_LIB_OPEN_ERR, device, error);
+    if (error && !isQuiet) outMountMsgf(MMS_LIB_OPEN_ERR, device, error);
     if (error) return mmsLibraryIoError;
     if (isDefinedOne()) return mmsOk;
-    outMountMsgf(CAN_NOT_FIND_LIB_PATH, library);
+    if (!isQuiet) outMountMsgf(CAN_NOT_FIND_LIB_PATH, library);
     return mmsLibraryIoError;
 }
 
@@ -176,6 +176,13 @@ void ScsiChanger::report(const char* request, int code) const
                  hexNumber(hasKey ? error.key() : unknown), hexNumber(hasCode ? error.asc() : unknown),
                  hexNumber(hasCode ? error.ascq() : unknown), sense.empty() ? "**NONE**" : sense,
                  pvrGetDevErrorText(code));
+}
+
+bool scsiAnswers(const std::string& library, bool isQuiet)
+{
+    ScsiChanger changer(library);
+    std::vector<Element> all;
+    return changer.open(isQuiet) == mmsOk && changer.run([&all](Changer& one) { return one.elements(all); }) == compOk;
 }
 
 // ---- Elements ------------------------------------------------------------------------------------------------------

@@ -10,6 +10,8 @@
 
 // ---- The changer ---------------------------------------------------------------------------------------------------
 
+bool scsiAnswers(const std::string& library, bool isQuiet); // whether the changer does; see MmsRobot
+
 class ScsiElements // the elements, as the changer reports them
 {
 public:

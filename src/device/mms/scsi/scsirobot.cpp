@@ -9,6 +9,7 @@ namespace
 class ScsiRobot final : public MmsRobot
 {
 public:
+    bool answers(const std::string& library, bool isQuiet) override { return scsiAnswers(library, isQuiet); }
     MmsRc prepare(MmsDrive& drive) override;
     MmsRc load(MmsDrive& drive, const std::string& volume) override;
     MmsRc unload(MmsDrive& drive, const std::string& volume) override;
