@@ -40,6 +40,7 @@ struct Waiting {
     const void* keeper;
     MediaNote* note;             // shows the wait in displays; can be null
     bool findsItsVolume = false; // the volume is already in a drive
+    bool mustGoOn = false;       // it holds a mount point that it cannot give back, for which others may wait
 };
 using Reservations = std::vector<std::shared_ptr<void>>; // to be released without holding the mutex
 } // namespace
@@ -274,7 +275,7 @@ template <typename Is> static bool endKept(Is is)
         const Locked lock(mutex);
         ended = giveUpKept(is);
     }
-    if (!ended.empty()) mmsDoLater([] {}); // wakes the thread that dismounts idle volumes
+    mmsDoLater([] {}); // wakes the thread that dismounts idle volumes
     return !ended.empty();
 }
 
@@ -297,12 +298,15 @@ void pvrReturnKept()
 
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
-// Until when a returned mount point is kept for its user; 0: released at once.
+// Until when a returned mount point is kept for its user; 0: released at once. Each process gives its own back every
+// ten minutes, so that others who wait have their turn.
 static std::uint64_t keepUntilNs(const PvrMount& one)
 {
+    static constexpr std::int64_t longestSeconds = 600;
     const std::uint64_t now = clockMonotonicNs();
     const bool reads = one.mode == PvrMode::read;
-    if (!keeper || one.volume.empty() || isStorageAgent()) return 0;
+    const bool isOver = one.rank == PvrRank::process && clockSeconds() > one.since + longestSeconds;
+    if (!keeper || one.volume.empty() || isStorageAgent() || isOver) return 0;
     if (!pvrUsesLibrary(*one.devClass)) return reads ? now + nsPerSecond : 0;
     return keeper->writesToTheEnd && !reads ? UINT64_MAX : now + 120 * nsPerSecond;
 }
@@ -312,21 +316,28 @@ bool pvrIsKept(const DevClass& devClass, const std::string& volume)
     const Locked lock(mutex);
     const std::list<PvrMount>& all = mountPoints[devClass.id].inUse;
     const std::uint64_t now = clockMonotonicNs();
-    return std::any_of(all.begin(), all.end(), [&](const PvrMount& one) {
-        return one.keeper && one.volume == volume && one.keptUntilNs > now;
-    });
+    return std::any_of(all.begin(), all.end(),
+                       [&](const PvrMount& one) { return one.volume == volume && one.keptUntilNs > now; });
+}
+
+// Whether an audit of the library comes first, as before stores and processes: these hold no drive while they wait.
+// Restores do not wait for it, since a restore that has to wait ends others.
+static bool isAfterAudit(PvrRank rank, const DevClass& devClass)
+{
+    return rank >= PvrRank::store && mmsIsAuditFirst(devClass.library);
 }
 
 bool PvrMountPoint::takeKept(const DevClass& devClass, PvrRank rank, const std::string& volume)
 {
+    const auto fits = [&volume](const PvrMount& one) { // a process that copies needs the volume that it writes again
+        return one.volume == volume ? 2 : (one.mode == PvrMode::read) != volume.empty() ? 1 : 0;
+    };
     const Locked lock(mutex);
-    for (PvrMount& one : mountPoints[devClass.id].inUse) {
-        if (!keeper || one.keeper != keeper) continue;
-        if (!mount || one.volume == volume || (volume.empty() && one.mode != PvrMode::read)) mount = &one;
-    }
+    for (PvrMount& one : mountPoints[devClass.id].inUse)
+        if (keeper && one.keeper == keeper && (!mount || fits(one) > fits(*mount))) mount = &one;
     if (!mount) return false;
     mount->keeper = nullptr;
-    mount->volume.clear(); // until it is mounted
+    if (mount->volume != volume) mount->volume.clear(); // until another one is mounted
     mount->rank = rank;
     return true;
 }
@@ -339,6 +350,12 @@ static bool isFirst(const Waiting& me, const MountPoints& points) REQUIRES(mutex
     auto first = std::find_if(all.begin(), all.end(), [](const Waiting* one) { return one->findsItsVolume; });
     if (first == all.end()) first = all.begin();
     return first == all.end() || *first == &me || (*first)->rank > me.rank;
+}
+
+static bool isInUseBy(const PvrMount& one, const ThreadContext& user) // not by a library client
+{
+    return !one.keeper && !one.endUser && one.user.process == user.process &&
+           (user.process || one.user.session == user.session);
 }
 
 static bool isItsVolumeThere(const Waiting& me) REQUIRES(mutex)
@@ -357,21 +374,11 @@ static bool hasRoom(const Waiting& me) REQUIRES(mutex)
     return hasDrives(me.needs, true);
 }
 
-// Whether an audit of a library comes first, as before stores and processes: these hold no drive while they wait.
-// Restores do not wait for it, since a restore that has to wait ends others.
-static bool isAfterAudit(const Waiting& me)
-{
-    return me.rank >= PvrRank::store && std::any_of(me.needs.begin(), me.needs.end(), [](const auto& need) {
-               return mmsIsAuditFirst(need.second.devClass->library);
-           });
-}
-
 // Whether the user can have its mount points now. If too few are free, releases unused ones that are kept.
 static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
 {
-    if (isAfterAudit(me)) return false;
     for (const auto& [id, need] : me.needs)
-        if (!isFirst(me, mountPoints[id])) return false;
+        if (!me.mustGoOn && (isAfterAudit(me.rank, *need.devClass) || !isFirst(me, mountPoints[id]))) return false;
     if (hasRoom(me)) return true;
     const std::uint64_t now = clockMonotonicNs();
     Reservations ended = giveUpKept([&, isOne = false](const PvrMount& one) mutable {
@@ -400,6 +407,9 @@ static void tellHolders(const Waiting& me) REQUIRES(mutex)
 static PvrRc waitForTurn(Waiting& me) REQUIRES(mutex)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
+    for (const auto& [id, points] : mountPoints)
+        for (const PvrMount& one : points.inUse)
+            me.mustGoOn |= (me.user.process || me.user.session) && isInUseBy(one, me.user);
     me.findsItsVolume = isItsVolumeThere(me);
     for (const auto& [id, need] : me.needs) {
         MountPoints& points = mountPoints[id];
@@ -512,14 +522,17 @@ PvrRc PvrMountPoint::acquire(const DevClassPointer& devClass, PvrRank rank, bool
                              const std::string& pool)
 {
     release();
-    if (takeKept(*devClass, rank, volume)) return pvrOk;
+    const bool isLast = isAfterAudit(rank, *devClass);
+    if (!isLast && takeKept(*devClass, rank, volume)) return pvrOk;
     std::vector<PvrMountPoint> acquired;
     PvrRc rc = acquireAll({devClass}, rank, false, acquired);
     if (!rc) *this = std::move(acquired.front());
-    if (rc != pvrNoMountPoint || !waits) return rc;
+    if (rc != pvrNoMountPoint) return rc;
     Media what{MediaState::mountPointWait, pool, devClass->name};
     what.volume = volume;
-    if ((rc = pvrMayWait(what))) return rc;
+    if (waits) rc = pvrMayWait(what);
+    if (rc)
+        return isLast && takeKept(*devClass, rank, volume) ? pvrOk : rc; // who may not wait goes on with what it has
     return PvrWait(what).takeUp(devClass, rank, *this);
 }
 
@@ -528,6 +541,7 @@ void PvrMountPoint::tellVolume(const std::string& volume, PvrMode mode)
     const Locked lock(mutex);
     mount->volume = volume;
     mount->mode = mode;
+    mount->keptUntilNs = keepUntilNs(*mount) ? UINT64_MAX : 0; // also while the user gives the drive back
 }
 
 void PvrMountPoint::lend(std::function<bool()> endUser)
@@ -576,8 +590,7 @@ bool pvrHasOpen(const std::set<std::string>& volumes)
     const ThreadContext me = pkGetThreadContext();
     std::set<std::string> own;
     for (const PvrMount& one : pvrListMounts())
-        if (one.user.process == me.process && (me.process || one.user.session == me.session))
-            if (!one.keeper && !one.endUser && !one.volume.empty()) own.insert(one.volume);
+        if (isInUseBy(one, me) && !one.volume.empty()) own.insert(one.volume);
     return !volumes.empty() && std::includes(own.begin(), own.end(), volumes.begin(), volumes.end());
 }
 

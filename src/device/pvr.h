@@ -66,7 +66,7 @@ struct PvrMount { // a mount point that is taken
     std::uint64_t number = 0;            // identifies a mount point that was lent to a library client
     bool isAsked = false;                // the user was asked to end
     const void* keeper = nullptr;        // the PvrKeep that keeps the returned mount point; null: it is in use
-    std::uint64_t keptUntilNs = 0;       // the time from which any user can take the kept mount point
+    std::uint64_t keptUntilNs = 0;       // until then the volume stays in its drive for this user
 };
 std::vector<PvrMount> pvrListMounts();
 
@@ -92,7 +92,8 @@ public:
 };
 
 // While this object exists, drives that the calling thread gives back are kept for its next use. After two minutes any
-// user can take them. With `writesToTheEnd`, drives that the thread has written to are kept until the end.
+// user can take them. With `writesToTheEnd`, drives that the thread has written to are kept until the end. Each process
+// has one, and each session of a node.
 class PvrKeep
 {
 public:

@@ -6,7 +6,6 @@
 #include "bitfile/bfquery.h"
 #include "command/actsummary.h"
 #include "command/admnode.h"
-#include "device/pvr.h"
 #include "inventory/imfs.h"
 #include "inventory/imresolve.h"
 #include "inventory/imrestore.h"
@@ -19,6 +18,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/point.h"
+#include "process/media.h"
 #include "storage/sequential/as.h"
 #include "storage/ss.h"
 
@@ -304,7 +304,6 @@ bool MoveProcess::moveInOneTransaction(MoveBatch& batch, std::vector<TransferWor
 BfRc MoveProcess::moveAll()
 {
     const WorkTime time(done);
-    const PvrKeep keep;
     refusal = bfOk;
     if (std::exchange(plannedVolume, 0)) planned.clear();
     for (;;) {

@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <list>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -55,3 +56,6 @@ std::uint64_t mediaWaitedMs(const ThreadContext& user); // total time of all wai
 void mediaForget(const ThreadContext& user);            // for the end of a session or process
 std::string mediaText(const ThreadContext& user);       // a line for each entry
 std::string mediaHoldersText(const Media& what);        // empty: no holder is known
+
+// While the result exists, the drives that the calling thread gives back are kept for its next use.
+extern std::shared_ptr<void> (*const mediaKeepDrives)();

@@ -165,6 +165,7 @@ static int runProcess(const ProcessPointer& process, const ProcWork& work)
         table.remove(process, success);
     });
     (void)POINT("proc.begins");
+    const std::shared_ptr<void> drives = mediaKeepDrives();
     success = work(*process->status);
     return success ? 0 : -1;
 }

@@ -34,6 +34,9 @@ BfInventory& bfInventory() { return imServices(); }
 constinit const AdmInventory admInventory{imAddNode, imNodeHasUnicodeFs};
 constinit const MmsPools mmsPools{ssIsVolumeUsed, ssIsUsedWithoutDatabase, ssLocationOf, ssListLibraryVolumes};
 PvrRc (*const pvrAskClient)(const Media& what) = smMayWaitForMedia;
+std::shared_ptr<void> (*const mediaKeepDrives)() = []() -> std::shared_ptr<void> {
+    return std::make_shared<PvrKeep>();
+};
 
 constinit const AdmWatch admWatch{admMayChange, admNoteChange, admNoteAdmin, admManagerOf};
 constinit const std::span<const CcObjectKind> ccObjectKinds = ccKinds;

@@ -459,6 +459,17 @@ TEST_F(Robots, KeepTheTapeThatIsReadWhileOthersAreWritten)
     EXPECT_EQ(valueOf("SELECT SUM(NUM_FILES) FROM OCCUPANCY WHERE STGPOOL_NAME='MORE'"), "3");
 }
 
+TEST_F(Robots, LeaveATapeInItsDriveUntilTheEndOfTheProcess)
+{
+    library.add("slot0", "VOL001L5");
+    run("UPDATE DEVCLASS TAPES MOUNTRETENTION=0");
+    labelAll("SCRATCH");
+    for (int i = 0; i < 50; i++) storeFile();
+    runUntil("BACKUP STGPOOL BACKUPPOOL COPIES", MMS_VOLUME_DISMOUNTED);
+    runUntil("AUDIT VOLUME VOL001L5", MMS_VOLUME_DISMOUNTED);
+    EXPECT_EQ(server.count(MMS_VOLUME_DISMOUNTED), 1u);
+}
+
 TEST_F(Robots, EndAMountThatAllDrivesRefuse)
 {
     library.add("slot0", "VOL001L5");
@@ -829,6 +840,24 @@ TEST_F(Robots, GoOnWithoutADriveAndComeBackToIt)
     EXPECT_TRUE(endsProcess());
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
     EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 4u);
+}
+
+TEST_F(Robots, ServeFirstWhoHoldsADriveThatOthersNeed)
+{
+    const DevClassPointer tapes = pvrFindDevClass("TAPES");
+    PvrMountPoint input, output;
+    pkSetThreadProcess(4711);
+    ASSERT_EQ(input.acquire(tapes, PvrRank::stream, false), pvrOk);
+    std::thread copies([&tapes] {
+        std::vector<PvrMountPoint> both;
+        EXPECT_EQ(PvrMountPoint::acquireAll({tapes, tapes}, PvrRank::process, true, both), pvrOk);
+    });
+    EXPECT_TRUE(untilTrue([] { return pvrListWaiters().size() == 1; }));
+    EXPECT_EQ(output.acquire(tapes, PvrRank::process, true), pvrOk);
+    output.release();
+    input.release();
+    copies.join();
+    pkSetThreadProcess(0);
 }
 
 TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)

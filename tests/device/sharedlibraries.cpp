@@ -167,6 +167,7 @@ TEST_F(SharedLibrary, GoesFromTapeToTapeInOneDrive)
     definePool();
     manager.run("update drive robot d1 online=no");
     run("update devclass tapes mountretention=0");
+    const PvrKeep keep; // as sessions and processes have it
     EXPECT_EQ(store(1, 12 << 20), bfOk);
     EXPECT_EQ(countSound(1), 12U << 20);
 }

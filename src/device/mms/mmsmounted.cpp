@@ -73,7 +73,7 @@ static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one
 // The minutes that the volume stays after its use. The class and the drive may have been changed since the mount.
 static std::uint32_t retentionOf(const Mounted& one)
 {
-    static constexpr std::uint32_t forSession = 60, forExternalManager = 1;
+    static constexpr std::uint32_t forSession = 60, whileKept = 2, forExternalManager = 1;
     const Drive& drive = one.drive.definition();
     const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
     const LibraryPointer library = mmsFindLibDesc(drive.library);
@@ -81,7 +81,9 @@ static std::uint32_t retentionOf(const Mounted& one)
     const bool isUsable = mmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline &&
                           view.health == DriveHealth::works && !mmsNeedsCleaning(drive);
     if (!one.staysAfterUse || !isUsable || !devClass) return 0;
-    const std::uint32_t least = one.session && !one.session->expired() ? forSession : 0;
+    const std::uint32_t least = one.session && !one.session->expired() ? forSession
+                                : pvrIsKept(*one.devClass, one.volume) ? whileKept
+                                                                       : 0;
     const bool isLimited =
         library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
     return std::min(std::max(devClass->mountRetentionMinutes, least), isLimited ? forExternalManager : UINT32_MAX);
@@ -92,7 +94,7 @@ static std::uint32_t retentionOf(const Mounted& one)
 static bool rest(const MountedPointer& one) REQUIRES(mutex)
 {
     const auto tell = mmsTypeOf(one->devClass->library).rest;
-    if (!tell || !canLeave(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return false;
+    if (!tell || !isIdle(*one) || one->isResting || one->neededUntilNs > clockMonotonicNs()) return false;
     one->isMoving = true;
     bool isTold = false;
     if (const std::uint32_t retention = retentionOf(*one)) {
@@ -127,7 +129,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
     for (const MountedPointer& one : std::list(mounted)) {
         if (rest(one)) next = now; // other volumes may have become idle meanwhile
         const bool isLeft = one->session && one->session->expired();
-        if (!canLeave(*one) || (one->isResting && !isLeft)) continue;
+        if (!canLeave(*one) || (one->isResting && !isLeft && retentionOf(*one))) continue;
         const std::uint64_t leavesAt = leavesAtNs(*one);
         if (leavesAt > now) {
             next = std::min(next, leavesAt);
