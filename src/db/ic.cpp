@@ -409,7 +409,7 @@ static void setRecord(LogMode mode, bool underWay)
 
 // A transaction changes the header page, and after its commit the restart record gets the new mode. If this is
 // interrupted, the next start settles the difference.
-IcRc icSetLogMode(LogMode mode)
+static IcRc changeLogMode(LogMode mode)
 {
     const DbMaintenance maintenance;
     if (!maintenance) return icBusy;
@@ -421,7 +421,13 @@ IcRc icSetLogMode(LogMode mode)
                         : changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
     if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();
-    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint();
+    return rc;
+}
+
+IcRc icSetLogMode(LogMode mode)
+{
+    const IcRc rc = changeLogMode(mode);
+    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // now the trigger's backup can begin
     return rc;
 }
 
