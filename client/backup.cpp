@@ -199,7 +199,8 @@ bool Backup::isKept(const Version& version, Attributes& now)
     if (now == kept) return true;
     kept.more = now.more;
     if (now == kept) now.sum = sum;
-    // Until a restore has brought all, a folder can have the rights of a new system. Only one that was closed counts.
+    // Until a restore has brought all, a folder can have the rights that a new system gave it. So the server's stay,
+    // unless the folder's owner has closed it further.
     const std::uint32_t lost = kept.mode & ~now.mode, gained = now.mode & ~kept.mode;
     const bool isClosed = now.owner == kept.owner && lost & 077 && !(lost & 07000) && !gained;
     return version.isFolder && !isClosed && tree->isRestored(version.path);

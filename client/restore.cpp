@@ -28,7 +28,7 @@ struct Restored {
     std::string path{};
     Attributes as{};
     std::vector<std::byte> data{};
-    bool isInNewFolder = false; // where nobody else has saved anything
+    bool isInNewFolder = false; // this restore has made the folder, so nobody else has saved anything there
 
     // Each version has its own. The file's name tells later restores whose half an interrupted one has left.
     std::string temporary() const
@@ -120,7 +120,8 @@ void Restore::miss(const std::string& path, const std::string& why)
     tell(path, why);
     std::error_code error;
     const bool isThere = fs::exists(fs::symlink_status(path, error)); // so that it does not count as deleted
-    // In their own folder, what others hide from users may be there, too, unless another's restore was to bring it.
+    // A file that a user may not see can be there, too. In the user's own folder it does not count as missing, unless
+    // root's restore was to bring it.
     const bool isOwn = attributesOf(to + "/.").owner == geteuid() && attributesOf(unfinished()).owner == geteuid();
     if (!isThere && !(isOwn && error == std::errc::permission_denied)) isPartial = true;
 }
@@ -304,10 +305,10 @@ bool Restore::needsData(Version& version)
     const std::string folder = version.isFolder || version.path == to ? version.path : folderOf(version.path);
     if (!hasSign && (count || version.isFolder)) { // a single file that is not complete tells backups itself
         hasSign = makeFolder(to);
-        if (geteuid() == 0) unlink(unfinished().c_str()); // so that it is root's
         if (const int error = File().open(unfinished(), newFile); error && error != EEXIST)
             std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
                          unfinished().c_str(), fileErrorText(error).c_str());
+        (void)!lchown(unfinished().c_str(), geteuid(), getegid()); // root takes over the sign of a user's restore
     }
     if (!makeFolder(folder)) return false;
     count++;

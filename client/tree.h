@@ -28,8 +28,9 @@ public:
 
 private:
     void look(const std::string& folder);
-    bool isBeingMade(const std::string& path, Attributes& now) const; // whether a restore has yet to give it its rights
-    bool take(const std::string& path);                               // false: there is nothing
+    // Whether a restore has made the folder, and has yet to give it its rights. If not, `now` is up to date.
+    bool isBeingMade(const std::string& path, Attributes& now) const;
+    bool take(const std::string& path); // false: there is nothing
 
     const std::vector<std::string>& excluded;
     const std::function<void()> stayAwake;

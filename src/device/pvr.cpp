@@ -40,7 +40,7 @@ struct Waiting {
     const void* keeper;
     MediaNote* note;             // shows the wait in displays; can be null
     bool findsItsVolume = false; // the volume is already in a drive
-    bool mustGoOn = false;       // it holds a mount point that it cannot give back, for which others may wait
+    bool mustGoOn = false;       // the user cannot give back a mount point for which others may wait
 };
 using Reservations = std::vector<std::shared_ptr<void>>; // to be released without holding the mutex
 } // namespace
@@ -352,7 +352,7 @@ static bool isFirst(const Waiting& me, const MountPoints& points) REQUIRES(mutex
     return first == all.end() || *first == &me || (*first)->rank > me.rank;
 }
 
-static bool isInUseBy(const PvrMount& one, const ThreadContext& user) // not by a library client
+static bool isInUseBy(const PvrMount& one, const ThreadContext& user) // those lent to library clients do not count
 {
     return !one.keeper && !one.endUser && one.user.process == user.process &&
            (user.process || one.user.session == user.session);

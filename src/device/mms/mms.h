@@ -250,8 +250,8 @@ struct MmsDriveUse { // the use of a drive, for the server that has lent it
     DriveHealth health = DriveHealth::works;
 };
 MmsDriveUse mmsTakeDriveUse(const Drive& drive); // since the last call
-void mmsAskForCleaning(const Drive& drive);      // has the drive cleaned as soon as nobody uses it
-bool mmsNeedsCleaning(const Drive& drive);       // whether cleaning is due: then no idle volume stays in the drive
+void mmsAskForCleaning(const Drive& drive);      // the drive is cleaned as soon as no session or process uses it
+bool mmsNeedsCleaning(const Drive& drive);       // the drive is to be cleaned, so an idle volume leaves it
 void mmsClearBytesProcessed(const Drive& drive); // called when the drive is clean, or cannot be cleaned
 
 // How many volumes of this type the library's drives can hold at once.

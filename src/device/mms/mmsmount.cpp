@@ -298,7 +298,7 @@ MmsRc mmsMountByRobot(const Library& library, MmsMount& mount, MmsDrive& drive)
         }
         const std::uint64_t end = ends.emplace(key, mmsWaitEnd(*wanted.devClass)).first->second;
         if (clockMonotonicNs() > end) {
-            if (!mount.client.empty()) ends.erase(key); // sessions of a library client work for many of its own
+            if (!mount.client.empty()) ends.erase(key); // the client uses this session for others, too
             return mmsDriveAway;
         }
         if (tmIsUnwanted() || pkDelayThread(pauseMs)) return mmsCancelled;

@@ -29,7 +29,11 @@ std::string dsBitVectorName(std::uint32_t volume);
 
 // ---- Volumes online ------------------------------------------------------------------------------------------------
 
-enum class DsState { arriving, online, goingOffline }; // nobody stores on a volume that arrives
+enum class DsState {
+    arriving,     // the volume can be read, but sessions store there only when old data has been overwritten
+    online,       // the volume can be read and written
+    goingOffline, // the volume closes when its present users have left it, and gets no new ones
+};
 
 struct DsVolume { // an open volume
     explicit DsVolume(DiskVolume row) : id(row.id), pool(row.pool), pages(row.pages), name(std::move(row.name)) {}
@@ -124,7 +128,7 @@ inline constexpr std::uint32_t dsBlocksOfRegion = 16'384; // 64 MB
 void dsLeaveRegion(const DsRegion& region);
 void dsForgetIdleRegions(std::size_t most); // regions without a transaction, if there are more than `most`
 [[nodiscard]] SsRc dsFindFree(TmTxnDesc* txn, std::uint32_t volume, BvRange range, DsPlace& free);
-void dsShredUnfinished(const DsVolumePointer& volume); // called while it arrives
+void dsShredUnfinished(const DsVolumePointer& volume); // overwrites data that killed stores have left
 
 // ---- Labels --------------------------------------------------------------------------------------------------------
 

@@ -1,6 +1,6 @@
 // The option SHREDUNFINISHED: each region of a volume in a shredding pool is recorded in the database before a
-// transaction writes there. After a kill, a volume overwrites the free blocks of its recorded regions before it comes
-// online.
+// transaction writes there. After a kill, the free blocks of a volume's recorded regions are overwritten before anybody
+// stores there.
 #include <algorithm>
 
 #include "kernel/admavail.h"
