@@ -202,7 +202,7 @@ bool Backup::isKept(const Version& version, Attributes& now)
     // Until a restore has brought all, a folder can have the rights that a new system gave it. So the server's stay,
     // unless the folder's owner has closed it further.
     const std::uint32_t lost = kept.mode & ~now.mode, gained = now.mode & ~kept.mode;
-    const bool isClosed = now.owner == kept.owner && lost & 077 && !(lost & 07000) && !gained;
+    const bool isClosed = now.owner == kept.owner && lost & 077 && !(lost & S_ISGID) && !(gained & 077);
     return version.isFolder && !isClosed && tree->isRestored(version.path);
 }
 

@@ -28,7 +28,6 @@ struct Restored {
     std::string path{};
     Attributes as{};
     std::vector<std::byte> data{};
-    bool isInNewFolder = false; // this restore has made the folder, so nobody else has saved anything there
 
     // Each version has its own. The file's name tells later restores whose half an interrupted one has left.
     std::string temporary() const
@@ -257,8 +256,8 @@ void Restore::finish(const Restored& file, int error) // 0: its contents are the
 {
     const std::string made = file.temporary();
     if (!error) setAttributes(made, file.as, file.path);
-    const bool isLate =
-        !error && !file.isInNewFolder && stays(file.path, std::max(file.as.changedNs, begunNs)); // just saved
+    if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) == 0) return;
+    const bool isLate = !error && stays(file.path, std::max(file.as.changedNs, begunNs)); // somebody has just saved it
     if (!error && !isLate && rename(made.c_str(), file.path.c_str()) != 0) error = errno;
     if (error) miss(file.path, fileErrorText(error));
     if (error || isLate) unlink(made.c_str());
@@ -308,7 +307,8 @@ bool Restore::needsData(Version& version)
         if (const int error = File().open(unfinished(), newFile); error && error != EEXIST)
             std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
                          unfinished().c_str(), fileErrorText(error).c_str());
-        (void)!lchown(unfinished().c_str(), geteuid(), getegid()); // root takes over the sign of a user's restore
+        const std::string own = unfinished() + '-'; // root's sign replaces that of a user, whose restore leaves it
+        if (geteuid() == 0 && File().open(own, newFile) == 0) rename(own.c_str(), unfinished().c_str());
     }
     if (!makeFolder(folder)) return false;
     count++;
@@ -395,7 +395,6 @@ void Restore::receive(const Version& version)
     Restored file{version.id, version.path, Attributes::of(version.attributes)};
     const bool isLarge = file.as.size > mostInMemory;
     File handle;
-    file.isInNewFolder = madeFolders[folderOf(file.path)];
     if (isLarge) unlink(file.temporary().c_str());
     int error = isLarge ? handle.open(file.temporary(), newFile) : 0;
     if (isLarge && !error) (void)handle.lock(); // so that other restores leave it
