@@ -287,6 +287,15 @@ TEST_F(NodeImages, AreNotKeptWhenTheyDoNotComeToTheirEnd)
     EXPECT_EQ(kinds(), (Strings{"/vol1 Full image Yes"}));
 }
 
+TEST_F(NodeImages, OfOtherFileSystemsAreMadeWhileOneIsBusy)
+{
+    filer.write("/vol2", "one", "1");
+    begin();
+    const AdminReply reply = run("BACKUP NODE nas1", RC_INUSE);
+    EXPECT_TRUE(reply.says(BF_CLUSTER_IN_USE) && reply.says(ADM_PROCESS_STARTED)) << reply.text;
+    pointsForget();
+}
+
 TEST_F(NodeImages, ShowTheirFilesToClients)
 {
     run("DEFINE VIRTUALFSMAPPING nas1 /part /vol1 /a");

@@ -182,7 +182,9 @@ static AdmRc backUp(const AdmCmdDesc& cmd, const NasBackup& like, const std::vec
         backup.filespace = one.name;
         backup.place = one.place;
         backup.occupancy = one.system.occupancy;
-        if ((result = admTellImage(cmd, nasBegin(backup, process), backup, backup.pool))) break;
+        const AdmRc failed = admTellImage(cmd, nasBegin(backup, process), backup, backup.pool);
+        result = std::max(result, failed);
+        if (failed) continue;
         outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(nasNumberOf(*process)));
         begun.emplace_back(std::move(backup), std::move(process));
     }
