@@ -306,7 +306,7 @@ AdmRc admDisplayBackupVolumes(AdmCmdDesc& cmd, bool (*findClass)(const std::stri
     if (findClass && !className.empty() && !findClass(className)) return RC_NOTFOUND;
     if (const AdmRc rc = admFindBackupClass(cmd, className, devClass)) return rc;
     if (const AdmRc rc = admReadVolumeList(cmd, names)) return rc;
-    if (names.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
+    if (const AdmRc rc = admNeed(cmd, {{!names.empty(), "VOLUMENAMES"}})) return rc;
     const PvrTypeRow* const type = pvrTypeOf(*devClass);
     AdmTable<BackupVolume> table(cmd, columns, AdmFormat::standard);
     for (const std::string& name : names) {

@@ -53,7 +53,7 @@ static AdmRc check(const AdmCmdDesc& cmd, XiParms& parms, const std::string& cla
         return admRefuse(cmd, RC_SYNTAX, XI_IMP_FS_NO_FILEDATA);
     if (parms.mergeFilespaces && parms.datesRelative) return admRefuse(cmd, RC_SYNTAX, XI_MERGE_RELATIVE);
     if (const AdmRc rc = xiFindClass(cmd, className, parms.volumes)) return rc;
-    return parms.volumes.names.empty() ? admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED) : RC_OK;
+    return admNeed(cmd, {{!parms.volumes.names.empty(), "VOLUMENAMES"}});
 }
 
 template <XiKind kind> static AdmRc importAny(AdmCmdDesc& cmd)
