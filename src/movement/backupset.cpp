@@ -92,8 +92,8 @@ private:
     const std::string& className(std::uint32_t id);
 
     bool tellOutput(SsRc rc) const;
-    void tellEnd() const;
-    bool storeContents();
+    void tellParts() const;
+    std::size_t storeContents();
     void remove(const ImSetOfNode& part) const;
 
     const BackupSetRequest request;
@@ -655,7 +655,7 @@ bool BackupSet::writeNodes()
     return true;
 }
 
-void BackupSet::tellEnd() const
+void BackupSet::tellParts() const
 {
     for (const std::string& volume : output.volumes())
         outTextLogf(procListener(), IM_OBJSET_VOLUME_USED, request.name, volume);
@@ -668,8 +668,6 @@ void BackupSet::tellEnd() const
         else
             outTextLogf(procListener(), IM_OBJSET_GEN_COMPLETED_SUCCESS, node, request.name, count, dataType);
     }
-    outTextLogf(procListener(), IM_BKSET_COMPLETED, request.command, static_cast<int>(parts.size()),
-                static_cast<int>(request.nodes.size()));
 }
 
 // ---- Tables of contents --------------------------------------------------------------------------------------------
@@ -683,10 +681,10 @@ void BackupSet::remove(const ImSetOfNode& part) const
         outDiagf(HERE, "CleanUpObjSet failed for object set %s.~", set.name.c_str());
 }
 
-// Stores the tables of contents. False: a part was deleted, since it must have a table and gets none.
-bool BackupSet::storeContents()
+// Stores the tables of contents. Returns how many parts stay: one that must have a table, and gets none, is deleted.
+std::size_t BackupSet::storeContents()
 {
-    bool isComplete = true;
+    std::size_t left = parts.size();
     for (std::size_t i = 0; i < parts.size(); i++) {
         BackupSetPart& own = parts[i];
         const ImSetOfNode& part = set.nodes[i];
@@ -697,9 +695,9 @@ bool BackupSet::storeContents()
         if (!rc || !own.node.needsContents) continue;
         outTextLogf(procListener(), IM_OBJSET_RQD_TOC_FAILED, nodeName, request.name, imDataTypeName(part.data));
         remove(part);
-        isComplete = false;
+        left--;
     }
-    return isComplete;
+    return left;
 }
 
 bool BackupSet::make()
@@ -723,8 +721,12 @@ bool BackupSet::make()
         return false;
     }
     output.keep();
-    tellEnd();
-    return storeContents();
+    tellParts();
+    const std::size_t left = storeContents();
+    if (left)
+        outTextLogf(procListener(), IM_BKSET_COMPLETED, request.command, static_cast<int>(left),
+                    static_cast<int>(request.nodes.size()));
+    return left == parts.size();
 }
 
 bool BackupSet::run()
