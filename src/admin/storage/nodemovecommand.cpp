@@ -36,6 +36,13 @@ static AdmRc addFilespaces(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& no
     return admReplyIm(cmd, rc);
 }
 
+// "*" stands for all filespaces, or all with Unicode names. It is neither such a name nor an id.
+static AdmFsNames namesOf(std::string_view item, FsNameType type)
+{
+    if (item != "*") return {std::string(item), type};
+    return {"*", FsNameType::server, type == FsNameType::unicode ? FsCodeType::unicode : FsCodeType::both};
+}
+
 // Adds the node to the request, with the groups (see bfGroupOf) of the data that moves. No groups: all its data moves.
 static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& node, const MoveOperands& operands,
                      NodeMoveRequest& request)
@@ -48,11 +55,10 @@ static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& node, co
     std::set<std::uint32_t> groups;
     const auto add = [&](const std::string& list, FsNameType type) -> AdmRc {
         if (type == FsNameType::id)
-            return list.empty() ? RC_OK : addFilespaces(cmd, txn, node, {list, type}, operands.copy, groups);
+            return list.empty() ? RC_OK : addFilespaces(cmd, txn, node, namesOf(list, type), operands.copy, groups);
         std::string_view rest(list);
         for (std::string_view item; psNextListItem(rest, item);)
-            if (const AdmRc rc = addFilespaces(cmd, txn, node, {std::string(item), type}, operands.copy, groups))
-                return rc;
+            if (const AdmRc rc = addFilespaces(cmd, txn, node, namesOf(item, type), operands.copy, groups)) return rc;
         return RC_OK;
     };
     if (const AdmRc rc = add(operands.hasFilespaces() ? operands.filespaces : "*", FsNameType::server)) return rc;
