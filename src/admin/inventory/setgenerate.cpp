@@ -180,7 +180,10 @@ static AdmRc findNodes(const AdmCmdDesc& cmd, const Operands& operands, BackupSe
     for (const std::string& name : operands.nodes) {
         const auto node = nodeDirectory.find(name);
         if (!node) continue;
-        if (node->type == NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_BACKUPSET_NAS_NODE, name);
+        if (node->type == NodeType::nas) {
+            outTextf(cmd.out, ADM_BACKUPSET_NAS_NODE, cmd.name, name);
+            continue;
+        }
         for (const auto& [bit, data] : kinds)
             if (operands.data & bit)
                 if (const AdmRc rc = addNode(cmd, txn, operands, *node, data, request)) return rc;
