@@ -167,7 +167,11 @@ static MmsRc labelAll(Labelling& work)
         if (!at.isFull || !at.isAccessible || homes.contains(at.address)) continue;
         ScsiSlot slot;
         if (request.fromPorts && request.checksInAs)
-            if (const MmsRc rc = slot.allocate(request.library)) return rc;
+            if (const MmsRc none = slot.allocate(request.library)) {
+                if (none != mmsLibraryFull || !request.checkedIn) return none;
+                outMountMsgf(MMS_EE_FILLED_LIB, request.library);
+                return mmsOk;
+            }
         const MmsRc rc = label(work, at, request.fromPorts ? slot.address : at.address);
         if (rc && rc != mmsFailed) return rc; // after mmsFailed, the other cartridges are labelled
     }
