@@ -1,6 +1,7 @@
 // Chooses the pool for each new copy of a bitfile: the wanted pool, or the first of its next pools that takes the data.
 #include "bitfile/bf_private.h"
 #include "storage/spcpool.h"
+#include "storage/ssformat.h"
 
 static bool isRefusal(SsRc rc)
 {
@@ -31,7 +32,8 @@ static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish&
     SsRc refusal = ssTooLarge;
     for (SsRc missing = ssFindTarget(txn, pool);; missing = ssFindPool(txn, std::int32_t{pool.next}, pool)) {
         if (missing) return bfStorageRc(missing);
-        if (!wanted.copied && poolTypeOf(pool.id) != PoolType::primary) return bfNoPool; // would be the only copy
+        const bool isForFiles = poolTypeOf(pool.id) == PoolType::primary && ssIsNative(pool);
+        if (!wanted.copied && !isForFiles) return bfNoPool;
         cluster.strategy = pool.strategy;
         cluster.pool = pool.id;
         if (pool.reclamationType && wanted.copied)
