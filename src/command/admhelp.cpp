@@ -115,11 +115,10 @@ static AdmRc helpOnSection(AdmCmdDesc& cmd, const Lines& sections, const std::ve
 static AdmRc helpOnMessage(AdmCmdDesc& cmd, const Lines& messages, const std::string& identifier)
 {
     if (identifier.size() > identifierLength) return admTell(cmd, RC_SYNTAX, ADM_HELP_NO_MESSAGE, identifier);
-    const bool isNumber = strIsNumeric(identifier);
-    const std::string digits =
-        isNumber ? std::string(4 - std::min<std::size_t>(4, identifier.size()), '0') + identifier : "";
+    const std::size_t digits = std::min(identifier.find_first_not_of("0123456789"), identifier.size());
+    const std::string zeros(4 - std::min<std::size_t>(4, digits), '0');
     for (const char* prefix : {"KVQ", "KVJ"}) {
-        const std::string wanted = isNumber ? prefix + digits : identifier;
+        const std::string wanted = digits ? prefix + zeros + identifier : identifier;
         for (Line line = messages.begin(); line != messages.end(); ++line) {
             if (*line != separator || line + 1 == messages.end() || !line[1].starts_with(wanted)) continue;
             writeLines(cmd.out, line + 1, std::find(line + 1, messages.end(), separator));
@@ -131,7 +130,8 @@ static AdmRc helpOnMessage(AdmCmdDesc& cmd, const Lines& messages, const std::st
 
 static bool isMessage(std::string_view word)
 {
-    return strIsNumeric(word) || (word.size() > 3 && (word.starts_with("KVQ") || word.starts_with("KVJ")));
+    const bool isNumber = isHeading(word) && word.find('.') == word.npos;
+    return isNumber || (word.size() > 3 && (word.starts_with("KVQ") || word.starts_with("KVJ")));
 }
 
 AdmRc admHelp(AdmCmdDesc& cmd)
