@@ -52,17 +52,22 @@ static PvrWork workOf(std::string_view operation)
     return writes ? PvrWork::write : PvrWork::read;
 }
 
+// The volume in the drive. Without a label that could be read, the library knows which one it has moved there.
+static std::string volumeIn(const std::string& device, const std::string& label)
+{
+    DriveView at;
+    if (label.empty()) (void)mmsFindDriveAt(device, at);
+    return label.empty() ? at.volume : label;
+}
+
 static PvrBlame blame(const std::string& device, const std::string& volume, std::string_view operation,
                       const DeviceError& error, std::uint32_t block, bool readsOthers)
 {
     static constexpr unsigned mediumError = 3, mediumFault = 0x51, cartridgeFault = 0x52;
     const bool isOfCartridge =
         readsOthers || (error.key() == mediumError && (error.asc() == mediumFault || error.asc() == cartridgeFault));
-    DriveView at;
-    if (volume.empty()) (void)mmsFindDriveAt(device, at);
     if (operation != "READ") block = 0;
-    return pvrBlame({device, volume.empty() ? at.volume : volume, workOf(operation), block, isOfCartridge,
-                     mmsCanReadElsewhere(device)});
+    return pvrBlame({device, volume, workOf(operation), block, isOfCartridge, mmsCanReadElsewhere(device)});
 }
 
 static void tellOperators(const std::string& device, const std::string& volume, const char* operation, int code,
@@ -80,19 +85,20 @@ static void tellOperators(const std::string& device, const std::string& volume, 
                  code);
 }
 
-bool pvrMayPass(const std::string& device, const std::string& volume, const char* operation, int code,
+bool pvrMayPass(const std::string& device, const std::string& label, const char* operation, int code,
                 const DeviceError& error)
 {
     if (isOfMedium(code) || isOfRequest(code) || tmIsUnwanted()) return false;
-    tellOperators(device, volume, operation, code, error);
+    tellOperators(device, volumeIn(device, label), operation, code, error);
     return true;
 }
 
-PvrRc pvrReportFailure(const std::string& device, const std::string& volume, const char* operation, int code,
+PvrRc pvrReportFailure(const std::string& device, const std::string& label, const char* operation, int code,
                        const DeviceError& error, std::uint32_t block, bool readsOthers)
 {
     // A cancel may have ended the wait for the drive's answer.
     if (error.systemError && tmIsUnwanted()) return pvrUnreachable;
+    const std::string volume = volumeIn(device, label);
     tellOperators(device, volume, operation, code, error);
     if (isOfMedium(code)) return pvrIoError;
     if (isOfRequest(code)) return pvrUnreachable;
