@@ -94,7 +94,9 @@ static MmsRc compare(const Library& library, std::set<std::string>& own)
 {
     ShareManager manager(library);
     std::vector<LibShareVolume> known;
-    if (!manager || smQuerySharedLibVols(*manager, library.name, {}, true, known)) return mmsFailed;
+    if (!manager) return mmsFailed;
+    const ShareManager::Wait wait(manager);
+    if (smQuerySharedLibVols(*manager, library.name, {}, true, known)) return mmsFailed;
     std::set<std::string> others;
     bool isRefused = false;
     int rc = libShareOk;
