@@ -409,7 +409,7 @@ static void setRecord(LogMode mode, bool underWay)
 
 // A transaction changes the header page, and after its commit the restart record gets the new mode. If this is
 // interrupted, the next start settles the difference.
-static IcRc changeLogMode(LogMode mode)
+IcRc icSetLogMode(LogMode mode)
 {
     const DbMaintenance maintenance;
     if (!maintenance) return icBusy;
@@ -421,13 +421,7 @@ static IcRc changeLogMode(LogMode mode)
                         : changeHeader(withoutBackup(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});
     setRecord(rc == icOk ? mode : old, false);
     if (rc == icOk && mode == LogMode::normal) dbCheckpointAndWait();
-    return rc;
-}
-
-IcRc icSetLogMode(LogMode mode)
-{
-    const IcRc rc = changeLogMode(mode);
-    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint(); // now the trigger's backup can begin
+    if (rc == icOk && mode == LogMode::rollForward) dbRequestCheckpoint();
     return rc;
 }
 

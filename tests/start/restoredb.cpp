@@ -491,6 +491,18 @@ TEST_F(RestoreDb, LargeTransactionsWaitForABackupWhenOnlyThatMakesRoom)
     for (std::uint32_t time = 1; time <= 20; time++) storeMuch(time, 600);
 }
 
+TEST_F(RestoreDb, TheTriggersBackupWaitsForOtherWorkOnTheDatabase)
+{
+    run("SET LOGMODE ROLLFORWARD");
+    {
+        const DbMaintenance other;
+        run("DEFINE DBBACKUPTRIGGER DEVCLASS=FILES");
+        EXPECT_TRUE(server.says(IC_FULL_BACKUP_TRIGGERED));
+        pkDelayThread(200);
+    }
+    EXPECT_TRUE(server.says(IC_FULL_BACKUP_COMPLETE));
+}
+
 // Clients' schedules wait for room, and must leave BACKUP DB what it needs to make it.
 TEST_F(RestoreDb, AnInterruptedBackupBeginsAgainWhileTheLogIsFull)
 {

@@ -177,7 +177,9 @@ ProcessNumber admStartBackup(IcBackupType type, const DevClassPointer& devClass,
     const auto run = [devClass, atEnd](ProcStatus& own) {
         auto& mine = static_cast<BackupStatus&>(own);
         mine.backup = std::make_unique<IcBackup>(mine.type, mine.progress);
-        const IcRc rc = mine.backup->begin();
+        IcRc rc;
+        do rc = mine.backup->begin();
+        while (rc == icBusy && !mine.isCancelled() && !pkDelayThread(100)); // SET LOGMODE is not quite done
         if (rc)
             tellBackup(rc);
         else
