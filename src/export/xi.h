@@ -85,7 +85,7 @@ public:
     bool suspend(); // false: the work is being cancelled already
     bool isSuspending() const { return suspending.load(std::memory_order_relaxed); }
     XiRc whyStop() const; // xiOk: go on
-    bool choosesFilespaces() const { return !filespaces.empty() || !uniFilespaces.empty(); }
+    bool choosesFilespaces() const { return !filespaces.empty() || !uniFilespaces.empty() || !fsIds.empty(); }
 
     void count(XiCount what, std::uint32_t by = 1)
     {

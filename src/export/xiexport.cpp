@@ -2,8 +2,10 @@
 #include "command/admsettings.h"
 #include "export/xiexportdefs.h"
 #include "export/xisessions.h"
+#include "kernel/pattern.h"
 #include "kernel/pkthread.h"
 #include "messages/export.h"
+#include "output/displayname.h"
 #include "platform/mutex.h"
 
 const XiLayout<XiHeader> xiHeaderLayout{XiType::header,
@@ -51,11 +53,26 @@ static XiRc writeTrailer(XiExport& run, XiRc rc)
     return rc ? rc : failed;
 }
 
+// Names the chosen filespaces that no node has: each can be a slip of the pen.
+static void tellMissing(const XiExport& run)
+{
+    std::vector<std::string> chosen = run.parms.filespaces;
+    chosen.insert(chosen.end(), run.parms.uniFilespaces.begin(), run.parms.uniFilespaces.end());
+    for (const std::uint32_t id : run.parms.fsIds) chosen.push_back(std::to_string(id));
+    for (const auto& [key, fs] : run.filespaces)
+        std::erase_if(chosen, [id = std::to_string(key.second), name = outDisplayName(fs.filespace)](const auto& one) {
+            return one == id || matchPattern(name, encodePattern(one));
+        });
+    for (const std::string& one : chosen) outMsgf(XI_FS_NOT_THERE, run.parms.command, one);
+    if (!chosen.empty()) run.parms.isIncomplete = true;
+}
+
 static XiRc writeAll(XiExport& run)
 {
     XiParms& parms = run.parms;
     XiRc rc = writeHeader(run);
     if (!rc) rc = xiExportDefinitions(run);
+    if (!rc && !parms.isIncomplete) tellMissing(run); // else the target has refused some that are there
     if (!rc && parms.isRestartable) rc = xiNotePhase(parms, XiPhase::identify);
     if (!rc) rc = parms.whyStop();
     if (!rc && parms.fileData != XiFileData::none) rc = xiExportFileData(run);

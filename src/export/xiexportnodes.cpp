@@ -138,7 +138,7 @@ static bool isWanted(const XiParms& parms, const Filespace& fs)
         return std::any_of(patterns.begin(), patterns.end(),
                            [&name](const std::string& pattern) { return matchPattern(name, encodePattern(pattern)); });
     };
-    if (parms.filespaces.empty() && parms.uniFilespaces.empty() && parms.fsIds.empty()) return true;
+    if (!parms.choosesFilespaces()) return true;
     if (std::find(parms.fsIds.begin(), parms.fsIds.end(), fs.id) != parms.fsIds.end()) return true;
     return fits(fs.isUnicode() ? parms.uniFilespaces : parms.filespaces, outDisplayName(fs.name));
 }

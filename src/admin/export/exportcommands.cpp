@@ -138,8 +138,8 @@ static AdmRc checkFilespaces(const AdmCmdDesc& cmd, XiParms& parms, const Operan
         if (!admTakeNumber(id, 1, UINT32_MAX, number)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, id);
         parms.fsIds.push_back(static_cast<std::uint32_t>(number));
     }
-    const bool areGiven = !parms.filespaces.empty() || !parms.uniFilespaces.empty() || !parms.fsIds.empty();
-    return areGiven && parms.fileData == XiFileData::none ? admRefuse(cmd, RC_SYNTAX, XI_FS_NO_FILEDATA) : RC_OK;
+    const bool lacksData = parms.choosesFilespaces() && parms.fileData == XiFileData::none;
+    return lacksData ? admRefuse(cmd, RC_SYNTAX, XI_FS_NO_FILEDATA) : RC_OK;
 }
 
 static AdmRc check(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)
@@ -190,7 +190,11 @@ template <XiKind kind> static AdmRc exportAny(AdmCmdDesc& cmd)
     const auto parms = std::make_shared<XiParms>();
     parms->kind = kind;
     if (const AdmRc rc = xiReadExport(cmd, *parms)) return rc;
-    if (kind == XiKind::node && xiFindNodes(*parms).empty()) return admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES);
+    if (kind == XiKind::node) {
+        if (xiFindNodes(*parms).empty()) return admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES);
+        for (const std::string& name : admNames(parms->nodes).names)
+            if (!nodeDirectory.find(name)) admReportUnknownName(cmd, ADM_NODE_NOT_PROCESSED, name);
+    }
     return begin(cmd, parms);
 }
 
