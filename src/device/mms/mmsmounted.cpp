@@ -135,7 +135,7 @@ static std::uint64_t dismountUnused() REQUIRES(mutex)
             next = std::min(next, leavesAt);
             continue;
         }
-        if (!answers(*one)) continue; // then the volume stays in its drive
+        if (!answers(*one) || !isIdle(*one)) continue; // it stays in its drive, or others have taken it meanwhile
         if (const std::uint32_t minutes = retentionOf(*one)) {
             const Unlocked unlocked(mutex);
             outMsgf(OPER_IDLE_DISMOUNT, one->volume, static_cast<int>(minutes));
