@@ -154,7 +154,6 @@ struct PvrRequest {
     std::string attributes{}; // the attributes that were stored with the volume
     int keptDays = 0;         // the data written now cannot be deleted for so many days
     bool mustBeBlank = false; // for writing: a medium with anything but its label gives pvrNoVolume
-    bool staysOpen = false;   // the volume stays open while its user waits
     bool isNamed = false;     // a user chose the name, so the file can be another program's
 };
 

@@ -109,7 +109,7 @@ public:
     explicit PvrOpenVolume(PvrRequest wanted);
     ~PvrOpenVolume() override;
     PvrRc open(PvrMountPoint on);
-    bool canLieDown() const { return user == pkGetThreadIndex() && mountPoint && !request.staysOpen && !keepsPieces(); }
+    bool canLieDown() const { return user == pkGetThreadIndex() && mountPoint && !keepsPieces(); }
     void layDown();
     void takeUp(PvrMountPoint on, PvrRc rc);
 
@@ -145,9 +145,11 @@ public:
     }
     PvrRc readAhead(std::uint64_t blocks, std::span<std::byte> block, std::size_t& size) override
     {
-        return medium->readAhead(blocks, block, size);
+        std::shared_ptr<PvrVolume> on; // stays open for this block when the volume is closed for a wait
+        const PvrRc rc = use([&](PvrVolume&) { return on = medium, pvrOk; });
+        return rc ? rc : on->readAhead(blocks, block, size);
     }
-    bool canReadAhead() const override { return request.staysOpen && medium->canReadAhead(); }
+    bool canReadAhead() const override { return medium && medium->canReadAhead(); }
     bool flushesUnmounted() const override { return medium && !drive && medium->flushesUnmounted(); }
     std::uint64_t capacity() const override { return medium ? medium->capacity() : 0; }
     std::string attributes() const override { return medium ? medium->attributes() : ""; }
@@ -193,7 +195,7 @@ private:
 
     std::atomic<ThreadIndex> user = pkGetThreadIndex(); // the thread that closes the volume before it waits
     PvrRequest request;
-    std::unique_ptr<PvrVolume> medium{}; // null: the volume is closed for a wait, or is lost
+    std::shared_ptr<PvrVolume> medium{}; // null: the volume is closed for a wait, or is lost
     std::string place{};                 // the position at which the volume was closed
     PvrRc lost = pvrOk;
     mutable PkMutex mutex{"open volume"};
@@ -229,7 +231,9 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     PvrRequest mounted = request;
     if (pvrUsesLibrary(on.devClass()))
         if (const PvrRc rc = mountInLibrary(on.devClassPointer(), mounted, drive)) return rc;
-    if (const PvrRc rc = type->open(on.devClass(), mounted, medium)) return rc;
+    std::unique_ptr<PvrVolume> opened;
+    if (const PvrRc rc = type->open(on.devClass(), mounted, opened)) return rc;
+    medium = std::move(opened);
     tellMounted(*type, request.name, drive.get());
     mountPoint = std::move(on);
     mountPoint.tellVolume(request.name, request.mode);

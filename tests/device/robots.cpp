@@ -1,4 +1,5 @@
 // Libraries with a changer: volumes move between slots, drives and ports.
+#include <barrier>
 #include <filesystem>
 #include <fstream>
 #include <numeric>
@@ -25,6 +26,7 @@
 #include "platform/filesystem.h"
 #include "platform/pointcontrol.h"
 #include "start/keptvolumes.h"
+#include "storage/sequential/assdstream.h"
 #include "storage/ssaudit.h"
 #include "support/storagetest.h"
 #include "support/virtuallibrary.h"
@@ -858,6 +860,31 @@ TEST_F(Robots, ServeFirstWhoHoldsADriveThatOthersNeed)
     input.release();
     copies.join();
     pkSetThreadProcess(0);
+}
+
+TEST_F(Robots, TakeTurnsWithImportsThatAllWait)
+{
+    for (const std::string one : {"1", "2"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    run("DEFINE DEVCLASS FILES DEVTYPE=FILE MOUNTLIMIT=2 DIRECTORY=" + server.folder.path());
+    for (const std::string name : {"TAPES", "FILES"}) {
+        for (int i = 0; i < 2; i++) run("BACKUP DB DEVCLASS=" + name + " TYPE=FULL WAIT=YES");
+        const Rows volumes = run("SELECT VOLUME_NAME FROM VOLHISTORY WHERE DEVCLASS='" + name + "'").rows;
+        std::barrier haveBothMountPoints(2);
+        const auto import = [&](int number) {
+            const DevClassPointer devClass = pvrFindDevClass(name);
+            AsSdInput input(devClass, volumes.at(number), true);
+            EXPECT_EQ(input.open(), ssOk);
+            haveBothMountPoints.arrive_and_wait();
+            PvrMountPoint output;
+            EXPECT_EQ(output.acquire(devClass, PvrRank::process, true), pvrOk);
+            std::vector<std::byte> data(pvrBlockSize);
+            EXPECT_EQ(input.read(data), ssOk);
+        };
+        std::thread other([&import] { import(0); });
+        import(1);
+        other.join();
+    }
 }
 
 TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)

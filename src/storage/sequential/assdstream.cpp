@@ -342,10 +342,9 @@ static SsRc readHeader(PvrVolume& volume, const std::string& name, std::uint32_t
     return ssOk;
 }
 
-static PvrRequest toRead(const std::string& name, bool staysOpen = false)
+static PvrRequest toRead(const std::string& name)
 {
     PvrRequest request{name};
-    request.staysOpen = staysOpen;
     request.use.clear();
     return request;
 }
@@ -379,7 +378,7 @@ SsRc AsSdInput::checkHeader()
 SsRc AsSdInput::openNext()
 {
     if (next == names.size()) return ssPastEnd;
-    if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(names[next++], readsAhead), volume)) return asMapRc(rc);
+    if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(names[next++]), volume)) return asMapRc(rc);
     use.emplace(Media{MediaState::inputInUse, {}, names[next - 1]});
     if (const SsRc rc = checkHeader()) return rc;
     outMsgf(SS_IMPORT_VOL_OPEN, names[next - 1], static_cast<int>(next));
