@@ -472,6 +472,18 @@ TEST_F(Robots, LeaveATapeInItsDriveUntilTheEndOfTheProcess)
     EXPECT_EQ(server.count(MMS_VOLUME_DISMOUNTED), 1u);
 }
 
+TEST_F(Robots, MountAnIdleTapeAnewWhenItsDriveWasSilent)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    const std::string drive = library.barcodeIn("drive0").empty() ? "drive1" : "drive0";
+    for (int i = 0; i < 2; i++) library.spoil(drive + " 00 4/08/00");
+    storeFile();
+    copyAll();
+    EXPECT_EQ(run("QUERY CONTENT VOL001L5").rows.size(), 2u);
+}
+
 TEST_F(Robots, EndAMountThatAllDrivesRefuse)
 {
     library.add("slot0", "VOL001L5");

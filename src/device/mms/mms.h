@@ -304,7 +304,6 @@ struct MmsTypeRow { // a library type; a null member: there is nothing to do, or
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr;
     // Tells the manager that a volume has become a scratch or a private volume. Must not wait.
     void (*followStatus)(const LibVolume& row) = nullptr;
-    bool isRobotic = false;     // people do not take volumes out of its drives
     bool namesVolumes = false;  // its manager knows the volumes
     bool hasDrives = true;      // false: its manager has the drives
     bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are

@@ -267,11 +267,11 @@ static void leave(const MountedPointer& one)
     changed.broadcast();
 }
 
-// Whether the volume can be used again: people can take it out at any time.
+// Whether the volume can be used again: people can take it out at any time, and drives can lose their power.
 static bool isStillThere(const Mounted& one)
 {
     if (!one.drive.works()) return false;
-    if (mmsTypeOf(one.drive.definition().library).isRobotic) return true;
+    if (one.devClass->type == DeviceType::file) return true;
     const PvrTypeRow& type = *pvrTypeOf(*one.devClass);
     std::string label;
     if (type.readLabel(one.drive.device(), label) == pvrOk && label == one.volume) return true;

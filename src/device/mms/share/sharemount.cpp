@@ -309,7 +309,7 @@ static void forget(const Library& library, const std::string& volume)
 // Takes the drive that the manager has chosen. mmsDriveAway: another drive may work.
 static MmsRc takeDrive(Mounting& one)
 {
-    if (isStillThere(one)) return mmsOk;
+    if (isStillThere(one)) return awaitLabel(one); // the drive can have lost its power
     if (!one.mount.volume.empty()) forget(one.library, one.mount.volume);
     one.drive.release();
     forgetBefore(one.library.name, one.open);
