@@ -114,13 +114,15 @@ static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
     for (const auto& [id, need] : needs)
         if (pvrUsesLibrary(*need.devClass)) wanted[{need.devClass->library, need.devClass->type}] += need.count;
     if (wanted.empty()) return true;
+    std::map<std::pair<std::string, DeviceType>, std::size_t> used = wanted;
     if (areFree)
         for (const auto& [id, points] : mountPoints)
             for (const PvrMount& one : points.inUse)
-                if (const auto at = wanted.find({one.devClass->library, one.devClass->type}); at != wanted.end())
+                if (const auto at = used.find({one.devClass->library, one.devClass->type}); at != used.end())
                     at->second++;
-    return std::all_of(wanted.begin(), wanted.end(), [](const auto& one) {
-        return one.second <= mmsCountAvailableDrives(one.first.first, one.first.second);
+    return std::all_of(wanted.begin(), wanted.end(), [areFree, &used](const auto& one) {
+        const std::size_t needed = areFree ? one.second : SIZE_MAX;
+        return used[one.first] <= mmsCountAvailableDrives(one.first.first, one.first.second, needed);
     });
 }
 

@@ -109,6 +109,13 @@ static MmsRc exists(TmTxnDesc* txn, const std::string& library, const std::strin
     return mmsRcOf(rc);
 }
 
+static bool isReached(const std::string& library, const std::string& drive)
+{
+    std::string device;
+    PathPointer path;
+    return find(library, drive, device) == mmsOk || findFilersPath({}, {library, drive}, path) == naOk;
+}
+
 static MmsRc removeAll(TmTxnDesc* txn, const std::string& library, const std::string& drive)
 {
     return mmsRcOf(naDeleteAllPaths(txn, {library, drive}));
@@ -132,6 +139,7 @@ static constexpr MmsPaths paths{.take = take,
                                 .find = find,
                                 .findFrom = findFrom,
                                 .exists = exists,
+                                .isReached = isReached,
                                 .takeOffline =
                                     [](const std::string& library, const std::string& drive) {
                                         naTakePathOffline({library, drive});

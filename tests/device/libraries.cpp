@@ -77,6 +77,7 @@ static constexpr MmsPaths somePaths{
             exists = devices.contains(drive);
             return mmsOk;
         },
+    .isReached = [](const std::string&, const std::string& drive) { return devices.contains(drive); },
     .takeOffline = [](const std::string&, const std::string&) {},
     .removeAll = [](TmTxnDesc*, const std::string&, const std::string&) { return mmsOk; },
     .define =
@@ -108,6 +109,7 @@ TEST_F(Libraries, ReachDrivesByTheirPaths)
     EXPECT_EQ(drive.acquire("DESK", "RIGHT"), mmsNoPath);
     ASSERT_EQ(drive.acquire("DESK", "LEFT"), mmsOk);
     EXPECT_EQ(drive.device(), "/dev/left");
+    EXPECT_EQ(mmsCountAvailableDrives("DESK", DeviceType::lto), 1u) << "nothing leads to the other one";
     EXPECT_EQ(mmsGetDriveName(drive.definition()), "LEFT (/dev/left)");
     EXPECT_FALSE(drive.definition().oldDevice);
     EXPECT_EQ(mmsFindLibDesc("DESK")->scratchCategory, 501u);

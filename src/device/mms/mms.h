@@ -254,8 +254,9 @@ void mmsAskForCleaning(const Drive& drive);      // the drive is cleaned as soon
 bool mmsNeedsCleaning(const Drive& drive);       // the drive is to be cleaned, so an idle volume leaves it
 void mmsClearBytesProcessed(const Drive& drive); // called when the drive is clean, or cannot be cleaned
 
-// How many volumes of this type the library's drives can hold at once.
-std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type);
+// How many volumes of this type the library's drives can hold at once. Drives that do not answer count only while fewer
+// than `needed` others do.
+std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type, std::size_t needed = SIZE_MAX);
 
 // ---- Library types -------------------------------------------------------------------------------------------------
 
@@ -358,6 +359,8 @@ struct MmsPaths {
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // the path from another server
     MmsRc (*exists)(TmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists);
+    // Whether this server or a file server has an online path to the drive.
+    bool (*isReached)(const std::string& library, const std::string& drive);
     void (*takeOffline)(const std::string& library, const std::string& drive); // this server's path; with a message
     MmsRc (*removeAll)(TmTxnDesc* txn, const std::string& library, const std::string& drive);
     // Defines a path. An existing path is no error. A missing server is reported, but is no error either.

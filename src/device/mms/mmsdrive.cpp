@@ -150,17 +150,28 @@ static DrivePointer reserve(MmsDriveSlot& slot) REQUIRES(mmsMutex)
     return slot.drive;
 }
 
-std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type)
+static bool isReached(const Drive& drive)
 {
-    const Locked locked(mmsMutex);
-    std::size_t count = 0;
-    const MmsLibrarySlot* const slot = mmsFindSlot(library);
-    if (slot && !mmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
-    if (!slot) return count;
-    type = driveTypeFor(*slot, type);
-    for (const auto& [name, drive] : slot->drives)
-        if (fits(drive, type)) count++;
-    return count;
+    const MmsPaths* const paths = mmsPaths();
+    return mmsIsFile(drive) || !paths || paths->isReached(drive.library, drive.name);
+}
+
+std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type, std::size_t needed)
+{
+    std::vector<DriveView> fitting;
+    {
+        const Locked locked(mmsMutex);
+        const MmsLibrarySlot* const slot = mmsFindSlot(library);
+        if (slot && !mmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
+        if (!slot) return 0;
+        type = driveTypeFor(*slot, type);
+        for (const auto& [name, drive] : slot->drives)
+            if (fits(drive, type)) fitting.push_back(drive);
+    }
+    std::size_t there = 0, away = 0;
+    for (const DriveView& view : fitting)
+        if (isReached(*view.drive)) (view.isAway() ? away : there)++;
+    return there < needed ? there + away : there;
 }
 
 bool mmsHasOtherDrive(const Drive& drive, std::uint64_t formats)
