@@ -17,7 +17,7 @@
 class AuditTables
 {
 public:
-    explicit AuditTables(const ProcStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
+    explicit AuditTables(ProcStatus* process = nullptr) : process(process), rc(reads ? tbOk : tbNoMemory) {}
 
     // Reads the row that has the key in `row`. False: no such row exists, or the audit has failed; see hasFailed().
     template <typename Row> bool find(const Table<Row>& table, Row& row) { return look(table.fetch(reads, row)); }
@@ -33,6 +33,7 @@ public:
         TbRc failed;
         for (const Row& row : table.scan(reads, failed, key...)) {
             work(row);
+            if (process) process->items++;
             if (process && process->isCancelled()) fail(tbNotAvailable);
             if (rc) return;
         }
@@ -94,7 +95,7 @@ private:
         return found == tbOk && !rc;
     }
 
-    const ProcStatus* const process; // null: the audit cannot be cancelled
+    ProcStatus* const process; // null: the audit cannot be cancelled
     const TmTxn reads{HERE};
     TmSteps changes{HERE};
     int rc;

@@ -34,6 +34,7 @@ struct Sorter {
 template <typename Change> ImRc Sorter::make(Change change)
 {
     if (status.isCancelled() || tmIsUnwanted()) return imCancelled;
+    status.items++;
     const ImRc rc = change(static_cast<TmTxnDesc*>(steps.txn()));
     return rc ? rc : imStep(HERE, steps);
 }
@@ -94,7 +95,6 @@ ImRc Sorter::enterArchives()
         const ImRc failed = make([&](TmTxnDesc* txn) { return imUpdateArchDescription(txn, archive, date); });
         if (failed) return failed;
         (archive.type == ImObject::directory ? directories : files)++;
-        status.items++;
     }
     return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
 }

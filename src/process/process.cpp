@@ -231,6 +231,8 @@ bool procIsRunning(std::string_view name)
     });
 }
 
+std::string ProcStatus::text() { return items ? outGetMsgText(PROC_STAT_ITEMS, items.load()) : std::string(); }
+
 bool procNextInfo(ProcessNumber from, ProcInfo& info)
 {
     const ProcessPointer process = table.findFrom(from);

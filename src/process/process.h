@@ -21,8 +21,8 @@ class ProcStatus
 {
 public:
     virtual ~ProcStatus() = default;
-    virtual std::string text() { return {}; } // for QUERY PROCESS; must not wait
-    virtual void cancel() {}                  // wakes the work when it waits; called at most once, from another thread
+    virtual std::string text(); // for QUERY PROCESS; must not wait
+    virtual void cancel() {}    // wakes the work when it waits; called at most once, from another thread
     virtual bool canCancel() const { return true; }
 
     // The work calls this between its steps and ends early when it is true.

@@ -295,7 +295,7 @@ static void auditNode(AuditControl& control, AuditTables& tables, std::uint32_t 
 }
 
 // Audits a node while the server is running.
-static bool auditHeld(std::uint32_t node, bool fixes, const ProcStatus& status)
+static bool auditHeld(std::uint32_t node, bool fixes, ProcStatus& status)
 {
     AuditControl control{.name = "AUDITARCHD", .fix = fixes};
     TmTxn holder(HERE);
@@ -313,7 +313,7 @@ static bool auditHeld(std::uint32_t node, bool fixes, const ProcStatus& status)
 
 ProcRc imBeginDescriptionAudit(std::uint32_t node, bool fixes, ProcessNumber& process)
 {
-    const auto work = [node, fixes](const ProcStatus& status) { return auditHeld(node, fixes, status); };
+    const auto work = [node, fixes](ProcStatus& status) { return auditHeld(node, fixes, status); };
     return procBeginProcess("AUDIT ARCHDESCRIPTIONS", std::make_shared<ProcStatus>(), work, &process);
 }
 
