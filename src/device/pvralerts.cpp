@@ -40,10 +40,11 @@ static AlertMessage messageFor(unsigned alert)
 }
 
 // The log page has the flags in the order of their numbers, five bytes for each.
-bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page)
+bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page,
+                         bool isGuarded)
 {
     static constexpr std::size_t header = 4, size = 5, most = 64;
-    static constexpr unsigned cleanNow = 20;
+    static constexpr unsigned writeProtected = 9, cleanNow = 20;
     if (page.size() < header) return false;
     const std::size_t bytes = std::min<std::size_t>(page.size() - header, be16(&page[2]));
     const std::size_t count = std::min(bytes / size, most);
@@ -52,7 +53,7 @@ bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, s
     bool needsCleaning = false;
     for (std::size_t i = 0; i < count; i++) {
         const auto alert = static_cast<unsigned>(i + 1);
-        if (page[header + size * i + 4] != std::byte{1}) continue;
+        if (page[header + size * i + 4] != std::byte{1} || (isGuarded && alert == writeProtected)) continue;
         if (alert == cleanNow) needsCleaning = true;
         if (isTold) outMountMsgf(messageFor(alert), device, volume, textOf(alert));
     }

@@ -7,5 +7,7 @@
 
 bool pvrTellsAlerts(); // whether SET TAPEALERTMSG is on
 
-// Reports the alerts in a drive's log page, if they are wanted. True: the drive must be cleaned now.
-bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page);
+// Reports the alerts in a drive's log page, if they are wanted. `isGuarded`: the drive guards what is written, and
+// takes the tape for write-protected. True: the drive must be cleaned now.
+bool pvrReportTapeAlerts(const std::string& device, const std::string& volume, std::span<const std::byte> page,
+                         bool isGuarded);

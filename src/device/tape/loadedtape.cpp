@@ -401,7 +401,7 @@ void LoadedTape::tellAlerts()
 {
     static constexpr unsigned alertPage = 0x2E;
     std::vector<std::byte> page;
-    if (drive->logPage(alertPage, page) == 0) isDirty |= pvrReportTapeAlerts(device, itsLabels.name(), page);
+    if (drive->logPage(alertPage, page) == 0) isDirty |= pvrReportTapeAlerts(device, itsLabels.name(), page, isGuarded);
 }
 
 bool LoadedTape::takeDirt()
@@ -414,9 +414,9 @@ void LoadedTape::close(bool ejects)
 {
     if (!drive) return;
     writeTrailer();
+    if (ejects) tellAlerts();
     endGuard(); // another system may use the drive next
     if (ejects) {
-        tellAlerts();
         const Instrumented timing(instrTapeUnload);
         if (const int code = drive->unload(); code && code != compNoMedium) (void)report("OFFL", code);
     }
