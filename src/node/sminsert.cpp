@@ -97,11 +97,11 @@ static int admit(NodeSession& node, const Verb& verb, bool isArchive)
 
 static int admitArchive(NodeSession& node, const NewObject& insert)
 {
-    if (*node.protectsArchives && insert.classId <= pmDefaultClass) return nodeNoDestination;
+    if (*node.protectsArchives && insert.classId <= pmDefaultClass) return refusePolicy(node);
     const bool isReady = !insert.copyGroup->beginsWithEvent || node.sess.funcMap.has(knowsEvents);
     const std::optional<ArchiveDays> kept = node.policy->archiveDays(insert.classId);
     if (kept && insert.size) ssKeepArchives(*node.txn, std::max(kept->days, kept->least.value_or(0)));
-    return isReady ? nodeOk : nodeNoDestination;
+    return isReady ? nodeOk : refusePolicy(node);
 }
 
 // ---- Ids -----------------------------------------------------------------------------------------------------------
