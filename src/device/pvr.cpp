@@ -34,7 +34,7 @@ struct Need {
 };
 using Needs = std::map<std::uint32_t, Need>; // by class id
 struct Waiting {
-    Needs needs;
+    Needs needs{};
     PvrRank rank;
     ThreadContext user;
     const void* keeper;
@@ -113,17 +113,14 @@ static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
     std::map<std::pair<std::string, DeviceType>, std::size_t> wanted;
     for (const auto& [id, need] : needs)
         if (pvrUsesLibrary(*need.devClass)) wanted[{need.devClass->library, need.devClass->type}] += need.count;
-    if (wanted.empty()) return true;
-    std::map<std::pair<std::string, DeviceType>, std::size_t> used = wanted;
-    if (areFree)
+    for (auto& [kind, count] : wanted) {
+        const std::size_t drives = mmsCountAvailableDrives(kind.first, kind.second, areFree ? count : SIZE_MAX);
         for (const auto& [id, points] : mountPoints)
             for (const PvrMount& one : points.inUse)
-                if (const auto at = used.find({one.devClass->library, one.devClass->type}); at != used.end())
-                    at->second++;
-    return std::all_of(wanted.begin(), wanted.end(), [areFree, &used](const auto& one) {
-        const std::size_t needed = areFree ? one.second : SIZE_MAX;
-        return used[one.first] <= mmsCountAvailableDrives(one.first.first, one.first.second, needed);
-    });
+                if (areFree && std::pair(one.devClass->library, one.devClass->type) == kind) count++;
+        if (count > drives) return false;
+    }
+    return true;
 }
 
 static bool isWithinLimits(const Needs& needs)
@@ -488,9 +485,9 @@ static void put(const std::vector<PvrMount*>& taken, ByClass& reservations)
 }
 
 PvrRc PvrMountPoint::acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
-                                std::vector<PvrMountPoint>& acquired, MediaNote* wait)
+                                std::vector<PvrMountPoint>& acquired, MediaNote* wait, bool mustGoOn)
 {
-    Waiting me{{}, rank, pkGetThreadContext(), keeper, wait};
+    Waiting me{.rank = rank, .user = pkGetThreadContext(), .keeper = keeper, .note = wait, .mustGoOn = mustGoOn};
     for (const DevClassPointer& devClass : classes) {
         Need& need = me.needs[devClass->id];
         need.devClass = devClass;

@@ -126,12 +126,14 @@ public:
     const DevClass& devClass() const { return *mount->devClass; }
     const DevClassPointer& devClassPointer() const { return mount->devClass; }
     PvrRank rank() const { return mount->rank; }
+    const std::function<bool()>& endUser() const { return mount->endUser; }
     void tellVolume(const std::string& volume, PvrMode mode);
     void lend(std::function<bool()> endUser); // to a library client, whose work endUser ends
 
-    // Takes at once all mount points for volumes that are used together.
+    // Takes at once all mount points for volumes that are used together. `mustGoOn`: before all others who wait.
     [[nodiscard]] static PvrRc acquireAll(const std::vector<DevClassPointer>& classes, PvrRank rank, bool waits,
-                                          std::vector<PvrMountPoint>& mountPoints, MediaNote* wait = nullptr);
+                                          std::vector<PvrMountPoint>& mountPoints, MediaNote* wait = nullptr,
+                                          bool mustGoOn = false);
 
 private:
     bool takeKept(const DevClass& devClass, PvrRank rank, const std::string& volume);
@@ -254,8 +256,9 @@ extern const PvrTypeRow pvrFileType, pvrRemovableFileType, pvrServerType;
 // Mounts a scratch volume for a class with a library. It stays in the drive.
 [[nodiscard]] PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t seed, const char* ending, std::string& name,
                                     PvrBegun& begun);
-// Mounts a volume of a class with a library. Errors are reported.
-[[nodiscard]] PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive,
+// Mounts a volume of a class with a library. Errors are reported. While people look for the volume, others can have the
+// mount point.
+[[nodiscard]] PvrRc pvrMount(PvrMountPoint& on, MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive,
                              const std::string& pool = {});
 
 // The number of objects in which another server stores a SERVER volume that is written up to this position.

@@ -11,6 +11,7 @@
 #include "device/mms/mmsshared.h"
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
+#include "device/pvropen.h"
 #include "kernel/options.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -23,7 +24,7 @@ struct Lent {
     std::string client{};
     DevClassPointer devClass{};
     LibShareToken token{};
-    PvrMountPoint mountPoint{}; // none: the volume is from an earlier run, or idle
+    PvrMountPoint mountPoint{}; // none: the volume is from an earlier run, or idle, or people did not bring it
     MmsDrive drive{};
     std::string volume{};
     std::string newFor{}; // the owner of a new volume, until it is certain that a pool has the volume
@@ -393,8 +394,8 @@ static int mount(Lent& one, const std::string& owner, const std::vector<std::str
     mount.drives = drives;
     if (!isScratch && takeOver(one, mount)) return pvrMgrOk;
     MmsDrive drive;
-    const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, {}, mount.volume});
-    if (const MmsRc rc = mmsMountVolume(mount, drive)) return answerOf(rc);
+    const auto mountNow = [&] { return mmsMountVolume(mount, drive); };
+    if (const MmsRc rc = pvrMountOrFetch(one.mountPoint, mount, {}, mountNow)) return answerOf(rc);
     MmsRc rc = mmsAcquireSharedLibVol(library, mount.volume, owner);
     if (rc == mmsOwnerRefused) outMountMsgf(MMS_VOLUME_IN_OTHER_CATEGORY, mount.volume, library);
     if (!rc) rc = mmsRecordDriveOwner(drive.definition(), one.client, mount.volume);
@@ -460,7 +461,7 @@ static int open(Lent& one, const std::string& owner, const std::vector<std::stri
 int pvrMgrOpenVol(const std::string& client, const std::string& owner, const LibShareToken& token, LibShareOpen& wanted)
 {
     Claim one = claim(client, token);
-    if (!one || one->isIdle || !one->volume.empty()) return pvrMgrNoMountPoint;
+    if (!one || !one->mountPoint || !one->volume.empty()) return pvrMgrNoMountPoint;
     return open(*one, owner, {}, wanted);
 }
 

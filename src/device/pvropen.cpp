@@ -60,17 +60,35 @@ static PvrRc tellDenied(const std::string& volume, MmsRc rc)
     return denial.rc;
 }
 
-PvrRc pvrMount(MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive, const std::string& pool)
+MmsRc pvrMountOrFetch(PvrMountPoint& on, const MmsMount& wanted, const std::string& pool,
+                      const std::function<MmsRc()>& mount)
 {
-    const MediaNote note({mount.writes ? MediaState::outputMountWait : MediaState::inputMountWait, pool, mount.volume});
-    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
-    MmsRc rc = mmsOk;
-    if (type && type->readLabel) {
-        rc = mmsUseVolume(mount, staysAfterUse, drive);
-    } else {
-        drive = std::make_shared<MmsDrive>();
-        rc = mmsMountVolume(mount, *drive);
+    const Media what{wanted.writes ? MediaState::outputMountWait : MediaState::inputMountWait, pool, wanted.volume};
+    for (;;) {
+        {
+            const MediaNote note(what);
+            if (const MmsRc rc = mount(); rc != mmsVolumeIsNotThere) return rc;
+        }
+        const PvrRank rank = on.rank();
+        const std::function<bool()> endUser = on.endUser();
+        on.release();
+        PvrWait others(what);
+        if (const MmsRc rc = mmsAwaitCheckin(wanted)) return rc;
+        if (const PvrRc rc = others.takeUp(wanted.devClass, rank, on, true))
+            return rc == pvrCancelled ? mmsCancelled : mmsNoFreeDrive;
+        if (endUser) on.lend(endUser);
     }
+}
+
+PvrRc pvrMount(PvrMountPoint& on, MmsMount& mount, bool staysAfterUse, std::shared_ptr<MmsDrive>& drive,
+               const std::string& pool)
+{
+    const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
+    const MmsRc rc = pvrMountOrFetch(on, mount, pool, [&] {
+        if (type && type->readLabel) return mmsUseVolume(mount, staysAfterUse, drive);
+        drive = std::make_shared<MmsDrive>();
+        return mmsMountVolume(mount, *drive);
+    });
     if (!rc) return pvrOk;
     drive = nullptr;
     return rc == mmsNoFreeDrive ? pvrNoMountPoint : tellDenied(mount.volume, tmIsUnwanted() ? mmsCancelled : rc);
@@ -82,20 +100,22 @@ PvrRc pvrMountScratch(const DevClass& devClass, std::uint32_t, const char* endin
     mount.writes = mount.isEmpty = true;
     mount.lastUse = mmsLastUseOf(ending);
     std::shared_ptr<MmsDrive> drive;
-    const PvrRc rc = pvrMount(mount, true, drive);
+    PvrMountPoint none; // its user has it, and keeps it
+    const PvrRc rc = pvrMount(none, mount, true, drive);
     name = mount.volume;
     return rc;
 }
 
-static PvrRc mountInLibrary(const DevClassPointer& devClass, PvrRequest& request, std::shared_ptr<MmsDrive>& drive)
+static PvrRc mountInLibrary(PvrMountPoint& on, PvrRequest& request, std::shared_ptr<MmsDrive>& drive)
 {
+    const DevClassPointer devClass = on.devClassPointer();
     MmsMount mount{.devClass = devClass, .volume = request.name};
     mount.writes = request.mode != PvrMode::read;
     mount.isEmpty = request.mode == PvrMode::writeEmpty;
     if (!isOpticalType(devClass->type)) mount.format = pvrFormatOf(request.attributes); // a disk's is only estimated
     mount.lastUse = mmsLastUseOf(request.use);
     const bool isOfPool = request.use == PvrRequest().use;
-    if (const PvrRc rc = pvrMount(mount, isOfPool, drive, request.pool)) return rc;
+    if (const PvrRc rc = pvrMount(on, mount, isOfPool, drive, request.pool)) return rc;
     request.device = drive->device();
     request.drive = drive.get();
     return pvrOk;
@@ -230,7 +250,7 @@ PvrRc PvrOpenVolume::open(PvrMountPoint on)
     if (!type) return pvrFailed;
     PvrRequest mounted = request;
     if (pvrUsesLibrary(on.devClass()))
-        if (const PvrRc rc = mountInLibrary(on.devClassPointer(), mounted, drive)) return rc;
+        if (const PvrRc rc = mountInLibrary(on, mounted, drive)) return rc;
     std::unique_ptr<PvrVolume> opened;
     if (const PvrRc rc = type->open(on.devClass(), mounted, opened)) return rc;
     medium = std::move(opened);
@@ -342,12 +362,12 @@ PvrWait::~PvrWait()
     openAgain(rc, std::move(mountPoints));
 }
 
-PvrRc PvrWait::takeUp(const DevClassPointer& more, PvrRank itsRank, PvrMountPoint& mountPoint)
+PvrRc PvrWait::takeUp(const DevClassPointer& more, PvrRank itsRank, PvrMountPoint& mountPoint, bool mustGoOn)
 {
     std::vector<PvrMountPoint> mountPoints;
     std::vector<DevClassPointer> all = classes;
     all.push_back(more);
-    if (const PvrRc rc = PvrMountPoint::acquireAll(all, itsRank, true, mountPoints, &*note)) return rc;
+    if (const PvrRc rc = PvrMountPoint::acquireAll(all, itsRank, true, mountPoints, &*note, mustGoOn)) return rc;
     mountPoint = std::move(mountPoints.back());
     openAgain(pvrOk, std::move(mountPoints));
     return pvrOk;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 
+#include "device/mms/mms.h"
 #include "device/pvr.h"
 
 // Whether the calling session or process itself has all these volumes open.
@@ -17,6 +18,12 @@ bool pvrReleaseKept(const ThreadContext& user, const std::string& devClass);
 // Gives mount points that idle users have kept for two minutes back to library managers, since others may need them.
 void pvrReturnKept();
 
+// Has `mount` mount the volume. While people look for one that is outside of its library, the calling thread holds no
+// drive: it gives up the mount point, and takes one again when the volume is there. Then it comes before all who wait
+// for drives, since a library client still has its other ones.
+[[nodiscard]] MmsRc pvrMountOrFetch(PvrMountPoint& on, const MmsMount& wanted, const std::string& pool,
+                                    const std::function<MmsRc()>& mount);
+
 class PvrWait
 {
 public:
@@ -25,7 +32,8 @@ public:
     PvrWait(const PvrWait&) = delete;
     PvrWait& operator=(const PvrWait&) = delete;
     // Waits for another mount point, and opens the volumes again. pvrNoMountPoint: the class never has that many.
-    [[nodiscard]] PvrRc takeUp(const DevClassPointer& more, PvrRank rank, PvrMountPoint& mountPoint);
+    [[nodiscard]] PvrRc takeUp(const DevClassPointer& more, PvrRank rank, PvrMountPoint& mountPoint,
+                               bool mustGoOn = false);
 
 private:
     void openAgain(PvrRc rc, std::vector<PvrMountPoint> on);

@@ -1,9 +1,11 @@
 // What a library manager allows its clients. The test plays two library clients.
-#include "support/librarymanager.h"
+#include <thread>
+
 #include "device/pvrmanager.h"
 #include "platform/file.h"
 #include "platform/socket.h"
 #include "session/verbs/verbs.h"
+#include "support/librarymanager.h"
 #include "support/storagetest.h"
 
 namespace
@@ -135,6 +137,37 @@ TEST_F(LibraryManager, GivesOutAgainWhatCameInWithData)
     EXPECT_EQ(smReleaseSharedLibVol(*branch, "ROBOT", "VOL000"), libShareOk);
     EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL001=MANAGER VOL002=MANAGER "; }));
     EXPECT_EQ(open(*branch, token), "VOL000");
+}
+
+// The client keeps its other drive meanwhile, so whoever needs both can only come later.
+TEST_F(LibraryManager, ServesFirstWhoseVolumePeopleHaveBrought)
+{
+    ServerSession other = as("OTHER"), branch = as("BRANCH");
+    const LibShareToken from = acquire(*branch), to = acquire(*branch);
+    EXPECT_EQ(open(*branch, to), "VOL000");
+    manager.run("checkout libvolume robot VOL001 remove=no checklabel=no");
+    EXPECT_TRUE(untilTrue([this] { return manager.run("query libvolume robot VOL001").rc == RC_NOTFOUND; }));
+    const auto await = [this](const std::string& count) {
+        const std::string waiting = "select count(*) from sessions where state='MediaW'";
+        EXPECT_TRUE(
+            untilTrue([&] { return manager.run(waiting).rows == std::vector<std::vector<std::string>>{{count}}; }));
+    };
+    std::thread copies([&] {
+        EXPECT_EQ(open(*branch, from, "VOL001"), "VOL001");
+        for (const std::string volume : {"VOL000", "VOL001"}) EXPECT_EQ(close(*branch, volume, true), libShareOk);
+        for (const LibShareToken& token : {from, to}) EXPECT_EQ(smReleaseMountPoint(*branch, tapes, token), libShareOk);
+    });
+    await("1");
+    std::thread needsBoth([&other] {
+        std::vector<LibShareToken> tokens;
+        int result = 0;
+        EXPECT_EQ(smAcquireMountPoint(*other, tapes, {.outputs = 2, .waits = true}, tokens, result), libShareOk);
+        EXPECT_EQ(tokens.size(), 2u);
+    });
+    await("2");
+    manager.run("checkin libvolume robot search=yes checklabel=barcode status=private");
+    copies.join();
+    needsBoth.join();
 }
 
 // After RESTORE DB it does not know that it has ever mounted the volume.

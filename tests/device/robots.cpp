@@ -899,6 +899,19 @@ TEST_F(Robots, TakeTurnsWithImportsThatAllWait)
     }
 }
 
+TEST_F(Robots, HaveTheirDrivesFreeWhilePeopleLookForAVolume)
+{
+    for (const std::string one : {"1", "2"}) library.add("slot" + one, "VOL00" + one + "L5");
+    labelAll("SCRATCH");
+    copyAll();
+    runUntil("CHECKOUT LIBVOLUME ROBOT VOL001L5 REMOVE=NO CHECKLABEL=NO", MMS_CHECKOUT_COMPLETED);
+    run("UPDATE DRIVE ROBOT D1 ONLINE=NO");
+    run("AUDIT VOLUME VOL001L5");
+    EXPECT_TRUE(server.says(OPER_FETCH_LIBVOLUME));
+    run("BACKUP DB DEVCLASS=TAPES TYPE=FULL WAIT=YES");
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES CHECKLABEL=BARCODE STATUS=PRIVATE", MOUNT_COMPLETE_DRIVE);
+}
+
 TEST_F(Robots, GoOnWithTheVolumeInTheDriveWhereThatIsAskedFor)
 {
     library.add("slot0", "VOL001L5");

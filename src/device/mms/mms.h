@@ -217,8 +217,10 @@ private:
     struct Lease;
     std::unique_ptr<Lease> lease;
 };
-// Mounts a volume. The drive and the library are in use until `drive` is released.
+// Mounts a volume. The drive and the library are in use until `drive` is released. mmsVolumeIsNotThere: people must
+// check the volume in first.
 [[nodiscard]] MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive);
+[[nodiscard]] MmsRc mmsAwaitCheckin(const MmsMount& mount); // asks people for the volume
 [[nodiscard]] MmsRc mmsAcquireVolume(const std::string& library, const std::string& volume);
 void mmsDeleteVolume(const std::string& library, const std::string& volume);
 

@@ -89,7 +89,7 @@ bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other)
 }
 
 // Whether the drive can be used, and is of this type. DeviceType::none stands for any type.
-static bool fits(const MmsDriveSlot& slot, DeviceType type)
+static bool fits(const DriveView& slot, DeviceType type)
 {
     const std::uint32_t known = slot.drive->deviceType;
     const bool isOfType = type == DeviceType::none || type == filerTapes || known == mmsUnknownDevice ||
@@ -153,24 +153,21 @@ static DrivePointer reserve(MmsDriveSlot& slot) REQUIRES(mmsMutex)
 static bool isReached(const Drive& drive)
 {
     const MmsPaths* const paths = mmsPaths();
-    return mmsIsFile(drive) || !paths || paths->isReached(drive.library, drive.name);
+    return mmsIsFile(drive) || (paths && paths->isReached(drive.library, drive.name));
 }
 
 std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type, std::size_t needed)
 {
-    std::vector<DriveView> fitting;
     {
         const Locked locked(mmsMutex);
         const MmsLibrarySlot* const slot = mmsFindSlot(library);
-        if (slot && !mmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
         if (!slot) return 0;
+        if (!mmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
         type = driveTypeFor(*slot, type);
-        for (const auto& [name, drive] : slot->drives)
-            if (fits(drive, type)) fitting.push_back(drive);
     }
     std::size_t there = 0, away = 0;
-    for (const DriveView& view : fitting)
-        if (isReached(*view.drive)) (view.isAway() ? away : there)++;
+    for (const DriveView& view : mmsListDrives(library))
+        if (fits(view, type) && isReached(*view.drive)) (view.isAway() ? away : there)++;
     return there < needed ? there + away : there;
 }
 

@@ -68,19 +68,18 @@ static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change 
 
 // ---- A certain volume ----------------------------------------------------------------------------------------------
 
-static MmsRc awaitCheckin(const Library& library, const MmsMount& mount, LibVolume& row)
+MmsRc mmsAwaitCheckin(const MmsMount& mount)
 {
-    const bool waits = !mount.writes && mmsIsVolumeCheckingInOut(library.name, mount.volume); // it may stay after all
-    if (!waits && mmsFindLibVolume(row) == mmsOk) return mmsOk;
+    LibVolume row{mount.devClass->library, mount.volume};
     OpRequest request({.what = OpAsk::fetch,
                        .deviceType = pvrTypeOf(*mount.devClass)->name,
-                       .volume = mount.volume,
-                       .library = library.name,
-                       .location = mmsLocationOf(mount.volume),
+                       .volume = row.name,
+                       .library = row.library,
+                       .location = mmsLocationOf(row.name),
                        .minutes = mount.devClass->mountWaitMinutes});
-    while (mmsIsVolumeCheckingInOut(library.name, mount.volume) || mmsFindLibVolume(row) != mmsOk)
+    while (mmsIsVolumeCheckingInOut(row.library, row.name) || mmsFindLibVolume(row) != mmsOk)
         if (const MmsRc rc = request.await()) {
-            outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, mount.volume, library.name);
+            outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, row.name, row.library);
             return rc;
         }
     return mmsOk;
@@ -244,7 +243,8 @@ static MmsRc choose(Mounting& one, MmsVolReservation& reservation, LibVolume& ro
     static constexpr std::uint64_t handedOverWithinNs = 10 * nsPerSecond;
     if (one.isScratch) return one.mount.writes ? mmsOk : mmsFailed;
     one.volume = row.name = one.mount.volume;
-    if (const MmsRc rc = awaitCheckin(one.library, one.mount, row)) return rc;
+    const bool waits = !one.mount.writes && mmsIsVolumeCheckingInOut(row.library, row.name); // it may stay after all
+    if (waits || mmsFindLibVolume(row) != mmsOk) return mmsVolumeIsNotThere;
     const bool hasChoice = one.mount.writes && one.mount.client.empty(); // this server can write on another volume
     const std::uint64_t end = hasChoice ? clockMonotonicNs() + handedOverWithinNs : mmsWaitEnd(*one.mount.devClass);
     const bool isMine = reservation.obtainFor("MOUNT REQUEST", row.library, row.name, MmsVolumeUse::mount, end);

@@ -86,7 +86,7 @@ PvrRc FilerTape::mount(const std::string& mover, const AgentVolume& volume, bool
     ofMover.server = mover; // only drives with a path from this data mover will do
     MmsMount wanted{.devClass = std::make_shared<const DevClass>(ofMover), .volume = volume.name, .writes = writes};
     wanted.isEmpty = mode == PvrMode::writeEmpty;
-    if (const PvrRc rc = pvrMount(wanted, false, drive)) return rc;
+    if (const PvrRc rc = pvrMount(mountPoint, wanted, false, drive)) return rc;
     name = wanted.volume;
     mountPoint.tellVolume(name, mode);
     pvrFilerType().endUse(drive->device(), false);
