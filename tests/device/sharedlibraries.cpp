@@ -11,6 +11,7 @@
 #include "messages/drm.h"
 #include "messages/log.h"
 #include "messages/storage.h"
+#include "node/nodefixture.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"
@@ -145,6 +146,29 @@ TEST_F(SharedLibrary, KnowsWhatLiesOnAShelf)
     EXPECT_TRUE(untilTrue([this] { return manager.owners() == "VOL000=BRANCH "; }));
     (void)joe->run("delete volume VOL000"); // the server may have done so before
     EXPECT_TRUE(untilTrue([this] { return manager.owners().empty(); })) << "VOL000 is scratch again";
+}
+
+// The client's session waits for the manager, and does not look itself whether the client is there.
+TEST_F(SharedLibrary, AsksForNoVolumeWhoseClientHasGone)
+{
+    definePool();
+    run("define volume backuppool disk formatsize=5 wait=yes");
+    storeFile();
+    run("update stgpool backuppool nextstgpool=tapepool");
+    run("migrate stgpool backuppool lowmig=0 wait=yes");
+    run("dismount volume VOL000");
+    manager.run("checkout libvolume robot VOL000 remove=no checklabel=no");
+    const std::uint64_t number = std::stoull(valueOf("select object_id from backups"));
+    const std::uint64_t id = bytes::big(number);
+    const auto isAsked = [this] { return manager.run("query request").rc == RC_OK; };
+    {
+        NodeClient ann(server.connect(), {.name = "ANN"}, "secret");
+        const auto ids = std::as_bytes(std::span(&id, 1));
+        ann.send(VB_BeginTxn);
+        ann.send(VerbBuilder(VB_ObjRtrv).set(vb::ObjRtrv::repository, 11).set(vb::ObjRtrv::objIds, ids));
+        EXPECT_TRUE(untilTrue(isAsked));
+    }
+    EXPECT_TRUE(untilTrue([&isAsked] { return !isAsked(); }));
 }
 
 // Giving back a mount point waits for the manager.

@@ -122,7 +122,7 @@ static bool isUnwanted(const ThreadContext& user)
 {
     if (user.process) return !procIsActive(user.process);
     const Session session = user.session ? smFindSession(user.session) : nullptr;
-    return user.session && (!session || smHasEnded(*session));
+    return user.session && (!session || smHasEnded(*session) || !session->connection->hasPeer());
 }
 
 bool shareEndUnwantedWaits()
