@@ -155,7 +155,8 @@ static ImRc sortAndTell(TmTxnDesc* holder, std::uint32_t node, ImSorting sorting
 
 static ImRc holdNode(TmTxnDesc* txn, std::uint32_t node)
 {
-    return imLockNodeOrFs(txn, node, 0, true, LockMode::exclusive);
+    if (const ImRc rc = imLockNodeOrFs(txn, node, 0, true, LockMode::exclusive)) return rc;
+    return admNodeNameForId(node).empty() ? imNoNode : imOk; // it can have been removed meanwhile
 }
 
 ImRc imSortArchives(std::uint32_t node, ImSorting sorting, ProcStatus& status)
