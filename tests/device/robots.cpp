@@ -580,6 +580,10 @@ TEST_F(Robots, CleanTheirDrives)
     runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=4 CHECKLABEL=BARCODE",
              MMS_AUTO_CHECKIN_COMPLETED);
     EXPECT_EQ(volumes(), (Rows{{"CLN001L1", "Cleaner", ""}}));
+    EXPECT_EQ(server.count(MMS_NOT_A_CLEANER), 0u);
+    library.add("port0", "VOL002L5");
+    runUntil("CHECKIN LIBVOLUME ROBOT VOL002L5 STATUS=CLEANER CLEANINGS=4 CHECKLABEL=NO WAITTIME=0", MMS_NOT_A_CLEANER);
+    library.carry("VOL002L5", "port0", "");
     for (unsigned pass = 1; pass <= 9; pass++) pointFail("scsi.clean.rest", 1, pass); // skips the time for cleaning
     runUntil("CLEAN DRIVE ROBOT D1", MMS_CLEANING_COMPLETED);
     EXPECT_EQ(run("SELECT CLEANINGS_LEFT FROM LIBVOLUMES").rows, (Rows{{"3"}}));

@@ -18,6 +18,7 @@ struct Checkin {
     ScsiVisit visit;
 
     bool isManual() const { return !request.volume.empty(); }
+    bool isSearch() const { return !isManual() && !request.fromPorts; }
     bool isForCleaners() const { return request.status == LibVolumeStatus::cleaner; }
 };
 } // namespace
@@ -26,9 +27,11 @@ struct Checkin {
 
 static bool isRightKind(const Checkin& work, const Element& at)
 {
-    if (work.isForCleaners()) return scsiIsCleaner(at) || at.mediaType < 0; // below 0: unknown type
-    if (scsiIsCleaner(at)) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
-    return !scsiIsCleaner(at);
+    const bool isCleaner = scsiIsCleaner(at);
+    if (work.isForCleaners() ? isCleaner || at.mediaType < 0 : !isCleaner) return true; // below 0: unknown type
+    if (isCleaner) outMountMsgf(MMS_ILLEGAL_CLEANER_STATUS, int{at.address}, work.request.library);
+    if (!isCleaner && !work.isSearch()) outMountMsgf(MMS_NOT_A_CLEANER, int{at.address}, work.request.library);
+    return false;
 }
 
 static bool isWanted(const Checkin& work, const std::string& name)
@@ -260,7 +263,7 @@ static MmsRc awaitOne(Checkin& work, const std::optional<Element>& leaving = {})
 MmsRc scsiCheckinVolumes(MmsCheckin& request)
 {
     Checkin work(request);
-    const MmsWork kind = work.isManual() || request.fromPorts ? MmsWork::checkin : MmsWork::search;
+    const MmsWork kind = work.isSearch() ? MmsWork::search : MmsWork::checkin;
     MmsActivity activity;
     if (const MmsRc rc = activity.begin(request.library, kind)) return rc;
     if (!work.isManual()) return request.fromPorts ? emptyPorts(work) : searchSlots(work);
