@@ -59,6 +59,7 @@ TEST_F(Externals, BringVolumesAndTakeThemBack)
     copyAll();
     EXPECT_TRUE(server.says(MMS_LABEL_FOUND_VOLUME));
     EXPECT_EQ(run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='COPIES'").rows[0][0], "VOL001L5");
+    EXPECT_NE(run("SHOW VOLSEGS VOL001L5").text.find("Drive=" + library.drive(0)), std::string::npos);
     EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
     Lines requests = read("requests");
     ASSERT_EQ(requests.size(), 2u);

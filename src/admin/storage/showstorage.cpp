@@ -157,9 +157,11 @@ static AdmRc showContents(AdmCmdDesc& cmd)
     if (const AdmRc rc = readVolume(cmd, txn, volume)) return rc;
     TbRc rc;
     const bool isDisk = volume.strategy == Strategy::disk;
-    for (const VolumeContent& one : (isDisk ? diskContents : sequentialContents).scan(txn, rc, volume.id))
-        outPrintf(cmd.out, "BfId=%llu, Segment=%u, Start=%u, Offset=%u~", static_cast<unsigned long long>(one.id),
-                  one.number, one.start, one.offset);
+    for (const VolumeContent& one : (isDisk ? diskContents : sequentialContents).scan(txn, rc, volume.id)) {
+        const std::string writer = isDisk ? "" : asWriterOf(txn, one.volume, one.start, one.offset);
+        outPrintf(cmd.out, "BfId=%llu, Segment=%u, Start=%u, Offset=%u%s%s~", static_cast<unsigned long long>(one.id),
+                  one.number, one.start, one.offset, writer.empty() ? "" : ", Drive=", writer.c_str());
+    }
     return admReply(cmd, admAnswerOfTable(rc));
 }
 

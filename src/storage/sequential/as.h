@@ -41,6 +41,8 @@ std::set<std::uint32_t> asListOutputs(); // volumes that are being written
 bool asIsUsed(std::uint32_t volume);
 bool asForgetUses(std::uint32_t volume); // false: the volume was not listed
 int asSidesOf(std::uint32_t volume);
+// The drive that has written this part of a tape, and when; empty: not known.
+std::string asWriterOf(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset);
 bool asHasKey(std::uint32_t volume); // whether the volume has its own encryption key
 // True: the volume's row has been changed.
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format);

@@ -58,8 +58,11 @@ struct SequentialSegment {                           // a part of an object
     std::uint32_t volume = 0, start = 0, offset = 0; // the key; `start`: the segment's number; `offset`: always 0
     std::string position{};
     std::uint64_t size = 0;
+    std::optional<std::string> writer{}; // the drive that has written the part, and when
 };
 extern const Table<SequentialSegment> sequentialSegments;
+// What is recorded as the writer of parts that are on the volume now; null: the volume is no tape.
+std::optional<std::string> asWriterNow(const SequentialVolume& volume);
 
 // Insert or remove a volume's row, its assignment and its retention dates.
 [[nodiscard]] SsRc asInsertVolume(TmTxnDesc* txn, const SequentialVolume& volume);
@@ -237,6 +240,7 @@ struct AsWritten {
     std::uint64_t added = 0, flushed = 0; // bytes
     int claims = 0;
     std::uint32_t mounts = 0;
+    std::optional<std::string> writer{}; // of the parts that a storage agent writes there
 };
 
 class AsRoom;

@@ -168,6 +168,8 @@ SsRc AsAgentStore::noteOpened(const AgentVolume& volume, PvrRc failure)
     if (failure == pvrNoVolume && now->row.name.empty() && devClass) asNoteNoScratch(*devClass);
     const SsRc rc = failure ? ssOk : noteNew(volume);
     if (failure || rc) part.endLent();
+    // Asked now, since the volume can leave its drive before the agent reports the parts.
+    if (!failure && !rc) part.findLent(volume.id)->writer = asWriterNow(now->row);
     return rc;
 }
 
@@ -232,7 +234,7 @@ SsRc AsAgentStore::take(const AgentSegment& told, SsStored& stored)
     volume->added += told.size;
     volume->flushed = volume->added;
     if (const SsRc rc = ssLockSegment(txn, told.volume, told.start, told.offset)) return rc;
-    const SequentialSegment segment{told.volume, told.start, told.offset, told.position, told.size};
+    const SequentialSegment segment{told.volume, told.start, told.offset, told.position, told.size, volume->writer};
     if (const SsRc rc = ssInsert(txn, sequentialSegments, segment)) return rc;
     stored.segments.push_back({pool.id, told.volume, told.start, told.offset, told.size});
     return ssOk;

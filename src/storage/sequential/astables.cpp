@@ -1,4 +1,6 @@
 // The rows of sequential volumes, and their locks.
+#include "device/mms/mms.h"
+#include "kernel/format.h"
 #include "storage/sequential/as_private.h"
 
 const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",
@@ -51,8 +53,23 @@ const Table<SequentialSegment> sequentialSegments{"AS.Segments",
                                                   3,
                                                   {&SequentialSegment::volume, &SequentialSegment::start,
                                                    &SequentialSegment::offset, &SequentialSegment::position,
-                                                   &SequentialSegment::size, nullptr},
+                                                   &SequentialSegment::size, &SequentialSegment::writer},
                                                   1};
+
+std::optional<std::string> asWriterNow(const SequentialVolume& volume)
+{
+    const DevClassPointer devClass = pvrFindDevClass(volume.classId);
+    if (!devClass || !asIsTape(*devClass)) return {};
+    for (const DriveView& one : mmsListDrives(devClass->library))
+        if (one.volume == volume.name) return one.drive->name + " " + dateTimeStr(localDate());
+    return {};
+}
+
+std::string asWriterOf(TmTxnDesc* txn, std::uint32_t volume, std::uint32_t start, std::uint32_t offset)
+{
+    SequentialSegment row{volume, start, offset};
+    return sequentialSegments.fetch(txn, row) == tbOk ? row.writer.value_or("") : std::string();
+}
 
 VolumeAssignment asAssignmentOf(const SequentialVolume& volume)
 {

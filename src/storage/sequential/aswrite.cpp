@@ -254,6 +254,7 @@ void AsOutput::noteClip()
 void AsOutput::endSegment()
 {
     if (segment.size) {
+        segment.writer = asWriterNow(part.current().row);
         done.push_back(segment);
         part.current().row.nextSegment++;
     }
