@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <map>
+#include <utility>
 
 #include "platform/clock.h"
 #include "platform/mutex.h"
@@ -20,6 +21,7 @@ struct Point {
     bool holds = false;
     std::map<unsigned, int> errors; // by pass
     unsigned endsAt = 0;            // 0: never
+    std::function<void()> work{};
 };
 
 struct PointTable {
@@ -70,6 +72,10 @@ int pointReached(const char* name)
     if (pass == point.endsAt) endAsByPowerFailure();
     const auto error = point.errors.find(pass);
     const int answer = error == point.errors.end() ? 0 : error->second;
+    if (const std::function<void()> work = std::exchange(point.work, {})) {
+        const Unlocked unlocked(all.mutex);
+        work();
+    }
     waitForRelease(all, name);
     return answer;
 }
@@ -91,6 +97,11 @@ void pointHold(const std::string& name)
 void pointRelease(const std::string& name)
 {
     change(name, [](Point& point) { point.holds = false; });
+}
+
+void pointDo(const std::string& name, std::function<void()> work)
+{
+    change(name, [&](Point& point) { point.work = std::move(work); });
 }
 
 void pointFail(const std::string& name, int error, unsigned pass)

@@ -26,6 +26,15 @@ TEST_F(Points, holdOneThreadUntilItIsReleased)
     EXPECT_FALSE(pointAwait("test.point", 2, 1));
 }
 
+TEST_F(Points, haveOneThreadDoWhatTheTestWants)
+{
+    int done = 0;
+    pointDo("test.point", [&] { done += 1 + POINT("test.point"); });
+    EXPECT_EQ(POINT("test.point"), 0);
+    EXPECT_EQ(POINT("test.point"), 0);
+    EXPECT_EQ(done, 1);
+}
+
 TEST_F(Points, failAtTheGivenPass)
 {
     pointFail("test.point", 5, 2);
