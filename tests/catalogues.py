@@ -67,13 +67,15 @@ for bit in sorted(named ^ told, key=int):
 TYPE = re.compile(r"^(?:template <.*> )?(?:struct|class|enum|enum class) (?:[A-Z_]+ |alignas\(\d+\) )?(\w+)(?: final)?(?: : [^;{\n]*(?:\{.*)?| \{.*|)$", re.M)
 LOCAL = re.compile(r"^namespace\n\{\n.*\n\}$|^namespace\b(?s:.*?)^\} // namespace", re.M) # a single line has no such end
 types = {}
-for file in sorted(source.rglob("*.*")):
-    text = file.read_text() if file.suffix in (".cpp", ".h") else ""
+root = source.parent
+for file in sorted(file for folder in ("src", "client", "tests") for file in (root / folder).rglob("*.*")):
+    is_alone = {"scenario", "modules"} & set(file.parts)  # a program or a module of its own
+    text = file.read_text() if file.suffix in (".cpp", ".h") and not is_alone else ""
     for name in TYPE.findall(LOCAL.sub("", text)):
         other = types.setdefault(name, file)
         if other != file:
-            faults.append(f"The type {name} stands in {other.relative_to(source)} and in {file.relative_to(source)}: rename "
-                          "one, or put one that is local to its file into a namespace { }.")
+            faults.append(f"The type {name} stands in {other.relative_to(root)} and in {file.relative_to(root)}: rename one, "
+                          "or put one that is local to its file into a namespace { }.")
 
 rows = re.findall(r"^\| (`.*?) \|", (source.parent / "docs/source.md").read_text(), re.M)
 floors = {folder: floor for floor, row in enumerate(rows) for folder in re.findall(r"`(\w+)/`", row)}

@@ -10,7 +10,10 @@
 #include <limits>
 #include <memory>
 
+namespace
+{
 enum Way { decrypting = 0, encrypting = 1 };
+}
 
 static const unsigned char* octets(const std::byte* bytes) { return reinterpret_cast<const unsigned char*>(bytes); }
 static unsigned char* octets(std::byte* bytes) { return reinterpret_cast<unsigned char*>(bytes); }

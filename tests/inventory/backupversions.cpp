@@ -12,6 +12,8 @@
 #include "inventory/imlongname.h"
 #include "inventory/inventoryfixture.h"
 
+namespace
+{
 enum class Kept { active, inactive, marked };
 struct Version {
     std::uint64_t id = 0;
@@ -23,13 +25,14 @@ struct Version {
 using Name = std::pair<std::string, std::string>;
 using Files = std::map<Name, std::vector<Version>>; // the versions in the order of their ids
 
-static void PrintTo(const Version& version, std::ostream* out)
+void PrintTo(const Version& version, std::ostream* out)
 {
     *out << version.id << " of " << dateToTime(version.inserted) << " in " << version.managementClass << ": "
          << (version.state == Kept::active     ? "active"
              : version.state == Kept::inactive ? "inactive"
                                                : "marked");
 }
+} // namespace
 
 class BackupVersionsTest : public Inventory
 {
