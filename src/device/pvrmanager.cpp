@@ -494,7 +494,7 @@ static LentPointer split(Lent& one, const LibShareClose& close)
     if (std::string owner = std::exchange(one.newFor, {}); !close.kilobytes) idle->newFor = std::move(owner);
     idle->isIdle = true;
     idle->writes = one.writes;
-    idle->retentionMinutes = close.retentionMinutes;
+    idle->retentionMinutes = std::min(close.retentionMinutes, mmsLongestRetention(one.devClass->library));
     return idle;
 }
 
@@ -636,8 +636,7 @@ void pvrFreeSharedLibDrives(const std::string& library, const std::string& clien
 void pvrFreeAllSharedDrives(const std::string& client)
 {
     const std::uint64_t now = clockMonotonicNs();
-    for (const LibraryPointer& library : mmsAllLibraries())
-        if (library->isShared.value_or(0)) pvrFreeSharedLibDrives(library->name, client, now);
+    for (const LibraryPointer& library : mmsAllLibraries()) pvrFreeSharedLibDrives(library->name, client, now);
 }
 
 // Whether an operator has cleared the owner of the client's drive.
@@ -690,8 +689,20 @@ std::vector<MmsMounted> pvrListLentVolumes()
     const Locked lock(mutex);
     for (const LentPointer& one : all)
         if (!one->volume.empty() && !one->mountPoint)
-            volumes.push_back({one->devClass, one->volume, one->writes, one->isIdle ? MmsUse::idle : MmsUse::inUse});
+            volumes.push_back({one->devClass, one->volume, one->writes,
+                               !one->isIdle  ? MmsUse::inUse
+                               : one->isBusy ? MmsUse::leaving
+                                             : MmsUse::idle});
     return volumes;
+}
+
+std::size_t pvrCountLentDrives(const std::string& library)
+{
+    const auto has = [&](const LentPointer& one) {
+        return one->devClass->library == library && (one->isBusy || !one->volume.empty());
+    };
+    const Locked lock(mutex);
+    return static_cast<std::size_t>(std::count_if(all.begin(), all.end(), has));
 }
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------

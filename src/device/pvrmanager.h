@@ -59,7 +59,8 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
 [[nodiscard]] MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume);
 bool pvrTakeBackDrive(const std::string& library, DeviceType type); // a drive with an idle volume; type none: any drive
 
-std::vector<struct MmsMounted> pvrListLentVolumes(); // those without a mount point
+std::vector<struct MmsMounted> pvrListLentVolumes();        // those without a mount point
+std::size_t pvrCountLentDrives(const std::string& library); // those that clients have, or are about to get
 
 void pvrMgrMpPoll(); // called periodically: takes back unconfirmed mount points, and volumes idle for long enough
 void pvrMgrResume(); // at the start: notes which clients may be using drives

@@ -20,6 +20,11 @@ static void doUpdLibDesc(Record record)
     Library one{agentText(record, name, fixedSize)};
     one.type = static_cast<LibraryType>(be32(&record[type]));
     one.primaryManager = agentText(record, manager, fixedSize);
+    // The server lends these volumes as those of a shared library, and names the program that mounts them here.
+    if (one.type == LibraryType::external) {
+        one.type = LibraryType::shared;
+        one.externalManager = "";
+    }
     mmsPutLibrary(std::move(one));
 }
 

@@ -34,16 +34,18 @@ static bool reaches(const SmSession& sess, const DevClass& devClass)
     return pvrTestLanFreePath(agentOf(sess), devClass);
 }
 
-// Describes a library to the agent as a shared one.
+// Describes a library to the agent as a shared one, unless the agent has a manager of its own there.
 static bool sendLibrary(SmSession& sess, const std::string& name)
 {
     const LibraryPointer known = mmsFindLibDesc(name);
     const std::string manager = known ? known->primaryManager.value_or("") : "";
-    constexpr std::uint32_t shared = 8, isKnown = 1, isShared = 0x100;
+    constexpr std::uint32_t isKnown = 1, isShared = 0x100;
+    const bool isExternal = known && known->type == LibraryType::external;
+    const auto type = static_cast<std::uint32_t>(isExternal ? LibraryType::external : LibraryType::shared);
     namespace L = AgentLibrary;
     Record record(L::fixedSize);
     record[0] = std::byte{1};
-    putNumbers(record, {{L::flags, isKnown | isShared}, {L::type, shared}});
+    putNumbers(record, {{L::flags, isExternal ? isKnown : isKnown | isShared}, {L::type, type}});
     agentPutText(record, L::name, L::fixedSize, name);
     agentPutText(record, L::manager, L::fixedSize, manager.empty() ? admGetServerName() : manager);
     VerbBuilder verb = part(ConfigPart::library);

@@ -1,9 +1,12 @@
 // Libraries of the type EXTERNAL: an external program manages drives and volumes.
 #include <filesystem>
 #include <fstream>
+#include <thread>
 
 #include <sys/stat.h>
 
+#include "command/admsettings.h"
+#include "device/pvrmanager.h"
 #include "kernel/pkthread.h"
 #include "messages/device.h"
 #include "process/process.h"
@@ -19,13 +22,9 @@ struct Externals : StorageTest {
 
     Externals()
     {
-        const std::string source = __FILE__;
-        std::filesystem::create_symlink(
-            std::filesystem::absolute(source.substr(0, source.rfind("/device/")) + "/support/externalmanager"),
-            library.folder / "manager");
         run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=5 WAIT=YES");
         run("DEFINE LIBRARY EXT LIBTYPE=EXTERNAL OBEYMOUNTRETENTION=YES");
-        run("DEFINE PATH SERVER1 EXT SRCTYPE=SERVER DESTTYPE=LIBRARY EXTERNALMANAGER=" + library.folder / "manager");
+        run("DEFINE PATH SERVER1 EXT SRCTYPE=SERVER DESTTYPE=LIBRARY EXTERNALMANAGER=" + library.manager());
         run("DEFINE DEVCLASS TAPES DEVTYPE=LTO FORMAT=ULTRIUM4 LIBRARY=EXT MOUNTWAIT=1");
         run("DEFINE STGPOOL COPIES TAPES POOLTYPE=COPY MAXSCRATCH=5");
         storeFile();
@@ -122,6 +121,40 @@ TEST_F(Externals, TakeBackAVolumeThatComesAfterACancel)
         return released == "VOL001L5";
     }));
     EXPECT_EQ(library.barcodeIn("slot0"), "VOL001L5");
+}
+
+// This server and a storage agent mount at the same time, and an idle volume is in one of the two drives.
+TEST_F(Externals, AreNotAskedForMoreVolumesThanTheyHaveDrives)
+{
+    const std::string scratch = library.folder / "scratch";
+    run("UPDATE DEVCLASS TAPES MOUNTLIMIT=2");
+    run("DEFINE SERVER AGENT1 SERVERPASSWORD=secret HLADDRESS=127.0.0.1 LLADDRESS=1");
+    run("DEFINE PATH AGENT1 EXT SRCTYPE=SERVER DESTTYPE=LIBRARY EXTERNALMANAGER=" + (library.folder / "manager"));
+    addScratch("slot0", "VOL001L5");
+    copyAll();
+    run("UPDATE VOLUME VOL001L5 ACCESS=READONLY");
+    EXPECT_EQ(library.barcodeIn("drive0"), "VOL001L5");
+
+    storeFile();
+    library.add("slot1", "VOL002L5");
+    std::filesystem::remove(scratch);
+    ASSERT_EQ(mkfifo(scratch.c_str(), 0600), 0);
+    run("BACKUP STGPOOL BACKUPPOOL COPIES");
+    std::ofstream choice(scratch); // for which the manager waits
+    std::thread choosing([&] {
+        std::this_thread::sleep_for(std::chrono::seconds(1));
+        std::filesystem::remove(scratch);
+        choice << "VOL002L5\n";
+        choice.close();
+    });
+    const LibShareClass tapes{"TAPES", "EXT", 21, pvrFindDevClass("TAPES")->format};
+    std::vector<LibShareToken> tokens;
+    LibShareOpen open{.volume = "VOL003L5"};
+    EXPECT_EQ(pvrMgrAcquireMountPoint("AGENT1", tapes, {.outputs = 1}, tokens), pvrMgrOk);
+    ASSERT_EQ(tokens.size(), 1u);
+    EXPECT_EQ(pvrMgrOpenVol("AGENT1", admGetServerName(), tokens[0], open), pvrMgrOk);
+    choosing.join();
+    EXPECT_EQ(library.barcodeIn("drive0"), "");
 }
 
 TEST_F(Externals, AreNotBelievedBlindly)

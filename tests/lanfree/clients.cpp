@@ -1,5 +1,12 @@
 // Clients that sign on at a storage agent, which is a program of its own.
+#include <atomic>
 #include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <unistd.h>
 
 #include "command/admaes.h"
 #include "command/admdirectory.h"
@@ -11,6 +18,7 @@
 #include "messages/device.h"
 #include "messages/lanfree.h"
 #include "node/nodefixture.h"
+#include "session/smlibclient.h"
 #include "session/smview.h"
 #include "support/agentpath.h"
 #include "support/program.h"
@@ -512,4 +520,56 @@ TEST_F(AgentTapes, TakeWhatTheAgentMoves)
     ASSERT_TRUE(slow.send(confirm()));
     for (NodeClient* const client : {&slow, &quick})
         EXPECT_EQ(client->receive()[vb::EndNoQueryRestore::result], nodeOk);
+}
+
+// The agent has a manager of its own put the tape into the only drive, and the server gets it back from there.
+TEST_F(AgentRelay, MountsTapesOfExternalLibrariesItself)
+{
+    const TestLibrary library{{.slots = 1, .ports = 0, .drives = {"LTO5"}}};
+    const std::string manager = library.manager();
+    library.add("slot0", "VOL001L5");
+    std::ofstream(library.folder / "scratch") << "VOL001L5\n";
+    command("update server agent1 lladdress=" + std::to_string(agent.port));
+    command("define library vault libtype=external");
+    for (const std::string name : {"server1", "agent1"})
+        command("define path " + name + " vault srctype=server desttype=library externalmanager=" + manager);
+    command("define devclass tapes devtype=lto library=vault mountlimit=1 mountwait=1");
+    command("define stgpool tapepool tapes maxscratch=1");
+    command("update copygroup standard standard standard destination=tapepool");
+    command("activate policyset standard standard");
+    pvrSetAgentPaths([](const std::string& name, const DevClass&, PvrAgentPath&) { return name == "AGENT1"; });
+
+    const std::vector<std::byte> data = contents(3'000'000, 1);
+    NodeClient ann = enter();
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/a", data));
+    EXPECT_EQ(ann.endTxn(), nodeOk);
+    const std::uint64_t id = objectIdOf(ann, "/a");
+    EXPECT_EQ(fetch(ann, id), data);
+    const Session atServer = sessionOf("ANN");
+    ASSERT_TRUE(atServer);
+    EXPECT_LT(atServer->bytesReceived + atServer->bytesSent, 200'000u);
+
+    // While the tape is on its way out of the drive, nobody gets it, nor does a server that has just started hear that
+    // all are out.
+    std::atomic<int> answers = 0;
+    const auto ask = [&answers](const char* volume) {
+        ServerSession atAgent;
+        int rc = libShareLost;
+        if (smServOpenSession({.server = "AGENT1", .mode = OpenMode::librarySharing}, atAgent) == servOk)
+            rc = smGetIdleVol(*atAgent, volume);
+        answers++;
+        return rc;
+    };
+    const int robot = open((library.folder / "manager.lock").c_str(), O_RDWR | O_CLOEXEC);
+    EXPECT_EQ(flock(robot, LOCK_EX), 0);
+    std::thread first(ask, "VOL001L5"), second(ask, "VOL001L5");
+    std::this_thread::sleep_for(std::chrono::seconds(1));
+    EXPECT_EQ(answers, 0);
+    EXPECT_EQ(ask(""), libShareRefused);
+    close(robot);
+    first.join();
+    second.join();
+    EXPECT_EQ(ask(""), libShareOk);
+    NodeClient direct(server.connect(), {.name = "ANN"}, "secret");
+    EXPECT_EQ(fetch(direct, id), data);
 }

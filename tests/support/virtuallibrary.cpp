@@ -19,6 +19,13 @@ TestLibrary::TestLibrary(const Size& size)
     for (std::size_t i = 0; i < size.drives.size(); i++) file << "drive " << size.drives[i] << " VD" << i << "\n";
 }
 
+std::string TestLibrary::manager() const
+{
+    const std::filesystem::path program = std::filesystem::path(__FILE__).replace_filename("externalmanager");
+    std::filesystem::create_symlink(std::filesystem::absolute(program), folder / "manager");
+    return folder / "manager";
+}
+
 void TestLibrary::add(const std::string& place, const std::string& barcode, const std::string& text) const
 {
     std::filesystem::create_directories(folder / place);

@@ -22,6 +22,7 @@ public:
 
     std::string changer() const { return folder / "changer"; }
     std::string drive(int number) const { return folder / ("drive" + std::to_string(number)); }
+    std::string manager() const; // makes the program that manages the library if its type is EXTERNAL
     // Places are "slot0", "port0", "drive0", or "" outside the library.
     void add(const std::string& place, const std::string& barcode, const std::string& text = "megabytes 20") const;
     void carry(const std::string& barcode, const std::string& from, const std::string& to) const;

@@ -307,9 +307,10 @@ struct MmsTypeRow { // a library type; a null member: there is nothing to do, or
     void (*relabel)(const std::string& library, const std::string& volume) = nullptr;
     // Tells the manager that a volume has become a scratch or a private volume. Must not wait.
     void (*followStatus)(const LibVolume& row) = nullptr;
-    bool namesVolumes = false;  // its manager knows the volumes
-    bool hasDrives = true;      // false: its manager has the drives
-    bool (*ejects)() = nullptr; // whether volumes are ejected before they are dismounted; null: they are
+    bool namesVolumes = false; // its manager knows the volumes
+    bool hasDrives = true;     // false: its manager has the drives
+    // Whether the library's volumes are ejected before they are dismounted; null: they are.
+    bool (*ejects)(const std::string& library) = nullptr;
     // Opens a conversation with the library's manager. Errors are reported.
     MmsRc (*beginBatch)(const std::string& library, std::unique_ptr<MmsBatch>& batch) = nullptr;
 

@@ -280,7 +280,8 @@ static bool isLentAnew(const DrivePointer& drive)
 void MmsDrive::release()
 {
     const PvrTypeRow* const deviceType = lease && !isLentAnew(lease->drive) ? type() : nullptr;
-    const bool ejects = lease && !lease->mounted.empty() && (!lease->type->ejects || lease->type->ejects());
+    const bool ejects =
+        lease && !lease->mounted.empty() && (!lease->type->ejects || lease->type->ejects(lease->drive->library));
     if (deviceType && deviceType->endUse) deviceType->endUse(lease->device, ejects);
     if (lease && !lease->mounted.empty()) {
         const std::string volume = std::exchange(lease->mounted, {});
@@ -342,7 +343,8 @@ static DrivePointer identified(const DrivePointer& drive, const std::string& dev
 MmsRc mmsFindPathFrom(const std::string& server, const Drive& drive, std::string& device)
 {
     const MmsPaths* const paths = mmsPaths();
-    return paths ? paths->findFrom(server, drive.library, drive.name, device) : mmsNoPath;
+    const std::string name = mmsTypeOf(drive.library).hasDrives ? drive.name : std::string(); // else only the library
+    return paths ? paths->findFrom(server, drive.library, name, device) : mmsNoPath;
 }
 
 bool mmsIsReached(const MmsMount& mount, const Drive& drive)

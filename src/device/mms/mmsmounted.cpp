@@ -70,13 +70,20 @@ static bool isIdle(const Mounted& one) { return !one.isMoving && !one.users; }
 static bool isLeaving(const Mounted& one) { return one.isMoving && !one.users; }
 static bool canLeave(const Mounted& one) { return isIdle(one) && !pvrIsKept(*one.devClass, one.volume); }
 
+std::uint32_t mmsLongestRetention(const std::string& library)
+{
+    static constexpr std::uint32_t forExternalManager = 1;
+    const LibraryPointer known = mmsFindLibDesc(library);
+    const bool isLimited = known && known->type == LibraryType::external && !known->obeysMountRetention.value_or(1);
+    return isLimited ? forExternalManager : UINT32_MAX;
+}
+
 // The minutes that the volume stays after its use. The class and the drive may have been changed since the mount.
 static std::uint32_t retentionOf(const Mounted& one)
 {
-    static constexpr std::uint32_t forSession = 60, whileKept = 2, forExternalManager = 1;
+    static constexpr std::uint32_t forSession = 60, whileKept = 2;
     const Drive& drive = one.drive.definition();
     const DevClassPointer devClass = pvrFindDevClass(one.devClass->id);
-    const LibraryPointer library = mmsFindLibDesc(drive.library);
     DriveView view;
     const bool isUsable = mmsFindDriveDesc(drive.library, drive.name, view) && view.drive->isOnline &&
                           view.health == DriveHealth::works && !mmsNeedsCleaning(drive);
@@ -84,9 +91,7 @@ static std::uint32_t retentionOf(const Mounted& one)
     const std::uint32_t least = one.session && !one.session->expired() ? forSession
                                 : pvrIsKept(*one.devClass, one.volume) ? whileKept
                                                                        : 0;
-    const bool isLimited =
-        library && library->type == LibraryType::external && !library->obeysMountRetention.value_or(1);
-    return std::min(std::max(devClass->mountRetentionMinutes, least), isLimited ? forExternalManager : UINT32_MAX);
+    return std::min(std::max(devClass->mountRetentionMinutes, least), mmsLongestRetention(drive.library));
 }
 
 // Tells the library manager that the volume is idle, or dismounts it if it does not stay: the user's next volume needs
@@ -223,35 +228,44 @@ template <typename Is> static MountedPointer findIdle(Is is) REQUIRES(mutex)
     return oldest;
 }
 
+template <typename Is> static bool dismountIdle(Is is)
+{
+    const Locked lock(mutex);
+    const MountedPointer idle = findIdle(is);
+    if (idle) dismount(idle);
+    return idle != nullptr;
+}
+
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type)
 {
     const auto fits = [&](const DevClass& one) {
         return one.library == library && (type == DeviceType::none || one.type == type);
     };
-    {
-        const Locked lock(mutex);
-        if (const MountedPointer idle = findIdle(fits)) return dismount(idle), true;
-    }
-    return pvrTakeBackDrive(library, type);
+    return dismountIdle(fits) || pvrTakeBackDrive(library, type);
+}
+
+template <typename Is> static std::size_t count(Is is)
+{
+    const Locked lock(mutex);
+    const auto isCounted = [&](const MountedPointer& one) { return is(*one->devClass); };
+    return static_cast<std::size_t>(std::count_if(mounted.begin(), mounted.end(), isCounted));
 }
 
 void mmsMakeRoom(const DevClass& devClass)
 {
-    const LibraryPointer library = mmsFindLibDesc(devClass.library);
-    const bool isExternal = library && library->type == LibraryType::external; // there it is the number of drives
+    static constexpr std::uint32_t lookAgainMs = 100;
+    const std::string& library = devClass.library;
+    const LibraryPointer known = mmsFindLibDesc(library);
+    const bool isExternal = known && known->type == LibraryType::external; // there it is the number of drives
     const auto counts = [&](const DevClass& one) {
-        return isExternal ? one.library == devClass.library : one.id == devClass.id;
+        return isExternal ? one.library == library : one.id == devClass.id;
     };
-    const Locked lock(mutex);
-    while (std::count_if(mounted.begin(), mounted.end(), [&](auto& one) { return counts(*one->devClass); }) >
-           devClass.mountLimit) {
-        if (const MountedPointer idle = findIdle(counts))
-            dismount(idle);
-        else if (std::any_of(mounted.begin(), mounted.end(),
-                             [&](auto& one) { return counts(*one->devClass) && isLeaving(*one); }))
-            changed.wait(mutex);
-        else
-            return; // all others are in use
+    const auto isLeaving = [&](const MmsMounted& one) { return counts(*one.devClass) && one.use == MmsUse::leaving; };
+    while (count(counts) + (isExternal ? pvrCountLentDrives(library) : 0) > devClass.mountLimit) {
+        if (dismountIdle(counts) || (isExternal && pvrTakeBackDrive(library, DeviceType::none))) continue;
+        const std::vector<MmsMounted> all = mmsListMounted();
+        if (std::none_of(all.begin(), all.end(), isLeaving)) return; // all others are in use
+        if (tmIsUnwanted() || pkDelayThread(lookAgainMs)) return;
     }
 }
 

@@ -31,10 +31,13 @@ std::uint64_t mmsMountOf(const std::string& library, const std::string& volume);
 [[nodiscard]] MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volume);
 // Frees a drive of this type (`none`: of any) by dismounting an idle volume.
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type);
+// The minutes that an idle volume may stay in a drive there, whatever its class says.
+std::uint32_t mmsLongestRetention(const std::string& library);
 // Whether an audit waits for the library's drives to be empty, and comes before stores: it does so for five minutes.
 bool mmsIsAuditFirst(const std::string& library);
-// For a volume that is about to be mounted: dismounts this server's idle ones while they are more than the class's
-// MOUNTLIMIT.
+// For a volume that is about to be mounted: dismounts idle ones while more than the class's MOUNTLIMIT are in drives,
+// or on their way there. In an EXTERNAL library the volumes of all its classes count, and those that storage agents
+// have.
 void mmsMakeRoom(const DevClass& devClass);
 
 // Has the work done by another thread, for callers that must not wait.

@@ -183,6 +183,7 @@ static MmsRc takeRow(TmTxnDesc* txn, const std::string& library, const std::stri
 
 MmsRc mmsAcquireSharedLibVol(const std::string& library, const std::string& volume, const std::string& server)
 {
+    if (!mmsTypeOf(library).hasDrives) return mmsOk; // its manager knows the volumes
     const std::string owner = nameOf(server);
     const bool isFile = isOfFiles(library), mayBeAway = !isFile && !isThisServer(server); // in the client's vault
     const auto acquire = [&](TmTxnDesc* txn) {
@@ -213,7 +214,7 @@ MmsRc mmsReleaseSharedLibVol(const std::string& library, const std::string& volu
         const std::string recorded =
             entry.volume.empty() ? row.owner.value_or(admGetServerName()) : entry.location.value_or("");
         if (recorded != owner) return mmsOwnerRefused;
-        if (entry.volume.empty()) return rc;
+        if (entry.volume.empty()) return mmsTypeOf(library).hasDrives ? rc : mmsOk;
         if (isOfFiles(library)) ends.emplace(DevClass{.type = DeviceType::file}, volume);
         return removeRemoteVolume(txn, entry);
     };
@@ -293,6 +294,7 @@ MmsRc mmsSyncLibOwnership(const std::string& library)
 
 MmsRc mmsRecordDriveOwner(const Drive& drive, const std::string& client, const std::string& volume)
 {
+    if (!mmsTypeOf(drive.library).hasDrives) return mmsOk;
     return mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
         Drive row{drive.library, drive.name};
         if (const MmsRc rc = mmsFetchDrive(txn, row)) return rc;

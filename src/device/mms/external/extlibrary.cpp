@@ -1,6 +1,10 @@
 // Libraries of the type EXTERNAL. A separate program, the library's manager, has the drives and knows the volumes.
+#include <algorithm>
+#include <atomic>
 #include <map>
 
+#include "command/admdirectory.h"
+#include "command/admsettings.h"
 #include "db/tmwaits.h"
 #include "device/mms/external/extmanager.h"
 #include "device/mms/mmsinventory.h"
@@ -15,6 +19,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "session/smlibclient.h"
 
 static constexpr const char* libraryKeywords[] = {"LANFREE", "OBEYMOUNTRETENTION", "AUTOLABEL"};
 
@@ -33,7 +38,7 @@ static MmsRc completeLibrary(Library& library, const char*& keyword)
 namespace
 {
 struct Mounted {
-    std::unique_ptr<ExtManager> manager{}; // the manager's program, which runs until the dismount
+    std::unique_ptr<ExtManager> manager{}; // the program, which runs until the dismount; null: lent to a storage agent
     bool isGivenUp = false;                // the volume becomes a scratch volume at the dismount
 };
 } // namespace
@@ -149,6 +154,64 @@ static MmsRc mountAny(Mounting& one)
     return rc;
 }
 
+// ---- Storage agents ------------------------------------------------------------------------------------------------
+
+static bool isReachedBy(const Library& library, const std::string& agent)
+{
+    std::string program;
+    return mmsFindPathFrom(agent, {library.name}, program) == mmsOk;
+}
+
+static bool reachesAny(const std::string& agent)
+{
+    const std::vector<LibraryPointer> all = mmsAllLibraries();
+    return std::any_of(all.begin(), all.end(), [&agent](const LibraryPointer& one) {
+        return one->type == LibraryType::external && isReachedBy(*one, agent);
+    });
+}
+
+// Takes back all volumes that agents have kept since before this server's start, also new ones that no pool has yet.
+// The clients that still use one there have lost their sessions here, and soon leave it. Each mount asks, so that each
+// can be cancelled, until one has had all answers.
+static void takeBackOld(std::uint64_t end)
+{
+    static constexpr std::uint32_t lookAgainMs = 200;
+    static std::atomic<bool> isDone = false;
+    if (isDone || !mmsKnowsVolumes()) return;
+    for (const auto& server : serverDirectory.all()) {
+        ServerSession agent;
+        if (!reachesAny(server->name) ||
+            smServOpenSession({.server = server->name, .mode = OpenMode::librarySharing}, agent) != servOk)
+            continue;
+        while (!isDone && smGetIdleVol(*agent, {}) == libShareRefused && clockMonotonicNs() < end)
+            if (tmIsUnwanted() || pkDelayThread(lookAgainMs)) return;
+    }
+    isDone = true;
+}
+
+// Lends the volume to a storage agent, which has it mounted by a manager of its own. A scratch volume is chosen and
+// labelled here first.
+static MmsRc lend(const Library& library, MmsMount& mount, MmsDrive& drive)
+{
+    if (mount.owner != admGetServerName()) return mmsFailed;
+    if (mount.volume.empty()) {
+        MmsMount here{.devClass = mount.devClass, .writes = true, .isEmpty = true, .lastUse = mount.lastUse};
+        MmsDrive own;
+        if (const MmsRc rc = mmsMountVolume(here, own)) return rc;
+        mount.volume = here.volume;
+    }
+    MmsVolReservation reservation;
+    const std::uint64_t end = mmsWaitEnd(*mount.devClass);
+    if (!reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount, end)) return mmsFailed;
+    reservation.keep();
+    Drive place{library.name, mount.client + ":" + mount.volume};
+    place.owner = mount.client;
+    drive.adopt(place, place.name);
+    const Locked lock(mutex);
+    mounted[{library.name, mount.volume}] = {};
+    return mmsOk;
+}
+
 static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& drive)
 {
     const PvrTypeRow* const type = pvrTypeOf(*mount.devClass);
@@ -156,7 +219,12 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     Mounting one{library, mount, drive, *type};
     MmsVolReservation reservation;
     if (one.isScratch() && !mount.writes) return mmsFailed;
-    if (!one.isScratch() && !reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount))
+    takeBackOld(mmsWaitEnd(*mount.devClass));
+    if (tmIsUnwanted()) return mmsCancelled;
+    if (!mount.client.empty()) return lend(library, mount, drive);
+    const std::uint64_t end = mmsWaitEnd(*mount.devClass);
+    if (!one.isScratch() &&
+        !reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount, end))
         return mmsFailed;
     if (const MmsRc rc = ExtManager::start(library.name, one.manager)) return rc;
     if (const MmsRc rc = one.isScratch() ? mountAny(one) : mountOne(one)) return rc;
@@ -183,8 +251,10 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
     const PvrTypeRow* const row = drive.type();
     const char* const type = row ? row->name : "?";
     Mounted one = takeBack({library, volume});
-    const bool isOut = one.manager && one.manager->dismount(volume) == mmsOk;
-    outMountMsgf(isOut ? MMS_VOLUME_DISMOUNTED : MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
+    if (one.manager) {
+        const bool isOut = one.manager->dismount(volume) == mmsOk;
+        outMountMsgf(isOut ? MMS_VOLUME_DISMOUNTED : MMS_DISMOUNT_FAILED, type, volume, drive.device(), library);
+    }
     MmsVolReservation::endKept(library, volume);
     one.manager.reset();
     if (one.isGivenUp) extReleaseScratchVolume(library, volume);
@@ -240,7 +310,7 @@ static void start(const std::string& library)
     (void)ExtManager::start(library, manager); // reports errors before a volume is needed
 }
 
-static bool ejects() { return !platformOptions.externalDismountSkipsEject; }
+static bool ejects(const std::string&) { return !platformOptions.externalDismountSkipsEject; }
 
 const MmsTypeRow mmsExternalType{.type = LibraryType::external,
                                  .name = "EXTERNAL",
@@ -253,4 +323,5 @@ const MmsTypeRow mmsExternalType{.type = LibraryType::external,
                                  .hasDrives = false,
                                  .ejects = ejects,
                                  .beginBatch = beginBatch,
+                                 .isReachedBy = isReachedBy,
                                  .start = start};

@@ -172,7 +172,12 @@ static void tellNoStart(const std::string& path, int error)
 MmsRc ExtManager::start(const std::string& library, std::unique_ptr<ExtManager>& manager)
 {
     std::string path;
-    if (const MmsRc rc = findProgram(library, path)) return rc;
+    const MmsRc rc = findProgram(library, path);
+    return rc ? rc : startFrom(path, library, manager);
+}
+
+MmsRc ExtManager::startFrom(const std::string& path, const std::string& library, std::unique_ptr<ExtManager>& manager)
+{
     std::unique_ptr<ExtManager> started(new ExtManager(library));
     const Turn turn;
     if (!turn) return mmsCancelled;

@@ -18,6 +18,8 @@ public:
     ~ExtManager();
     // Starts the program that the library's path names, and waits until it is ready.
     [[nodiscard]] static MmsRc start(const std::string& library, std::unique_ptr<ExtManager>& manager);
+    [[nodiscard]] static MmsRc startFrom(const std::string& path, const std::string& library,
+                                         std::unique_ptr<ExtManager>& manager);
 
     // All routines report their errors. mmsTold: this volume cannot be used.
     //

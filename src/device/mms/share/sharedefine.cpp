@@ -135,6 +135,13 @@ static MmsRc checkOut(MmsCheckout& request)
     return rc == libShareUnknown ? mmsVolumeIsNotThere : rc ? mmsFailed : mmsOk;
 }
 
+// Where a storage agent mounts the volumes itself, it also ejects them.
+static bool ejects(const std::string& name)
+{
+    const LibraryPointer library = mmsFindLibDesc(name);
+    return library && library->externalManager;
+}
+
 const MmsTypeRow mmsSharedType{.type = LibraryType::shared,
                                .name = "SHARED",
                                .least = 5,
@@ -146,7 +153,7 @@ const MmsTypeRow mmsSharedType{.type = LibraryType::shared,
                                .acquireVolume = acquire,
                                .deleteVolume = shareDeleteVolume,
                                .hasDrives = false,
-                               .ejects = [] { return false; },
+                               .ejects = ejects,
                                .beginBatch = beginBatch,
                                .reserve = shareReserve,
                                .rest = shareRestVolume,

@@ -79,6 +79,8 @@ struct ShareVolume { // a volume in a drive for this server
     DeviceType type = DeviceType::none;
     ShareMountPointer mountPoint{}; // null: the manager knows that the volume is idle
     bool isTakenBack = false;
+    // For a volume that this storage agent has mounted itself: dismounts it at its end. Null: the manager does that.
+    std::shared_ptr<void> own{};
 };
 using ShareVolumeKey = std::pair<std::string, std::string>; // library and volume
 

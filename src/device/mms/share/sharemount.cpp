@@ -4,6 +4,8 @@
 
 #include "command/admsettings.h"
 #include "db/tmwaits.h"
+#include "device/mms/external/extmanager.h"
+#include "device/mms/mmsinventory.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/mms/share/sharelibrary.h"
@@ -128,7 +130,7 @@ static MmsRc findMountPoint(const Library& library, const MmsMount& mount, Share
 static void closeDevice(const ShareVolume& volume)
 {
     const PvrTypeRow* const type = pvrTypeOf({.type = volume.type});
-    if (type && type->endUse) type->endUse(volume.device, false);
+    if (type && type->endUse) type->endUse(volume.device, volume.own != nullptr);
 }
 
 // Dismounts a volume that the manager has taken back.
@@ -146,6 +148,7 @@ template <typename Is> static void forgetAll(const std::string& library, Is is)
             if (key.first != library || !is(key.second, one)) continue;
             one.isTakenBack = true;
             volumes.emplace_back(key.second, one);
+            if (!one.mountPoint) one.own = nullptr; // it ends with this call
         }
     }
     for (const auto& [volume, one] : volumes) letGo(library, volume, one);
@@ -168,6 +171,19 @@ static void forgetBefore(const std::string& library, const LibShareOpen& now)
 
 namespace
 {
+struct OwnMount { // a volume of an EXTERNAL library that this storage agent has mounted itself
+    OwnMount() { count++; }
+    ~OwnMount()
+    {
+        if (program) (void)program->dismount(volume);
+        count--;
+    }
+    static inline std::atomic<int> count{0};
+    std::string volume{};
+    MmsVolReservation reservation{}; // from the request for the mount to the end of the dismount
+    std::unique_ptr<ExtManager> program{};
+};
+
 struct Mounting {
     const Library& library;
     MmsMount& mount;
@@ -175,6 +191,7 @@ struct Mounting {
     const PvrTypeRow& type;
     ShareMountPointer mountPoint{};
     LibShareOpen open{};
+    std::shared_ptr<void> own{};
 };
 } // namespace
 
@@ -235,8 +252,9 @@ static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, cons
 }
 
 // Gives back a volume that cannot be used.
-static void giveBack(const Mounting& one)
+static void giveBack(Mounting& one)
 {
+    one.own.reset();
     const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true};
     (void)tellClosed(one.library, *one.mountPoint, one.open.drive, close);
     if (one.mount.volume.empty()) shareDeleteVolume(one.library.name, one.open.volume);
@@ -287,23 +305,50 @@ static MmsRc awaitLabel(const Mounting& one)
 static void note(const Mounting& one)
 {
     const Locked lock(shareMutex);
-    shareVolumes[{one.library.name, one.open.volume}] = {one.open.drive, one.open.device, one.mount.devClass->type,
-                                                         one.mountPoint};
+    shareVolumes[{one.library.name, one.open.volume}] = {.drive = one.open.drive,
+                                                         .device = one.open.device,
+                                                         .type = one.mount.devClass->type,
+                                                         .mountPoint = one.mountPoint,
+                                                         .own = one.own};
 }
 
 // Whether this server still has the volume, in the same drive.
-static bool isStillThere(const Mounting& one)
+static bool isStillThere(Mounting& one)
 {
     const Locked lock(shareMutex);
     const auto at = shareVolumes.find({one.library.name, one.open.volume});
-    return one.drive && at != shareVolumes.end() && !at->second.isTakenBack && at->second.drive == one.open.drive &&
-           at->second.device == one.open.device;
+    if (!one.drive || at == shareVolumes.end() || at->second.isTakenBack || at->second.drive != one.open.drive)
+        return false;
+    one.own = at->second.own;
+    if (one.own) one.open.device = at->second.device;
+    return at->second.device == one.open.device;
 }
 
 static void forget(const Library& library, const std::string& volume)
 {
+    std::shared_ptr<void> own; // ends after the mutex is released
     const Locked lock(shareMutex);
-    shareVolumes.erase({library.name, volume});
+    const auto at = shareVolumes.find({library.name, volume});
+    if (at == shareVolumes.end()) return;
+    own = std::move(at->second.own);
+    shareVolumes.erase(at);
+}
+
+// Has the volume of an EXTERNAL library mounted by the program that the server has named in place of a device.
+static MmsRc mountHere(Mounting& one)
+{
+    const auto own = std::make_shared<OwnMount>();
+    const std::string& library = one.library.name;
+    std::unique_ptr<ExtManager> program;
+    MmsMount mount = one.mount;
+    mount.volume = own->volume = one.open.volume;
+    const std::uint64_t end = mmsWaitEnd(*mount.devClass);
+    if (const MmsRc rc = own->reservation.obtain(library, mount.volume, MmsVolumeUse::mount, end)) return rc;
+    if (const MmsRc rc = ExtManager::startFrom(one.open.device, library, program)) return rc;
+    if (const MmsRc rc = program->mount(mount, one.open.volume, one.open.device)) return rc;
+    own->program = std::move(program);
+    one.own = own;
+    return mmsOk;
 }
 
 // Takes the drive that the manager has chosen. mmsDriveAway: another drive may work.
@@ -313,6 +358,8 @@ static MmsRc takeDrive(Mounting& one)
     if (!one.mount.volume.empty()) forget(one.library, one.mount.volume);
     one.drive.release();
     forgetBefore(one.library.name, one.open);
+    if (one.library.externalManager)
+        if (const MmsRc rc = mountHere(one)) return rc;
     Drive drive{one.library.name, one.open.drive};
     drive.deviceType = static_cast<std::uint32_t>(one.mount.devClass->type);
     drive.serial = one.open.serial;
@@ -324,7 +371,7 @@ static MmsRc takeDrive(Mounting& one)
         rc = mmsFailed;
     }
     if (rc) {
-        closeDevice({.device = one.open.device, .type = one.type.type});
+        closeDevice({.device = one.open.device, .type = one.type.type, .own = one.own});
         return rc;
     }
     outMountMsgf(MOUNT_COMPLETE_DRIVE, one.type.name, one.open.volume, mmsGetDriveName(one.drive.definition()));
@@ -414,6 +461,7 @@ void shareDismountVolume(MmsDrive& drive, const std::string& volume)
         shareVolumes.erase(at);
     }
     drive.tell(DriveState::empty, {});
+    one.own.reset();
     if (one.isTakenBack) return;
     const PvrTypeRow* const type = drive.type();
     if (tellDismounted(*library, one, volume))
@@ -455,7 +503,7 @@ void shareReleasePending()
 
 // ---- Requests of the manager ---------------------------------------------------------------------------------------
 
-int pvrShareGetIdleVol(const std::string& volume, bool isForManager)
+static int giveIdleVolume(const std::string& volume, bool isForManager)
 {
     std::string library;
     ShareVolume one;
@@ -468,9 +516,32 @@ int pvrShareGetIdleVol(const std::string& volume, bool isForManager)
         at->second.isTakenBack = true;
         library = at->first.first;
         one = at->second;
+        at->second.own = nullptr; // it ends with this call
     }
     letGo(library, volume, one);
     return pvrShareOk;
+}
+
+// Gives back all volumes of EXTERNAL libraries. pvrShareRefused: some are in use, or on their way, which can take long.
+static int giveAll()
+{
+    if (!OwnMount::count) return pvrShareOk;
+    for (const LibraryPointer& library : mmsAllLibraries())
+        if (library->externalManager) mmsDoLater([name = library->name] { shareForgetIdleVolumes(name); });
+    return pvrShareRefused;
+}
+
+int pvrShareGetIdleVol(const std::string& volume, bool isForManager)
+{
+    static constexpr std::uint64_t forever = UINT64_MAX;
+    if (volume.empty()) return isForManager ? giveAll() : pvrShareUnknown;
+    const int rc = giveIdleVolume(volume, isForManager);
+    if (rc == pvrShareRefused) return rc;
+    for (const LibraryPointer& library : mmsAllLibraries()) // the manager lends the volume to others once it is out
+        if (library->externalManager &&
+            MmsVolReservation().obtain(library->name, volume, MmsVolumeUse::mount, forever) != mmsOk)
+            return pvrShareRefused;
+    return rc;
 }
 
 int pvrSharePreemptMP(const LibShareClass& of, std::uint32_t token)
