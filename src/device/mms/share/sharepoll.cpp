@@ -90,8 +90,8 @@ static bool confirmAll(SmServSess& manager, const std::string& library)
 // Confirms this server's mount points, and lets the manager take back all other drives that it keeps for this server.
 static bool agree(const Library& library)
 {
+    shareForgetIdleVolumes(library.name); // also while the manager is away: it may need the drives for RESTORE DB
     ShareManager manager(library);
-    if (manager) shareForgetIdleVolumes(library.name);
     return manager && confirmAll(*manager, library.name) && smReleaseAllSharedDrives(*manager, library.name) == 0;
 }
 
