@@ -441,6 +441,7 @@ BfRc BfMover::State::transfer(Made& one, SsStore& store)
         isBroken = true;
         return bfStorageRc(rc);
     }
+    if (failed == ssSegmentMoved) return bfLockConflict; // the caller finds it in its new place
     if (order.lost) unreadable.insert({source->cluster.pool, source->id});
     return bfMeansDamage(bfStorageRc(failed)) ? bfDamaged : bfStorageRc(failed);
 }

@@ -191,7 +191,7 @@ static BfRc read(BfReads& reads, std::uint64_t id, Delivery& delivery)
     const BfRc missing = findPlaces(reads, id, places);
     if (missing) return missing == bfNotFound ? readAlone(reads, id, places, delivery) : missing;
     const BfRc rc = readAt(reads, id, places, delivery);
-    const bool hasMoved = rc == bfNotFound && findPlaces(reads, id, later) == bfOk && !bfAreSamePlaces(places, later);
+    const bool hasMoved = canAnotherHelp(rc) && findPlaces(reads, id, later) == bfOk && !bfAreSamePlaces(places, later);
     return hasMoved ? bfMoved : rc;
 }
 

@@ -323,14 +323,16 @@ static BfRc backUp(bool waits)
     return bfBeginStgPoolBackup(backup);
 }
 
+static void storeOne(std::uint64_t id, const char* pool = "BACKUPPOOL")
+{
+    BfSession session;
+    TmTxn txn(HERE);
+    EXPECT_EQ(storeBitfile(session, txn, id, 1000, pool, 1, 0), bfOk);
+    EXPECT_EQ(txn.end(), tmOk);
+}
+
 TEST_F(MigratingPool, GetsCopiesOfWhatComesDuringABackupAlsoWhenAnotherOneWasRefused)
 {
-    const auto storeOne = [](std::uint64_t id) {
-        BfSession session;
-        TmTxn txn(HERE);
-        EXPECT_EQ(storeBitfile(session, txn, id, 1000, "BACKUPPOOL", 1, 0), bfOk);
-        EXPECT_EQ(txn.end(), tmOk);
-    };
     defineCopyPool();
     storeOne(1);
     pointHold("movement.beforeCommit");
@@ -407,4 +409,20 @@ TEST_F(MigratingPool, LosesNothingWhenThePowerFailsWhileEverythingMoves)
         start();
         expectAll();
     }
+}
+
+TEST_F(MigratingPool, FindsFilesWhoseVolumeGoesBeforeTheyAreRead)
+{
+    for (const std::uint64_t id : {1, 2}) storeOne(id, "FILEPOOL");
+    const auto moveFirst = [] {
+        pointDo("as.read.opens", [volume = anyVolume(0)] { // the only one of FILEPOOL
+            ProcessNumber process = 0;
+            EXPECT_EQ(bfMoveData({volume, "FILEPOOL"}, process), bfOk);
+            while (anyVolume(0) == volume) pkDelayThread(10); // until the empty one is deleted
+        });
+    };
+    moveFirst();
+    BfRc rc;
+    BfSession session;
+    EXPECT_EQ(retrieve(session, 1, {}, rc), 1000) << rc;
 }

@@ -5,6 +5,7 @@
 #include "messages/storage.h"
 #include "output/oncepersession.h"
 #include "platform/clock.h"
+#include "platform/point.h"
 #include "storage/sequential/as_private.h"
 #include "storage/sequential/asshared.h"
 #include "storage/ssbackground.h"
@@ -148,8 +149,11 @@ SsRc AsInput::openVolume(std::uint32_t id)
     request.pool = ssPoolName(txn, row.pool);
     volumeId = id;
     if (const SsRc rc = takeVolume(row, devClass, mountPoint, request.pool)) return rc;
+    if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return rc; // it may have gone meanwhile
     request.attributes = row.attributes.value_or("");
+    (void)POINT("as.read.opens");
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) {
+        if (const SsRc gone = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return gone; // just now
         if (rc == pvrNoVolume) asNoteError(id, VolumeAccess::unavailable, &SequentialVolume::readErrors);
         return asMapRc(rc);
     }
