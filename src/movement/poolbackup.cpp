@@ -11,6 +11,7 @@
 #include "movement/volumelist.h"
 #include "output/outmsg.h"
 #include "policy/pmpools.h"
+#include "session/assignid.h"
 #include "storage/ssformat.h"
 
 namespace
@@ -44,6 +45,7 @@ public:
           preview(request.preview), out(outOf(given)), jobs(std::move(given)), onDisk(std::move(begun))
     {
         for (const std::uint32_t node : pmGetActiveDataNodeList(copyPool)) nodes.insert(node);
+        (void)smAssignId(IdKind::object, newcomer);
     }
     bool takes(std::uint32_t node) const { return !isOfActiveData || nodes.contains(node); }
     const std::string copyPoolName, way;
@@ -55,6 +57,9 @@ public:
     const BfVolumes out;           // volumes that cannot be read
     VolumeList jobs;
     const std::unique_ptr<const DfBackup> onDisk; // knows the first bitfile that may lack a copy; null: all are checked
+
+    std::uint64_t newcomer = UINT64_MAX;   // the first file that came after the begin
+    std::atomic<std::uint32_t> working{0}; // processes that may still find jobs
 
     void noteMissing(const std::set<std::uint64_t>& bitfiles)
     {
@@ -84,6 +89,7 @@ public:
     explicit BackupProcess(std::shared_ptr<PoolRun> run)
         : PoolProcess(std::move(run)), shared(static_cast<PoolBackup&>(*this->run))
     {
+        shared.working++;
     }
     std::string text() override
     {
@@ -94,11 +100,13 @@ public:
     BfRc work() override;
 
 private:
+    BfRc copyMoved();
     BfRc copyNodes();
     BfRc chooseOfNodes(MoveBatch& batch);
     bool canRead(TmTxnDesc* txn, const DiskBitfile& bitfile) const;
     BfRc copyVolume();
     BfRc copyFrom(const BfVolumePlace& begin);
+    bool isNew(std::uint64_t bitfile) const;
     void noteCopied(const BfVolumePlace& upTo) const;
     BfRc choose(MoveBatch& batch) override;
     BfRc planMore();
@@ -114,6 +122,7 @@ private:
 
     PoolBackup& shared;
     VolumeJob job;
+    bool isAgain = false;  // looks only for files that have moved
     std::size_t node = 0;  // index of the job's node that is being copied
     MigrationBitfile last; // the last bitfile of this node that was checked
     struct Place {
@@ -122,7 +131,7 @@ private:
         BfContents contents;
         bool isAtEnd = false;
         BfVolumePlace last;
-        std::optional<BfVolumePlace> left{}; // the first bitfile that an active-data pool may want later
+        std::optional<BfVolumePlace> left{}; // the first bitfile that is left to a later backup
     };
     std::unique_ptr<Place> place{};
 };
@@ -163,6 +172,14 @@ BfRc BackupProcess::choose(MoveBatch& batch)
     return bfOk;
 }
 
+// Whether the bitfile came after the backup's begin. One that a move has rebuilt is newer than its files.
+bool BackupProcess::isNew(std::uint64_t bitfile) const
+{
+    AggregateMember first;
+    const bool isAggregate = aggregateMembers.first(place->txn, first, bitfile) == tbOk;
+    return (isAggregate ? first.file : bitfile) >= shared.newcomer;
+}
+
 // Plans copies of bitfiles that have none. A bitfile that began on another volume is copied with that volume.
 BfRc BackupProcess::planMore()
 {
@@ -174,7 +191,7 @@ BfRc BackupProcess::planMore()
         if (rc) continue;
         place->last = std::max(place->last, bitfile.place);
         if (bitfile.isCached || bitfile.segment > 0 || isPassedOver(bitfile.id)) continue;
-        if (!shared.takes(bitfile.node)) {
+        if (!shared.takes(bitfile.node) || (isAgain && isNew(bitfile.id))) {
             if (!place->left) place->left = bitfile.place;
             continue;
         }
@@ -324,6 +341,23 @@ void BackupProcess::tellEnd(BfRc rc) const
     outTextLogf(shared.listener(), message, command, process);
 }
 
+// Files can have moved from a volume before its turn came, to one that was done or is new.
+BfRc BackupProcess::copyMoved()
+{
+    StoragePool from;
+    std::vector<VolumeCandidate> found;
+    {
+        TmTxn txn(HERE);
+        if (ssFindPool(txn, shared.pool, from) != ssOk || !bfFindVolumes(txn, from, found)) return bfInternal;
+    }
+    for (const VolumeCandidate& one : found) {
+        if (one.volume.strategy == Strategy::disk || one.status.access > VolumeAccess::readOnly) continue;
+        job = {one.volume};
+        if (const BfRc rc = copyVolume()) return rc;
+    }
+    return bfOk;
+}
+
 BfRc BackupProcess::work()
 {
     const bool isPreview = shared.preview != BackupPreview::none;
@@ -335,6 +369,8 @@ BfRc BackupProcess::work()
         if (rc) result = rc;
         if (rc && !bfConcernsOnlySomeFiles(rc)) break;
     }
+    isAgain = !isPreview && !result && !badFiles && !--shared.working;
+    for (int round = 0; round < 3 && isAgain && !result; round++) result = copyMoved(); // more can move meanwhile
     tellEnd(result);
     return result;
 }

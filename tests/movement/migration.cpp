@@ -217,6 +217,15 @@ struct MigratingPool : PoolFixture, testing::Test {
         ASSERT_EQ(ssDefinePool(txn, "ADMIN", request), ssOk);
         ASSERT_EQ(txn.end(), tmOk);
     }
+    static void expectCopies() // of the first two files
+    {
+        for (const std::uint64_t id : {1, 2}) {
+            bool has = false;
+            TmTxn txn(HERE);
+            EXPECT_EQ(bfHasCopy(txn, id, poolOf("COPYPOOL").id, has), bfOk);
+            EXPECT_TRUE(has) << id;
+        }
+    }
     void expectAll() const
     {
         BfRc rc;
@@ -313,10 +322,10 @@ TEST_F(MigratingPool, GivesUpCachedCopiesAlthoughManyOthersAreNeeded)
     EXPECT_GT(bfMigratableBytes(disks), 13 * 900'000u); // at most one file went past the pool
 }
 
-static BfRc backUp(bool waits)
+static BfRc backUp(bool waits, const char* pool = "BACKUPPOOL")
 {
     PoolBackupRequest backup;
-    backup.pool = "BACKUPPOOL";
+    backup.pool = pool;
     backup.copyPool = "COPYPOOL";
     backup.command = "BACKUP STGPOOL";
     backup.waits = waits;
@@ -342,12 +351,7 @@ TEST_F(MigratingPool, GetsCopiesOfWhatComesDuringABackupAlsoWhenAnotherOneWasRef
     EXPECT_EQ(backUp(true), bfCopying);
     pointsForget();
     while (backUp(true) == bfCopying) pkDelayThread(10);
-    for (const std::uint64_t id : {1, 2}) {
-        bool has = false;
-        TmTxn txn(HERE);
-        EXPECT_EQ(bfHasCopy(txn, id, poolOf("COPYPOOL").id, has), bfOk);
-        EXPECT_TRUE(has) << id;
-    }
+    expectCopies();
 }
 
 namespace
@@ -413,6 +417,7 @@ TEST_F(MigratingPool, LosesNothingWhenThePowerFailsWhileEverythingMoves)
 
 TEST_F(MigratingPool, FindsFilesWhoseVolumeGoesBeforeTheyAreRead)
 {
+    defineCopyPool();
     for (const std::uint64_t id : {1, 2}) storeOne(id, "FILEPOOL");
     const auto moveFirst = [] {
         pointDo("as.read.opens", [volume = anyVolume(0)] { // the only one of FILEPOOL
@@ -425,4 +430,7 @@ TEST_F(MigratingPool, FindsFilesWhoseVolumeGoesBeforeTheyAreRead)
     BfRc rc;
     BfSession session;
     EXPECT_EQ(retrieve(session, 1, {}, rc), 1000) << rc;
+    moveFirst();
+    EXPECT_EQ(backUp(true, "FILEPOOL"), bfOk);
+    expectCopies();
 }
