@@ -3,13 +3,13 @@
 #include "client/backup.h"
 
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <fstream>
 #include <map>
 #include <set>
 
@@ -29,12 +29,14 @@ struct Restored {
     Attributes as{};
     std::vector<std::byte> data{};
 
-    // Each version has its own. The file's name tells later restores whose half an interrupted one has left.
+    // Each restore has its own, since several can bring the same version at once. The file's name tells later ones
+    // whose half an interrupted one has left. There is no room for a long one, since encrypted folders take few longer
+    // names: its half goes with the next restore into the folder.
     std::string temporary() const
     {
         const std::string name = fs::path(path).filename();
-        return folderOf(path) + "/.korb-" + std::to_string(id) +
-               (name.size() > 120 ? "" : '-' + name); // encrypted folders take few more
+        return folderOf(path) + "/.korb-" + std::to_string(id) + '.' + std::to_string(getpid()) + '-' +
+               (name.size() > 110 ? "" : name);
     }
 };
 struct Batch { // files that go to a writer thread together
@@ -308,7 +310,7 @@ bool Restore::needsData(Version& version)
             std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
                          unfinished().c_str(), fileErrorText(error).c_str());
         const std::string own = unfinished() + '-'; // root's sign replaces that of a user, whose restore leaves it
-        if (geteuid() == 0 && File().open(own, newFile) == 0) rename(own.c_str(), unfinished().c_str());
+        if (geteuid() == 0) (void)File().open(own, newFile), rename(own.c_str(), unfinished().c_str());
     }
     if (!makeFolder(folder)) return false;
     count++;
@@ -327,30 +329,26 @@ bool Restore::needsData(Version& version)
     return false;
 }
 
-static bool isLocked(const std::string& path)
+static std::string programOf(const std::string& process)
 {
-    const int file = open(path.c_str(), O_WRONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    const bool isFree = flock(file, LOCK_EX | LOCK_NB) == 0;
-    close(file);
-    return !isFree;
+    std::string name;
+    std::ifstream("/proc/" + process + "/comm") >> name;
+    return name;
 }
 
-// Removes halves that interrupted restores have left of other versions. Those of running restores are locked.
+// Removes what interrupted restores have left of files that are here, or come now. Others may still work.
 void Restore::removeHalves()
 {
-    static constexpr std::string_view sign = ".korb-";
     std::error_code error;
     for (const auto& [folder, isMade] : madeFolders)
         for (fs::directory_iterator entry(folder, error), end; !isMade && !error && entry != end;
              entry.increment(error)) {
-            const std::string half = entry->path(), name = entry->path().filename();
-            if (!name.starts_with(sign) || !S_ISREG(attributesOf(half).mode)) continue;
-            const std::size_t dash = std::min(name.find_first_not_of("0123456789", sign.size()), name.size());
-            const std::string its = fs::path(folder) / name.substr(dash).erase(0, 1);
-            const auto file = std::ranges::find(files, its, &Version::path);
-            if (name[dash] == '-' && file != files.end() && Restored{file->id, its}.temporary() != half &&
-                !isLocked(half))
-                unlink(half.c_str());
+            int process = 0, name = 0;
+            const std::string half = entry->path().filename();
+            (void)std::sscanf(half.c_str(), ".korb-%*u.%d-%n", &process, &name);
+            if (!name || programOf(std::to_string(process)) == programOf("self")) continue;
+            const std::string its = fs::path(folder) / half.substr(static_cast<std::size_t>(name));
+            if (attributesOf(its).mode || std::ranges::count(files, its, &Version::path)) unlink(entry->path().c_str());
         }
 }
 
@@ -362,6 +360,7 @@ Outcome Restore::finishAll()
         if (!isOld && !(S_ISLNK(file.as.mode) && madeFolders.contains(file.path))) handOver(std::move(file));
     }
     wait();
+    removeHalves();
     if (!getsRights) folders.erase(to);
     for (const auto& [folder, isMade] : madeFolders) { // inner ones first: what comes into a folder changes its time
         if (folder == to && hasSign && !isPartial) unlink(unfinished().c_str());
@@ -397,7 +396,6 @@ void Restore::receive(const Version& version)
     File handle;
     if (isLarge) unlink(file.temporary().c_str());
     int error = isLarge ? handle.open(file.temporary(), newFile) : 0;
-    if (isLarge && !error) (void)handle.lock(); // so that other restores leave it
     Verb verb = next(goOn);
     for (; verb.code() == VB_Data || verb.code() == VB_ExtendedData || verb.code() == VB_FramedData;
          verb = next(goOn)) {

@@ -385,6 +385,18 @@ says 'a restore works here'
 runs 0 --restore "$cut" "$cut"
 (cd "$cut" && find . -mindepth 1 -printf '%P %m\n' | sort | xargs) >"$here/said"
 says '^film 644 letter 644 new 755 new/er 755 open 700 share 1777$'
+# Of two restores at once, the second one is killed when the first has ended. The film is whole, and the next restore leaves
+# nothing of it.
+rm "$cut/film"
+restores_film
+other=$film
+restores_film
+wait $other || fail "a restore fails while another one works"
+kill -9 $film || true
+wait $film || true
+[ "$(stat -c %s "$cut/film")" = 314572805 ] || fail "half a film counts as restored"
+runs 0 --restore "$cut" "$cut"
+runs 0 "$cut"
 rm "$cut/film"
 restores_film
 echo new >"$cut/letter"
