@@ -199,11 +199,7 @@ bool Backup::isKept(const Version& version, Attributes& now)
     if (now == kept) return true;
     kept.more = now.more;
     if (now == kept) now.sum = sum;
-    // Until a restore has brought all, a folder can have the rights that a new system gave it. So the server's stay,
-    // unless the folder's owner has closed it further.
-    const std::uint32_t lost = kept.mode & ~now.mode, gained = now.mode & ~kept.mode;
-    const bool isClosed = now.owner == kept.owner && lost & 077 && !(lost & S_ISGID) && !(gained & 077);
-    return version.isFolder && !isClosed && tree->isRestored(version.path);
+    return false;
 }
 
 void Backup::compare()
@@ -243,9 +239,8 @@ void Backup::compare()
                 gone.emplace(size, std::move(version));
             } else {
                 if (S_ISLNK(mode)) checkLink(version.path, file->second.more);
-                const bool isUnseen =
-                    tree->unseen.contains(version.path) && !(version.isFolder && tree->isRestored(version.path));
-                if (isUnseen || isKept(version, file->second)) tree->files.erase(file);
+                const bool isLeft = !version.isFolder && tree->unseen.contains(version.path);
+                if (isLeft || isKept(version, file->second)) tree->files.erase(file);
             }
         });
     tellOthers();

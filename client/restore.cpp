@@ -63,6 +63,7 @@ private:
     std::vector<Version> find(Date at);
     bool makeFolder(const std::string& folder);
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
+    void setFolder(const Version& folder, std::uint32_t more = 0);
     bool stays(const std::string& path, std::int64_t changedNs);
     void finish(const Restored& file, int error);
     void make(const Restored& file);
@@ -228,7 +229,7 @@ bool Restore::makeFolder(const std::string& folder)
         umask(077); // a folder is private until its own rights are set
         madeFolders[to] = makeNew(to, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
-        getsRights |= attributesOf(to).isUnfinished();
+        getsRights |= madeFolders[to] || attributesOf(to).isUnfinished();
         return true;
     }
     const bool isAround = makeFolder(folderOf(folder));
@@ -252,6 +253,14 @@ void Restore::setAttributes(const std::string& path, Attributes as, const std::s
     if (!as.setExtended(path)) tell(name, "its ACL or its extended attributes cannot be set");
     if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 01777)); // setuid needs the right owner
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
+void Restore::setFolder(const Version& folder, std::uint32_t more) // gives it more rights than it had
+{
+    Attributes as = Attributes::of(folder.attributes);
+    if (!as.mode || (folder.path == to && !getsRights)) return; // another program has stored it, or it keeps its own
+    as.mode |= more;
+    setAttributes(folder.path == to ? to + "/." : folder.path, as, folder.path);
 }
 
 void Restore::finish(const Restored& file, int error) // 0: its contents are there
@@ -361,11 +370,10 @@ Outcome Restore::finishAll()
     }
     wait();
     removeHalves();
-    if (!getsRights) folders.erase(to);
     for (const auto& [folder, isMade] : madeFolders) { // inner ones first: what comes into a folder changes its time
         if (folder == to && hasSign && !isPartial) unlink(unfinished().c_str());
         if (const auto its = folders.find(folder); its != folders.end())
-            setAttributes(folder == to ? to + "/." : folder, Attributes::of(its->second.attributes), folder);
+            setFolder(its->second);
         else if ((isMade || hasSign) && attributesOf(folder).isUnfinished())
             chmod(folder.c_str(), S_IRWXU);
     }
@@ -443,6 +451,14 @@ Outcome Restore::run(Date at)
     if (!count) { // else an earlier session has found them
         if (!at.isNone()) tellLimits(at);
         std::vector<Version> versions = find(at);
+        // Folders that people use get their rights first. A backup could store those that a new system gave them, and
+        // this restore would bring these when it is given again. What lies behind a link is another folder.
+        const std::string real = fileResolve(to);
+        for (const Version& one : versions)
+            if (const Attributes here = attributesOf(one.path);
+                at.isNone() && one.isFolder && S_ISDIR(here.mode) && !here.isUnfinished() &&
+                fileResolve(one.path) == real + one.path.substr(to.size()))
+                setFolder(one, geteuid() ? S_IRWXU : 0);
         if (to == path && versions.size() == 1 && !versions[0].isFolder)
             to = folderOf(path); // a single file, in its old place
         for (Version& version : versions)

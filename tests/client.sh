@@ -386,9 +386,11 @@ runs 0 --restore "$cut" "$cut"
 (cd "$cut" && find . -mindepth 1 -printf '%P %m\n' | sort | xargs) >"$here/said"
 says '^film 644 letter 644 new 755 new/er 755 open 700 share 1777$'
 # Of two restores at once, the second one is killed when the first has ended. The film is whole, and the next restore leaves
-# nothing of it.
+# nothing of it. A folder that a new system has opened is closed at once.
 rm "$cut/film"
+chmod 755 "$cut/open"
 restores_film
+[ "$(stat -c %a "$cut/open")" = 700 ] || fail "the rights of a new system stay while a restore works"
 other=$film
 restores_film
 wait $other || fail "a restore fails while another one works"
