@@ -122,9 +122,8 @@ void Restore::miss(const std::string& path, const std::string& why)
     tell(path, why);
     std::error_code error;
     const bool isThere = fs::exists(fs::symlink_status(path, error)); // so that it does not count as deleted
-    // A file that a user may not see can be there, too. In the user's own folder it does not count as missing, unless
-    // root's restore was to bring it.
-    const bool isOwn = attributesOf(to + "/.").owner == geteuid() && attributesOf(unfinished()).owner == geteuid();
+    // What a user may not see can be there, too. It does not count as missing, unless root's restore was to bring it.
+    const bool isOwn = attributesOf(unfinished()).owner == geteuid();
     if (!isThere && !(isOwn && error == std::errc::permission_denied)) isPartial = true;
 }
 
@@ -249,9 +248,11 @@ void Restore::setAttributes(const std::string& path, Attributes as, const std::s
     const std::int64_t ns = (as.changedNs % second + second) % second;
     const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
     const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
+    const bool hasGroup = hasOwner || lchown(path.c_str(), geteuid(), as.group) == 0; // of the user, as in a share
+    const std::uint32_t kept = hasOwner ? 07777 : hasGroup ? 03777 : 01777; // setuid and setgid need the right ones
     if (!hasOwner && geteuid() == 0) tell(name, "its owner cannot be set");
     if (!as.setExtended(path)) tell(name, "its ACL or its extended attributes cannot be set");
-    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & (hasOwner ? 07777 : 01777)); // setuid needs the right owner
+    if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & kept);
     utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
