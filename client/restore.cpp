@@ -66,7 +66,8 @@ private:
     void setFolder(const Version& folder, std::uint32_t more = 0);
     bool stays(const std::string& path, std::int64_t changedNs);
     void finish(const Restored& file, int error);
-    void make(const Restored& file);
+    int make(const Restored& file);
+    void make(const Batch& given);
     void handOver(Restored file);
     void handOver();
     void wait();
@@ -99,9 +100,7 @@ private:
     std::atomic<bool> isPartial{false};   // some of them have not come back
     std::uint64_t bytes = 0;
     Batch batch;
-    Pipeline<Batch> writers{"Writer", 8, 24, [this](Batch& given) {
-                                for (const Restored& file : given.files) make(file);
-                            }};
+    Pipeline<Batch> writers{"Writer", 8, 24, [this](Batch& given) { make(given); }};
 };
 
 static Attributes attributesOf(const std::string& path) // as it is here; without a mode: nothing is to be seen
@@ -264,9 +263,21 @@ void Restore::setFolder(const Version& folder, std::uint32_t more) // gives it m
     setAttributes(folder.path == to ? to + "/." : folder.path, as, folder.path);
 }
 
+// Waits until the contents of a new file are on the disk. If it got its name before, it would be empty after a power
+// failure, and the next backup would take that for new work.
+static int awaitWrites(const std::string& path)
+{
+    constexpr unsigned all = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    const int error = file < 0 || sync_file_range(file, 0, 0, all) != 0 ? errno : 0;
+    close(file);
+    return error == ENOSYS ? 0 : error;
+}
+
 void Restore::finish(const Restored& file, int error) // 0: its contents are there
 {
     const std::string made = file.temporary();
+    if (!error && S_ISREG(file.as.mode)) error = awaitWrites(made);
     if (!error) setAttributes(made, file.as, file.path);
     if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) == 0) return;
     const bool isLate = !error && stays(file.path, std::max(file.as.changedNs, begunNs)); // somebody has just saved it
@@ -275,17 +286,27 @@ void Restore::finish(const Restored& file, int error) // 0: its contents are the
     if (error || isLate) unlink(made.c_str());
 }
 
-void Restore::make(const Restored& file)
+// Makes the file under its temporary name, and answers with the error.
+int Restore::make(const Restored& file)
 {
     const std::string made = file.temporary();
     unlink(made.c_str()); // left by an interrupted restore
-    if (S_ISLNK(file.as.mode)) return finish(file, symlink(file.as.more.c_str(), made.c_str()) ? errno : 0);
-    if (S_ISFIFO(file.as.mode)) return finish(file, mkfifo(made.c_str(), 0600) ? errno : 0);
+    if (S_ISLNK(file.as.mode)) return symlink(file.as.more.c_str(), made.c_str()) ? errno : 0;
+    if (S_ISFIFO(file.as.mode)) return mkfifo(made.c_str(), 0600) ? errno : 0;
     File handle;
     int error = handle.open(made, newFile);
-    if (!error) error = handle.write(file.data);
+    if (!error) error = handle.write(file.data), handle.beginSync();
     if (!error) error = handle.close();
-    finish(file, error);
+    return error;
+}
+
+// All contents are on their way to the disk before the first are waited for, so that it can put them into its own
+// order.
+void Restore::make(const Batch& given)
+{
+    std::vector<int> errors;
+    for (const Restored& file : given.files) errors.push_back(make(file));
+    for (std::size_t i = 0; i < errors.size(); i++) finish(given.files[i], errors[i]);
 }
 
 void Restore::handOver(Restored file)
@@ -405,6 +426,8 @@ void Restore::receive(const Version& version)
     File handle;
     if (isLarge) unlink(file.temporary().c_str());
     int error = isLarge ? handle.open(file.temporary(), newFile) : 0;
+    static constexpr std::uint64_t writtenAtOnce = 16 << 20;
+    std::uint64_t written = 0;
     Verb verb = next(goOn);
     for (; verb.code() == VB_Data || verb.code() == VB_ExtendedData || verb.code() == VB_FramedData;
          verb = next(goOn)) {
@@ -415,6 +438,8 @@ void Restore::receive(const Version& version)
             file.data.insert(file.data.end(), data.begin(), data.end());
         else if (!error)
             error = handle.write(data);
+        written += data.size();
+        if (isLarge && written % writtenAtOnce < data.size()) handle.beginSync(); // so that the end is soon on the disk
     }
     const bool isOfSet = verb.code() == VB_EndFramedData;
     if (!isOfSet && verb.code() != VB_EndObjData) throw Failure("The server sends something else than files.");
