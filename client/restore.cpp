@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -27,6 +28,7 @@ struct Restored {
     std::uint64_t id = 0;
     std::string path{};
     Attributes as{};
+    std::int64_t replacedNs = 0;
     std::vector<std::byte> data{};
 
     // Each restore has its own, since several can bring the same version at once. The file's name tells later ones
@@ -64,10 +66,10 @@ private:
     bool makeFolder(const std::string& folder);
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void setFolder(const Version& folder, std::uint32_t more = 0);
-    bool stays(const std::string& path, std::int64_t changedNs);
-    void finish(const Restored& file, int error);
+    bool stays(const std::string& path, std::int64_t changedNs, std::int64_t& replacedNs);
+    void finish(Restored& file, int error);
     int make(const Restored& file);
-    void make(const Batch& given);
+    void make(Batch& given);
     void handOver(Restored file);
     void handOver();
     void wait();
@@ -85,7 +87,7 @@ private:
     std::string to;
     bool getsRights; // `to` gets those of the restored folder: it is that folder, or a new one
     const bool keepsNewer;
-    const std::int64_t begunNs = std::time(nullptr) * 1'000'000'000LL;
+    const std::chrono::nanoseconds begun = std::chrono::system_clock::now().time_since_epoch();
     std::vector<Version> files, laterFolders; // by their new paths; the latter are from after the date of the restore
     std::map<std::string, Version> folders;   // by their new paths
     std::size_t done = 0;                     // files that have come
@@ -126,12 +128,18 @@ void Restore::miss(const std::string& path, const std::string& why)
     if (!isThere && !(isOwn && error == std::errc::permission_denied)) isPartial = true;
 }
 
-// Whether the file here has changed since that time, which is told. Of what is excluded the server can have an old one
-// alone.
-bool Restore::stays(const std::string& path, std::int64_t changedNs)
+// Whether the file here is newer than that time, and stays, which is told. With --replace only what has come since the
+// restore began does: a copy keeps its time, but gets a ctime of its own. `replacedNs` gets the time of what was here
+// before, whose ctime can change, too: with its rights, and when another hard link to it is replaced. Of what is
+// excluded the server can have an old one alone.
+bool Restore::stays(const std::string& path, std::int64_t changedNs, std::int64_t& replacedNs)
 {
-    const Attributes here = keepsNewer ? attributesOf(path) : Attributes();
-    const bool isNewer = here.mode && !S_ISDIR(here.mode) && here.changedNs > changedNs;
+    struct stat here = {};
+    if (lstat(path.c_str(), &here) != 0 || S_ISDIR(here.st_mode)) return false;
+    const auto came = std::chrono::seconds(here.st_ctim.tv_sec) + std::chrono::nanoseconds(here.st_ctim.tv_nsec);
+    const std::int64_t hereNs = Attributes::of(here).changedNs;
+    if (!keepsNewer && came <= begun) replacedNs = hereNs;
+    const bool isNewer = hereNs > changedNs && hereNs != replacedNs;
     if (isNewer) tell(path, "it is newer here, and stays as it is. --replace replaces it");
     return isNewer;
 }
@@ -274,13 +282,13 @@ static int awaitWrites(const std::string& path)
     return error == ENOSYS ? 0 : error;
 }
 
-void Restore::finish(const Restored& file, int error) // 0: its contents are there
+void Restore::finish(Restored& file, int error) // 0: its contents are there
 {
     const std::string made = file.temporary();
     if (!error && S_ISREG(file.as.mode)) error = awaitWrites(made);
     if (!error) setAttributes(made, file.as, file.path);
     if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) == 0) return;
-    const bool isLate = !error && stays(file.path, std::max(file.as.changedNs, begunNs)); // somebody has just saved it
+    const bool isLate = !error && stays(file.path, file.as.changedNs, file.replacedNs); // somebody has just brought it
     if (!error && !isLate && rename(made.c_str(), file.path.c_str()) != 0) error = errno;
     if (error) miss(file.path, fileErrorText(error));
     if (error || isLate) unlink(made.c_str());
@@ -302,7 +310,7 @@ int Restore::make(const Restored& file)
 
 // All contents are on their way to the disk before the first are waited for, so that it can put them into its own
 // order.
-void Restore::make(const Batch& given)
+void Restore::make(Batch& given)
 {
     std::vector<int> errors;
     for (const Restored& file : given.files) errors.push_back(make(file));
@@ -350,12 +358,12 @@ bool Restore::needsData(Version& version)
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");
     } else if (version.isFolder) {
         folders[version.path] = std::move(version);
-    } else if (!madeFolders[folder] && stays(version.path, as.changedNs)) {
+    } else if (!madeFolders[folder] && stays(version.path, as.changedNs, version.replacedNs)) {
         return false;
     } else if (S_ISREG(as.mode) && as.size) {
         return true;
     } else {
-        withoutData.push_back({version.id, version.path, as});
+        withoutData.push_back({version.id, version.path, as, version.replacedNs});
     }
     return false;
 }
@@ -421,7 +429,7 @@ Verb Restore::next(std::uint8_t answer)
 
 void Restore::receive(const Version& version)
 {
-    Restored file{version.id, version.path, Attributes::of(version.attributes)};
+    Restored file{version.id, version.path, Attributes::of(version.attributes), version.replacedNs};
     const bool isLarge = file.as.size > mostInMemory;
     File handle;
     if (isLarge) unlink(file.temporary().c_str());

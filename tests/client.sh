@@ -400,7 +400,7 @@ wait $film || true
 runs 0 --restore "$cut" "$cut"
 runs 0 "$cut"
 rm "$cut/film"
-restores_film
+restores_film --replace # which goes for what was there before
 echo new >"$cut/letter"
 ! wait $film || fail "what was saved meanwhile is not named"
 says 'letter: it is newer here'
