@@ -19,6 +19,7 @@
 #include "client/tree.h"
 #include "messages/node.h"
 #include "platform/file.h"
+#include "platform/point.h"
 
 namespace fs = std::filesystem;
 
@@ -434,6 +435,7 @@ bool Backup::sendChanges() // false: an earlier backup still sends the rest
             if (kept.name == path) folder.number = kept.number;
     }
     note(begins);
+    (void)POINT("client.compared");
     sender.begin(*tree);
     return sendAll();
 }

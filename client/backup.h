@@ -20,3 +20,5 @@ struct RestoreCommand {
     bool replacesNewer;     // files that are there
 };
 Outcome restore(ClientSession& session, const RestoreCommand& command);
+
+int runCommand(int argc, char** argv); // does what the command line asks for, and returns the exit code

@@ -18,6 +18,7 @@
 #include "kernel/pipeline.h"
 #include "kernel/strings.h"
 #include "platform/file.h"
+#include "platform/point.h"
 #include "session/verbs/nodereason.h"
 
 namespace fs = std::filesystem;
@@ -287,6 +288,7 @@ void Restore::finish(Restored& file, int error) // 0: its contents are there
     const std::string made = file.temporary();
     if (!error && S_ISREG(file.as.mode)) error = awaitWrites(made);
     if (!error) setAttributes(made, file.as, file.path);
+    (void)POINT("client.restored");
     if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) == 0) return;
     const bool isLate = !error && stays(file.path, file.as.changedNs, file.replacedNs); // somebody has just brought it
     if (!error && !isLate && rename(made.c_str(), file.path.c_str()) != 0) error = errno;

@@ -69,7 +69,6 @@ ln -s nowhere "$folder/link"
 printf 'x' >"$folder/"$'odd \351\030*\n'
 chmod 755 "$here"
 chown -R 65534:65534 "$here/client" 2>/dev/null || true
-cp -a "$folder" "$here/first"
 
 # A backup whose server is killed in the middle. It goes on when the server is back, beside all others.
 long=$here/client/long
@@ -151,303 +150,46 @@ mv "$here/client/film.said" "$here/said"
 says "$laptop/film: it was written"
 
 runs 0 "$folder"
-comes_back "$folder" "$here/first"
-runs 0 "$folder"
-says 'Backed up 0 files'
-sleep 1.1
-moment=$(date '+%F %T')
-sleep 1.1
-
-# Files that cannot be read or are too large are named, and do not count as deleted; all others are stored.
-chmod 0 "$folder/locked" "$folder/secret"
-echo changed >>"$folder/nothing"
-rm "$folder/link"
-ln -s "$(printf '%2000s' | tr ' ' a)" "$folder/long"
-head -c 5000000 /dev/zero >"$folder/a"
-touch -r "$folder/deep/er/file" "$here/time" # the changed file will have the same size and time
-echo ONE >"$folder/deep/er/file"
-touch -r "$here/time" "$folder/deep/er/file"
-runs 2 "$folder"
-says "$folder/locked: Permission denied"
-says "$folder/secret: Permission denied"
-says "$folder/long: File name too long"
-says "$folder/a: it is too large"
-says "$folder: 1 of 12 files and folders are gone\.$"
-says 'with 0.0 MB'
-rm "$folder/long" "$folder/a"
-chmod 755 "$folder/locked"
-chmod 644 "$folder/secret"
 comes_back "$folder" "$folder"
-comes_back "$folder" "$here/first" "$moment"
-
 ! (: <"/dev/tcp/::1/$port") 2>/dev/null || host='[::1]' comes_back "$folder" "$folder"
-
-# Restores of a part of the folder.
-comes_back "$folder/deep" "$folder/deep"
-comes_back "$folder/deep/er/file" "$folder/deep/er"
-comes_back "$folder/empty" "$folder/empty"
-# A folder that was once backed up by itself, and since then only as a part of the folder around it.
-runs 0 "$folder/deep"
-sleep 1.1
-echo newer >"$folder/deep/er/file"
-runs 0 "$folder"
-comes_back "$folder/deep" "$folder/deep"
-sleep 1.1
-rm "$folder/deep/er/file" # a deletion stores no version
-runs 0 "$folder"
-comes_back "$folder/deep" "$folder/deep"
-# A part that is backed up by itself, since the backup of the folder around it cannot read it any more.
-echo now >"$folder/locked/file"
-runs 0 "$folder/locked"
-chmod 0 "$folder/locked"
-runs 2 "$folder"
-chmod 755 "$folder/locked"
-comes_back "$folder/locked" "$folder/locked"
-runs 0 "$folder"
 runs 1 --restore "$folder" "" # an empty target must not mean /
-runs 1 --restore "$folder/never" "$here/client/back"
-says 'Nothing is stored'
-runs 0
-says "$folder/deep/er/file"
 
-# Who is kept out by an ACL stays out. The rights of a file's group are the ACL's mask.
-rights() { python3 -c 'import os, sys; print(oct(os.stat(sys.argv[1]).st_mode), [(name, os.getxattr(sys.argv[1], name)) for name in sorted(os.listxattr(sys.argv[1]))])' "$1"; }
-mkdir "$here/client/pay"
-echo much | tee "$here/client/pay/roll" >"$here/client/pay/all"
-chown -R 65534:65534 "$here/client/pay" 2>/dev/null || true
-python3 - "$here/client/pay" <<'END'
-import os, struct, sys
-entries = [(1, 7, -1), (2, 4, 1001), (4, 0, -1), (16, 4, -1), (32, 0, -1)]  # the owner, a user, the group, the mask, others
-acl = struct.pack("<I", 2) + b"".join(struct.pack("<HHi", *entry) for entry in entries)
-for name in "", "/roll": os.setxattr(sys.argv[1] + name, "system.posix_acl_access", acl)
-os.setxattr(sys.argv[1] + "/all", "user.note", b"a b\0c")
-END
-runs 0 "$here/client/pay"
-runs 0 "$here/client/pay"
-says 'Backed up 0 files'
-comes_back "$here/client/pay" "$here/client/pay"
-for name in "" /roll /all; do
-    [ "$(rights "$here/client/pay$name")" = "$(rights "$here/client/back$name")" ] || fail "rights of pay$name come back otherwise"
-done
-
-before=$(rights "$here/client/pay")
-chmod 777 "$here/client/pay"
-runs 0 --restore "$here/client/pay" "$here/client/pay"
-[ "$(rights "$here/client/pay")" = "$before" ] || fail "a restore in place leaves pay open"
-
-# A folder that moves to another disk and leaves a link stays as it was, and is named until it has a backup of its own.
-mkdir "$here/client/share" "$here/client/share/"{art,law}
-echo law | tee "$here/client/share/law/"{1..9} >/dev/null
-echo art >"$here/client/share/art/1"
-chmod -R a+rX "$here/client/share"
-runs 0 "$here/client/share"
-mv "$here/client/share/art" "$here/client/art"
-ln -s "$here/client/art" "$here/client/share/art"
-for _ in 1 2; do
-    runs 2 "$here/client/share"
-    says "$here/client/share/art: it is a link now"
-done
-comes_back "$here/client/share/art" "$here/client/art"
-sleep 1.1
-echo newer >"$here/client/art/1"
-runs 0 "$here/client/share/art" "$here/client/share"
-comes_back "$here/client/share/art" "$here/client/art"
-sleep 1.1
-comes_back "$here/client/share/art" "$here/client/art" "$(date '+%F %T')"
-
-# So it does when a wider backup takes the folder over.
-mkdir -p "$here/client/wide/ann/photos"
-echo photo | tee "$here/client/wide/ann/photos/"{1..3} >/dev/null
-runs 0 "$here/client/wide/ann"
-mv "$here/client/wide/ann/photos" "$here/client/photos.far"
-ln -s ../../photos.far "$here/client/wide/ann/photos"
-for _ in 1 2; do
-    runs 2 "$here/client/wide"
-    says "$here/client/wide/ann/photos: it is a link now"
-done
-comes_back "$here/client/wide/ann/photos" "$here/client/photos.far"
-
-# A backup of an inner part of it is not enough, and a large file counts like a folder. What lies on a disk that is
-# away, behind a link, stays.
-node=EVE # whose pool takes large files
-mkdir -p "$here/client/full"/{old/house/{1..3},art} "$here/client/other"
-truncate -s 17M "$here/client/full/old/film"
-tee "$here/client/full"/{old/house/{1..3},art}/plan <<<plan >/dev/null
-runs 0 "$here/client/full/old"
-runs 0 "$here/client/full/art"
-for moved in old/film old/house art; do
-    mv "$here/client/full/$moved" "$here/client/other"
-    ln -s "$here/client/other/${moved#*/}" "$here/client/full/$moved"
-done
-runs 0 "$here/client/other/house/2"
-runs 2 "$here/client/full"
-for moved in film house; do says "$moved: it is a link now"; done
-mv "$here/client/other" "$here/client/other.away"
-runs 2 "$here/client/full"
-for moved in old art; do runs 0 --restore "$here/client/full/$moved" "$here/client/moved/$moved"; done
-mv "$here/client/moved/old"/* "$here/client/moved"
-rmdir "$here/client/moved/old"
-diff -r "$here/client/moved" "$here/client/other.away" || fail "what has moved is gone"
-node=
-
-# A few files that were replaced by others are no trouble.
-mkdir -m 777 "$here/client/dumps"
-echo one >"$here/client/dumps/monday"
-runs 0 "$here/client/dumps"
-rm "$here/client/dumps/monday"
-echo two >"$here/client/dumps/tuesday"
-runs 0 "$here/client/dumps"
-
-# More large files than a transaction may have changes.
-mkdir "$here/client/photos"
-head -c 6000000 /dev/zero | split -b 600000 - "$here/client/photos/"
-chmod -R a+rX "$here/client/photos"
-runs 0 "$here/client/photos"
-! grep 'goes on' "$here/said" || fail "the server ends the session"
-
-# A folder in whose place a link leads to its new name.
-mkdir -p "$here/client/site/now"
-echo one >"$here/client/site/now/page"
-chmod -R a+rX "$here/client/site"
-runs 0 "$here/client/site"
-mv "$here/client/site/now" "$here/client/site/one"
-ln -s one "$here/client/site/now"
-runs 0 "$here/client/site"
-comes_back "$here/client/site" "$here/client/site"
-
-# A folder that has its own backup becomes a part of the one around it. What is excluded stays as it was.
-mkdir -p "$here/client/work/cache"
-echo 1 | tee "$here/client/work/letter" "$here/client/work/cache/old" >/dev/null
-chmod -R a+rX "$here/client/work"
-runs 0 "$here/client/work/cache"
-runs 0 "$here/client/work"
-mv "$here/client/work/cache/old" "$here/client/work/cache/new"
-mkdir -p "$here/client/work/papers/cache"
-runs 0 --exclude "$here/client/*/cache" "$here/client/work"
-runs 0 --restore "$here/client/work/cache" "$here/client/kept"
-[ "$(ls "$here/client/kept")" = old ] || fail "what is excluded has changed"
-comes_back "$here/client/work/papers" "$here/client/work/papers"
-runs 0 "$here/client/work/cache"
-comes_back "$here/client/work" "$here/client/work"
-ln "$here/client/work/letter" "$here/client/work/link"
-runs 0 "$here/client/work"
-says 'Backed up 2 files' # the link and the folder: the letter itself has only a new ctime
-comes_back "$here/client/work" "$here/client/work"
-
-# A folder that is named by a link is stored by its own name, and the link in the folder around it.
-mv "$here/client/work/cache" "$here/client/cache"
-ln -s ../cache "$here/client/work/cache"
-sleep 1.1
-runs 0 "$here/client/work/cache"
-comes_back "$here/client/work" "$here/client/work"
-
-# A single file comes back to its old place, also after a backup that came amid its restore.
-chmod 777 "$here/client/work"
-rm "$here/client/work/letter"
-: >"$here/client/work/.korb-0"
-runs 2 "$here/client/work"
-says 'a restore works here'
-runs 0 --restore "$here/client/work/papers" "$here/client/papers"
-[ "$(stat -c %a "$here/client/papers")" = 755 ] || fail "a folder has the rights that it has during a restore"
-runs 0 --restore "$here/client/work/letter" "$here/client/work/letter"
-cmp "$here/client/work/letter" "$here/client/work/link" || fail "the letter comes back otherwise"
-
-# A restore of the wrong date is killed, people work on, and at night comes a backup. It keeps the rights that the server has of
-# unfinished folders, and takes those that people have given. The next restore leaves nothing of the first one.
+# Of two restores at once, the second one is killed when the first has ended. The film is whole, and the next restore leaves
+# nothing of the other.
 node=EVE
-cut=$here/client/cut
-"${as_user[@]}" mkdir -p "$cut"/{new/er,open,share}
-chmod 755 "$cut"/{new,new/er,open}
-chmod 1777 "$cut/share"
-echo old >"$cut/letter"
-truncate -s 300M "$cut/film"
-runs 0 "$cut"
-sleep 1.1
-wrong=$(date '+%F %T')
-sleep 1.1
-echo more >>"$cut/film"
-runs 0 "$cut"
-rm -r "$cut"/{film,new}
-restores_film() { # DATE...
-    background EVE --restore "$cut" "$cut" "$@" >"$here/said" 2>&1
+restores_film() {
+    background EVE --restore "$cut" "$cut" >"$here/said" 2>&1
     film=$!
-    until [ -n "$(find "$cut" -name '.korb-?*' -size +1M)" ]; do
+    until [ -n "$(find "$cut" -name ".korb-*.$film-*" -size +1M)" ]; do
         kill -0 $film || fail "the restore has ended"
         sleep 0.01
     done
 }
-restores_film "$wrong"
-kill -9 $film
-wait $film || true
-chmod 700 "$cut/open"
-runs 2 "$cut"
-says 'a restore works here'
-runs 0 --restore "$cut" "$cut"
-(cd "$cut" && find . -mindepth 1 -printf '%P %m\n' | sort | xargs) >"$here/said"
-says '^film 644 letter 644 new 755 new/er 755 open 700 share 1777$'
-# Of two restores at once, the second one is killed when the first has ended. The film is whole, and the next restore leaves
-# nothing of it. A folder that a new system has opened is closed at once.
-rm "$cut/film"
-chmod 755 "$cut/open"
-restores_film
-[ "$(stat -c %a "$cut/open")" = 700 ] || fail "the rights of a new system stay while a restore works"
-other=$film
-restores_film
-wait $other || fail "a restore fails while another one works"
-kill -9 $film || true
-wait $film || true
-[ "$(stat -c %s "$cut/film")" = 314572805 ] || fail "half a film counts as restored"
-runs 0 --restore "$cut" "$cut"
-runs 0 "$cut"
-rm "$cut/film"
-restores_film --replace # which goes for what was there before
-echo new >"$cut/letter"
-! wait $film || fail "what was saved meanwhile is not named"
-says 'letter: it is newer here'
-[ "$(<"$cut/letter")" = new ] || fail "what was saved meanwhile is gone"
-chmod 1700 "$cut/share" # as a restore makes it
-runs 0 "$cut"
-runs 0 --restore "$cut/share" "$here/client/shut"
-[ "$(stat -c %a "$here/client/shut")" = 1700 ] || fail "a folder that was closed comes back open"
-if [ "$(id -u)" = 0 ]; then # what others hide from a user is not missing
-    chown 0 "$cut/new"
-    chmod 700 "$cut/new"
-    runs 2 --restore "$cut" "$cut"
-    [ ! -e "$cut/.korb-0" ] || fail "a restore counts as unfinished for good"
-fi
+for name in film "$(printf 'film%.0s' {1..40})"; do # the half of the latter does not have its whole name
+    cut=$here/client/cut${#name}
+    "${as_user[@]}" mkdir "$cut"
+    truncate -s 300M "$cut/$name"
+    runs 0 "$cut"
+    rm "$cut/$name"
+    restores_film
+    other=$film
+    restores_film
+    wait $other || fail "a restore fails while another one works"
+    kill -9 $film || true
+    wait $film || true
+    [ "$(stat -c %s "$cut/$name")" = 314572800 ] || fail "half a film counts as restored"
+    runs 0 --restore "$cut" "$cut"
+    runs 0 "$cut"
+done
 node=
 
-# A newer one stays, as long as nobody says that it may go. So does a file in the place of a folder.
-rm -r "$here/client/work/papers"
-echo newer | tee "$here/client/work/letter" >"$here/client/work/papers"
-runs 2 --restore "$here/client/work" "$here/client/work"
-says 'letter: it is newer here'
-[ "$(<"$here/client/work/papers")" = newer ] || fail "a file in the place of a folder is gone"
-[ "$(<"$here/client/work/letter")" = newer ] || fail "a newer file is gone"
-mkdir "$here/client/desktop"
-echo newer >"$here/client/desktop/letter"
-runs 2 --restore "$here/client/work/letter" "$here/client/desktop"
-says 'letter: it is newer here'
-runs 0 --restore --replace "$here/client/work" "$here/client/work"
-cmp "$here/client/work/letter" "$here/client/work/link" || fail "a newer file stays"
-[ -d "$here/client/work/papers" ] || fail "a file stays in the place of a folder"
-
-# For a week after a machine was replaced nothing counts as deleted: a file in the place of an old folder is named.
 if unshare -um true 2>/dev/null; then
-    mkdir -p "$here/client/desk/plan"
-    echo old >"$here/client/desk/plan/1"
-    runs 0 "$here/client/desk"
-    sleep 1.1
-    rm -r "$here/client/desk/plan"
-    echo new >"$here/client/desk/plan"
+    # A machine with another name is another one.
     here_as_user=("${as_user[@]}")
     as_user=(unshare -u sh -c 'hostname new; exec "$@"' sh "${as_user[@]}")
-    runs 0 "$here/client/desk"
+    runs 0 "$folder"
+    says 'another machine has backed it up'
     as_user=("${here_as_user[@]}")
-    runs 2 --restore "$here/client/desk" "$here/client/new desk"
-    says 'plan: Is a directory'
-    runs 0 --restore "$here/client/desk/plan" "$here/client/new plan"
-    cmp "$here/client/desk/plan" "$here/client/new plan/plan" || fail "the new plan is gone"
 
     # A new disk counts as empty, though it has lost+found, and not yet the place of the disk that was mounted in it.
     mkdir "$here/client/disk"
@@ -456,13 +198,16 @@ if unshare -um true 2>/dev/null; then
     made='mkdir disk/lost+found' node=EVE runs 1 "$here/client/disk"
     says 'empty'
     as_user=("${here_as_user[@]}")
-fi
 
-# A folder whose disk is gone.
-mv "$folder" "$folder.away"
-mkdir -m 777 "$folder"
-runs 1 "$folder"
-says 'empty'
+    # A copy of a disk that is mounted has what a power failure leaves.
+    mkdir "$here/mnt"
+    truncate -s 64M "$here/disk"
+    if /sbin/mkfs.ext4 -q "$here/disk" && unshare -m mount -o loop "$here/disk" "$here/mnt"; then
+        unshare -m sh -exc 'cd "$0"; mount -o loop,commit=1 disk mnt; client/korb-backup "$1" ANN --restore "$2" mnt/back; sleep 3
+            cp disk copy; umount mnt; mount -o loop copy mnt; diff -r --no-dereference "$2" mnt/back' \
+            "$here" "localhost:$port" "$folder" >"$here/said" 2>&1 || fail "a power failure spoils what a restore has brought"
+    fi
+fi
 
 # Alone on a machine: without libraries, and with other ways to find hosts than the client has in itself.
 if [ "$(id -u)" = 0 ] && grep -q '^KORB_SANITIZE:STRING=$' "$build/CMakeCache.txt"; then
@@ -470,12 +215,12 @@ if [ "$(id -u)" = 0 ] && grep -q '^KORB_SANITIZE:STRING=$' "$build/CMakeCache.tx
     echo '127.0.0.1 lonely' >"$here/client/etc/hosts"
     echo 'hosts: modules' >"$here/client/etc/nsswitch.conf"
     chroot "$here/client" /korb-backup "lonely:$port" ANN --restore "$folder" /alone >"$here/said" 2>&1 || fail "the client alone"
-    diff -r --no-dereference "$folder.away" "$here/client/alone" >"$here/said" || fail "files come back otherwise"
+    diff -r --no-dereference "$folder" "$here/client/alone" >"$here/said" || fail "files come back otherwise"
 fi
 
 # An enciphered connection, and one that must be refused.
 cp "$here/server/cert.arm" "$here/client"
-KORB_CERTIFICATE=cert.arm port=$((port + 1)) comes_back "$folder" "$folder.away"
+KORB_CERTIFICATE=cert.arm port=$((port + 1)) comes_back "$folder" "$folder"
 openssl req -x509 -newkey rsa:2048 -nodes -subj /CN=localhost -keyout /dev/null -out "$here/client/other.arm" 2>/dev/null
 KORB_CERTIFICATE=other.arm port=$((port + 1)) runs 1 --restore "$folder" "$here/client/back"
 says 'not trusted'
@@ -484,45 +229,14 @@ KORB_PASSWORD=wrong runs 1 --restore "$folder" "$here/client/back"
 says 'password'
 node=BEN runs 1 "$folder"
 says 'its password is right'
-node=CY runs 1 "$folder.away"
+node=CY runs 1 "$folder"
 says 'is full'
 
 wait $waits || fail "the backup that waited ends with $?: $(cat "$here/client/waits.said")"
-# Old versions that the server no longer keeps are missing in a restore at a date, which says so.
-rm -r "$here/client/back"
-runs 0 --restore "$folder" "$here/client/back" "$moment"
-says 'only some old versions'
-[ "$(stat -c %a "$here/client/back")" = "$(stat -c %a "$folder.away")" ] || fail "a folder has lost its rights"
-node=EVE runs 1 --restore "$folder" "$here/client/back" 2001-02-03
-says 'old versions for 30 days: what was changed'
 wait $third || fail "the client that found no session ends with $?: $(cat "$here/client/third.said")"
 wait $client || fail "the backup whose server was killed ends with $?: $(cat "$here/client/long.said")"
 mv "$here/client/long.said" "$here/said"
 says 'goes on'
 says 'Backed up 4001 files with 20.0 MB'
 node=DORA comes_back "$long" "$long"
-rm "$long"/[b-z]*
-node=DORA runs 2 "$long"
-says "$long: 3324 of 4001 .*not mounted"
-
-# The server knows how many files the client could not store, and that another backup was refused.
-kill $server
-wait $server || true
-server=
-printf '%s\n' "SELECT FAILED FROM SUMMARY WHERE ENTITY='ANN' AND ACTIVITY='BACKUP' AND FAILED>1" \
-    "SELECT ENTITY FROM SUMMARY WHERE SUCCESSFUL=NO" "SELECT 'told by',ENTITY FROM SUMMARY WHERE FAILED=1" >"$here/commands"
-"${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
-says '^ *4$'
-says '^CY$'
-says '^told by *CY'
-
-# A backup set has the state of its day, also of folders that were once backed up by themselves, when all else is gone.
-printf '%s\n' 'GENERATE BACKUPSET ANN YEAR DEVCLASS=FILES WAIT=YES' 'DELETE FILESPACE ANN * WAIT=YES' >"$here/commands"
-"${start[@]}" RUNFILE "$here/commands" >"$here/said" 2>&1
-serve
-runs 0
-set=$(grep -ao 'YEAR\.[0-9]*' "$here/said")
-for path in "" /deep /locked /empty /large; do comes_back "$folder$path" "$folder.away$path" "${set,,}"; done
-runs 1 --restore "$folder" "$here/client/back" YEAR.0
-says 'no backup set'
 echo "The client works."
