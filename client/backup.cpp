@@ -54,7 +54,7 @@ private:
     void note(Note what);
     bool isFirst(const char* part);
     bool sendAll();
-    bool isBack(const Version& version) const;
+    bool mayForget(const Folder& kept, const Version& version);
     void forget(std::uint64_t below);
     void deactivate(const Folder& kept, std::span<const Version> versions);
     void giveUpElsewhere();
@@ -70,6 +70,7 @@ private:
     std::optional<Tree> tree; // compare() leaves only the files to send in it
     std::set<std::string> told;
     std::multimap<std::uint64_t, Version> gone; // by size
+    std::map<std::string, bool> restored;       // folders: whether files are on their way back there
     Sender sender{session, folder, outcome};
     int lock = -1;
 };
@@ -258,7 +259,7 @@ void Backup::compare()
             tree->files.erase(now);
         }
     }
-    std::erase_if(gone, [this](auto& one) { return !tree->isSeen(one.second.path); });
+    std::erase_if(gone, [this](auto& one) { return !mayForget(folder, one.second); });
     if (gone.size() > movedCount) tellGone(gone.size() - movedCount, keptCount, foundCount);
 }
 
@@ -321,41 +322,44 @@ bool Backup::sendAll()
             sender.send(file);
         else
             largeFiles.emplace(attributes.size, &file);
-    sender.settle();
     forget(Sender::large);
     if (!largeFiles.empty() && !isFirst("large")) return false;
     for (const auto& [size, file] : largeFiles) {
-        if (size > sender.mostBytes()) {
-            sender.settle();
-            forget(size);
-        }
+        if (size > sender.mostBytes()) forget(size);
         sender.send(*file);
     }
-    sender.settle();
     forget(UINT64_MAX);
     return true;
 }
 
-// Whether a file that was gone is there again: another backup can have stored it meanwhile.
-bool Backup::isBack(const Version& version) const
+// Whether the server may forget a version of `folder` that is not found here, or one of another place, whose files are
+// stored in `folder` by then. Nothing else decides that. compare() asks when it has looked, to tell how many are gone.
+// forget() asks again: in the hours between, restores and other backups can have brought them back.
+bool Backup::mayForget(const Folder& kept, const Version& version)
 {
-    const std::string folder = folderOf(version.path);
+    const std::string around = folderOf(version.path);
+    const std::uint32_t mode = Attributes::of(version.attributes).mode; // none: another program has stored it
+    if (!mode || !tree->isSeen(version.path)) return false;
+    const auto [nearest, isNew] = restored.try_emplace(version.isFolder ? version.path : around);
+    if (isNew) nearest->second = tree->isRestored(nearest->first);
+    if (nearest->second) return false;
+    // Elsewhere these stay: a link by which the folder is named, a file that could not be sent, and what is newer than
+    // this backup's look.
+    const bool isLeft = !version.isFolder && (version.path == path || tree->unsent.contains(version.path));
+    if (kept.number != folder.number) return !isLeft && version.stored <= session.begun;
     struct stat status = {};
-    return lstat(version.path.c_str(), &status) == 0 && status.st_dev == device &&
-           (status.st_mode & S_IFMT) == (Attributes::of(version.attributes).mode & S_IFMT) &&
-           fileResolve(folder) == folder;
+    const bool isBack = lstat(version.path.c_str(), &status) == 0 && status.st_dev == device &&
+                        (status.st_mode & S_IFMT) == (mode & S_IFMT) && fileResolve(around) == around;
+    return !isBack; // else another backup can have stored it meanwhile
 }
 
 void Backup::forget(std::uint64_t below) // files of this size, and larger ones, are told of later
 {
+    sender.settle();
+    restored.clear();
     std::vector<Version> versions;
-    std::map<std::string, bool> restored; // folders: whether files are on their way back there
-    for (const auto end = gone.lower_bound(below); gone.begin() != end; gone.erase(gone.begin())) {
-        Version& version = gone.begin()->second;
-        const auto [folder, isNew] = restored.try_emplace(folderOf(version.path));
-        if (isNew) folder->second = tree->isRestored(folder->first);
-        if (!folder->second && !tree->unseen.contains("") && !isBack(version)) versions.push_back(std::move(version));
-    }
+    for (const auto end = gone.lower_bound(below); gone.begin() != end; gone.erase(gone.begin()))
+        if (mayForget(folder, gone.begin()->second)) versions.push_back(std::move(gone.begin()->second));
     deactivate(folder, versions);
 }
 
@@ -363,11 +367,9 @@ void Backup::deactivate(const Folder& kept, std::span<const Version> versions)
 {
     for (; versions.size() > session.mostInTxn; versions = versions.subspan(session.mostInTxn))
         deactivate(kept, versions.first(session.mostInTxn));
-    std::size_t count = 0;
+    if (!versions.empty()) session.send(VB_BeginTxn);
     for (const Version& version : versions) {
-        if (!Attributes::of(version.attributes).mode) continue; // another program has stored it
         const auto [high, low] = kept.nameOf(version.path);
-        if (!count++) session.send(VB_BeginTxn);
         session.send(VerbBuilder(VB_BackDel)
                          .set(vb::BackDel::fsId, kept.number)
                          .set(vb::BackDel::objType, version.isFolder ? 2 : 1)
@@ -375,7 +377,7 @@ void Backup::deactivate(const Folder& kept, std::span<const Version> versions)
                          .set(vb::BackDel::hl, high)
                          .set(vb::BackDel::ll, low));
     }
-    if (!count || session.commit() || versions.size() == 1) return;
+    if (versions.empty() || session.commit() || versions.size() == 1) return;
     const std::size_t half = versions.size() / 2; // all are undone when another backup has deleted one of them first
     deactivate(kept, versions.first(half));
     deactivate(kept, versions.subspan(half));
@@ -384,6 +386,7 @@ void Backup::deactivate(const Folder& kept, std::span<const Version> versions)
 // What was stored in other places, or by the name of a link, now has its place here, or is gone.
 void Backup::giveUpElsewhere()
 {
+    restored.clear();
     std::error_code error;
     for (Folder other : all) {
         if (other.number == folder.number || isAway(other) || isShared(other)) continue;
@@ -395,11 +398,7 @@ void Backup::giveUpElsewhere()
         if (!isPart(left, {path}) && !other.contains(path)) continue;
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {
-            const bool isFound = version.isFolder || version.path != path; // not a link by which the folder is named
-            const bool isNew = version.stored > session.begun;             // after this backup has looked
-            if (isFound && !isNew && tree->isSeen(version.path) &&
-                !tree->isRestored(version.isFolder ? version.path : folderOf(version.path))) // never through a link
-                versions.push_back(std::move(version));
+            if (mayForget(other, version)) versions.push_back(std::move(version));
         });
         deactivate(other, versions);
     }
@@ -422,7 +421,7 @@ void report(ClientSession& session, const Outcome& outcome)
 
 bool Backup::sendChanges() // false: an earlier backup still sends the rest
 {
-    gone.clear(); // of a lost session
+    gone.clear(), restored.clear(); // of a lost session
     tree.emplace(
         path, findAway(), command.excluded, [this](auto& where, auto& why) { tell(where, why); },
         [this] { session.stayAwake(); });

@@ -110,7 +110,7 @@ bool Tree::isBeingMade(const std::string& path, Attributes& now) const
 void Tree::miss(const std::string& path, const std::string& why)
 {
     tell(path, why);
-    unseen.insert(path);
+    (files.contains(path) ? unsent : unseen).insert(path);
 }
 
 void Tree::look(const std::string& folder)

@@ -23,6 +23,7 @@ public:
 
     const Tell tell;
     std::set<std::string> unseen;            // nothing at or below these paths counts as deleted; "": nothing at all
+    std::set<std::string> unsent;            // files that could not be read or stored
     std::map<std::string, Attributes> files; // by path; folders, too. Only what the server may have has a checksum
     std::set<std::string> disks;             // folders in which other disks are mounted
 
