@@ -241,7 +241,8 @@ void Backup::compare()
                 gone.emplace(size, std::move(version));
             } else {
                 if (S_ISLNK(mode)) checkLink(version.path, file->second.more);
-                const bool isLeft = !version.isFolder && tree->unseen.contains(version.path);
+                const bool isLeft =
+                    tree->unseen.contains(version.path) && !(version.isFolder && tree->isRestored(version.path));
                 if (isLeft || isKept(version, file->second)) tree->files.erase(file);
             }
         });

@@ -130,7 +130,7 @@ void Tree::look(const std::string& folder)
         forEach([&](const std::string& path) {
             if (missing.contains(path) && !take(path)) miss(path, "its folder lists it, but it cannot be found");
         });
-    if (error) unseen.insert(folder), files.erase(folder);
+    if (error) unseen.insert(folder);
     if (error && error != std::errc::no_such_file_or_directory) tell(folder, error.message());
 }
 

@@ -44,6 +44,7 @@ TEST_F(ClientBackups, StoreWhatHasChangedAndTakeOnlyWhatIsGoneForDeleted)
         // Not stored
         {"touch a b", ".", "rm b; truncate -s 19M a", ".", 2, "a: it is too large", "a"},
         {"touch a b; mkdir c; touch c/d", ".", "rm b; chmod 0 c", ".", 2, "c: Permission denied", "a c/ c/d"},
+        {"touch a", ".", "mkdir -m 0 b", ".", 2, "b: Permission denied", "a b/"},
         {"touch a b; ln -s c d", ".", "rm a d; ln -s $(printf %2000s | tr ' ' a) d", ".", 2, "d: File name", "b d"},
         {"mkdir a; touch a/b c", ".", "rm -r a; touch a; chmod 0 a", ".", 2, "a: Permission denied", "c"},
         {"mkdir a; touch a/b c", "a", "chmod 0 a/b", ".", 2, "a/b: Permission denied", "a/ a/b c"},
