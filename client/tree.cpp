@@ -136,9 +136,10 @@ void Tree::look(const std::string& folder)
 
 bool Tree::take(const std::string& path)
 {
-    if (matches(".korb-[0-9]*", path)) { // of a restore
-        unseen.insert(path.substr(0, path.rfind('/')));
-        miss(path, unfinished);
+    if (matches(".korb-[0-9]*", path)) { // of a restore, which can have hundreds: its sign is named for all of them
+        const std::string folder = path.substr(0, path.rfind('/'));
+        unseen.insert({folder, path});
+        if (!isRestored(folder)) tell(path, unfinished);
     }
     static constexpr std::size_t mostAttributes = 1500; // the server's limit, without a checksum
     if (std::ranges::any_of(excluded, [&](auto& pattern) { return matches(pattern, path); })) unseen.insert(path);

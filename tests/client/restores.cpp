@@ -70,6 +70,7 @@ TEST_F(ClientRestores, ThatAreCutOffHarmNothing)
     sh("[ $(stat -c %a docs/shut) = 700 ]; chmod 750 docs/open");
     EXPECT_EQ(backUp("docs"), 2);
     EXPECT_TRUE(says("a restore works here")) << said;
+    EXPECT_FALSE(says("-film")) << said; // one of hundreds of halves
     EXPECT_EQ(kept("docs"), "film letter new/ new/er/ open/ shut/");
     EXPECT_EQ(restore("docs docs"), 0) << said;
     sh("[ \"$(cd docs; find . -mindepth 1 -printf '%P %m\\n' | sort | xargs)\" = "
