@@ -104,7 +104,7 @@ SqlTableKey::SqlTableKey(const SqlFrom& from, std::span<const TbColType> types)
 
 int sqlTableFault(TbRc rc, const char* table)
 {
-    outMsgf(DIAG_TB_FETCH, HERE, rc, table);
+    outMsgf(DIAG_TB_FETCH, HERE, rc.code, table);
     return sqlTableFailed;
 }
 

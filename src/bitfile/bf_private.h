@@ -11,7 +11,6 @@
 
 #include "bitfile/bfcopy.h"
 #include "bitfile/bftables.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 #include "storage/sstransfer.h"
 
@@ -139,19 +138,19 @@ void bfCollocate(TmTxnDesc* txn, const StoragePool& pool, const BfCluster& in);
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-[[nodiscard]] BfRc bfTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] BfRc bfTableRc(SourceLine place, TbRc rc);
 
 template <typename Row> [[nodiscard]] BfRc bfInsert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return bfTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
+    return bfTableRc(HERE, table.insert(txn, row));
 }
 template <typename Row> [[nodiscard]] BfRc bfRemove(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return bfTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
+    return bfTableRc(HERE, table.remove(txn, row));
 }
 template <typename Row> [[nodiscard]] BfRc bfFetch(TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
-    return bfTableRc(HERE, table.fetch(txn, row), DIAG_TB_FETCH, table);
+    return bfTableRc(HERE, table.fetch(txn, row));
 }
 
 // ---- Objects in aggregates -----------------------------------------------------------------------------------------
@@ -214,7 +213,7 @@ BfRc BfPlaces::find(TmTxnDesc* txn, const Table<Row>& rows, std::uint64_t id,
         }
         if (missing && missing != bfNotFound) return missing;
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, rows);
+    return bfTableRc(HERE, rc);
 }
 
 // Deletes the bitfile's rows by reading the whole table.
@@ -224,7 +223,7 @@ template <typename Row> BfRc bfEraseByForce(TmTxnDesc* txn, const Table<Row>& ta
     std::vector<Row> rows;
     for (const Row& row : table.scan(txn, rc))
         if (row.id == id) rows.push_back(row);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    if (rc) return bfTableRc(HERE, rc);
     for (const Row& row : rows)
         if (const BfRc failed = bfRemove(txn, table, row)) return failed;
     found = found || !rows.empty();

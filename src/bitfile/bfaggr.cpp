@@ -4,7 +4,7 @@
 static BfRc readPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
 {
     places.clear();
-    return bfTableRc(HERE, aggregatedFiles.list(txn, places, id), DIAG_TB_FETCH, aggregatedFiles);
+    return bfTableRc(HERE, aggregatedFiles.list(txn, places, id));
 }
 
 BfRc bfFindPlaces(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& places)
@@ -55,7 +55,7 @@ BfRc bfCheckAlone(TmTxnDesc* txn, std::uint64_t id)
     AggregateMember other;
     const TbRc rc = aggregateMembers.first(txn, other, id);
     if (rc == tbOk) return bfNotFound;
-    return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc);
 }
 
 BfRc bfReadAggregate(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFile>& files)
@@ -69,7 +69,7 @@ BfRc bfReadAggregate(TmTxnDesc* txn, std::uint64_t id, std::vector<AggregatedFil
         if (const BfRc failed = bfFetch(txn, aggregatedFiles, file)) return failed == bfNotFound ? bfInternal : failed;
     }
     std::sort(files.begin(), files.end(), [](const auto& one, const auto& other) { return one.offset < other.offset; });
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc bfRecordAggregate(TmTxnDesc* txn, const Aggregate& row, const std::vector<AggregatedFile>& files)
@@ -109,7 +109,7 @@ static BfRc shrink(BfTxn& part, std::uint64_t id, const BfUsage& deleted)
     row.logicalSize -= deleted.logicalBytes;
     row.files -= static_cast<std::uint32_t>(deleted.files);
     const TbRc rc = aggregates.update(part.txn, row, &Aggregate::logicalSize, &Aggregate::files);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_UPDATE, aggregates);
+    if (rc) return bfTableRc(HERE, rc);
 
     std::vector<BfCopy> copies;
     if (const BfRc missing = bfFindCopies(part.txn, id, copies)) return missing;

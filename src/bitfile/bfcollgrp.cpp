@@ -39,8 +39,7 @@ BfRc bfAssignCollGrpId(std::uint32_t& id)
     if (missing && missing != bfNotFound) return missing;
     id = ++last.id;
     const BfRc rc = missing ? bfInsert(txn, lastCollocationGroups, last)
-                            : bfTableRc(HERE, lastCollocationGroups.update(txn, last, &LastCollocationGroup::id),
-                                        DIAG_TB_UPDATE, lastCollocationGroups);
+                            : bfTableRc(HERE, lastCollocationGroups.update(txn, last, &LastCollocationGroup::id));
     if (rc) return rc;
     return txn.end() == tmOk ? bfOk : bfAborted;
 }

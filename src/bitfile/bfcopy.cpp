@@ -70,7 +70,7 @@ static BfRc hasFile(TmTxnDesc* txn, std::uint64_t file, const BfIsAsked& isAsked
         has = hasGoodCopy(copies, isAsked);
         if (has) return bfOk;
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+    return bfTableRc(HERE, rc);
 }
 
 static BfRc hasCopy(TmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, bool onlyActive, bool& has,
@@ -94,7 +94,7 @@ static BfRc hasCopy(TmTxnDesc* txn, std::uint64_t id, const BfIsAsked& isAsked, 
         if (!has) return bfOk;
     }
     has = !isAlone || !isWanted(id);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc bfHasCopy(TmTxnDesc* txn, std::uint64_t id, std::int32_t pool, bool& has)
@@ -237,7 +237,7 @@ static BfRc liesElsewhere(TmTxnDesc* txn, const AggregatedFile& file, bool& does
     does = false;
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, file.file))
         does = does || (place.length && place.aggregate != file.aggregate);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+    return bfTableRc(HERE, rc);
 }
 
 // Removes inactive versions from the list. An active-data pool keeps inactive versions that no other pool has.

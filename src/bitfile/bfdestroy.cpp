@@ -26,7 +26,7 @@ static BfRc leaveAggregate(BfTxn& part, const AggregatedFile& place)
     AggregateMember other;
     const TbRc rc = aggregateMembers.first(part.txn, other, place.aggregate);
     if (rc == tbNotFound) return eraseAggregate(part, place.aggregate);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    if (rc) return bfTableRc(HERE, rc);
     BfUsage& deleted = part.deletedFrom[place.aggregate];
     deleted.files++;
     deleted.logicalBytes += place.length;

@@ -10,7 +10,7 @@ BfRc BfOrders::read(TmTxnDesc* txn, std::uint64_t first, Neighbours& neighbours)
         Place& place = neighbours.places[row.file % idsTogether];
         if (row.length && !place.aggregate) place = {row.aggregate, row.offset};
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc BfOrders::findPlace(TmTxnDesc* txn, std::uint64_t id, Place& place)

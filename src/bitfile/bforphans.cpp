@@ -30,7 +30,7 @@ static BfRc readState(TmTxnDesc* txn, OrphanState& state)
 
 static BfRc keepState(TmTxnDesc* txn, std::uint64_t last)
 {
-    return bfTableRc(HERE, orphanStates.update(txn, {.last = last}, &OrphanState::last), DIAG_TB_UPDATE, orphanStates);
+    return bfTableRc(HERE, orphanStates.update(txn, {.last = last}, &OrphanState::last));
 }
 
 static BfRc begin(std::uint64_t& last)
@@ -95,8 +95,7 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
         return bfOk;
     }
     std::vector<BitfileSegment> segments;
-    if (const TbRc rc = sequentialFileSegments.list(txn, segments, copy.pool, copy.id))
-        return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialFileSegments);
+    if (const TbRc rc = sequentialFileSegments.list(txn, segments, copy.pool, copy.id)) return bfTableRc(HERE, rc);
     for (const BitfileSegment& at : segments) {
         for (const Table<VolumeContent>* const table : {&sequentialContents, &partialContents})
             if (const BfRc failed = removeRow(txn, *table, {at.volume, at.start, at.offset})) return failed;
@@ -130,11 +129,11 @@ static BfRc findAliases(TmTxnDesc* txn, std::uint64_t id, std::vector<std::uint6
     AggregateMember member;
     const TbRc missing = aggregateMembers.first(txn, member, id);
     bitfiles = {id};
-    if (missing) return missing == tbNotFound ? bfOk : bfTableRc(HERE, missing, DIAG_TB_FETCH, aggregateMembers);
+    if (missing) return missing == tbNotFound ? bfOk : bfTableRc(HERE, missing);
     TbRc rc;
     for (const AggregatedFile& place : aggregatedFiles.scan(txn, rc, member.file))
         if (place.aggregate != id) bitfiles.push_back(place.aggregate);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc OrphanStep::lockAll(const std::vector<std::uint64_t>& bitfiles) const
@@ -253,7 +252,7 @@ static BfRc readSome(std::uint64_t after, std::vector<Listed>& some)
         }
         some.back().copies.push_back(row);
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
+    return bfTableRc(HERE, rc);
 }
 
 static BfRc checkSome(BfOrphanSearch& search, const std::vector<Listed>& some)

@@ -58,7 +58,7 @@ BfRc BfPlaces::setDamaged(TmTxnDesc* txn, const BfCopy& copy, bool isDamaged) co
     const DamagedCopy row{copy.id, copy.cluster.pool};
     const TbRc rc = isDamaged ? damaged.insert(txn, row) : damaged.remove(txn, row);
     if (rc == (isDamaged ? tbExists : tbNotFound)) return bfOk;
-    return bfTableRc(HERE, rc, isDamaged ? DIAG_TB_INSERT : DIAG_TB_DELETE, damaged);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc BfPlaces::eraseByForce(TmTxnDesc* txn, std::uint64_t id, bool& found) const

@@ -13,10 +13,10 @@ BfRc bfQueryOccupancy(TmTxnDesc* txn, std::uint32_t node, const std::vector<std:
         TbRc rc;
         for (const DiskCluster& row : diskClusters.scan(txn, rc, pool, node))
             found[row.group].push_back({pool, row.files, row.bytes, row.logicalBytes.value_or(row.bytes)});
-        if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskClusters);
+        if (rc) return bfTableRc(HERE, rc);
         for (const SequentialCluster& row : sequentialClusters.scan(txn, rc, pool, node))
             found[row.group].push_back({pool, row.files, row.bytes, row.logicalBytes.value_or(row.bytes)});
-        if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialClusters);
+        if (rc) return bfTableRc(HERE, rc);
     }
     return bfOk;
 }
@@ -29,7 +29,7 @@ static void addUp(TmTxnDesc* txn, const Table<Cluster>& clusters, std::int32_t p
         all.bytes += row.bytes;
         all.logicalBytes += std::min(row.bytes, row.logicalBytes.value_or(row.bytes));
     }
-    (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, clusters);
+    (void)bfTableRc(HERE, rc);
 }
 
 double bfQueryLogicalPct(TmTxnDesc* txn, std::int32_t pool)
@@ -49,10 +49,10 @@ BfRc afGetSpanningVolumes(TmTxnDesc* txn, std::uint32_t volume, BfVolumes& found
         TbRc failed;
         for (const BitfileSegment& segment : sequentialFileSegments.scan(txn, failed, part.pool, part.id))
             found.insert(segment.volume);
-        if (failed) return bfTableRc(HERE, failed, DIAG_TB_FETCH, sequentialFileSegments);
+        if (failed) return bfTableRc(HERE, failed);
     }
     found.erase(volume);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, partialContents);
+    return bfTableRc(HERE, rc);
 }
 
 static void addVolumes(const BfCopy& copy, BfVolumes& found)
@@ -70,7 +70,7 @@ static BfRc addSequentialVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_
         if (!failed) found.insert(volume.volume);
         if (failed && failed != bfNotFound) return failed;
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, poolContents);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc bfQueryGroupVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, std::uint32_t group, BfVolumes& found)
@@ -82,7 +82,7 @@ BfRc bfQueryGroupVolumes(TmTxnDesc* txn, std::int32_t pool, std::uint32_t node, 
         for (const BfCopy& copy : copies)
             if (copy.cluster.pool == pool) addVolumes(copy, found);
     }
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationBitfiles);
+    if (rc) return bfTableRc(HERE, rc);
     return addSequentialVolumes(txn, pool, node, group, found);
 }
 
@@ -92,7 +92,7 @@ BfRc bfQueryObjectVolumes(TmTxnDesc* txn, std::uint64_t id, BfVolumes& found)
     std::vector<std::uint64_t> bitfiles;
     std::vector<BfCopy> copies;
     for (const AggregatedFile& row : aggregatedFiles.scan(txn, rc, id)) bitfiles.push_back(row.aggregate);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregatedFiles);
+    if (rc) return bfTableRc(HERE, rc);
     if (bitfiles.empty()) bitfiles.push_back(id);
     for (const std::uint64_t bitfile : bitfiles) {
         if (const BfRc failed = bfFindCopies(txn, bitfile, copies)) return failed;
@@ -161,7 +161,7 @@ BfRc BfContents::next(BfContent& content)
             at = scan.begin();
         else
             ++*at;
-        if (!(*at != scan.end())) return rc ? bfTableRc(HERE, rc, DIAG_TB_FETCH, contents) : bfNotFound;
+        if (!(*at != scan.end())) return rc ? bfTableRc(HERE, rc) : bfNotFound;
         if (const BfRc failed = look(**at, content, isWanted)) return failed;
     }
     return bfOk;
@@ -172,7 +172,7 @@ BfRc bfResolveSuperBitfile(TmTxnDesc* txn, std::uint64_t id, std::vector<std::ui
     TbRc rc;
     objects.clear();
     for (const AggregateMember& row : aggregateMembers.scan(txn, rc, id)) objects.push_back(row.file);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    if (rc) return bfTableRc(HERE, rc);
     if (!objects.empty()) return bfOk;
     objects.push_back(id);
     return bfNotFound;

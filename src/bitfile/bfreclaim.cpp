@@ -46,7 +46,7 @@ template <typename Change> static BfRc changeState(Change change)
     const ReclaimAuditState before = state;
     change(state);
     const TbRc rc = missing ? reclaimAuditStates.insert(txn, state) : reclaimAuditStates.replace(txn, state);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_UPDATE, reclaimAuditStates);
+    if (rc) return bfTableRc(HERE, rc);
     if (const TmRc failed = txn.end()) return failed == tmAborted ? bfAborted : bfInternal;
     tellFlag("Reconstruct safe", before.isSafe.value_or(1), state.isSafe.value_or(1), "SAFE", "UNSAFE");
     tellFlag("Audit needed", before.isNeeded.value_or(0), state.isNeeded.value_or(0), "YES", "NO");
@@ -302,7 +302,7 @@ template <typename Row> static BfRc findNextIn(TmTxnDesc* txn, const Table<Row>&
         id = row.id;
         break;
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return bfTableRc(HERE, rc);
 }
 
 // The next bitfile after `id`; UINT64_MAX: there is none.

@@ -126,7 +126,7 @@ BfRc bfFindDamaged(TmTxnDesc* txn, std::int32_t pool, std::vector<std::uint64_t>
         TbRc rc;
         for (const DamagedCopy& row : table->scan(txn, rc))
             if (row.pool == pool) bitfiles.push_back(row.id);
-        if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, *table);
+        if (rc) return bfTableRc(HERE, rc);
     }
     return bfOk;
 }

@@ -91,10 +91,10 @@ BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& in)
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-BfRc bfTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
+BfRc bfTableRc(SourceLine place, TbRc rc)
 {
-    if (tbRc == tbNotFound) return bfNotFound;
-    return tbAnswer<BfRc>({bfNoMemory, bfNoDbSpace, bfNoLogSpace, bfInternal}, place, tbRc, message, table);
+    if (rc == tbNotFound) return bfNotFound;
+    return tbAnswer<BfRc>({bfNoMemory, bfNoDbSpace, bfNoLogSpace, bfInternal}, place, rc);
 }
 
 BfRc bfStorageRc(SsRc rc)

@@ -17,7 +17,7 @@ void admInsertActivitySummary(ActivitySummary summary)
     const TbRc rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);
     if (rc == tbNoDbSpace) return outMsgf(ADM_NO_DB_SPACE, activitySummaries.name);
     if (rc == tbNoLogSpace) return outMsgf(ADM_NO_LOG_SPACE, activitySummaries.name);
-    if (rc) return outMsgf(DIAG_TB_INSERT, HERE, rc, activitySummaries.name);
+    if (rc) return tbTell(HERE, rc);
     const std::string number = tmFormatTsn(tmGetTsn(txn));
     if (txn.end() != tmOk) outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
 }

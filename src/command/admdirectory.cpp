@@ -44,7 +44,7 @@ public:
         for (auto& [change, publish] : changes) {
             const auto& [refresh, name] = change;
             if (const TbRc rc = refresh(txn, name, publish)) {
-                outDiagf(HERE, "What has changed of \"%s\" cannot be read, result %d.", name.c_str(), rc);
+                outDiagf(HERE, "What has changed of \"%s\" cannot be read, result %d.", name.c_str(), rc.code);
                 return TmVote::abort;
             }
         }

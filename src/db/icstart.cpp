@@ -49,7 +49,7 @@ static void openHistory()
     if (rc == tbNoTable) {
         if (icCreateVolHistTable(txn) != 0) return;
     } else if (rc != tbOk) {
-        return outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
+        return tbTell(HERE, rc);
     }
     (void)commit(txn);
 }
@@ -117,7 +117,7 @@ static bool tell(TbRc rc, Message<Here, Int, Text> otherwise, const char* table)
     else if (rc == tbNoLogSpace)
         outMsgf(IC_VOLHIST_NO_LOG_SPACE);
     else if (rc != tbOk)
-        outMsgf(otherwise, HERE, rc, table);
+        outMsgf(otherwise, HERE, rc.code, table);
     return rc == tbOk;
 }
 

@@ -40,7 +40,7 @@ int icCreateVolHistTable(TmTxnDesc* txn)
 {
     const TbRc rc = tbCreate(txn, volumeHistory.name, volumeHistory.counts);
     if (rc == tbOk) return 0;
-    outMsgf(DIAG_TB_CREATE, HERE, rc, volumeHistory.name);
+    outMsgf(DIAG_TB_CREATE, HERE, rc.code, volumeHistory.name);
     return -1;
 }
 
@@ -102,7 +102,7 @@ TbRc icIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool& isUsed)
     for (const VolHistRow& entry : volumeHistory.scanBackwards(txn, rc))
         if ((isFound = entry.volume == volume && icHoldsData(entry.type))) break;
     icUnlockVolHist(txn);
-    if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
+    if (rc) tbTell(HERE, rc);
     isUsed = isFound || rc;
     return rc;
 }

@@ -12,7 +12,6 @@
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "messages/log.h"
-#include "messages/output.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -98,7 +97,7 @@ bool icWriteHistoryFile(TmTxnDesc* txn, const std::string& file)
     const Locked lock(writing);
     std::string text;
     const TbRc rc = icMakeHistory(txn, text);
-    if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, volumeHistory.name);
+    if (rc) tbTell(HERE, rc);
     const int error = rc ? EIO : psWriteList(psInInstance(file), text, isHistory);
     if (!error)
         failing.erase(file);

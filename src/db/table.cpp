@@ -1,5 +1,7 @@
 #include "db/table.h"
 
+#include "output/outmsg.h"
+
 static std::vector<const TableBase*>& declared()
 {
     static std::vector<const TableBase*> tables; // filled before main()
@@ -25,3 +27,5 @@ TbRc tbCreateDeclared(TmTxnDesc* txn)
     }
     return tbOk;
 }
+
+void tbTell(SourceLine place, TbRc rc) { outMsgf(rc.failure, place, rc.code, rc.table); }

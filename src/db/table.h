@@ -159,9 +159,12 @@ public:
 template <typename Row> class TableScan
 {
 public:
-    TableScan(const std::vector<TableColumn<Row>>& columns, TbRc& rc, TbHandle* handle, bool backwards, TbScan own = {})
-        : columns(columns), rc(rc), own(std::move(own)), handle(rc == tbOk ? handle : nullptr), backwards(backwards)
+    TableScan(const char* name, const std::vector<TableColumn<Row>>& columns, TbRc& rc, TbHandle* handle,
+              bool backwards, TbScan own = {})
+        : name(name), columns(columns), rc(rc), own(std::move(own)), handle(rc == tbOk ? handle : nullptr),
+          backwards(backwards)
     {
+        rc = rc.of(DIAG_TB_FETCH, name);
     }
 
     class Iterator
@@ -192,7 +195,7 @@ public:
 private:
     bool read()
     {
-        rc = backwards ? tbFetchPrev(*handle, fetched) : tbFetchNext(*handle, fetched);
+        rc = (backwards ? tbFetchPrev(*handle, fetched) : tbFetchNext(*handle, fetched)).of(DIAG_TB_FETCH, name);
         if (rc == tbOk)
             for (std::size_t i = 0; i < columns.size(); i++)
                 if (fetched.wanted >> i & 1) columns[i].set(row, fetched[i]);
@@ -201,6 +204,7 @@ private:
         return found;
     }
 
+    const char* const name;
     const std::vector<TableColumn<Row>>& columns;
     TbRc& rc;
     TbScan own; // empty: the caller has opened the table
@@ -300,14 +304,14 @@ public:
     [[nodiscard]] TbRc fetch(TmTxnDesc* txn, Row& row) const
     {
         TbHandle* handle;
-        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc.of(DIAG_TB_FETCH, name);
         return fetch(*handle, row);
     }
 
     [[nodiscard]] TbRc insert(TmTxnDesc* txn, const Row& row) const
     {
         TbHandle* handle;
-        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc.of(DIAG_TB_INSERT, name);
         return insert(*handle, row);
     }
 
@@ -315,7 +319,7 @@ public:
     template <typename... Field> [[nodiscard]] TbRc update(TmTxnDesc* txn, const Row& row, Field Row::*... fields) const
     {
         TbHandle* handle;
-        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc.of(DIAG_TB_UPDATE, name);
         return update(*handle, row, fields...);
     }
 
@@ -323,18 +327,18 @@ public:
     [[nodiscard]] TbRc replace(TmTxnDesc* txn, const Row& row) const
     {
         TbHandle* handle;
-        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc.of(DIAG_TB_UPDATE, name);
         std::vector<TbChange> changes;
         for (int i = counts.keyColumns; i < counts.columns; i++)
             if (const TableColumn<Row>& column = columns[static_cast<std::size_t>(i)]; column.placeIn(row))
                 changes.push_back({i, column.get(row)});
-        return handle->update(values(row, counts.keyColumns), changes);
+        return handle->update(values(row, counts.keyColumns), changes).of(DIAG_TB_UPDATE, name);
     }
 
     [[nodiscard]] TbRc remove(TmTxnDesc* txn, const Row& row) const
     {
         TbHandle* handle;
-        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc.of(DIAG_TB_DELETE, name);
         return remove(*handle, row);
     }
 
@@ -342,40 +346,40 @@ public:
     template <typename... Key> [[nodiscard]] TbRc first(TmTxnDesc* txn, Row& row, const Key&... key) const
     {
         TbHandle* handle;
-        if (const TbRc rc = tbShare(txn, name, handle)) return rc;
+        if (const TbRc rc = tbShare(txn, name, handle)) return rc.of(DIAG_TB_FETCH, name);
         return first(*handle, row, key...);
     }
 
     // These are for tables that the caller has opened, and for temporary tables.
     [[nodiscard]] TbRc createTemporary(std::unique_ptr<TbHandle>& table) const
     {
-        return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, table);
+        return tbCreateTempTable({counts.columns, counts.keyColumns, 0}, table).of(DIAG_TB_CREATE, name);
     }
     [[nodiscard]] TbRc fetch(TbHandle& table, Row& row) const
     {
         TbRow fetched;
-        if (const TbRc rc = tbFetch(table, values(row, counts.keyColumns), fetched)) return rc;
+        if (const TbRc rc = tbFetch(table, values(row, counts.keyColumns), fetched)) return rc.of(DIAG_TB_FETCH, name);
         set(row, fetched);
         return tbOk;
     }
     [[nodiscard]] TbRc insert(TbHandle& table, const Row& row) const
     {
-        return tbInsert(table, values(row, counts.columns));
+        return tbInsert(table, values(row, counts.columns)).of(DIAG_TB_INSERT, name);
     }
     [[nodiscard]] TbRc remove(TbHandle& table, const Row& row) const
     {
-        return tbDelete(table, values(row, counts.keyColumns));
+        return tbDelete(table, values(row, counts.keyColumns)).of(DIAG_TB_DELETE, name);
     }
     template <typename... Field>
     [[nodiscard]] TbRc update(TbHandle& table, const Row& row, Field Row::*... fields) const
     {
         const std::array<TbChange, sizeof...(Field)> changes{TbChange{columnOf(fields), tbfield::get(row.*fields)}...};
-        return table.update(values(row, counts.keyColumns), changes);
+        return table.update(values(row, counts.keyColumns), changes).of(DIAG_TB_UPDATE, name);
     }
     template <typename... Key> [[nodiscard]] TbRc first(TbHandle& table, Row& row, const Key&... key) const
     {
         TbRow fetched;
-        if (const TbRc rc = tbAbbrev(table, keyOf(key...), fetched)) return rc;
+        if (const TbRc rc = tbAbbrev(table, keyOf(key...), fetched)) return rc.of(DIAG_TB_FETCH, name);
         set(row, fetched);
         return tbOk;
     }
@@ -383,7 +387,7 @@ public:
     TableScan<Row> scanBetween(TbHandle& table, TbRc& rc, const TbBounds& bounds, bool backwards = false) const
     {
         rc = tbSearchBounds(table, bounds);
-        return {columns, rc, &table, backwards};
+        return {name, columns, rc, &table, backwards};
     }
 
 private:
@@ -393,7 +397,7 @@ private:
         rc = scan.open(txn, name);
         if (rc == tbOk) rc = tbSearchBounds(*scan.get(), bounds);
         TbHandle* const handle = scan.get();
-        return {columns, rc, handle, backwards, std::move(scan)};
+        return {name, columns, rc, handle, backwards, std::move(scan)};
     }
     void set(Row& row, const TbRow& fetched) const
     {

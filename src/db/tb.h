@@ -19,8 +19,9 @@
 
 #include "db/tbcol.h"
 #include "db/tm.h"
+#include "messages/output.h"
 
-enum TbRc { // fixed: sent, and shown in messages
+enum TbCode { // fixed: sent, and shown in messages
     tbOk = 0,
     tbExists = 1,
     tbNotFound = 2, // no such row, or the end of the scan
@@ -38,6 +39,23 @@ enum TbRc { // fixed: sent, and shown in messages
     tbNotAvailable = 16, // mostly: data that the request needs cannot be read
     tbBadHandle = 17,
 };
+
+// What a table answers: a code, and for the message about a failure, which work has failed, and at which table.
+struct TbRc {
+    TbRc(TbCode code = tbOk, Message<Here, Int, Text> failure = DIAG_TB_FETCH, const char* table = "")
+        : code(code), failure(failure), table(table)
+    {
+    }
+    TbRc of(Message<Here, Int, Text> work, const char* name) const { return {code, work, name}; }
+    operator int() const { return code; }
+    // It compares with no other component's codes.
+    bool operator==(TbCode other) const { return code == other; }
+    template <typename Other> std::enable_if_t<std::is_enum_v<Other>, bool> operator==(Other) const = delete;
+    TbCode code;
+    Message<Here, Int, Text> failure;
+    const char* table;
+};
+void tbTell(SourceLine place, TbRc rc); // the message about a failure
 
 using TbColumns = std::span<const TbColValue>;
 struct TbChange {
@@ -89,7 +107,7 @@ private:
 
 [[nodiscard]] TbRc tbOpen(TmTxnDesc* txn, std::string_view name, TbHandle*& table);
 // Opens a table with one handle that the whole transaction shares; not for scans.
-[[nodiscard]] TbRc tbShare(TmTxnDesc* txn, std::string_view name, TbHandle*& table);
+[[nodiscard]] TbRc tbShare(TmTxnDesc* txn, const char* name, TbHandle*& table);
 
 // A handle for one scan. The object may outlive the transaction, but is then empty.
 class TbScan
@@ -98,7 +116,7 @@ public:
     TbScan() = default;
     TbScan(TbScan&& other) noexcept;
     ~TbScan();
-    [[nodiscard]] TbRc open(TmTxnDesc* txn, std::string_view name);
+    [[nodiscard]] TbRc open(TmTxnDesc* txn, const char* name);
     TbHandle* get() const { return table; }
 
 private:

@@ -1,18 +1,16 @@
 // Converts a TbRc to a component's own result code. All failures but a lack of memory are reported here.
 #pragma once
 
-#include "db/table.h"
+#include "db/tb.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
 
 template <typename Rc> struct TbAnswers {
     Rc noMemory, noDbSpace, noLogSpace, internal;
 };
-template <typename Rc>
-Rc tbAnswer(const TbAnswers<Rc>& answers, SourceLine place, TbRc tbRc, Message<Here, Int, Text> message,
-            const TableBase& table)
+template <typename Rc> Rc tbAnswer(const TbAnswers<Rc>& answers, SourceLine place, TbRc rc)
 {
-    switch (tbRc) {
+    switch (rc) {
     case tbOk:
         return Rc{};
     case tbNoMemory:
@@ -24,7 +22,7 @@ Rc tbAnswer(const TbAnswers<Rc>& answers, SourceLine place, TbRc tbRc, Message<H
         outMsgf(DIAG_NO_LOG_SPACE, place);
         return answers.noLogSpace;
     default:
-        outMsgf(message, place, tbRc, table.name);
+        tbTell(place, rc);
         return answers.internal;
     }
 }

@@ -65,7 +65,7 @@ private:
     TbRc changed(TbTreeRc rc, TbColumns key, int column = tbWholeRow) const
     {
         if (rc == treeOk && follower) follower(txn->tid, key, column);
-        return TbRc(rc);
+        return TbCode(rc);
     }
 
     const TbFollower follower;
@@ -227,7 +227,7 @@ try {
     const TbTreeRc rc = tbTreeReplace(txn, *table, keyBytes, withChanges);
     if (refusal) return refusal;
     for (const TbChange& one : changes) (void)changed(rc, key, one.column);
-    return TbRc(rc);
+    return TbCode(rc);
 } catch (const DbPageLost&) {
     return tbNotAvailable;
 }
@@ -238,7 +238,7 @@ try {
     if (!encode(key, keyBytes)) return tbNotFound;
     TbEncodedRow old;
     const TbTreeRc rc = tbTreeDelete(txn, *table, keyBytes, removed ? &old.bytes : nullptr);
-    if (changed(rc, key) != tbOk || !removed) return TbRc(rc);
+    if (changed(rc, key) != tbOk || !removed) return TbCode(rc);
     old.bytes.insert(old.bytes.begin(), keyBytes.begin(), keyBytes.end());
     return decode(old.bytes, table->columns, *removed);
 } catch (const DbPageLost&) {
@@ -294,14 +294,14 @@ static TbRc open(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& ha
 }
 
 TbRc tbOpen(TmTxnDesc* txn, std::string_view name, TbHandle*& handle) { return open(txn, name, TbUse::own, handle); }
-TbRc tbShare(TmTxnDesc* txn, std::string_view name, TbHandle*& handle)
+TbRc tbShare(TmTxnDesc* txn, const char* name, TbHandle*& handle)
 {
-    return open(txn, name, TbUse::shared, handle);
+    return open(txn, name, TbUse::shared, handle).of(DIAG_TB_OPEN, name);
 }
 
-TbRc TbScan::open(TmTxnDesc* txn, std::string_view name)
+TbRc TbScan::open(TmTxnDesc* txn, const char* name)
 {
-    const TbRc rc = ::open(txn, name, TbUse::scan, table);
+    const TbRc rc = ::open(txn, name, TbUse::scan, table).of(DIAG_TB_OPEN, name);
     if (table) table->scan = this;
     return rc;
 }
@@ -340,7 +340,7 @@ try {
     if (dbAllocPage(*participant, home) != 0) return tbNoDbSpace;
     std::shared_ptr<DbObjDesc> table;
     if (const DbObjRc rc = dbCreateObject(*participant, std::string(name), objTable, home, table))
-        return rc == objExists ? tbTableExists : TbRc(rc);
+        return rc == objExists ? tbTableExists : TbCode(rc);
     setCounts(*table, counts);
     {
         BufPage page = bufLatchPage(home, BufMode::fresh);
@@ -368,12 +368,12 @@ try {
     DbSavePoint savePoint(*participant);
     participant->tables.forget(name);
     std::shared_ptr<DbObjDesc> table;
-    if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbRc(rc);
+    if (const DbObjRc rc = dbDestroyObject(*participant, std::string(name), table)) return TbCode(rc);
     if (hasRows(*table)) return tbNotEmpty;
     {
         const LatchedAlone alone(table->latch); // waits for threads that join leaves; no new ones can begin
     }
-    if (const TbTreeRc rc = tbDropNodes(*participant, table->home)) return TbRc(rc);
+    if (const TbTreeRc rc = tbDropNodes(*participant, table->home)) return TbCode(rc);
     BufPage root = bufLatchPage(table->home, BufMode::exclusive);
     dbDeallocPage(*participant, root);
     root.release();

@@ -20,8 +20,6 @@
 #include "messages/drm.h"
 #include "messages/export.h"
 #include "messages/log.h"
-#include "messages/output.h"
-#include "output/outmsg.h"
 #include "policy/pmset.h"
 #include "session/volumes/reconcile.h"
 #include "storage/sequential/assdstream.h"
@@ -182,7 +180,7 @@ static ImRc readObjects(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, st
         objects.push_back(std::move(object));
     }
     if (rc) {
-        outMsgf(DIAG_TB_FETCH, HERE, rc, archiveObjects.name);
+        tbTell(HERE, rc);
         return imInternal;
     }
     for (VolumeObject& object : objects) {

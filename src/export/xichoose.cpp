@@ -20,7 +20,7 @@
 
 static constexpr std::uint32_t mostInTxn = 4000;
 
-static XiRc tellTable(SourceLine place, TbRc rc, Message<Here, Int, Text> message)
+static XiRc tellTable(SourceLine place, TbRc rc)
 {
     if (rc == tbOk) return xiOk;
     if (rc == tbNoDbSpace)
@@ -28,7 +28,7 @@ static XiRc tellTable(SourceLine place, TbRc rc, Message<Here, Int, Text> messag
     else if (rc == tbNoLogSpace)
         outMsgf(DIAG_NO_LOG_SPACE, place);
     else
-        outMsgf(message, place, rc, exportObjects.name);
+        tbTell(place, rc);
     return xiInternal;
 }
 
@@ -38,9 +38,9 @@ XiChosenFiles::~XiChosenFiles() = default;
 XiRc XiChosenFiles::open(bool isChosen)
 {
     last.identifier = identifier;
-    if (!lasts) return tellTable(HERE, exportObjects.createTemporary(temporary), DIAG_TB_CREATE);
+    if (!lasts) return tellTable(HERE, exportObjects.createTemporary(temporary));
     std::uint64_t deleted = 0;
-    return isChosen ? xiOk : tellTable(HERE, imDelExportObjects(identifier, deleted), DIAG_TB_DELETE);
+    return isChosen ? xiOk : tellTable(HERE, imDelExportObjects(identifier, deleted));
 }
 
 XiRc XiChosenFiles::endOfChoice()
@@ -64,7 +64,7 @@ XiRc XiChosenFiles::add(const ExportObject& file)
     if (rc == tbExists) return xiOk;
     inTxn++;
     count++;
-    return tellTable(HERE, rc, DIAG_TB_INSERT);
+    return tellTable(HERE, rc);
 }
 
 // Orders a piece of an export's files so that each tape is mounted once. A transaction takes files of one filespace and
@@ -116,7 +116,7 @@ XiRc XiChosenFiles::readPiece()
     piece = std::move(found);
     given = 0;
     if (!piece.empty()) last = piece.back();
-    return rc ? tellTable(HERE, rc, DIAG_TB_FETCH) : orderByPlace(piece);
+    return rc ? tellTable(HERE, rc) : orderByPlace(piece);
 }
 
 bool XiChosenFiles::next(ExportObject& file, XiRc& failure)
@@ -139,7 +139,7 @@ XiRc XiChosenFiles::noteExported(const std::vector<ExportObject>& files)
         if (file.isGrouped) continue;
         file.isExported = true;
         const TbRc rc = exportObjects.update(marks, file, &ExportObject::isExported);
-        if (rc && rc != tbNotFound) return tellTable(HERE, rc, DIAG_TB_UPDATE);
+        if (rc && rc != tbNotFound) return tellTable(HERE, rc);
     }
     return marks.end() == tmOk ? xiOk : xiTxnFailed;
 }
@@ -157,10 +157,10 @@ XiRc XiChosenFiles::exportAgain(std::set<std::pair<std::uint32_t, std::uint32_t>
         file.isExported = false;
         found.emplace(node, fs);
         const TbRc failed = exportObjects.update(steps.txn(), file, &ExportObject::isExported);
-        if (failed) return tellTable(HERE, failed, DIAG_TB_UPDATE);
+        if (failed) return tellTable(HERE, failed);
         if (steps.changed() && steps.end() != tmOk) return xiTxnFailed;
     }
-    if (rc) return tellTable(HERE, rc, DIAG_TB_FETCH);
+    if (rc) return tellTable(HERE, rc);
     from = std::move(found);
     return steps.end() == tmOk ? xiOk : xiTxnFailed;
 }
@@ -182,7 +182,7 @@ private:
     XiRc chooseBackups(TmTxnDesc* txn);
     XiRc chooseArchives(TmTxnDesc* txn);
     XiRc chooseSpaceManaged(TmTxnDesc* txn);
-    template <typename Row, typename Take> XiRc forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take);
+    template <typename Row, typename Take> XiRc forEach(TableScan<Row>&& rows, Take take);
     XiRc takeBackup(TmTxnDesc* txn, const BackupObject& row);
     XiRc isInRange(TmTxnDesc* txn, const BackupObject& row, bool& is) const;
     XiRc takeGroups(TmTxnDesc* txn, std::deque<std::uint64_t> pending);
@@ -251,13 +251,13 @@ template <typename Row> XiRc Choice::add(TmTxnDesc* txn, const Row& row, ImCopy 
     return files.add(file);
 }
 
-template <typename Row, typename Take> XiRc Choice::forEach(const Table<Row>& table, TableScan<Row>&& rows, Take take)
+template <typename Row, typename Take> XiRc Choice::forEach(TableScan<Row>&& rows, Take take)
 {
     for (const Row& row : rows) {
         if (const XiRc rc = parms.whyStop()) return rc;
         if (const XiRc rc = take(row)) return rc;
     }
-    if (tableRc) outMsgf(DIAG_TB_FETCH, HERE, tableRc, table.name);
+    if (tableRc) tbTell(HERE, tableRc);
     return tableRc ? xiInternal : xiOk;
 }
 
@@ -307,7 +307,7 @@ XiRc Choice::takeGroups(TmTxnDesc* txn, std::deque<std::uint64_t> pending)
             for (const GroupLeader& leader : groupLeaders.scan(txn, rc, node, fs, one.id, ImGroup::delta))
                 pending.push_back(leader.leader);
         if (rc) {
-            outMsgf(DIAG_TB_FETCH, HERE, rc, groupMembers.name);
+            tbTell(HERE, rc);
             return xiInternal;
         }
     }
@@ -330,8 +330,7 @@ XiRc Choice::takeBackup(TmTxnDesc* txn, const BackupObject& row)
 
 XiRc Choice::chooseBackups(TmTxnDesc* txn)
 {
-    return forEach(backupObjects,
-                   onlyActive ? backupObjects.scan(txn, tableRc, node, fs, ImState::active)
+    return forEach(onlyActive ? backupObjects.scan(txn, tableRc, node, fs, ImState::active)
                               : backupObjects.scan(txn, tableRc, node, fs),
                    [&](const BackupObject& row) { return takeBackup(txn, row); });
 }
@@ -347,7 +346,7 @@ static bool isDeleted(const ArchiveObject& archive) // by its client
 XiRc Choice::chooseArchives(TmTxnDesc* txn)
 {
     const bool joinsCopies = parms.mergeFilespaces || parms.volumes.devClass;
-    return forEach(archiveObjects, archiveObjects.scan(txn, tableRc, node, fs), [&](const ArchiveObject& row) {
+    return forEach(archiveObjects.scan(txn, tableRc, node, fs), [&](const ArchiveObject& row) {
         const bool hasNews = row.hold.value_or(0) || row.retention.date() >= parms.from;
         if (isDeleted(row) || imIsObjectSet(row.type) || row.inserted > parms.to) return xiOk;
         return row.inserted >= parms.from || (joinsCopies && hasNews) ? add(txn, row, ImCopy::archive) : xiOk;
@@ -356,7 +355,7 @@ XiRc Choice::chooseArchives(TmTxnDesc* txn)
 
 XiRc Choice::chooseSpaceManaged(TmTxnDesc* txn)
 {
-    return forEach(spaceManagedObjects, spaceManagedObjects.scan(txn, tableRc, node, fs, ImState::active),
+    return forEach(spaceManagedObjects.scan(txn, tableRc, node, fs, ImState::active),
                    [&](const SpaceManagedObject& row) {
                        const bool isBetween = row.inserted >= parms.from && row.inserted <= parms.to;
                        if (row.inserted.isNone() || !isWanted(row) || !isBetween) return xiOk;

@@ -7,7 +7,6 @@
 #include "export/xi_private.h"
 #include "export/xidefinitions.h"
 #include "messages/export.h"
-#include "messages/output.h"
 
 // Writes a definition. If it is too long for a record, it is reported, counted and left out.
 template <typename Row>
@@ -35,7 +34,7 @@ template <typename Row, typename Work, typename... Key>
     {
         TmTxn txn(HERE);
         if (const TbRc rc = table.list(txn, rows, key...)) {
-            outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
+            tbTell(HERE, rc);
             return xiInternal;
         }
     }

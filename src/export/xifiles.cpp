@@ -561,7 +561,7 @@ void FileExport::noteProgress(bool isAtEnd)
         row.failedSpaceManaged = before.failedSpaceManaged + counts[xiFailedSpaceManaged];
         row.bytes = before.bytes + parms.bytes;
     });
-    if (rc) TRACE(XI, "Export session %s: its progress cannot be noted: %d.", parms.identifier.c_str(), rc);
+    if (rc) TRACE(XI, "Export session %s: its progress cannot be noted: %d.", parms.identifier.c_str(), rc.code);
 }
 
 XiRc FileExport::choose()

@@ -7,7 +7,6 @@
 #include "kernel/options.h"
 #include "kernel/product.h"
 #include "messages/export.h"
-#include "messages/output.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -114,7 +113,7 @@ XiRc TargetServer::writeFilespace(std::span<const std::byte> record, const std::
                                 xiPlaceOf(row.node, row.id)};
     TbRc rc = exportFilespaces.insert(txn, noted);
     if (rc == tbExists) rc = exportFilespaces.replace(txn, noted);
-    if (rc) outMsgf(DIAG_TB_INSERT, HERE, rc, exportFilespaces.name);
+    if (rc) tbTell(HERE, rc);
     if (rc || txn.end() != tmOk) return xiTxnFailed;
     return answer.nameOnTarget.empty() ? xiRefused : xiOk;
 }

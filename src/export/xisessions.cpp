@@ -5,7 +5,6 @@
 #include "kernel/date.h"
 #include "kernel/unicode.h"
 #include "messages/export.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 
 const Table<ExportSession> exportSessions{
@@ -151,7 +150,7 @@ AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process)
 
 static void tellFailure(const char* place, const XiParms& parms, TbRc rc)
 {
-    if (rc) outDiagf(HERE, "%s for export %s failed: %d.~", place, parms.identifier.c_str(), rc);
+    if (rc) outDiagf(HERE, "%s for export %s failed: %d.~", place, parms.identifier.c_str(), rc.code);
 }
 
 static void addTo(ExportSession& session, const XiParms& parms)
@@ -204,7 +203,7 @@ static bool deleteRests(const std::vector<std::string>& identifiers)
 {
     for (const std::string& identifier : identifiers)
         if (const TbRc rc = xiDeleteExport(identifier)) {
-            outMsgf(XI_CLEANUP_FAILED, rc, 0);
+            outMsgf(XI_CLEANUP_FAILED, rc.code, 0);
             return false;
         }
     return true;
@@ -222,7 +221,7 @@ int xiInit()
             else if (row.state != XiState::suspended)
                 rests.push_back(row.identifier);
         if (rc) {
-            outMsgf(DIAG_TB_FETCH, HERE, rc, exportSessions.name);
+            tbTell(HERE, rc);
             return -1;
         }
     }

@@ -16,9 +16,9 @@ std::unique_ptr<ImVars> IMV;
 
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
-ImRc imTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
+ImRc imTableRc(SourceLine place, TbRc rc)
 {
-    return tbAnswer<ImRc>({imNoMemory, imNoDbSpace, imNoLogSpace, imInternal}, place, tbRc, message, table);
+    return tbAnswer<ImRc>({imNoMemory, imNoDbSpace, imNoLogSpace, imInternal}, place, rc);
 }
 
 ImRc imCommit(SourceLine place, TmTxn& txn)
@@ -102,9 +102,7 @@ int imInit(bool isUtility)
     IMV = std::make_unique<ImVars>(isUtility);
     registerNames();
     TmTxn txn(HERE);
-    if (imTableRc(HERE, readAttributes(txn), DIAG_TB_FETCH, imAttributes) != imOk ||
-        imResetRestoreSessions(txn) != imOk)
-        return -1;
+    if (imTableRc(HERE, readAttributes(txn)) != imOk || imResetRestoreSessions(txn) != imOk) return -1;
     if (imCommit(HERE, txn) != imOk || (!isUtility && imUpgrade() != imOk)) return -1;
     optOnChange(options.expirationIntervalHours, imSetExpInterval);
     optOnChange(options.restoreIntervalMinutes, imSetRestoreInterval);

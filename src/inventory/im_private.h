@@ -16,7 +16,6 @@
 #include "inventory/imids.h"
 #include "inventory/imlock.h"
 #include "kernel/latch.h"
-#include "messages/output.h"
 #include "platform/mutex.h"
 #include "policy/pmtables.h"
 
@@ -28,7 +27,7 @@ struct FsKey {
 // ---- Answers -------------------------------------------------------------------------------------------------------
 
 // Turns the result of a table operation into an ImRc. All failures but a lack of memory are reported.
-[[nodiscard]] ImRc imTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] ImRc imTableRc(SourceLine place, TbRc rc);
 // Commit, and report a failure: imAborted or imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, TmTxn& txn);
 [[nodiscard]] ImRc imCommit(SourceLine place, TmSteps& steps);
@@ -43,10 +42,10 @@ template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Ta
     TbRc rc;
     for (const Row& row : table.scan(reads, rc, key...)) {
         const TbRc failed = table.remove(steps.txn(), row);
-        if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, table);
+        if (failed && failed != tbNotFound) return imTableRc(HERE, failed);
         if (const ImRc aborted = imStep(HERE, steps)) return aborted;
     }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imCommit(HERE, steps);
+    return rc ? imTableRc(HERE, rc) : imCommit(HERE, steps);
 }
 
 // ---- The state of the process --------------------------------------------------------------------------------------

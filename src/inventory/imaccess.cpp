@@ -22,7 +22,7 @@ template <typename... Key> static ImRc read(TmTxnDesc* txn, std::vector<AccessRu
         rules.push_back(rule);
         if (const ImRc failed = imFetchLongObject(txn, ownerOf(rule), rules.back().high)) return failed;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imGetAuthRules(TmTxnDesc* txn, const ImRuleQuery& query, std::vector<AccessRule>& rules)
@@ -72,9 +72,9 @@ static bool isSame(const AccessRule& a, const AccessRule& b)
 static ImRc nextNumber(TmTxnDesc* txn, AccessRule& rule)
 {
     NodeCounters counters{rule.node};
-    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
+    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters))) return rc;
     rule.number = counters.nextRule++;
-    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule), DIAG_TB_UPDATE, nodeCounters);
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextRule));
 }
 
 static ImRc lockForNew(TmTxnDesc* txn, const AccessRule& rule)
@@ -100,7 +100,7 @@ ImRc imAddAuthRule(TmTxnDesc* txn, AccessRule& rule)
     AccessRule row = rule;
     if (rule.high.size() > imLongestHighName || imLooksLikeLongObject(rule.high))
         if (const ImRc rc = imInsertLongObject(txn, ownerOf(rule), rule.high, row.high)) return rc;
-    if (const ImRc rc = imTableRc(HERE, accessRules.insert(txn, row), DIAG_TB_INSERT, accessRules)) return rc;
+    if (const ImRc rc = imTableRc(HERE, accessRules.insert(txn, row))) return rc;
     part->definedRules.push_back(infoOf(txn, rule));
     return imOk;
 }
@@ -109,7 +109,7 @@ ImRc imRemoveAuthRule(TmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
     const TbRc rc = accessRules.remove(txn, row);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, accessRules);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
     return imIsLongObject(row.high) ? deleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
@@ -123,7 +123,7 @@ ImRc imDeleteAuthRule(TmTxnDesc* txn, std::uint32_t node, const std::string& own
     AccessRule rule{node, owner, number};
     const TbRc missing = accessRules.fetch(txn, rule);
     if (missing == tbNotFound) return imNotAuthorized;
-    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, accessRules);
+    if (missing) return imTableRc(HERE, missing);
     AccessRule whole = rule;
     if (const ImRc rc = imFetchLongObject(txn, ownerOf(rule), whole.high)) return rc;
     part->deletedRules.push_back(infoOf(txn, whole));
@@ -136,18 +136,17 @@ ImRc imFollowReader(TmTxnDesc* txn, const std::string& name, const std::string& 
     std::vector<AccessRule> found;
     for (const AccessRule& rule : accessRules.scan(txn, rc))
         if (rule.accessNode == name) found.push_back(rule);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    if (rc) return imTableRc(HERE, rc);
     if (!found.empty() && imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
     for (AccessRule& rule : found) {
         if (imLockOnlyNode(txn, rule.node, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
         if (const ImRc failed = imLockFs(txn, rule.node, rulesAsFs, LockMode::exclusive)) return failed;
         rc = accessRules.fetch(txn, rule);
         if (rc == tbNotFound || (!rc && rule.accessNode != name)) continue; // deleted or changed during the wait
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+        if (rc) return imTableRc(HERE, rc);
         rule.accessNode = newName;
         const ImRc failed = newName.empty() ? imRemoveAuthRule(txn, rule)
-                                            : imTableRc(HERE, accessRules.update(txn, rule, &AccessRule::accessNode),
-                                                        DIAG_TB_UPDATE, accessRules);
+                                            : imTableRc(HERE, accessRules.update(txn, rule, &AccessRule::accessNode));
         if (failed) return failed;
     }
     return imOk;
@@ -168,7 +167,7 @@ static ImRc readAgain(TmTxnDesc* txn, AccessRule& rule)
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);
     if (!locked) return imLockConflict;
     const TbRc rc = accessRules.fetch(txn, rule);
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
     return imFetchLongObject(txn, ownerOf(rule), rule.high);
 }
 

@@ -25,7 +25,7 @@ static ImRc wrapKey(TmTxnDesc* txn, const ImArchiveInsert& archive, std::optiona
     Filespace fs{archive.object.node, archive.object.fs};
     if (imWrapEncryptionKey(fs.node, archive.clientKey, wrapped.emplace())) return imInternal;
     fs.encrypted = 1;
-    return imTableRc(HERE, filespaces.update(txn, fs, &Filespace::encrypted), DIAG_TB_UPDATE, filespaces);
+    return imTableRc(HERE, filespaces.update(txn, fs, &Filespace::encrypted));
 }
 
 static ExpiringObject expiringEntry(const ArchiveObject& archive, const Date& since)
@@ -36,13 +36,10 @@ static ExpiringObject expiringEntry(const ArchiveObject& archive, const Date& si
 static ImRc insertRows(TmTxnDesc* txn, const ArchiveObject& archive, const StoredObject& object)
 {
     if (archive.type == ImObject::file) IMV->archiveChangesIn(archive.node, archive.fs)++;
-    TbRc rc = archiveObjects.insert(txn, archive);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
-    rc = storedObjects.insert(txn, object);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
+    if (const TbRc rc = archiveObjects.insert(txn, archive)) return imTableRc(HERE, rc);
+    if (const TbRc rc = storedObjects.insert(txn, object)) return imTableRc(HERE, rc);
     if (archive.retention.isNull()) return imOk;
-    rc = expiringObjects.insert(txn, expiringEntry(archive, archive.retention.date()));
-    return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
+    return imTableRc(HERE, expiringObjects.insert(txn, expiringEntry(archive, archive.retention.date())));
 }
 
 // Stores the rows of an archive. `retention`: when its retention begins; null: with an event.
@@ -120,15 +117,12 @@ static bool hasFixedNames(ImObject type) { return type != ImObject::file && type
 static ImRc rename(TmTxnDesc* txn, const ArchiveObject& before, const ArchiveObject& after)
 {
     IMV->archiveChangesIn(after.node, after.fs)++;
-    TbRc rc = archiveObjects.remove(txn, before);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, archiveObjects);
-    rc = archiveObjects.insert(txn, after);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
+    if (const TbRc rc = archiveObjects.remove(txn, before)) return imTableRc(HERE, rc);
+    if (const TbRc rc = archiveObjects.insert(txn, after)) return imTableRc(HERE, rc);
     StoredObject object{after.id};
     object.high = after.high;
     object.low = after.low;
-    rc = storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
+    return imTableRc(HERE, storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low));
 }
 
 ImRc imRenameArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchiveRename& change)
@@ -162,7 +156,7 @@ ImRc imUpdateArchive(TmTxnDesc* txn, const ImRequester& requester, const ImArchi
     IMV->archiveChangesIn(after.node, after.fs)++;
     const TbRc rc =
         archiveObjects.update(txn, after, &ArchiveObject::owner, &ArchiveObject::info, &ArchiveObject::description);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    if (rc) return imTableRc(HERE, rc);
     const bool moves = after.owner != before.owner || after.description != before.description;
     return moves && areSorted(txn, before.node) ? imMoveDescribed(txn, before, after, requester.date) : imOk;
 }
@@ -175,13 +169,10 @@ static ImRc beginRetention(TmTxnDesc* txn, ArchiveObject& archive, const Date& s
     ExpiringObject entry;
     const ImRc missing = imGetArchExpObjRow(txn, archive, entry);
     if (missing && missing != imNotFound) return missing;
-    TbRc rc = missing ? tbOk : expiringObjects.remove(txn, entry);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
-    rc = expiringObjects.insert(txn, expiringEntry(archive, since));
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
+    if (const TbRc rc = missing ? tbOk : expiringObjects.remove(txn, entry)) return imTableRc(HERE, rc);
+    if (const TbRc rc = expiringObjects.insert(txn, expiringEntry(archive, since))) return imTableRc(HERE, rc);
     archive.retention = since;
-    rc = archiveObjects.update(txn, archive, &ArchiveObject::retention);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention));
 }
 
 ImRc imDeleteArchive(TmTxnDesc* txn, const ImRequester& requester, std::uint64_t id)

@@ -62,7 +62,7 @@ ImRc Cleanup::lock(ArchiveObject& row)
     if (const ImRc rc = imLockNodeOrFs(steps.txn(), work.node, 0, true, LockMode::exclusive)) return rc;
     const TbRc rc = archiveObjects.fetch(steps.txn(), row);
     if (rc == tbNotFound || (!rc && imIsArchiveDateNone(row))) return imNotFound;
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return imTableRc(HERE, rc);
 }
 
 ImRc Cleanup::remove(const ArchiveObject& directory)
@@ -89,8 +89,7 @@ ImRc Cleanup::resetDescription(const ArchiveObject& archive)
 template <typename Field>
 ImRc Cleanup::update(const ArchiveObject& before, const ArchiveObject& after, Field ArchiveObject::*field)
 {
-    const TbRc rc = archiveObjects.update(steps.txn(), after, field);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    if (const TbRc rc = archiveObjects.update(steps.txn(), after, field)) return imTableRc(HERE, rc);
     bool isSorted;
     const ImRc failed = imAreArchivesSorted(steps.txn(), after.node, isSorted);
     return failed || !isSorted ? failed : imMoveDescribed(steps.txn(), before, after, localDate());
@@ -162,7 +161,7 @@ ImRc Cleanup::run()
         if (const ImRc rc = imStep(HERE, steps)) return rc; // also without changes, to release the lock
         status.items = counts.directories + counts.files;
     }
-    if (const ImRc rc = imTableRc(HERE, failed, DIAG_TB_FETCH, archiveObjects)) return rc;
+    if (const ImRc rc = imTableRc(HERE, failed)) return rc;
     const ImRc rc = imCommit(HERE, steps);
     return !rc && status.isCancelled() ? imCancelled : rc;
 }

@@ -226,7 +226,7 @@ static ImRc findDescriptions(TmTxnDesc* txn, const ImArchiveWanted& wanted, std:
     TbRc rc;
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, wanted.node, wanted.description))
         if (each.id && matchPattern(each.owner, wanted.owner)) ids.push_back(*each.id);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc isFoundByDescription(TmTxnDesc* txn, const ImArchiveWanted& wanted, bool& is)

@@ -83,6 +83,6 @@ ImRc imCheckBackupDates(std::uint32_t node, bool fixes, ProcStatus& status, ImDa
             if (const ImRc failed = checkFile(txn, old, fixes, counts)) return failed;
         old.push_back(row);
     }
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    if (rc) return imTableRc(HERE, rc);
     return checkFile(txn, old, fixes, counts);
 }

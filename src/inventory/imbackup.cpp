@@ -16,11 +16,11 @@
 
 static ImRc insertBackup(TmTxnDesc* txn, const BackupObject& row)
 {
-    return imTableRc(HERE, backupObjects.insert(txn, row), DIAG_TB_INSERT, backupObjects);
+    return imTableRc(HERE, backupObjects.insert(txn, row));
 }
 static ImRc insertEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
-    return imTableRc(HERE, expiringObjects.insert(txn, entry), DIAG_TB_INSERT, expiringObjects);
+    return imTableRc(HERE, expiringObjects.insert(txn, entry));
 }
 
 ImRc imDeactivate(TmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
@@ -31,7 +31,7 @@ ImRc imDeactivate(TmTxnDesc* txn, BackupObject& row, Date date, bool hasActive)
     row.state = ImState::inactive;
     row.deactivated = date;
     if (const ImRc rc = insertBackup(txn, row)) return rc;
-    if (const TbRc rc = backupObjects.remove(txn, active)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, active)) return imTableRc(HERE, rc);
     if (const ImRc rc = imChangeActiveData(txn, row, row.state)) return rc;
     if (!imHasExpiringEntry(row)) return imOk;
     ExpiringObject entry = imExpiringEntry(row);
@@ -44,9 +44,8 @@ static ImRc moveEntry(TmTxnDesc* txn, const BackupObject& row, ExpiringObject en
     if (!imHasExpiringEntry(row)) return imOk;
     const TbRc rc = expiringObjects.fetch(txn, entry);
     if (rc == tbNotFound && imGetGroupMap(row) == imWasGrouped) return imOk;
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
-    if (const TbRc failed = expiringObjects.remove(txn, entry))
-        return imTableRc(HERE, failed, DIAG_TB_DELETE, expiringObjects);
+    if (rc) return imTableRc(HERE, rc);
+    if (const TbRc failed = expiringObjects.remove(txn, entry)) return imTableRc(HERE, failed);
     const std::optional<std::uint8_t> hasActive = entry.hasActive;
     entry = imExpiringEntry(row);
     entry.hasActive = hasActive;
@@ -58,15 +57,14 @@ ImRc resetDeactivationDate(TmTxnDesc* txn, BackupObject& row, Date date)
     const ExpiringObject before = imExpiringEntry(row);
     row.deactivated = date;
     const TbRc rc = backupObjects.update(txn, row, &BackupObject::deactivated);
-    return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects) : moveEntry(txn, row, before);
+    return rc ? imTableRc(HERE, rc) : moveEntry(txn, row, before);
 }
 
 ImRc rebindVersion(TmTxnDesc* txn, BackupObject& row, std::uint32_t managementClass)
 {
     const ExpiringObject before = imExpiringEntry(row);
     row.managementClass = managementClass;
-    const TbRc rc = backupObjects.update(txn, row, &BackupObject::managementClass);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
+    if (const TbRc rc = backupObjects.update(txn, row, &BackupObject::managementClass)) return imTableRc(HERE, rc);
     return row.state == ImState::active ? imOk : moveEntry(txn, row, before);
 }
 
@@ -80,7 +78,7 @@ ImRc imReadVersions(TmTxnDesc* txn, const BackupObject& name, std::initializer_l
         const auto key = backupObjects.keyOf(name.node, name.fs, state, name.type, name.high, name.low, name.copyGroup);
         const TbColumns first = TbColumns(key).first(name.copyGroup ? key.size() : key.size() - 1);
         for (const BackupObject& row : backupObjects.scanBetween(txn, rc, {first, first})) versions.push_back(row);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+        if (rc) return imTableRc(HERE, rc);
     }
     return imOk;
 }
@@ -199,7 +197,7 @@ static ImRc recordImage(TmTxnDesc* txn, const ImObjectDesc& object)
     default:
         break;
     }
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc joinDeltas(TmTxnDesc* txn, const ImGroupMember& member, const ImBackupInsert& backup)
@@ -318,7 +316,7 @@ static ImRc insertId(TmTxnDesc* txn, const BackupObject& row, ImBackupInsert& ba
     object.headerSize = backup.headerSize;
     if (backup.attribute) object.attribute = backup.attribute;
     object.clientKey = row.clientKey;
-    return imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
+    return imTableRc(HERE, storedObjects.insert(txn, object));
 }
 
 static ImRc setClientKey(TmTxnDesc* txn, std::string_view key, BackupObject& row)

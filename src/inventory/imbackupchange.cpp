@@ -48,13 +48,13 @@ static ImRc reactivate(TmTxnDesc* txn, BackupObject& row)
 {
     TRACE(BACK, "Version %s is active again.", imFormatId(row.id).c_str());
     const ExpiringObject entry = imExpiringEntry(row);
-    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc);
     row.state = ImState::active;
     row.deactivated.reset();
-    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc);
     if (const ImRc rc = imChangeActiveData(txn, row, row.state)) return rc;
     if (!imHasExpiringEntry(row)) return imOk;
-    return imTableRc(HERE, expiringObjects.remove(txn, entry), DIAG_TB_DELETE, expiringObjects);
+    return imTableRc(HERE, expiringObjects.remove(txn, entry));
 }
 
 ImRc imReactivatePrevious(TmTxnDesc* txn, BackupObject name)
@@ -148,17 +148,16 @@ ImRc renameBackupVersion(TmTxnDesc* txn, BackupObject row, StoredNames names)
         outDiagf(HERE, "Error %d deleting long name", rc);
         return imInternal;
     }
-    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc);
     if (const ImRc rc = imTakeInfo(txn, row)) return rc;
     row.high = names.high;
     row.low = names.low;
     if (const ImRc rc = imStoreInfo(txn, row)) return rc;
-    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc);
     StoredObject object{row.id};
     object.high = std::move(names.high);
     object.low = std::move(names.low);
-    const TbRc rc = storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
+    return imTableRc(HERE, storedObjects.update(txn, object, &StoredObject::high, &StoredObject::low));
 }
 
 static ImRc renameAll(TmTxnDesc* txn, const std::vector<BackupObject>& versions, const StoredNames& names)
@@ -299,5 +298,5 @@ ImRc imUpdateBackupAttributes(TmTxnDesc* txn, const ImBackupUpdate& change)
     const TbRc rc =
         backupObjects.update(txn, row, &BackupObject::owner, &BackupObject::info, &BackupObject::attributeSize,
                              &BackupObject::externalId, &BackupObject::externalToken);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
+    return imTableRc(HERE, rc);
 }

@@ -193,7 +193,7 @@ ImRc imJoinWaiting(TmTxnDesc* txn, const std::string& import, const ImImportedGr
     for (const std::uint64_t id : group.waiting) {
         if (const ImRc rc = joinWaiting(txn, id, group)) return rc;
         const TbRc rc = unresolvedObjects.remove(txn, {waitsAs(import, group.type), group.sourceLeader, id});
-        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, unresolvedObjects);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     }
     return imOk;
 }
@@ -203,8 +203,7 @@ static ImRc recordGroup(TmTxnDesc* txn, const std::string& import, const BackupO
 {
     if (group.leader == row.id) return imJoinWaiting(txn, import, group);
     if (group.leader) return joinLeader(txn, row, type, group);
-    const TbRc rc = unresolvedObjects.insert(txn, {waitsAs(import, group.type), group.sourceLeader, row.id});
-    return imTableRc(HERE, rc, DIAG_TB_INSERT, unresolvedObjects);
+    return imTableRc(HERE, unresolvedObjects.insert(txn, {waitsAs(import, group.type), group.sourceLeader, row.id}));
 }
 
 // ---- One version ---------------------------------------------------------------------------------------------------

@@ -372,5 +372,5 @@ ImRc imRtrv(TmTxnDesc* txn, const ImReader& reader, std::uint64_t id)
         const ImRc missing = testVersion(txn, reader, row.member, delta);
         if (missing != imNotFound && missing != imNotAuthorized) return missing;
     }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }

@@ -22,8 +22,7 @@ ImRc ImBackupRows::open(TmTxnDesc* reader, const TbBounds& bounds, std::span<con
 {
     txn = reader;
     if (!table.get())
-        if (const ImRc failed = imTableRc(HERE, table.open(txn, backupObjects.name), DIAG_TB_OPEN, backupObjects))
-            return failed;
+        if (const ImRc failed = imTableRc(HERE, table.open(txn, backupObjects.name))) return failed;
     std::vector<TbColValue> low, high;
     // A short name that equals the beginning of a long one comes before it.
     const TbBounds ofTable{shorten(bounds.low, low), shorten(bounds.high, high),
@@ -31,7 +30,7 @@ ImRc ImBackupRows::open(TmTxnDesc* reader, const TbBounds& bounds, std::span<con
                            bounds.highExclusive && !hasLongHigh(bounds.high)};
     at.reset();
     rows.emplace(backupObjects.scanBetween(*table.get(), rc, ofTable, backwards));
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    if (rc) return imTableRc(HERE, rc);
     tbSetScanLimits(*table.get(), limits);
     last = Source::both;
     const ImRc failed = openNames(bounds);
@@ -68,7 +67,7 @@ ImRc ImBackupRows::readTable()
             ++*at;
         shortRow = *at != rows->end() ? &**at : nullptr;
     } while (shortRow && imIsLongNameReference(shortRow->high));
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    return imTableRc(HERE, rc);
 }
 
 ImRc ImBackupRows::readNames()

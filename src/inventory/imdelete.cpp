@@ -86,7 +86,7 @@ static ImRc isNeeded(TmTxnDesc* txn, const BackupObject& row, const BackupObject
     TbRc rc = tbOk;
     for (const GroupMember& delta : groupMembers.scan(txn, rc, row.node, row.fs, row.id, ImGroup::delta))
         if (const ImRc failed = addActive(txn, delta.member, changed, isActive)) return failed;
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    return imTableRc(HERE, rc);
 }
 
 // Finds the members of all peer groups that the backup leads, including nested groups.
@@ -98,7 +98,7 @@ static ImRc findPeers(TmTxnDesc* txn, const BackupObject& leader, std::vector<st
         TbRc rc;
         for (const GroupMember& row : groupMembers.scan(txn, rc, leader.node, leader.fs, groups[i], ImGroup::peer))
             if (seen.insert(row.member).second) groups.push_back(row.member);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+        if (rc) return imTableRc(HERE, rc);
     }
     found.insert(found.end(), groups.begin() + 1, groups.end());
     return imOk;
@@ -192,7 +192,7 @@ static ImRc deleteByKind(TmTxnDesc* txn, const StoredObject& object, const ImDel
 static ImRc removeId(TmTxnDesc* txn, std::uint64_t id)
 {
     const TbRc rc = storedObjects.remove(txn, {id});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, storedObjects);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 static ImRc deleteStored(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted)
@@ -281,9 +281,9 @@ ImRc imIsGroupedWithOthers(TmTxnDesc* txn, const BackupObject& backup, std::unor
         if (failed && failed != imNotFound) return failed;
         isGrouped = !failed && row.owner != backup.owner;
         for (const GroupMember& one : groupMembers.scan(txn, rc, backup.node, backup.fs, found[i])) add(one.member);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+        if (rc) return imTableRc(HERE, rc);
         for (const GroupLeader& one : groupLeaders.scan(txn, rc, backup.node, backup.fs, found[i])) add(one.leader);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+        if (rc) return imTableRc(HERE, rc);
     }
     if (isGrouped) others.merge(seen);
     return imOk;

@@ -15,7 +15,7 @@ ImRc imHaveEntriesNames(TmTxnDesc* txn, std::uint32_t node, bool& is)
     DescribedObject mark{0 - node};
     const TbRc rc = describedObjects.fetch(txn, mark);
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, describedObjects);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 template <> DescribedArchive imDescribe(const ArchiveObject& archive, std::uint32_t description)
@@ -36,8 +36,7 @@ static ImRc changeEntry(TmTxnDesc* txn, const ArchiveObject& archive, std::uint3
     bool withNames;
     if (const ImRc rc = imHaveEntriesNames(txn, archive.node, withNames)) return rc;
     const auto change = [txn, isAdded](const auto& table, const auto& entry) {
-        return isAdded ? imTableRc(HERE, table.insert(txn, entry), DIAG_TB_INSERT, table)
-                       : imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table);
+        return imTableRc(HERE, isAdded ? table.insert(txn, entry) : table.remove(txn, entry));
     };
     return withNames ? change(describedObjects, imDescribe<DescribedObject>(archive, description))
                      : change(describedArchives, imDescribe<DescribedArchive>(archive, description));
@@ -61,26 +60,24 @@ static void countArchive(ArchiveDescription& description, const ArchiveObject& a
 
 static ImRc writeCounts(TmTxnDesc* txn, const ArchiveDescription& description)
 {
-    if (description.objects == 0u)
-        return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
+    if (description.objects == 0u) return imTableRc(HERE, archiveDescriptions.remove(txn, description));
     const TbRc rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
                                                &ArchiveDescription::objectsWithoutAttribute, &ArchiveDescription::sets,
                                                &ArchiveDescription::fsCode);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc imAssignArchDescrId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     NodeCounters counters{node};
-    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters)) return rc;
+    if (const ImRc rc = imTableRc(HERE, nodeCounters.fetch(txn, counters))) return rc;
     id = counters.nextDescription.value_or(1);
     if (id >= highestId) {
         outDiagf(HERE, "Maximum archive description id exceeded.");
         return imInternal;
     }
     counters.nextDescription = id + 1;
-    const TbRc rc = nodeCounters.update(txn, counters, &NodeCounters::nextDescription);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextDescription));
 }
 
 static ImRc findNameCode(TmTxnDesc* txn, const ArchiveObject& archive, std::uint16_t& code)
@@ -97,7 +94,7 @@ ImRc imUpdateArchDescription(TmTxnDesc* txn, const ArchiveObject& archive, const
 {
     ArchiveDescription description{archive.node, archive.description, archive.owner};
     const TbRc missing = archiveDescriptions.fetch(txn, description);
-    if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
+    if (missing && missing != tbNotFound) return imTableRc(HERE, missing);
     std::uint16_t code;
     if (const ImRc rc = findNameCode(txn, archive, code)) return rc;
     description.fsCode = code;
@@ -110,8 +107,7 @@ ImRc imUpdateArchDescription(TmTxnDesc* txn, const ArchiveObject& archive, const
         if (!description.objectsWithoutAttribute) description.objectsWithoutAttribute = 0;
     }
     const ImRc rc =
-        missing ? imTableRc(HERE, archiveDescriptions.insert(txn, description), DIAG_TB_INSERT, archiveDescriptions)
-                : writeCounts(txn, description);
+        missing ? imTableRc(HERE, archiveDescriptions.insert(txn, description)) : writeCounts(txn, description);
     return rc ? rc : changeEntry(txn, archive, description.id.value_or(0), true);
 }
 
@@ -120,8 +116,7 @@ ImRc imUpdateArchDescription(TmTxnDesc* txn, const ArchiveObject& archive, const
 static ImRc leave(TmTxnDesc* txn, const ArchiveObject& archive, ArchiveDescription& description)
 {
     description = {archive.node, archive.description, archive.owner};
-    const TbRc missing = archiveDescriptions.fetch(txn, description);
-    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
+    if (const TbRc missing = archiveDescriptions.fetch(txn, description)) return imTableRc(HERE, missing);
     countArchive(description, archive, false);
     if (const ImRc rc = writeCounts(txn, description)) return rc;
     return changeEntry(txn, archive, description.id.value_or(0), false);
@@ -134,10 +129,10 @@ static ImRc forgetSorting(TmTxnDesc* txn, std::uint32_t node)
     TbRc rc;
     for (const ArchiveDescription& each : archiveDescriptions.scan(txn, rc, node))
         if (each.objects.value_or(0) > each.sets.value_or(0)) return imOk;
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+    if (rc) return imTableRc(HERE, rc);
     part->archiveNode = 0; // areSorted must be determined again
     rc = archiveDescriptions.remove(txn, {0 - node});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, archiveDescriptions);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc imDeleteArchDescriptionEntries(TmTxnDesc* txn, const ArchiveObject& archive, bool isForced)
@@ -157,8 +152,7 @@ ImRc imRenameDescribed(TmTxnDesc* txn, const ArchiveObject& before, const Archiv
     const ImRc failed = imHaveEntriesNames(txn, before.node, withNames);
     if (failed || !withNames) return failed;
     ArchiveDescription description{before.node, before.description, before.owner};
-    const TbRc missing = archiveDescriptions.fetch(txn, description);
-    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
+    if (const TbRc missing = archiveDescriptions.fetch(txn, description)) return imTableRc(HERE, missing);
     const std::uint32_t id = description.id.value_or(0);
     const ImRc rc = changeEntry(txn, before, id, false);
     return rc ? rc : changeEntry(txn, after, id, true);
@@ -178,11 +172,10 @@ static ImRc findSets(TmTxnDesc* txn, std::uint32_t node, std::vector<std::pair<A
     TbRc rc;
     for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node, imObjectSetFs)) {
         ArchiveDescription description{node, set.description, set.owner};
-        const TbRc missing = archiveDescriptions.fetch(txn, description);
-        if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveDescriptions);
+        if (const TbRc missing = archiveDescriptions.fetch(txn, description)) return imTableRc(HERE, missing);
         sets.emplace_back(set, description.id.value_or(0));
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imSortSets(TmTxnDesc* txn, std::uint32_t node, bool withNames)
@@ -196,7 +189,7 @@ ImRc imSortSets(TmTxnDesc* txn, std::uint32_t node, bool withNames)
         if (const ImRc rc = changeEntry(txn, set, description, false)) return rc;
     const DescribedObject mark{0 - node};
     const TbRc rc = withNames ? describedObjects.insert(txn, mark) : describedObjects.remove(txn, mark);
-    if (rc) return imTableRc(HERE, rc, withNames ? DIAG_TB_INSERT : DIAG_TB_DELETE, describedObjects);
+    if (rc) return imTableRc(HERE, rc);
     for (const auto& [set, description] : sets)
         if (const ImRc failed = changeEntry(txn, set, description, true)) return failed;
     return imOk;

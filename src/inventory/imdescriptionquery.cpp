@@ -85,7 +85,7 @@ template <typename Entry> ImRc ImDescriptionQuery::State::find(const Table<Entry
         return failed;
     }
     lastFs.reset();
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }
 
 ImRc ImDescriptionQuery::next(ImFoundDescription& found)

@@ -117,7 +117,7 @@ ImRc keepPosition(TmTxnDesc* txn, const std::optional<std::string>& position)
     const ExpirationRestart row{ExpirationRestart().key, position};
     TbRc rc = expirationRestarts.update(txn, row, &ExpirationRestart::position);
     if (rc == tbNotFound && position) rc = expirationRestarts.insert(txn, row);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expirationRestarts);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 // Calls `work` for the entries after `place`, as long as their keys begin with `within`. `work` returns what to skip
@@ -143,7 +143,7 @@ template <typename Work> [[nodiscard]] ImRc forEach(TmTxnDesc* txn, Place& place
         scan.restart(rest());
         at = scan.begin();
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+    return imTableRc(HERE, rc);
 }
 
 // ---- Shared by the threads of a run --------------------------------------------------------------------------------
@@ -326,7 +326,7 @@ ImRc ExpirationThread::findGroups(TmTxnDesc* txn, const ExpiringObject& in)
     TbRc rc = groupMembers.first(txn, byLeader, in.node, in.fs);
     if (rc == tbNotFound) rc = groupLeaders.first(txn, byMember, in.node, in.fs);
     hasGroups = rc != tbNotFound;
-    return hasGroups ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imOk;
+    return hasGroups ? imTableRc(HERE, rc) : imOk;
 }
 
 static ImRc removeAlone(TmTxnDesc* txn, const ExpiringObject& row)
@@ -500,7 +500,7 @@ ImRc ExpirationRun::readPosition()
     ExpirationRestart row;
     const TbRc rc = expirationRestarts.fetch(txn, row);
     if (!rc) place = decodePosition(row.position.value_or(""));
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, expirationRestarts);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc forgetPosition()

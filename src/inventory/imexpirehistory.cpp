@@ -58,17 +58,16 @@ ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out,
     outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
     TmTxn txn(HERE);
     DrmSettings settings;
-    if (const TbRc rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc, DIAG_TB_FETCH, drmAttributes);
+    if (const TbRc rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc);
     if (icLockVolHist(txn) != lockGranted) return imLockConflict; // no backup can add its volumes meanwhile
     std::vector<VolHistRow> old;
-    if (const TbRc rc = findOld(txn, settings, now, old, counts.examined))
-        return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    if (const TbRc rc = findOld(txn, settings, now, old, counts.examined)) return imTableRc(HERE, rc);
     std::uint32_t backups = 0, plans = 0;
     for (VolHistRow& entry : old) {
         if (status.isCancelled()) return imOk;
-        if (const TbRc rc = volumeHistory.fetch(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+        if (const TbRc rc = volumeHistory.fetch(txn, entry)) return imTableRc(HERE, rc);
         if (!isOnServer(entry, out, counts.errors)) continue;
-        if (const TbRc rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
+        if (const TbRc rc = volumeHistory.remove(txn, entry)) return imTableRc(HERE, rc);
         if (asGiveUpSdVolume(txn, entry.deviceClass, entry.volume) != ssOk) return imNoMemory;
         (icIsRecoveryPlan(entry.type) ? plans : backups)++;
     }

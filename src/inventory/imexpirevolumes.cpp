@@ -33,7 +33,7 @@ static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t grac
     ArchiveObject row = seen;
     bool is = false;
     const TbRc missing = archiveObjects.fetch(txn, row);
-    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, archiveObjects);
+    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
     if (const ImRc rc = isOver(row.info, now, graceDays, is)) return rc;
     if (!is) return imOk;
     if (const ImRc rc = imDeleteObject(txn, {.id = row.id, .ignoresRetention = true}, deleted)) return rc;
@@ -57,5 +57,5 @@ ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const ProcStatus& 
             outDiagf(HERE, "Error %d with object %s, which another server keeps here.", failed,
                      imFormatId(row.id).c_str());
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return imTableRc(HERE, rc);
 }

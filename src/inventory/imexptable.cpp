@@ -92,12 +92,12 @@ ImRc findFault(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& o
 ImRc removeEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     const TbRc rc = expiringObjects.remove(txn, entry);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, expiringObjects);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 ImRc insertEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     const TbRc rc = expiringObjects.insert(txn, entry);
-    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
+    return rc == tbExists ? imOk : imTableRc(HERE, rc);
 }
 
 std::array<TbColValue, 1> bound(const std::uint32_t& node) { return {TbColValue(node)}; }
@@ -136,7 +136,7 @@ ImRc findWithoutId(TmTxnDesc* txn, const Table<Row>& table, const FsKey& in, std
         if (failed == imNotFound) found.insert(row.id);
         if (failed && failed != imNotFound) return failed;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return imTableRc(HERE, rc);
 }
 
 // Whether an object that storedObjects lacks still has its row in backupObjects or archiveObjects.
@@ -156,8 +156,7 @@ ImRc TableCleanup::isInUse(TmTxnDesc* txn, const ExpiringObject& entry, bool& is
 ImRc TableCleanup::removeRest(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& object)
 {
     if (object.stored) {
-        const TbRc rc = storedObjects.remove(txn, *object.stored);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_DELETE, storedObjects);
+        if (const TbRc rc = storedObjects.remove(txn, *object.stored)) return imTableRc(HERE, rc);
         ids++;
     }
     const ImRc rc = imDestroyBitfile(txn, entry.id, true);
@@ -191,7 +190,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
     if (const ImRc rc = lockForExpiration(txn, entry)) return rc;
     ExpiringObject now = entry;
     const TbRc missing = expiringObjects.fetch(txn, now);
-    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, expiringObjects);
+    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
     KnownObject object;
     Fault fault;
     if (const ImRc rc = readObject(txn, entry.id, object)) return rc;
@@ -228,7 +227,7 @@ ImRc TableCleanup::run(std::uint32_t firstNode, std::uint32_t lastNode)
         if (failed) left++;
         if (failed == imNoMemory || failed == imNoLogSpace || failed == imNoDbSpace) return failed;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+    return imTableRc(HERE, rc);
 }
 
 void TableCleanup::tell() const
@@ -352,8 +351,7 @@ bool ExpirationRepair::tell(Fault fault, const ExpiringObject& entry)
 static ImRc noteRetention(TmTxnDesc* txn, ArchiveObject archive, const Date& since)
 {
     archive.retention = since;
-    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,
-                     archiveObjects);
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention));
 }
 
 ImRc ExpirationRepair::correct(TmTxnDesc* txn, const ExpiringObject& entry)
@@ -378,7 +376,7 @@ template <typename Row> ImRc ExpirationRepair::isRight(TmTxnDesc* txn, const Row
     auto entry = neededBy(row);
     const TbRc rc = entry ? expiringObjects.fetch(txn, *entry) : tbOk;
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc ExpirationRepair::correct(TmTxnDesc* txn, const BackupObject& row)
@@ -411,7 +409,7 @@ template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table
     if (rc) return rc == imNoFs ? imOk : rc;
     Row row = seen;
     const TbRc missing = table.fetch(change, row);
-    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing, DIAG_TB_FETCH, table);
+    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
     rc = isRight(change, row, isGood);
     if (rc || isGood) return rc;
     rc = correct(change, row);
@@ -428,7 +426,7 @@ template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table,
         if (const ImRc failed = check(txn, table, row)) return failed;
         status.items++;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return imTableRc(HERE, rc);
 }
 
 template <typename Row> ImRc ExpirationRepair::checkAll(const Table<Row>& table)
@@ -449,7 +447,7 @@ ImRc ExpirationRepair::noteVerified() const
     {
         TmTxn txn(HERE);
         const TbRc rc = retentionVerified.insert(txn, {});
-        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, retentionVerified);
+        if (rc && rc != tbExists) return imTableRc(HERE, rc);
         if (const ImRc failed = imCommit(HERE, txn)) return failed;
     }
     const Locked lock(IMV->mutex);

@@ -23,7 +23,7 @@ ImRc imInsertFs(TmTxnDesc* txn, const Filespace& fs)
     TbRc rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
     if (rc == tbExists) return imExists;
     if (!rc) rc = filespaces.insert(txn, fs);
-    return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, filespaces);
+    return rc == tbExists ? imExists : imTableRc(HERE, rc);
 }
 
 // Deletes the filespace's name row, unless it belongs to another filespace: older releases allowed equal names.
@@ -51,21 +51,19 @@ ImRc imRemoveFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     if (rc == tbNotFound) return imNoFs;
     if (!rc) rc = removeName(txn, fs);
     if (!rc) rc = filespaces.remove(txn, fs);
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_DELETE, filespaces);
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
 }
 
 static ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
 {
     NodeCounters counters{node};
-    TbRc rc = nodeCounters.fetch(txn, counters);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, nodeCounters);
+    if (const TbRc rc = nodeCounters.fetch(txn, counters)) return imTableRc(HERE, rc);
     if (counters.nextFs > highestId) {
         outMsgf(IMFS_INVALID_FSID, counters.nextFs);
         return imInternal;
     }
     id = counters.nextFs++;
-    rc = nodeCounters.update(txn, counters, &NodeCounters::nextFs);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, nodeCounters);
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs));
 }
 
 static ImRc lockNames(TmTxnDesc* txn, std::uint32_t node)
@@ -88,7 +86,7 @@ ImRc imFindFsName(TmTxnDesc* txn, std::uint32_t node, const std::string& name, s
     FilespaceName row{node, name};
     const TbRc rc = filespaceNames.fetch(txn, row);
     id = row.id;
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaceNames);
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
 }
 
 static bool isClosed(const FsKey& fs)
@@ -152,7 +150,7 @@ ImRc imFetchFsRow(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespac
     fs.node = node;
     fs.id = id;
     const TbRc rc = filespaces.fetch(txn, fs);
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
 }
 
 ImRc imGetFsDefinition(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
@@ -245,7 +243,7 @@ ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
     Filespace fs{node, id};
     const TbRc rc = filespaces.fetch(txn, fs); // also if the filespace is being deleted
     if (rc == tbNotFound) return imNoFs;
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+    if (rc) return imTableRc(HERE, rc);
     const bool isOfServer = fs.localPolicy && fs.type == imServerFsType && isServer(node);
     policy.isLocal = fs.localPolicy.value_or(1) == 1 && !isOfServer;
     if (policy.isLocal || readServerInfo(fs.info, policy.graceDays)) return imOk;
@@ -258,7 +256,7 @@ ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
 template <typename... Field> static ImRc write(TmTxnDesc* txn, const Filespace& fs, Field Filespace::*... fields)
 {
     const TbRc rc = filespaces.update(txn, fs, fields...);
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
 }
 
 static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
@@ -377,7 +375,7 @@ static ImRc moveName(TmTxnDesc* txn, const Filespace& fs, const std::string& new
     TbRc rc = filespaceNames.insert(txn, {fs.node, newName, fs.id});
     if (rc == tbExists) return imNameTaken;
     if (!rc) rc = removeName(txn, fs);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaceNames);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imUpdateFsName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, const std::string& newName)

@@ -42,7 +42,7 @@ static ImRc isReferenced(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, b
         if (result || is) return;
         const TbRc rc = table.first(txn, row, node, id);
         is = rc == tbOk;
-        if (rc && rc != tbNotFound) result = imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+        if (rc && rc != tbNotFound) result = imTableRc(HERE, rc);
     };
     look(backupObjects, BackupObject());
     look(archiveObjects, ArchiveObject());
@@ -79,7 +79,7 @@ static ImRc removeRules(TmTxnDesc* txn, const ImFsDeletion& deletion, std::uint3
         isUsed = isUsed || !goes;
         if (const ImRc failed = goes ? imRemoveAuthRule(txn, rule) : imOk) return failed;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    return imTableRc(HERE, rc);
 }
 
 static bool takesAll(const ImFsDeletion& deletion)
@@ -152,7 +152,7 @@ static void remember(const ImFsDeletion& deletion)
         if (rc == tbOk) rc = fsToDelete.insert(txn, rowOf(deletion, id));
         if (rc == tbExists) rc = tbOk;
     }
-    if (imTableRc(HERE, rc, DIAG_TB_INSERT, fsToDelete) == imOk) (void)imCommit(HERE, txn);
+    if (imTableRc(HERE, rc) == imOk) (void)imCommit(HERE, txn);
 }
 
 // Deletes the record of an unfinished deletion.
@@ -165,7 +165,7 @@ static void forget(const ImFsDeletion& deletion, std::span<const std::uint32_t> 
         if (rc == tbOk) rc = fsToDelete.remove(txn, rowOf(deletion, id));
         if (rc == tbNotFound) rc = tbOk;
     }
-    if (imTableRc(HERE, rc, DIAG_TB_DELETE, fsToDelete) == imOk && imCommit(HERE, txn) == imOk) return;
+    if (imTableRc(HERE, rc) == imOk && imCommit(HERE, txn) == imOk) return;
     outDiagf(HERE, "%zu filespaces of node %s stay closed until the next start, which deletes them.", ids.size(),
              deletion.nodeName.c_str());
     imCloseFs(deletion.node, ids);
@@ -274,7 +274,7 @@ static ImRc readInterrupted(std::vector<ImFsDeletion>& deletions)
         deletions.back().ids.push_back(row.fs);
         last = row;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, fsToDelete);
+    return imTableRc(HERE, rc);
 }
 
 int imResumeFsDeletions()

@@ -72,7 +72,7 @@ ImRc FsObjects::forgetLastBackup()
     const TbRc rc =
         filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd, &Filespace::deletionDate);
     hasLastBackup = false;
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc, DIAG_TB_UPDATE, filespaces);
+    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
 }
 
 ImRc FsObjects::remove(const BackupObject& row)
@@ -97,7 +97,7 @@ ImRc FsObjects::removeWithData(const StoredObject& object, ImRc (*removeRows)(Tm
     bool hasData = false;
     ImRc rc = removeRows(txn, object.id, true, hasData);
     if (rc == imNotFound) {
-        rc = imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
+        rc = imTableRc(HERE, storedObjects.insert(txn, object));
         if (!rc) rc = removeRows(txn, object.id, true, hasData);
     }
     if (!rc && hasData) rc = imDestroyBitfile(txn, object.id, true);
@@ -142,7 +142,7 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
 template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
 {
     const TbRc rc = table.fetch(steps.txn(), row);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
     return remove(row);
 }
 
@@ -162,7 +162,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, T
         }
         if (rc) return rc;
     }
-    if (const ImRc rc = imTableRc(HERE, failed, DIAG_TB_FETCH, table)) return rc;
+    if (const ImRc rc = imTableRc(HERE, failed)) return rc;
     if (const ImRc rc = imCommit(HERE, steps)) return rc;
     count(0);
     return imOk;

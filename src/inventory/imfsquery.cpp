@@ -24,8 +24,7 @@ public:
         piece.clear();
         const ImNodeLocked locked(txn, node);
         if (!locked) return imLockConflict;
-        const TbRc rc = prefix == PATTERN_ANY ? readById(piece) : readByName(piece);
-        return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+        return imTableRc(HERE, prefix == PATTERN_ANY ? readById(piece) : readByName(piece));
     }
 
 private:
@@ -122,7 +121,7 @@ static ImRc hasRow(TmTxnDesc* txn, const Table<Row>& table, bool& has, std::uint
     Row row;
     const TbRc rc = table.first(txn, row, node, id);
     has = rc == tbOk;
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     return imIsFsHidden(node, id) ? imNoFs : imOk;
 }
 

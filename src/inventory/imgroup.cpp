@@ -29,11 +29,11 @@ ImRc imSetGroupMap(TmTxnDesc* txn, BackupObject& row, std::uint32_t map)
     const bool hasEntry = imHasExpiringEntry(row);
     if (!(map & (imDeltaMember | imPeerMember | imAttributeMember))) row.groupId.reset();
     TbRc rc = backupObjects.update(txn, row, &BackupObject::groupMap, &BackupObject::groupId);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, backupObjects);
+    if (rc) return imTableRc(HERE, rc);
     if (row.state == ImState::active || hadEntry == hasEntry) return imOk;
     rc = hasEntry ? expiringObjects.insert(txn, imExpiringEntry(row))
                   : expiringObjects.remove(txn, imExpiringEntry(row));
-    return rc == tbExists || rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, expiringObjects);
+    return rc == tbExists || rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 static ImRc clearRole(TmTxnDesc* txn, std::uint64_t id, std::uint32_t role)
@@ -61,11 +61,11 @@ ImRc imGetAllGroupMemberships(TmTxnDesc* txn, const ImGroupMember& object, std::
     TbRc rc;
     for (const GroupLeader& row : groupLeaders.scanBackwards(txn, rc, object.node, object.fs, object.id))
         groups.push_back({row.type, row.leader});
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    if (rc) return imTableRc(HERE, rc);
     for (const ImGroup type : {ImGroup::attribute, ImGroup::peer, ImGroup::delta}) {
         GroupMember row;
         rc = groupMembers.first(txn, row, object.node, object.fs, object.id, type);
-        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
         if (!rc) groups.push_back({type, object.id});
     }
     return imOk;
@@ -86,7 +86,7 @@ ImRc imGetPeerLeaders(TmTxnDesc* txn, const ImGroupMember& member, std::vector<s
             isTop = false;
             if (seen.insert(row.leader).second) found.push_back(row.leader);
         }
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+        if (rc) return imTableRc(HERE, rc);
         if (isTop && i) leaders.push_back(found[i]);
     }
     if (above) above->assign(found.begin() + 1, found.end());
@@ -106,17 +106,17 @@ ImRc imSetGroupMembers(TmTxnDesc* txn, const ImGroupMember& member, ImObject mem
     BackupObject group;
     if (type == ImGroup::peer && imGetBackupRow(txn, leader, group) == imOk && imHasExpired(group)) return imNotFound;
     TbRc rc = groupMembers.insert(txn, {member.node, member.fs, leader, type, member.id, memberType});
-    if (rc) return rc == tbExists ? imExists : imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
+    if (rc) return rc == tbExists ? imExists : imTableRc(HERE, rc);
     rc = groupLeaders.insert(txn, {member.node, member.fs, member.id, type, leader});
-    return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imRemoveRelationship(TmTxnDesc* txn, const GroupLeader& row)
 {
     TbRc rc = groupLeaders.remove(txn, row);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupLeaders);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     rc = groupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, groupMembers);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 // Takes the leader's role from a backup that has no members any more. Leaders of peer groups keep the role.
@@ -125,7 +125,7 @@ static ImRc leaveLeader(TmTxnDesc* txn, const GroupLeader& left)
     GroupMember other;
     if (left.type == ImGroup::peer) return imOk;
     const TbRc rc = groupMembers.first(txn, other, left.node, left.fs, left.leader, left.type);
-    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    if (rc != tbNotFound) return imTableRc(HERE, rc);
     return clearRole(txn, left.leader, imMemberRole(left.type) << 16);
 }
 
@@ -135,15 +135,14 @@ ImRc imLeaveGroup(TmTxnDesc* txn, const GroupLeader& row)
     if (const ImRc rc = leaveLeader(txn, row)) return rc;
     GroupLeader other;
     const TbRc rc = groupLeaders.first(txn, other, row.node, row.fs, row.member, row.type);
-    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    if (rc != tbNotFound) return imTableRc(HERE, rc);
     return clearRole(txn, row.member, imMemberRole(row.type));
 }
 
 ImRc imDeleteGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
 {
     std::vector<GroupLeader> groups;
-    if (const TbRc rc = groupLeaders.list(txn, groups, member.node, member.fs, member.id))
-        return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    if (const TbRc rc = groupLeaders.list(txn, groups, member.node, member.fs, member.id)) return imTableRc(HERE, rc);
     for (const GroupLeader& row : groups)
         if (const ImRc failed = imLeaveGroup(txn, row)) return failed;
     return groups.empty() ? imNotFound : imOk;

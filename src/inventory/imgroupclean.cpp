@@ -80,7 +80,7 @@ ImRc GroupRepair<Row>::read(TmTxnDesc* txn, std::size_t count, bool inFs, std::v
         rows.push_back(row);
         if (rows.size() == count) break;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return imTableRc(HERE, rc);
 }
 
 // ---- One relationship ----------------------------------------------------------------------------------------------
@@ -99,8 +99,8 @@ template <typename Row> ImRc GroupRepair<Row>::complete(TmTxnDesc* txn, const Gr
     GroupMember byLeader{relationship.node, relationship.fs, relationship.leader, relationship.type,
                          relationship.member};
     const TbRc noLeaderRow = groupLeaders.fetch(txn, byMember), noMemberRow = groupMembers.fetch(txn, byLeader);
-    if (noLeaderRow && noLeaderRow != tbNotFound) return imTableRc(HERE, noLeaderRow, DIAG_TB_FETCH, groupLeaders);
-    if (noMemberRow && noMemberRow != tbNotFound) return imTableRc(HERE, noMemberRow, DIAG_TB_FETCH, groupMembers);
+    if (noLeaderRow && noLeaderRow != tbNotFound) return imTableRc(HERE, noLeaderRow);
+    if (noMemberRow && noMemberRow != tbNotFound) return imTableRc(HERE, noMemberRow);
     isGone = true;
     if (noLeaderRow && noMemberRow) return imOk; // deleted earlier in this batch
     if (relationship.leader == relationship.member) return leave(txn, relationship);
@@ -114,8 +114,8 @@ template <typename Row> ImRc GroupRepair<Row>::complete(TmTxnDesc* txn, const Gr
     if (rc) return isGone ? leave(txn, relationship) : rc;
     counts.errors++;
     byLeader.memberType = member.type;
-    return noLeaderRow ? imTableRc(HERE, groupLeaders.insert(txn, relationship), DIAG_TB_INSERT, groupLeaders)
-                       : imTableRc(HERE, groupMembers.insert(txn, byLeader), DIAG_TB_INSERT, groupMembers);
+    return noLeaderRow ? imTableRc(HERE, groupLeaders.insert(txn, relationship))
+                       : imTableRc(HERE, groupMembers.insert(txn, byLeader));
 }
 
 ImRc addRole(TmTxnDesc* txn, BackupObject& row, std::uint32_t role)
@@ -169,7 +169,7 @@ template <typename Row> ImRc GroupRepair<Row>::keepPlace(TmTxnDesc* txn) const
     TbRc rc =
         groupCleanups.update(txn, row, &GroupCleanup::pass, &GroupCleanup::node, &GroupCleanup::fs, &GroupCleanup::id);
     if (rc == tbNotFound) rc = groupCleanups.insert(txn, row);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, groupCleanups);
+    return imTableRc(HERE, rc);
 }
 
 // All rows of a batch are in one filespace, which is locked.
@@ -244,14 +244,14 @@ static ImRc readPlace(GroupCleanup& from)
 {
     TmTxn txn(HERE);
     const TbRc rc = groupCleanups.fetch(txn, from);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupCleanups);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 static ImRc forgetPlace()
 {
     TmTxn txn(HERE);
     const TbRc rc = groupCleanups.remove(txn, {});
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, groupCleanups);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     return imCommit(HERE, txn);
 }
 

@@ -82,7 +82,7 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     if (leader == root.id) rc = groupMembers.first(txn, row, root.node, root.fs, leader, ImGroup::delta);
     for (const ImGroup type : {ImGroup::peer, ImGroup::attribute})
         if (rc == tbNotFound) rc = groupMembers.first(txn, row, root.node, root.fs, leader, type);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 // If the root or an older version of it is active, the client has not stored the group again.
@@ -124,7 +124,7 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
         break;
     }
     is = other != 0;
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    if (rc) return imTableRc(HERE, rc);
     BackupObject member;
     if (const ImRc missing = imGetBackupRow(txn, row.member, member)) return unlessNotFound(missing);
     if (!other) {
@@ -136,7 +136,7 @@ ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
     }
     if (member.groupId != row.leader) return imOk;
     member.groupId = other;
-    return imTableRc(HERE, backupObjects.update(txn, member, &BackupObject::groupId), DIAG_TB_UPDATE, backupObjects);
+    return imTableRc(HERE, backupObjects.update(txn, member, &BackupObject::groupId));
 }
 
 ImRc Dependents::expire(std::uint64_t leader)
@@ -153,7 +153,7 @@ ImRc Dependents::removeObject(std::uint64_t member)
 {
     GroupMember delta;
     const TbRc rc = groupMembers.first(txn, delta, root.node, root.fs, member, ImGroup::delta);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     deleted++;
     return rc && !onlyMarks ? deleteMember(txn, member, ImCopy::backup, isForced, *givesBack)
                             : unlessNotFound(markObjectExpired(txn, member, *givesBack));
@@ -211,9 +211,9 @@ ImRc imDeleteDependents(TmTxnDesc* txn, const ImGroupMember& leader, bool isForc
 static ImRc removeRelationship(TmTxnDesc* txn, const MixedGroupLeader& row)
 {
     TbRc rc = mixedGroupLeaders.remove(txn, row);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupLeaders);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     rc = mixedGroupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, mixedGroupMembers);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc imDeleteObjectGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
@@ -223,7 +223,7 @@ ImRc imDeleteObjectGroupMember(TmTxnDesc* txn, const ImGroupMember& member)
     ImRc result = imNotFound;
     while (!(rc = mixedGroupLeaders.first(txn, row, member.node, member.fs, member.id)))
         if ((result = removeRelationship(txn, row))) return result;
-    return rc == tbNotFound ? result : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
+    return rc == tbNotFound ? result : imTableRc(HERE, rc);
 }
 
 static ImRc isDeletable(TmTxnDesc* txn, const MixedGroupMember& row, bool& is)
@@ -233,7 +233,7 @@ static ImRc isDeletable(TmTxnDesc* txn, const MixedGroupMember& row, bool& is)
     if (!is) return imOk;
     const TbRc rc = mixedGroupMembers.first(txn, based, row.node, row.fs, row.member, ImGroup::delta);
     is = rc == tbNotFound;
-    return is ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+    return is ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc imDeleteObjectGroupDependents(TmTxnDesc* txn, const ImGroupMember& leader, bool isForced, std::uint32_t& deleted)
@@ -247,7 +247,7 @@ ImRc imDeleteObjectGroupDependents(TmTxnDesc* txn, const ImGroupMember& leader, 
     for (;;) {
         MixedGroupMember row;
         const TbRc rc = find(row);
-        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
         if (rc && withAttributes.empty()) return imOk;
         if (rc) {
             withAttributes.pop_back();

@@ -15,7 +15,7 @@ template <typename Visit> static ImRc visitVersions(TmTxnDesc* txn, ImObjectDesc
         for (const BackupObject& row :
              backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
             if (imStays(row) && visit(row)) return imOk;
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+        if (rc) return imTableRc(HERE, rc);
     }
     return imOk;
 }
@@ -73,8 +73,7 @@ ImRc imMarkDeltaBase(TmTxnDesc* txn, std::uint64_t base, bool bypassesToken)
     if (map & imDeltaLeader) return imOk;
     row.groupMap = map | imDeltaLeader;
     if (bypassesToken) row.bypassesToken = std::uint8_t{1};
-    return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap, &BackupObject::bypassesToken),
-                     DIAG_TB_UPDATE, backupObjects);
+    return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap, &BackupObject::bypassesToken));
 }
 
 // ---- Attributes ----------------------------------------------------------------------------------------------------
@@ -85,7 +84,7 @@ ImRc imLinkObjAttrPair(TmTxnDesc* txn, const ImGroupMember& object)
     if (const ImRc rc = imGetBackupRow(txn, object.id, row)) return rc;
     if (row.node != object.node || row.fs != object.fs) return imNotEligible;
     row.groupMap = (imGetGroupMap(row) & ~imWasGrouped) | imAttributeLeader;
-    return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap), DIAG_TB_UPDATE, backupObjects);
+    return imTableRc(HERE, backupObjects.update(txn, row, &BackupObject::groupMap));
 }
 
 ImRc imGetObjAttr(TmTxnDesc* txn, const ImGroupMember& object, ImObject type, std::uint64_t& attribute)
@@ -97,7 +96,7 @@ ImRc imGetObjAttr(TmTxnDesc* txn, const ImGroupMember& object, ImObject type, st
             attribute = row.member;
             return imOk;
         }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }
 
 ImRc imGetObjAttrPair(TmTxnDesc* txn, const ImGroupMember& either, ImObject type, ImAttributePair& pair)
@@ -108,10 +107,10 @@ ImRc imGetObjAttrPair(TmTxnDesc* txn, const ImGroupMember& either, ImObject type
     for (const GroupLeader& row : groupLeaders.scan(txn, rc, either.node, either.fs, either.id, ImGroup::attribute)) {
         GroupMember found{row.node, row.fs, row.leader, row.type, row.member};
         const TbRc failed = groupMembers.fetch(txn, found);
-        if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, groupMembers);
+        if (failed && failed != tbNotFound) return imTableRc(HERE, failed);
         if (failed || found.memberType != type) continue;
         pair = {row.leader, either.id};
         return imOk;
     }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }

@@ -26,14 +26,14 @@ static ImRc readGroups(TmTxnDesc* txn, const BackupObject& backup, std::vector<I
     for (const ImGroup type : {ImGroup::delta, ImGroup::peer, ImGroup::attribute}) {
         GroupMember member;
         const TbRc rc = groupMembers.first(txn, member, backup.node, backup.fs, backup.id, type);
-        if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+        if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
         if (!rc) groups.push_back({type, backup.id});
     }
     TbRc rc;
     for (const GroupLeader& leader : groupLeaders.scan(txn, rc, backup.node, backup.fs, backup.id))
         groups.push_back({leader.type, leader.leader});
     std::reverse(groups.begin(), groups.end()); // in the order expected by clients
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, groupLeaders);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc hasContents(TmTxnDesc* txn, const BackupObject& backup, bool& has)
@@ -46,7 +46,7 @@ static ImRc hasContents(TmTxnDesc* txn, const BackupObject& backup, bool& has)
         has = member.memberType == ImObject::tableOfContents;
         if (has) break;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc readBase(TmTxnDesc* txn, const BackupObject& backup, ImBackupGroups& groups)
@@ -120,7 +120,7 @@ ImRc ImGroupMemberQuery::findNext()
         at = member;
         return imOk;
     }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers) : imEnd;
+    return rc ? imTableRc(HERE, rc) : imEnd;
 }
 
 ImRc ImGroupMemberQuery::isBeingDeleted(bool& is) const
@@ -128,7 +128,7 @@ ImRc ImGroupMemberQuery::isBeingDeleted(bool& is) const
     GroupMember mark{0, 0, std::uint64_t{at->node} << 32 | at->fs, ImGroup{}, at->leader};
     const TbRc rc = groupMembers.fetch(txn, mark);
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc ImGroupMemberQuery::read(std::uint64_t id)

@@ -11,11 +11,11 @@ static ImRc raiseMark(std::uint64_t& before)
     TmTxn txn(HERE);
     if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
     ImAttributes attributes;
-    if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
+    if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes))) return rc;
     before = attributes.highId;
     attributes.highId += idsAtOnce;
     const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::highId);
-    if (const ImRc failed = imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes)) return failed;
+    if (const ImRc failed = imTableRc(HERE, rc)) return failed;
     return imCommit(HERE, txn);
 }
 

@@ -25,7 +25,7 @@ static ImRc lockCounters(TmTxnDesc* txn, NodeCounters& counters)
 {
     if (imLockOnlyInventory(txn, LockMode::intentExclusive) != imOk) return imLockConflict;
     if (imLockOnlyNode(txn, counters.node, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
-    return imTableRc(HERE, nodeCounters.fetch(txn, counters), DIAG_TB_FETCH, nodeCounters);
+    return imTableRc(HERE, nodeCounters.fetch(txn, counters));
 }
 
 ImRc imSetNextFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
@@ -34,7 +34,7 @@ ImRc imSetNextFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     if (const ImRc rc = lockCounters(txn, counters)) return rc;
     if (counters.nextFs >= id) return imOk;
     counters.nextFs = id;
-    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs), DIAG_TB_UPDATE, nodeCounters);
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs));
 }
 
 ImRc imAssignImportFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
@@ -47,7 +47,7 @@ ImRc imAssignImportFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
         return imInternal;
     }
     counters.nextFs = imSkipReservedFsIdBytes(id + 1);
-    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs), DIAG_TB_UPDATE, nodeCounters);
+    return imTableRc(HERE, nodeCounters.update(txn, counters, &NodeCounters::nextFs));
 }
 
 ImRc imImportFs(TmTxnDesc* txn, Filespace fs)
@@ -71,7 +71,7 @@ static ImRc findWithLowId(TmTxnDesc* txn, const Table<Row>& table, std::uint32_t
             id = row.id;
             return imOk;
         }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }
 
 ImRc imFindImportArchive(TmTxnDesc* txn, const ArchiveObject& like, std::uint32_t lowId, std::uint64_t& id)
@@ -123,7 +123,7 @@ ImRc imArchiveObjectExists(TmTxnDesc* txn, ArchiveObject& like, const ImIsOwn& i
         like = row;
         if (row.managementClass == wanted.managementClass) break; // otherwise any, since classes change
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imBackupObjectExists(TmTxnDesc* txn, BackupObject& like, const ImIsOwn& isOwn, bool& exists)

@@ -60,8 +60,8 @@ ImRc ImImportGroups::noteLeader(TmTxnDesc* txn, const ImSourceGroup& source, Gro
     if (source.type != ImGroup::peer || !group.leader || isIncomplete == group.isNoted) return imOk;
     group.isNoted = isIncomplete;
     const UnresolvedLeader row{import, group.leader, source.type, source.leader};
-    if (isIncomplete) return imTableRc(HERE, unresolvedLeaders.insert(txn, row), DIAG_TB_INSERT, unresolvedLeaders);
-    return imTableRc(HERE, unresolvedLeaders.remove(txn, row), DIAG_TB_DELETE, unresolvedLeaders);
+    if (isIncomplete) return imTableRc(HERE, unresolvedLeaders.insert(txn, row));
+    return imTableRc(HERE, unresolvedLeaders.remove(txn, row));
 }
 
 ImRc ImImportGroups::resolve(TmTxnDesc* txn, std::uint64_t sourceId, std::uint64_t id, bool isNew,
@@ -148,7 +148,7 @@ template <typename Row> static ImRc forget(const Table<Row>& table, const Row& r
 {
     TmTxn txn(HERE);
     const TbRc rc = table.remove(txn, row);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     return txn.end() == tmOk ? imOk : imAborted;
 }
 
@@ -160,7 +160,7 @@ template <typename Row> static bool findLeft(const Table<Row>& table, std::vecto
     if (!rc)
         for (const Row& row : table.scan(txn, rc))
             if (!isRunning(row.import.substr(0, row.import.find('.')))) rows.push_back(row);
-    if (rc) outMsgf(DIAG_TB_FETCH, HERE, rc, table.name);
+    if (rc) tbTell(HERE, rc);
     return !rc;
 }
 

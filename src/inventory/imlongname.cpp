@@ -13,8 +13,8 @@ static constexpr std::size_t partSize = imLongestHighName; // fixed: stored
 ImRc imOpenNameTree(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, ImNameTree& tree)
 {
     tree = {nullptr, nullptr, node, fs};
-    if (const ImRc rc = imTableRc(HERE, tbShare(txn, nameParts.name, tree.parts), DIAG_TB_OPEN, nameParts)) return rc;
-    return imTableRc(HERE, tbShare(txn, namePartsById.name, tree.partsById), DIAG_TB_OPEN, namePartsById);
+    if (const ImRc rc = imTableRc(HERE, tbShare(txn, nameParts.name, tree.parts))) return rc;
+    return imTableRc(HERE, tbShare(txn, namePartsById.name, tree.partsById));
 }
 
 ImRc imHasLongNames(const ImNameTree& tree, bool& has)
@@ -22,7 +22,7 @@ ImRc imHasLongNames(const ImNameTree& tree, bool& has)
     NamePart part;
     const TbRc rc = nameParts.first(*tree.parts, part, tree.node, tree.fs);
     has = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 // ---- References ----------------------------------------------------------------------------------------------------
@@ -50,8 +50,7 @@ std::vector<std::string> imPartsOfName(std::string_view high)
 
 static ImRc insertPart(const ImNameTree& tree, const NamePart& part)
 {
-    const TbRc rc = nameParts.insert(*tree.parts, part);
-    return imTableRc(HERE, rc, DIAG_TB_INSERT, nameParts);
+    return imTableRc(HERE, nameParts.insert(*tree.parts, part));
 }
 
 static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
@@ -59,7 +58,7 @@ static ImRc insertNewPart(const ImNameTree& tree, NamePart& part)
     for (TbRc rc = tbExists; rc;) { // an id from an older release may be in use
         if (const ImRc failed = imAssignObjId(part.id)) return failed;
         rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, part.id, part.parent, part.text});
-        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById);
+        if (rc && rc != tbExists) return imTableRc(HERE, rc);
     }
     part.uses = 0;
     return insertPart(tree, part);
@@ -74,8 +73,7 @@ static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bo
         last.text = std::move(text);
         const TbRc rc = nameParts.fetch(*tree.parts, last);
         if (rc == tbNotFound && !inserts) return imNotFound;
-        const ImRc failed =
-            rc == tbNotFound ? insertNewPart(tree, last) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+        const ImRc failed = rc == tbNotFound ? insertNewPart(tree, last) : imTableRc(HERE, rc);
         if (failed) return failed;
     }
     return imOk;
@@ -90,7 +88,7 @@ static ImRc findName(const ImNameTree& tree, std::string_view high, std::string_
 
 static ImRc writeUses(const ImNameTree& tree, const NamePart& part)
 {
-    return imTableRc(HERE, nameParts.update(*tree.parts, part, &NamePart::uses), DIAG_TB_UPDATE, nameParts);
+    return imTableRc(HERE, nameParts.update(*tree.parts, part, &NamePart::uses));
 }
 
 ImRc imInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string& low)
@@ -137,7 +135,7 @@ static ImRc fetchById(const ImNameTree& tree, std::uint64_t id, NamePartById& pa
 {
     part = {tree.node, tree.fs, id};
     const TbRc rc = namePartsById.fetch(*tree.partsById, part);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, namePartsById);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 // The texts from the top of the tree down to this part.
@@ -184,7 +182,7 @@ static ImRc fetchPart(const ImNameTree& tree, std::uint64_t id, NamePart& part)
     NamePartById byId;
     if (const ImRc rc = fetchById(tree, id, byId)) return rc;
     part = {tree.node, tree.fs, byId.parent, std::move(byId.text)};
-    return imTableRc(HERE, nameParts.fetch(*tree.parts, part), DIAG_TB_FETCH, nameParts);
+    return imTableRc(HERE, nameParts.fetch(*tree.parts, part));
 }
 
 static ImRc isUsed(const ImNameTree& tree, const NamePart& part, bool& is)
@@ -192,14 +190,13 @@ static ImRc isUsed(const ImNameTree& tree, const NamePart& part, bool& is)
     NamePart child;
     const TbRc rc = part.uses ? tbOk : nameParts.first(*tree.parts, child, tree.node, tree.fs, part.id);
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 static ImRc removePart(const ImNameTree& tree, const NamePart& part)
 {
-    if (const ImRc rc = imTableRc(HERE, nameParts.remove(*tree.parts, part), DIAG_TB_DELETE, nameParts)) return rc;
-    const TbRc rc = namePartsById.remove(*tree.partsById, {tree.node, tree.fs, part.id});
-    return imTableRc(HERE, rc, DIAG_TB_DELETE, namePartsById);
+    if (const ImRc rc = imTableRc(HERE, nameParts.remove(*tree.parts, part))) return rc;
+    return imTableRc(HERE, namePartsById.remove(*tree.partsById, {tree.node, tree.fs, part.id}));
 }
 
 static ImRc removeUse(const ImNameTree& tree, std::uint64_t id)
@@ -252,7 +249,7 @@ static ImRc fetchOrRestore(const ImNameTree& tree, std::uint64_t id, NamePart& p
     if (const ImRc rc = fetchById(tree, id, byId)) return rc;
     part = {tree.node, tree.fs, byId.parent, std::move(byId.text), id, 1};
     const TbRc rc = nameParts.fetch(*tree.parts, part);
-    return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts);
+    return rc == tbNotFound ? insertPart(tree, part) : imTableRc(HERE, rc);
 }
 
 // Moves a name from an older release to its new place. An empty part keeps it apart from an equal name there.
@@ -265,14 +262,14 @@ static ImRc moveName(const ImNameTree& tree, const NamePart& old, const StoredNa
         if (const ImRc rc = findParts(tree, parts, true, directory)) return rc;
         last = {tree.node, tree.fs, directory.id, names.low};
         missing = nameParts.fetch(*tree.parts, last);
-        if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, nameParts);
+        if (missing && missing != tbNotFound) return imTableRc(HERE, missing);
         if (!missing && last.id == old.id) return imOk; // both forms are equal
     }
     if (const ImRc rc = removePart(tree, old)) return rc; // removed only now, so that its id is not reused
     last.id = old.id;
     last.uses = old.uses;
     const TbRc rc = namePartsById.insert(*tree.partsById, {tree.node, tree.fs, last.id, last.parent, last.text});
-    return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, namePartsById) : insertPart(tree, last);
+    return rc ? imTableRc(HERE, rc) : insertPart(tree, last);
 }
 
 ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter)
@@ -285,7 +282,7 @@ ImRc imConvertNamePart(const ImNameTree& tree, std::uint64_t id, char delimiter)
         NamePart part, child;
         if (const ImRc rc = fetchOrRestore(tree, id, part)) return rc;
         const TbRc noChild = nameParts.first(*tree.parts, child, tree.node, tree.fs, id);
-        if (noChild != tbNotFound) return imTableRc(HERE, noChild, DIAG_TB_FETCH, nameParts);
+        if (noChild != tbNotFound) return imTableRc(HERE, noChild);
         const ImRc rc = part.uses ? moveName(tree, part, joinDirectories(texts, delimiter)) : removePart(tree, part);
         if (rc) return rc;
         id = part.parent;

@@ -32,7 +32,7 @@ ImRc ImNameQuery::enter(const std::string* text, bool exclusive)
         path.push_back(part);
         return imOk;
     }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, nameParts) : imEnd;
+    return rc ? imTableRc(HERE, rc) : imEnd;
 }
 
 // Goes to the next part behind the current one, or behind one of its parents.
@@ -131,8 +131,8 @@ ImRc ImBkNameQuery::open(TmTxnDesc* txn, const TbBounds& bounds, bool goesBackwa
     group.node = static_cast<std::uint32_t>(first[0].number());
     group.fs = static_cast<std::uint32_t>(first[1].number());
 
-    if (const ImRc rc = imTableRc(HERE, parts.open(txn, nameParts.name), DIAG_TB_OPEN, nameParts)) return rc;
-    return imTableRc(HERE, backups.open(txn, backupObjects.name), DIAG_TB_OPEN, backupObjects);
+    if (const ImRc rc = imTableRc(HERE, parts.open(txn, nameParts.name))) return rc;
+    return imTableRc(HERE, backups.open(txn, backupObjects.name));
 }
 
 // The filespace's first row from these columns on. `exclusive`: rows that begin with them are skipped.
@@ -154,7 +154,7 @@ ImRc ImBkNameQuery::nextGroup()
         TbRc rc;
         const TbColValue state = tbfield::get(group.state), type = tbfield::get(group.type);
         const auto next = hasGroup ? firstBeyond(rc, true, state, type) : firstBeyond(rc, false);
-        if (!next) return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects) : imEnd;
+        if (!next) return rc ? imTableRc(HERE, rc) : imEnd;
         hasGroup = true;
         group.state = next->state;
         group.type = next->type;
@@ -163,7 +163,7 @@ ImRc ImBkNameQuery::nextGroup()
         if (side < 0) continue;
         const auto reference =
             firstBeyond(rc, false, tbfield::get(group.state), tbfield::get(group.type), TbColValue(references));
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+        if (rc) return imTableRc(HERE, rc);
         const bool isInGroup = reference && reference->state == group.state && reference->type == group.type;
         if (isInGroup && imIsLongNameReference(reference->high)) return imOk;
     }
@@ -181,7 +181,7 @@ ImRc ImBkNameQuery::readVersions()
         versions.back().high = group.high;
         versions.back().low = group.low;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    return imTableRc(HERE, rc);
 }
 
 ImRc ImBkNameQuery::nextName()

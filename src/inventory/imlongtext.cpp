@@ -36,7 +36,7 @@ static ImRc newNumber(TmTxnDesc* txn, const ImTextOwner& owner, std::uint64_t& n
         number = last.number + 1;
         break;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imInsertLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view text, std::string& reference,
@@ -48,7 +48,7 @@ ImRc imInsertLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_vi
     do {
         piece.data = text.substr(0, pieceSize);
         piece.size = static_cast<std::uint32_t>(piece.data.size());
-        if (const ImRc rc = imTableRc(HERE, longTexts.insert(txn, piece), DIAG_TB_INSERT, longTexts)) return rc;
+        if (const ImRc rc = imTableRc(HERE, longTexts.insert(txn, piece))) return rc;
         text.remove_prefix(piece.size);
         piece.piece++;
     } while (!text.empty());
@@ -67,7 +67,7 @@ ImRc imFindLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& tex
         text += piece.data;
         isThere = true;
     }
-    return rc || isThere ? imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts) : imNotFound;
+    return rc || isThere ? imTableRc(HERE, rc) : imNotFound;
 }
 
 ImRc imFetchLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& text)
@@ -92,7 +92,7 @@ ImRc imFindMatchingLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::str
             candidate.data += piece.data;
         }
     }
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts);
+    if (rc) return imTableRc(HERE, rc);
     if (!candidate.number || candidate.data != text) return imNotFound;
     reference = referenceTo(candidate.number);
     return imOk;
@@ -105,6 +105,6 @@ ImRc deleteLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view
     LongText piece;
     TbRc rc;
     while (!(rc = longTexts.first(txn, piece, owner.node, owner.fs, owner.kind, number)))
-        if (const ImRc failed = imTableRc(HERE, longTexts.remove(txn, piece), DIAG_TB_DELETE, longTexts)) return failed;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, longTexts);
+        if (const ImRc failed = imTableRc(HERE, longTexts.remove(txn, piece))) return failed;
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }

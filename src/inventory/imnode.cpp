@@ -12,7 +12,7 @@ ImRc imAddNodeIdAssignment(TmTxnDesc* txn, std::uint32_t node)
 {
     if (lockAlone(txn, node) != imOk) return imLockConflict;
     const TbRc rc = nodeCounters.insert(txn, {node});
-    return rc == tbExists ? imNodeExists : imTableRc(HERE, rc, DIAG_TB_INSERT, nodeCounters);
+    return rc == tbExists ? imNodeExists : imTableRc(HERE, rc);
 }
 
 // Returns `answer` if the table has a row whose key begins with these columns.
@@ -22,7 +22,7 @@ static ImRc refuseIfFound(TmTxnDesc* txn, const Table<Row>& table, ImRc answer, 
     Row row;
     const TbRc rc = table.first(txn, row, key...);
     if (rc == tbNotFound) return imOk;
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    if (rc) return imTableRc(HERE, rc);
     TRACE(IMDEL, "A row of %s keeps the node.", table.name);
     return answer;
 }
@@ -56,9 +56,9 @@ ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node)
     TbRc rc;
     while (!(rc = accessRules.first(txn, rule, node)))
         if (const ImRc failed = imRemoveAuthRule(txn, rule)) return failed;
-    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    if (rc != tbNotFound) return imTableRc(HERE, rc);
     rc = nodeCounters.remove(txn, {node});
-    return rc == tbNotFound ? imNoNode : imTableRc(HERE, rc, DIAG_TB_DELETE, nodeCounters);
+    return rc == tbNotFound ? imNoNode : imTableRc(HERE, rc);
 }
 
 ImRc imIsAnyDataStored(TmTxnDesc* txn, bool& isStored)

@@ -14,7 +14,7 @@ ImRc imGetObject(TmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 {
     object.id = id;
     const TbRc rc = storedObjects.fetch(txn, object);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 // ---- Own rows ------------------------------------------------------------------------------------------------------
@@ -22,7 +22,7 @@ ImRc imGetObject(TmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 template <typename Row> static ImRc fetchOwn(TmTxnDesc* txn, const Table<Row>& table, Row& row)
 {
     const TbRc rc = table.fetch(txn, row);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 ImRc imGetBackupRow(TmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object)
@@ -71,7 +71,7 @@ ImRc imGetActiveBackupRow(TmTxnDesc* txn, BackupObject& row)
     const ImObject type = row.type == ImObject::fileDelta ? ImObject::file : row.type; // stored under the file's type
     const TbRc rc =
         backupObjects.first(txn, row, row.node, row.fs, ImState::active, type, row.high, row.low, row.copyGroup);
-    return rc == tbNotFound ? imNoActive : imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    return rc == tbNotFound ? imNoActive : imTableRc(HERE, rc);
 }
 
 // ---- Single columns ------------------------------------------------------------------------------------------------
@@ -81,7 +81,7 @@ ImRc imSetHeaderSize(TmTxnDesc* txn, std::uint64_t id, std::uint16_t size)
     StoredObject object{id};
     object.headerSize = size;
     const TbRc rc = storedObjects.update(txn, object, &StoredObject::headerSize);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, storedObjects);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 ImRc imResolveObjectFs(TmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs)
@@ -172,7 +172,7 @@ static ImRc findWithoutDate(TmTxnDesc* txn, ExpiringObject& row)
             row = each;
             return imOk;
         }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, expiringObjects) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }
 
 ImRc imGetArchExpObjRow(TmTxnDesc* txn, const ArchiveObject& archive, ExpiringObject& row)

@@ -19,19 +19,17 @@ static constexpr std::size_t longestTexts = 1800; // of the names and other text
 
 ImRc imSetObjectGroupMembers(TmTxnDesc* txn, const MixedGroupMember& row)
 {
-    if (const TbRc rc = mixedGroupMembers.insert(txn, row))
-        return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupMembers);
+    if (const TbRc rc = mixedGroupMembers.insert(txn, row)) return imTableRc(HERE, rc);
     const TbRc rc = mixedGroupLeaders.insert(
         txn, {row.node, row.fs, row.member, row.type, row.leader, row.leaderCopy, row.memberCopy});
-    return imTableRc(HERE, rc, DIAG_TB_INSERT, mixedGroupLeaders);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc linkFilespaces(TmTxnDesc* txn, const ImSetOfNode& part)
 {
     constexpr std::uint64_t isFilespace = std::uint64_t{UINT32_MAX} << 32;
     for (const auto& [name, fs] : part.filespaces) {
-        if (const TbRc rc = objectSetFilespaces.insert(txn, {part.id, name, fs}))
-            return imTableRc(HERE, rc, DIAG_TB_INSERT, objectSetFilespaces);
+        if (const TbRc rc = objectSetFilespaces.insert(txn, {part.id, name, fs})) return imTableRc(HERE, rc);
         std::string today;
         const ImRc missing = imGetFsName(txn, part.node, fs, today);
         if (missing == imNoFs) continue; // deleted while the set was made
@@ -105,15 +103,15 @@ static ImRc storeObjectSet(TmTxnDesc* txn, const ImObjectSet& set, const ImSetOf
     ArchiveObject row = rowOf(set, part);
     if (const ImRc rc = fit(row)) return rc;
     TbRc rc = archiveObjects.insert(txn, row);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, archiveObjects);
+    if (rc) return imTableRc(HERE, rc);
     if (const ImRc failed = imUpdateArchDescription(txn, row, timeToDate(set.volumeTime))) return failed;
     StoredObject object{row.id, ImCopy::objectSet, row.node, row.fs, row.type, row.high, row.low, row.copyGroup};
     object.headerSize = 0;
     rc = storedObjects.insert(txn, object);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
+    if (rc) return imTableRc(HERE, rc);
     rc = expiringObjects.insert(
         txn, {row.node, row.fs, ImCopy::objectSet, row.copyGroup, row.managementClass, row.inserted, row.id});
-    return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects) : linkAll(txn, set, part);
+    return rc ? imTableRc(HERE, rc) : linkAll(txn, set, part);
 }
 
 ImRc imInsertObjectSet(TmTxnDesc* txn, const ImObjectSet& set)
@@ -130,7 +128,7 @@ ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
     if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     set.setDays = days;
     const TbRc rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 // ---- Queries -------------------------------------------------------------------------------------------------------
@@ -146,14 +144,14 @@ ImRc imGetObjectSetAttrs(TmTxnDesc* txn, std::uint32_t node, ImObject type, cons
             set = row;
             return imOk;
         }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }
 
 ImRc imGetObjectSetFilespaceNames(TmTxnDesc* txn, std::uint64_t id, std::vector<std::string>& names)
 {
     TbRc rc;
     for (const ObjectSetFilespace& row : objectSetFilespaces.scan(txn, rc, id)) names.push_back(row.name);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imGetObjectSetFilespaces(TmTxnDesc* txn, const ArchiveObject& set, std::vector<std::uint32_t>& ids)
@@ -162,7 +160,7 @@ ImRc imGetObjectSetFilespaces(TmTxnDesc* txn, const ArchiveObject& set, std::vec
     for (const MixedGroupMember& row :
          mixedGroupMembers.scan(txn, rc, set.node, imObjectSetFs, set.id, ImGroup::setAndFilespace))
         ids.push_back(static_cast<std::uint32_t>(row.member));
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+    return imTableRc(HERE, rc);
 }
 
 // Completes the filespaces of a set of an older release, which recorded their names without the ids.
@@ -196,8 +194,7 @@ static void avoidDuplicateNames(ImSetNames& names)
 ImRc imGetObjectSetNames(TmTxnDesc* txn, const ArchiveObject& set, ImSetNames& names)
 {
     std::vector<ObjectSetFilespace> held;
-    if (const TbRc rc = objectSetFilespaces.list(txn, held, set.id))
-        return imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
+    if (const TbRc rc = objectSetFilespaces.list(txn, held, set.id)) return imTableRc(HERE, rc);
     if (!held.empty() && !held[0].fs)
         if (const ImRc failed = findOldFilespaces(txn, set, held)) return failed;
     for (const ObjectSetFilespace& one : held) {
@@ -227,7 +224,7 @@ ImRc imGetObjectSetVolumes(TmTxnDesc* txn, const ArchiveObject& set, ImSetVolume
         volumes.deviceClass = entry.deviceClass;
         volumes.names.push_back(entry.volume);
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return imTableRc(HERE, rc);
 }
 
 std::string imStreamPlace(const ImSetStream& stream)

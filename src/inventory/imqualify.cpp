@@ -97,7 +97,7 @@ static ImRc checkDependents(TmTxnDesc* txn, const ExpiringObject& entry, bool& h
         rc = mixedGroupMembers.first(txn, delta, entry.node, entry.fs, entry.id, ImGroup::delta);
     }
     has = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, groupMembers);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc ImGroupRetention::judgeBackup(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const
@@ -136,7 +136,7 @@ ImRc ImArchivedTrees::read(TmTxnDesc* txn, const std::string& high, bool isWhole
         if ((has = archive == wanted)) break;
         if (!tree.archives.contains(archive)) tree.archives.insert(archive);
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return imTableRc(HERE, rc);
 }
 
 static std::string below(const std::string& path, char delimiter)

@@ -15,7 +15,7 @@ static ImRc widen(TmTxnDesc* txn, const Table<Row>& table, const Date& begin, co
         if (!span.first.id || row.id < span.first.id) span.first = {row.id, row.inserted};
         if (row.id > span.last.id) span.last = {row.id, row.inserted};
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc findSpan(TmTxnDesc* txn, const Date& begin, const Date& end, ImObjectSpan& span)
@@ -31,8 +31,8 @@ static ImRc writeRange(const ObjectRange& range)
     TmTxn txn(HERE);
     if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
     const TbRc failed = objectRanges.remove(txn, range);
-    if (failed && failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_DELETE, objectRanges);
-    if (const ImRc rc = imTableRc(HERE, objectRanges.insert(txn, range), DIAG_TB_INSERT, objectRanges)) return rc;
+    if (failed && failed != tbNotFound) return imTableRc(HERE, failed);
+    if (const ImRc rc = imTableRc(HERE, objectRanges.insert(txn, range))) return rc;
     return imCommit(HERE, txn);
 }
 

@@ -60,7 +60,7 @@ ImRc imInsertReclaimSuspect(std::uint64_t id, bool isPossible, bool isMarked)
     suspect.isMarked = isMarked;
     const TbRc rc = damagedReclamations.insert(txn, suspect);
     if (rc == tbExists) return imOk;
-    return rc ? imTableRc(HERE, rc, DIAG_TB_INSERT, damagedReclamations) : imCommit(HERE, txn);
+    return rc ? imTableRc(HERE, rc) : imCommit(HERE, txn);
 }
 
 ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
@@ -70,11 +70,10 @@ ImRc imClearReclaimSuspects(const std::function<bool()>& isCancelled)
     TbRc rc;
     for (const DamagedReclamation& suspect : damagedReclamations.scan(txn, rc)) {
         if (isCancelled()) return imCancelled;
-        if (const TbRc failed = damagedReclamations.remove(steps.txn(), suspect))
-            return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
+        if (const TbRc failed = damagedReclamations.remove(steps.txn(), suspect)) return imTableRc(HERE, failed);
         if (const ImRc failed = imStep(HERE, steps)) return failed;
     }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations) : imCommit(HERE, steps);
+    return rc ? imTableRc(HERE, rc) : imCommit(HERE, steps);
 }
 
 ImRc imHasReclaimAnalysis(TmTxnDesc* txn, bool& has)
@@ -85,7 +84,7 @@ ImRc imHasReclaimAnalysis(TmTxnDesc* txn, bool& has)
         has = true;
         return imOk;
     }
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, damagedReclamations);
+    if (rc) return imTableRc(HERE, rc);
     ReclaimAuditState state;
     const BfRc failed = bfReadReclaimAudit(txn, state);
     has = state.finished && (state.isNeeded.value_or(0) || state.isShortNeeded.value_or(0));
@@ -154,7 +153,7 @@ static ImRc removeSuspect(const DamagedReclamation& suspect, const ProcStatus& s
     const ImRc rc = isLost ? imDeleteWithDependents(steps, {.id = suspect.id, .process = &status}, deleted) : imOk;
     if (rc && rc != imNotFound) return rc;
     if (const TbRc failed = damagedReclamations.remove(steps.txn(), suspect); failed && failed != tbNotFound)
-        return imTableRc(HERE, failed, DIAG_TB_DELETE, damagedReclamations);
+        return imTableRc(HERE, failed);
     return imCommit(HERE, steps);
 }
 
@@ -177,7 +176,7 @@ static bool deleteSuspects(const ImReclaimDeletion& wanted, ProcStatus& status)
         status.items += is;
     }
     if (rc) outDiagf(HERE, "Error %d deleting object.~", rc);
-    return !rc && imTableRc(HERE, failed, DIAG_TB_FETCH, damagedReclamations) == imOk;
+    return !rc && imTableRc(HERE, failed) == imOk;
 }
 
 ProcRc imBeginReclaimDeletion(ImReclaimDeletion wanted, ProcessNumber& process)

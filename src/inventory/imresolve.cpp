@@ -126,7 +126,7 @@ static ImRc readVersions(TmTxnDesc* txn, const BackupObject& of, std::vector<Bac
         for (const BackupObject& row :
              backupObjects.scanBackwards(txn, rc, of.node, of.fs, state, of.type, of.high, of.low, of.copyGroup))
             versions.push_back(row);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+        if (rc) return imTableRc(HERE, rc);
     }
     return imOk;
 }
@@ -137,7 +137,7 @@ static ImRc readVersions(TmTxnDesc* txn, const ArchiveObject& of, std::vector<Ar
     for (const ArchiveObject& row :
          archiveObjects.scanBackwards(txn, rc, of.node, of.fs, of.type, of.high, of.low, of.copyGroup))
         versions.push_back(row);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return imTableRc(HERE, rc);
 }
 
 template <typename Row> static ImRc findVersion(TmTxnDesc* txn, const Row& row, ImObjectInfo& info)

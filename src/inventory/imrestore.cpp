@@ -348,7 +348,7 @@ ImRc ImRestore::openList()
         needVolume(txn, object.volume);
         count++;
     }
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+    if (rc) return imTableRc(HERE, rc);
     const Locked lock(mutex);
     list = std::move(stored);
     objectsListed = count;
@@ -359,7 +359,7 @@ ImRc ImRestore::openList()
 static ImRc removeListed(TmTxnDesc* txn, const RestoreObject& object)
 {
     const TbRc rc = restoreObjects.remove(txn, object);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, restoreObjects);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<RestoreObject>& rows,
@@ -369,8 +369,7 @@ ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<R
     for (const RestoreObject& object : old)
         if (const ImRc rc = removeListed(txn, object)) return rc;
     for (const RestoreObject& object : rows)
-        if (const TbRc rc = restoreObjects.insert(txn, object))
-            return imTableRc(HERE, rc, DIAG_TB_INSERT, restoreObjects);
+        if (const TbRc rc = restoreObjects.insert(txn, object)) return imTableRc(HERE, rc);
     const ImRc rc = writePoint(txn, next);
     return rc ? rc : imCommit(HERE, txn);
 }
@@ -511,7 +510,7 @@ ImRc ImRestore::writePoint(TmTxnDesc* txn, const RestorePoint& next)
     const TbRc rc =
         restoreSessions.update(txn, now, &RestoreSession::restartState1, &RestoreSession::restartState2,
                                &RestoreSession::restartPhase, &RestoreSession::restartId, &RestoreSession::lanVolumes);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 ImRc ImRestore::record(TmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches)
@@ -732,7 +731,7 @@ ImRc imCancelRestoreVerb(const RestoreSession& wanted, std::optional<std::int32_
             const auto running = findRunning(row.stamp);
             if (number ? row.number == *number : !running || isWanted(running->wanted, wanted)) found = row;
         }
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+        if (rc) return imTableRc(HERE, rc);
     }
     if (found) return imCancelRestore(*found);
     return number ? imNotFound : imOk; // imOk: the restore has ended already

@@ -125,7 +125,7 @@ ImRc ImRestoreReader::openRuns(TmTxnDesc* txn)
             next.rows.push_back(row);
             if (next.rows.size() == rowsAtOnce) break;
         }
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+        if (rc) return imTableRc(HERE, rc);
         if (next.rows.empty()) continue;
         std::reverse(next.rows.begin(), next.rows.end());
         open.push_back(std::move(next));

@@ -69,7 +69,7 @@ static ImRc removeName(TmTxnDesc* txn, const RestoreSession& removed, ImLongText
     TbRc rc;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, removed.node, removed.fs))
         if (row.*name == removed.*name) return imOk;
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (rc) return imTableRc(HERE, rc);
     return deleteLongObject(txn, ownerOf(removed, kind), removed.*name);
 }
 
@@ -80,8 +80,8 @@ ImRc delRestoreObjects(TmTxnDesc* txn, const RestoreSession& row)
     RestoreSession stored = row;
     const TbRc rc = restoreSessions.fetch(txn, stored);
     if (rc == tbNotFound || (!rc && stored.stamp != row.stamp)) return imOk;
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
-    ImRc failed = imTableRc(HERE, restoreSessions.remove(txn, stored), DIAG_TB_DELETE, restoreSessions);
+    if (rc) return imTableRc(HERE, rc);
+    ImRc failed = imTableRc(HERE, restoreSessions.remove(txn, stored));
     if (!failed && imIsLongObject(stored.options))
         failed = deleteLongObject(txn, ownerOf(stored, ImLongText::restoreOptions), stored.options);
     if (!failed) failed = removeName(txn, stored, ImLongText::restoreHigh, &RestoreSession::high);
@@ -94,7 +94,7 @@ static ImRc freeNumber(TmTxnDesc* txn, std::int32_t& number)
     number = 0;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) number = std::min(number, row.number);
     number--;
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    return imTableRc(HERE, rc);
 }
 
 ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row)
@@ -103,7 +103,7 @@ ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row)
     row.fromActive = row.sinkCount = 0;
     const TbRc rc = restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
                                            &RestoreSession::sinkCount);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_UPDATE, restoreSessions);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 // Chooses the stamp by which clients know a restore: the present second or, if it is taken, the last free second before
@@ -117,13 +117,13 @@ ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp)
     TbRc rc;
     taken.insert(stamp); // the client's, whose restore is gone: callers tell new restores by their new stamps
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) taken.insert(row.stamp);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (rc) return imTableRc(HERE, rc);
     RestoreObject left;
     for (stamp = localDate(); taken.count(stamp) || !(rc = restoreObjects.first(txn, left, stamp));)
         stamp = addSeconds(stamp, -1);
     taken.insert(stamp);
     taken.erase(taken.begin(), taken.lower_bound(addSeconds(stamp, -daySeconds)));
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 static ImRc insertRestore(TmTxnDesc* txn, RestoreSession& row)
@@ -133,7 +133,7 @@ static ImRc insertRestore(TmTxnDesc* txn, RestoreSession& row)
     if (const ImRc rc = imInsertLongObject(txn, ownerOf(row, ImLongText::restoreOptions), row.options, reference))
         return rc;
     row.options = std::move(reference);
-    return imTableRc(HERE, restoreSessions.insert(txn, row), DIAG_TB_INSERT, restoreSessions);
+    return imTableRc(HERE, restoreSessions.insert(txn, row));
 }
 
 ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row)
@@ -144,7 +144,7 @@ ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row)
     RestoreSession stored = row;
     const TbRc rc = restoreSessions.fetch(txn, stored);
     if (rc == tbNotFound) return insertRestore(txn, row);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (rc) return imTableRc(HERE, rc);
     if (stored.number > 0) {
         row = stored;
         return imExists;
@@ -158,10 +158,8 @@ ImRc imEnterRestore(TmTxnDesc* txn, RestoreSession& row)
     stored.number = row.number;
     stored.fromActive = stored.sinkCount = 1;
     row = stored;
-    return imTableRc(HERE,
-                     restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
-                                            &RestoreSession::sinkCount),
-                     DIAG_TB_UPDATE, restoreSessions);
+    return imTableRc(HERE, restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
+                                                  &RestoreSession::sinkCount));
 }
 
 // ---- All restores --------------------------------------------------------------------------------------------------
@@ -172,7 +170,7 @@ ImRc imResetRestoreSessions(TmTxnDesc* txn)
     std::vector<RestoreSession> running;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc))
         if (imIsRestoreRunning(row)) running.push_back(row);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (rc) return imTableRc(HERE, rc);
     for (const RestoreSession& row : running)
         if (const ImRc failed = imLeaveRestore(txn, row)) return failed;
     return imOk;
@@ -192,7 +190,7 @@ static ImRc forgetExpired()
     std::vector<RestoreSession> expired;
     for (const RestoreSession& row : restoreSessions.scan(txn, rc))
         if (isExpired(row)) expired.push_back(row);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (rc) return imTableRc(HERE, rc);
     for (const RestoreSession& row : expired)
         if (const ImRc failed = delRestoreObjects(txn, row)) return failed;
     return imCommit(HERE, txn);
@@ -212,10 +210,10 @@ static ImRc findLeft(std::set<Date>& stamps)
             stamps.insert(row.stamp);
             break;
         }
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects);
+        if (rc) return imTableRc(HERE, rc);
     }
     for (const RestoreSession& row : restoreSessions.scan(txn, rc)) stamps.erase(row.stamp);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    return imTableRc(HERE, rc);
 }
 
 void imPurgeExpiredRestores()
@@ -237,7 +235,7 @@ static ImRc checkRestore(TmTxnDesc* txn, const RestoreSession& row)
     RestoreObject left;
     const TbRc rc = restoreObjects.first(txn, left, row.stamp);
     if (rc == tbNotFound) return imOk;
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, restoreObjects) : imLockConflict;
+    return rc ? imTableRc(HERE, rc) : imLockConflict;
 }
 
 // Called for every backup. It must not lock restores, as the caller locks filespaces afterwards.
@@ -245,7 +243,7 @@ ImRc imCheckRestores(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const
 {
     RestoreSession any;
     TbRc rc = restoreSessions.first(txn, any, node, fs);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
         if (names && row.sessionNode != node) continue;
         const ImRc busy = checkRestore(txn, row);
@@ -258,5 +256,5 @@ ImRc imCheckRestores(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const
         if (failed) return failed;
         if (matchPattern(names->high, full.high) && matchPattern(names->low, full.low)) return imLockConflict;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, restoreSessions);
+    return imTableRc(HERE, rc);
 }

@@ -39,7 +39,7 @@ ImRc checkArchiveRetention(TmTxnDesc* txn, const StoredObject& object)
     ArchiveObject archive{object.node, object.fs, object.type, object.high, object.low, object.copyGroup, object.id};
     const TbRc missing = archiveObjects.fetch(txn, archive);
     if (missing == tbNotFound) return imNotFound;
-    if (missing) return imTableRc(HERE, missing, DIAG_TB_FETCH, archiveObjects);
+    if (missing) return imTableRc(HERE, missing);
     ImRc rc = archive.hold.value_or(0) ? imRetained : imOk;
     if (!rc && admIsArchRetProt()) rc = checkDays(txn, archive);
     if (rc) TRACE(RETPROT, "Archive %s is kept: %d.", imFormatId(object.id).c_str(), rc);
@@ -65,7 +65,7 @@ ImRc imHasArchives(TmTxnDesc* txn, std::uint32_t node, bool& has)
     ArchiveObject first; // an object set only if the node has no archives
     const TbRc rc = archiveObjects.first(txn, first, node);
     has = rc == tbOk && first.fs != imObjectSetFs;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -86,12 +86,11 @@ ImRc imInitArchiveRetention(TmTxnDesc* txn, std::uint64_t id, const ImOwner& own
     if (rc == imNotFound) {
         begin = {archive.node, archive.fs, ImCopy::archive, archive.copyGroup, archive.managementClass,
                  since,        archive.id};
-        rc = imTableRc(HERE, expiringObjects.insert(txn, begin), DIAG_TB_INSERT, expiringObjects);
+        rc = imTableRc(HERE, expiringObjects.insert(txn, begin));
     }
     if (rc || !archive.retention.isNull()) return rc;
     archive.retention = begin.since;
-    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention), DIAG_TB_UPDATE,
-                     archiveObjects);
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::retention));
 }
 
 ImRc imSetArchiveHold(TmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwner& owner)
@@ -101,7 +100,7 @@ ImRc imSetArchiveHold(TmTxnDesc* txn, std::uint64_t id, bool isHeld, const ImOwn
     const bool before = archive.hold.value_or(0) != 0;
     if (before == isHeld) return isHeld ? imHeldAlready : imOk;
     archive.hold = isHeld;
-    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::hold), DIAG_TB_UPDATE, archiveObjects);
+    return imTableRc(HERE, archiveObjects.update(txn, archive, &ArchiveObject::hold));
 }
 
 // ---- Remaining time ------------------------------------------------------------------------------------------------

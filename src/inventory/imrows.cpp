@@ -17,7 +17,7 @@ template <typename Row>
 static ImRc removeRow(TmTxnDesc* txn, const Table<Row>& table, const Row& row, std::uint64_t id, bool isForced)
 {
     const TbRc rc = table.remove(txn, row);
-    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+    if (rc != tbNotFound) return imTableRc(HERE, rc);
     if (isForced) return imOk;
     outDiagf(HERE, "Object %s not found in %s.", imFormatId(id).c_str(), table.name);
     return imInternal;
@@ -58,9 +58,9 @@ ImRc imClearHasActive(TmTxnDesc* txn, const BackupObject& active, bool isForced)
         if (!imHasExpiringEntry(row)) continue;
         const TbRc failed = expiringObjects.update(txn, imExpiringEntry(row), &ExpiringObject::hasActive);
         if (failed == tbNotFound && isForced) continue;
-        if (failed) return imTableRc(HERE, failed, DIAG_TB_UPDATE, expiringObjects);
+        if (failed) return imTableRc(HERE, failed);
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, backupObjects);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc leaveExpiration(TmTxnDesc* txn, const BackupObject& row, const ImRowDeletion& deletion)
@@ -83,16 +83,16 @@ ImRc markObjectExpired(TmTxnDesc* txn, std::uint64_t id, bool givesBack)
     }
     if (const ImRc rc = leaveExpiration(txn, row, {.isForced = true})) return rc;
 
-    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc, DIAG_TB_DELETE, backupObjects);
+    if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc);
     if (const ImRc rc = givesBack ? imReactivatePrevious(txn, row) : imOk) return rc;
     const std::uint32_t map = imGetGroupMap(row) & ~(imPeerMember | imAttributeMember);
     row.state = ImState::inactive;
     row.deactivated = noDate;
     row.groupMap = map ? std::optional(map) : std::nullopt;
     if (!(map & imDeltaMember)) row.groupId.reset();
-    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    if (const TbRc rc = backupObjects.insert(txn, row)) return imTableRc(HERE, rc);
     const TbRc rc = expiringObjects.insert(txn, imExpiringEntry(row));
-    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, expiringObjects);
+    return rc == tbExists ? imOk : imTableRc(HERE, rc);
 }
 
 static ImRc leaveGroups(TmTxnDesc* txn, const BackupObject& row)
@@ -141,7 +141,7 @@ static ImRc countSets(TmTxnDesc* txn, std::uint64_t container, int& count)
     for ([[maybe_unused]] const MixedGroupMember& set :
          mixedGroupMembers.scan(txn, rc, std::uint32_t{0}, imObjectSetFs, container, ImGroup::setAndContainer))
         if (++count == 2) break;
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc releaseVolumes(TmTxnDesc* txn, const ArchiveObject& set)
@@ -175,9 +175,8 @@ static ImRc removeSetFilespaces(TmTxnDesc* txn, std::uint64_t id)
     ObjectSetFilespace row;
     TbRc rc;
     while (!(rc = objectSetFilespaces.first(txn, row, id)))
-        if (const TbRc failed = objectSetFilespaces.remove(txn, row))
-            return imTableRc(HERE, failed, DIAG_TB_DELETE, objectSetFilespaces);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, objectSetFilespaces);
+        if (const TbRc failed = objectSetFilespaces.remove(txn, row)) return imTableRc(HERE, failed);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 // ---- Archives ------------------------------------------------------------------------------------------------------

@@ -26,7 +26,7 @@ public:
             at = rows->begin();
         else if (*at != rows->end())
             ++*at;
-        if (!(*at != rows->end())) return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, table) : imEnd;
+        if (!(*at != rows->end())) return rc ? imTableRc(HERE, rc) : imEnd;
         row = **at;
         return imOk;
     }

@@ -45,7 +45,7 @@ ImRc Sorter::forgetMark()
 {
     const ImRc rc = make([this](TmTxnDesc* txn) {
         const TbRc failed = archiveDescriptions.remove(txn, {0 - node});
-        return failed == tbNotFound ? imOk : imTableRc(HERE, failed, DIAG_TB_DELETE, archiveDescriptions);
+        return failed == tbNotFound ? imOk : imTableRc(HERE, failed);
     });
     return rc ? rc : imCommit(HERE, steps);
 }
@@ -55,22 +55,20 @@ template <typename Entry> ImRc Sorter::forget(const Table<Entry>& table, const A
     TbRc rc;
     for (const Entry& entry : table.scan(reading, rc, node, description.id.value_or(0))) {
         if (imIsOfSet(entry)) continue;
-        const ImRc failed =
-            make([&](TmTxnDesc* txn) { return imTableRc(HERE, table.remove(txn, entry), DIAG_TB_DELETE, table); });
+        const ImRc failed = make([&](TmTxnDesc* txn) { return imTableRc(HERE, table.remove(txn, entry)); });
         if (failed) return failed;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return imTableRc(HERE, rc);
 }
 
 // Removes the archives from a description's counts. If it has no object sets, deletes the description.
 static ImRc keepSets(TmTxnDesc* txn, ArchiveDescription description)
 {
-    if (!description.sets)
-        return imTableRc(HERE, archiveDescriptions.remove(txn, description), DIAG_TB_DELETE, archiveDescriptions);
+    if (!description.sets) return imTableRc(HERE, archiveDescriptions.remove(txn, description));
     description.objects = description.objectsWithoutAttribute = description.sets;
     const TbRc rc = archiveDescriptions.update(txn, description, &ArchiveDescription::objects,
                                                &ArchiveDescription::objectsWithoutAttribute);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveDescriptions);
+    return imTableRc(HERE, rc);
 }
 
 ImRc Sorter::forgetArchives()
@@ -82,7 +80,7 @@ ImRc Sorter::forgetArchives()
         if (const ImRc failed = forget(describedObjects, description)) return failed;
         if (const ImRc failed = make([&](TmTxnDesc* txn) { return keepSets(txn, description); })) return failed;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+    return imTableRc(HERE, rc);
 }
 
 // ---- The archives --------------------------------------------------------------------------------------------------
@@ -96,7 +94,7 @@ ImRc Sorter::enterArchives()
         if (failed) return failed;
         (archive.type == ImObject::directory ? directories : files)++;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+    return imTableRc(HERE, rc);
 }
 
 ImRc Sorter::run(ImSorting sorting)
@@ -107,14 +105,13 @@ ImRc Sorter::run(ImSorting sorting)
     const bool withNames = sorting == ImSorting::byDescriptionsAndNames;
     if (const ImRc rc = make([&](TmTxnDesc* txn) { return imSortSets(txn, node, withNames); })) return rc;
     if (const ImRc rc = enterArchives()) return rc;
-    if (const ImRc rc = make([this](TmTxnDesc* txn) {
-            return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node}), DIAG_TB_INSERT, archiveDescriptions);
-        }))
+    if (const ImRc rc =
+            make([this](TmTxnDesc* txn) { return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node})); }))
         return rc;
     if (const ImRc rc = imCommit(HERE, steps)) return rc;
     TbRc rc;
     for ([[maybe_unused]] const ArchiveDescription& each : archiveDescriptions.scan(reading, rc, node)) descriptions++;
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+    return imTableRc(HERE, rc);
 }
 
 // ---- Starting ------------------------------------------------------------------------------------------------------

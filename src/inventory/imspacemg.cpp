@@ -21,10 +21,7 @@ static bool takesFiles(std::uint32_t node, std::uint32_t managementClass)
     return found && found->technique != SpaceTechnique::none;
 }
 
-static ImRc insertRow(const TableBase& table, TbRc rc)
-{
-    return rc == tbExists ? imFileExists : imTableRc(HERE, rc, DIAG_TB_INSERT, table);
-}
+static ImRc answerOf(TbRc rc) { return rc == tbExists ? imFileExists : imTableRc(HERE, rc); }
 
 static ImRc store(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file, const Date& inserted)
 {
@@ -42,9 +39,9 @@ static ImRc store(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgI
     object.size = file.size;
     object.headerSize = file.headerSize;
     if (const ImRc rc = imStoreInfo(txn, row)) return rc;
-    if (const ImRc rc = insertRow(spaceManagedObjects, spaceManagedObjects.insert(txn, row))) return rc;
-    if (const ImRc rc = insertRow(externalIds, externalIds.insert(txn, {key.externalId, key.node, key.fs}))) return rc;
-    return imTableRc(HERE, storedObjects.insert(txn, object), DIAG_TB_INSERT, storedObjects);
+    if (const ImRc rc = answerOf(spaceManagedObjects.insert(txn, row))) return rc;
+    if (const ImRc rc = answerOf(externalIds.insert(txn, {key.externalId, key.node, key.fs}))) return rc;
+    return imTableRc(HERE, storedObjects.insert(txn, object));
 }
 
 ImRc imInsertSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgInsert& file)
@@ -63,7 +60,7 @@ static ImRc lockFile(TmTxnDesc* txn, const ImRequester& requester, const ImSpace
     if (const ImRc rc = lockFs(txn, requester, key)) return rc;
     file = {key.node, key.fs, ImState::active, key.externalId};
     const TbRc rc = spaceManagedObjects.fetch(txn, file);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, spaceManagedObjects);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 ImRc imUpdateSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change)
@@ -77,11 +74,11 @@ ImRc imUpdateSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpace
     file.name = change.name.value_or(file.name);
     if (const ImRc rc = imStoreInfo(txn, file)) return rc;
     const TbRc rc = spaceManagedObjects.replace(txn, file);
-    if (rc || !change.name) return imTableRc(HERE, rc, DIAG_TB_UPDATE, spaceManagedObjects);
+    if (rc || !change.name) return imTableRc(HERE, rc);
 
     StoredObject object{file.id};
     object.low = file.name;
-    return imTableRc(HERE, storedObjects.update(txn, object, &StoredObject::low), DIAG_TB_UPDATE, storedObjects);
+    return imTableRc(HERE, storedObjects.update(txn, object, &StoredObject::low));
 }
 
 ImRc imDeleteSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgKey& key)

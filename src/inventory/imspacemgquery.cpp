@@ -49,13 +49,13 @@ ImRc imRtrvSpaceMg(TmTxnDesc* txn, std::uint32_t node, const std::string& extern
 {
     ExternalId owner{externalId};
     TbRc rc = externalIds.fetch(txn, owner);
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, externalIds);
+    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
     if (owner.node != node) return imWrongOwner;
     if (imIsFsHidden(owner.node, owner.fs)) return imNotFound;
     const ImFsLocked locked(txn, owner.node, owner.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     file = {owner.node, owner.fs, ImState::active, externalId};
     rc = spaceManagedObjects.fetch(txn, file);
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, spaceManagedObjects);
+    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
     return imFetchInfo(txn, file);
 }

@@ -51,7 +51,7 @@ ImRc imCreateTocTempTables(ImTocTables& tables)
 {
     ImRc result = imOk;
     const auto create = [&result](const auto& like, std::unique_ptr<TbHandle>& table) {
-        if (!result) result = imTableRc(HERE, like.createTemporary(table), DIAG_TB_CREATE, like);
+        if (!result) result = imTableRc(HERE, like.createTemporary(table));
     };
     create(backupObjects, tables.backupObjects);
     create(storedObjects, tables.storedObjects);
@@ -68,22 +68,22 @@ ImRc imInsertTempFs(TbHandle& table, const Filespace& fs)
 {
     Filespace known{fs.node, fs.id};
     const TbRc rc = filespaces.fetch(table, known);
-    if (rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
-    return imTableRc(HERE, filespaces.insert(table, fs), DIAG_TB_INSERT, filespaces);
+    if (rc != tbNotFound) return imTableRc(HERE, rc);
+    return imTableRc(HERE, filespaces.insert(table, fs));
 }
 
 ImRc imInsertTempObjectPosition(TbHandle& table, const ObjectPosition& position)
 {
     const TbRc rc = positions.remove(table, position);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_DELETE, positions);
-    return imTableRc(HERE, positions.insert(table, position), DIAG_TB_INSERT, positions);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
+    return imTableRc(HERE, positions.insert(table, position));
 }
 
 ImRc imGetObjectPosition(TbHandle& table, std::uint64_t id, ObjectPosition& position)
 {
     position.id = id;
     const TbRc rc = positions.fetch(table, position);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, positions);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 // ---- Versions ------------------------------------------------------------------------------------------------------
@@ -100,15 +100,15 @@ template <typename Row> static ImRc chooseState(TbHandle& handle, const Table<Ro
     TbRc rc = table.first(handle, active, row.node, row.fs, ImState::active, row.type, row.high, row.low);
     row.state = ImState::active;
     activeSince = noDate;
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
     activeSince = active.inserted;
     if (row.inserted <= active.inserted) {
         row.state = ImState::inactive;
         return imOk;
     }
-    if ((rc = table.remove(handle, active))) return imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+    if ((rc = table.remove(handle, active))) return imTableRc(HERE, rc);
     active.state = ImState::inactive;
-    return imTableRc(HERE, table.insert(handle, active), DIAG_TB_INSERT, table);
+    return imTableRc(HERE, table.insert(handle, active));
 }
 
 // Replaces the date of expired versions (noDate), since queries would not show them.
@@ -136,9 +136,9 @@ static ImRc insertGroups(ImTocTables& tables, const BackupObject& backup, const 
         if (group.leader == backup.id) continue;
         TbRc rc = groupMembers.insert(*tables.groupMembers,
                                       {backup.node, backup.fs, group.leader, group.type, backup.id, backup.type});
-        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
+        if (rc && rc != tbExists) return imTableRc(HERE, rc);
         rc = groupLeaders.insert(*tables.groupLeaders, {backup.node, backup.fs, backup.id, group.type, group.leader});
-        if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
+        if (rc && rc != tbExists) return imTableRc(HERE, rc);
     }
     return imOk;
 }
@@ -150,7 +150,7 @@ ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
     if (!backup.id) return imInternal;
     const TbRc missing = storedObjects.fetch(*tables.storedObjects, object);
     if (!missing) return insertGroups(tables, backup, groups); // those that it joined between two sets
-    if (missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, storedObjects);
+    if (missing != tbNotFound) return imTableRc(HERE, missing);
     if (const ImRc rc = shortenName(tables, backup.node, backup.fs, backup.high, backup.low)) return rc;
     if (shown)
         if (const ImRc rc = imStoreInfo(shown, backup)) return rc;
@@ -161,12 +161,10 @@ ImRc insertTempBackup(ImTocTables& tables, BackupObject backup, const std::vecto
     if (const ImRc rc = chooseState(*tables.backupObjects, backupObjects, backup, activeSince)) return rc;
     if (activeSince == backup.inserted) return imOk;
 
-    TbRc rc = backupObjects.insert(*tables.backupObjects, backup);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+    if (const TbRc rc = backupObjects.insert(*tables.backupObjects, backup)) return imTableRc(HERE, rc);
     object = {backup.id,   ImCopy::backup, backup.node, backup.fs,
               backup.type, backup.high,    backup.low,  backup.copyGroup};
-    rc = storedObjects.insert(*tables.storedObjects, object);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
+    if (const TbRc rc = storedObjects.insert(*tables.storedObjects, object)) return imTableRc(HERE, rc);
     if (const ImRc failed = insertGroups(tables, backup, groups)) return failed;
     return position ? imInsertTempObjectPosition(*tables.positions, *position) : imOk;
 }
@@ -214,11 +212,11 @@ ImRc insertTempTocObject(ImTocTables& tables, ImTocObject file, const StoredName
     if (const ImRc rc = shortenName(tables, file.node, file.fs, file.high, file.low)) return rc;
     if (const ImRc rc = chooseState(*tables.backupObjects, tocObjects, file, activeSince)) return rc;
     const TbRc rc = tocObjects.insert(*tables.backupObjects, file);
-    if (rc || !file.hasTokens) return imTableRc(HERE, rc, DIAG_TB_INSERT, tocObjects);
+    if (rc || !file.hasTokens) return imTableRc(HERE, rc);
     StoredObject object{file.id};
     object.high = tokens.high;
     object.low = tokens.low;
-    return imTableRc(HERE, storedObjects.insert(*tables.storedObjects, object), DIAG_TB_INSERT, storedObjects);
+    return imTableRc(HERE, storedObjects.insert(*tables.storedObjects, object));
 }
 
 ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& tokens)
@@ -229,12 +227,12 @@ ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& 
     TbRc rc = tocObjects.fetch(*tables.backupObjects, file);
     file.high = names.high;
     file.low = names.low;
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, tocObjects);
+    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
     if (!file.hasTokens) return imOk;
     StoredObject object{file.id};
     rc = storedObjects.fetch(*tables.storedObjects, object);
     tokens = {object.high, object.low};
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
+    return imTableRc(HERE, rc);
 }
 
 // ---- The table of contents itself ----------------------------------------------------------------------------------

@@ -12,7 +12,7 @@ ImRc imGetSetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t set, std
         contents = row.member;
         return imOk;
     }
-    return rc ? imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupMembers) : imNotFound;
+    return rc ? imTableRc(HERE, rc) : imNotFound;
 }
 
 ImRc imGetDescribedSet(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents, std::uint64_t& set)
@@ -20,7 +20,7 @@ ImRc imGetDescribedSet(TmTxnDesc* txn, std::uint32_t node, std::uint64_t content
     MixedGroupLeader row;
     const TbRc rc = mixedGroupLeaders.first(txn, row, node, imObjectSetFs, contents, ImGroup::attribute);
     set = row.leader;
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc, DIAG_TB_FETCH, mixedGroupLeaders);
+    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
 }
 
 ImRc imSetHasContents(TmTxnDesc* txn, std::uint64_t set, bool has)
@@ -30,8 +30,7 @@ ImRc imSetHasContents(TmTxnDesc* txn, std::uint64_t set, bool has)
     const ArchiveObject before = row;
     row.attribute = has ? std::optional<std::uint8_t>(1) : std::nullopt;
     if (row.attribute == before.attribute) return imOk;
-    const TbRc rc = archiveObjects.update(txn, row, &ArchiveObject::attribute);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+    if (const TbRc rc = archiveObjects.update(txn, row, &ArchiveObject::attribute)) return imTableRc(HERE, rc);
     return imMoveDescribed(txn, before, row, row.inserted); // corrects the counts of the set's description
 }
 
@@ -47,23 +46,21 @@ ImRc imForgetContents(TmTxnDesc* txn, std::uint32_t node, std::uint64_t contents
 ImRc imCreateShownTables(ImShownTables& tables)
 {
     if (const ImRc rc = imCreateTocTempTables(tables)) return rc;
-    const TbRc rc = longTexts.createTemporary(tables.longTexts);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_CREATE, longTexts);
-    return imTableRc(HERE, filespaceNames.createTemporary(tables.filespaceNames), DIAG_TB_CREATE, filespaceNames);
+    if (const TbRc rc = longTexts.createTemporary(tables.longTexts)) return imTableRc(HERE, rc);
+    return imTableRc(HERE, filespaceNames.createTemporary(tables.filespaceNames));
 }
 
 ImRc imAddShownFs(ImShownTables& tables, const Filespace& fs)
 {
     if (const ImRc rc = imInsertTempFs(*tables.filespaces, fs)) return rc;
-    const TbRc rc = filespaceNames.insert(*tables.filespaceNames, {fs.node, fs.name, fs.id});
-    return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
+    return imTableRc(HERE, filespaceNames.insert(*tables.filespaceNames, {fs.node, fs.name, fs.id}));
 }
 
 ImRc imShowTables(TmTxnDesc* txn, const ImShownTables& tables)
 {
     ImRc result = imOk;
     const auto show = [&](const auto& like, const std::unique_ptr<TbHandle>& table) {
-        if (!result) result = imTableRc(HERE, tbShowInstead(txn, like.name, *table), DIAG_TB_OPEN, like);
+        if (!result) result = imTableRc(HERE, tbShowInstead(txn, like.name, *table).of(DIAG_TB_OPEN, like.name));
     };
     show(backupObjects, tables.backupObjects);
     show(storedObjects, tables.storedObjects);

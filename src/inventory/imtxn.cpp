@@ -60,7 +60,7 @@ ImRc imReadArchivesSorted(ImTxn& part, std::uint32_t node)
     if (!locked) return imLockConflict;
     ArchiveDescription marker{0 - node};
     const TbRc rc = archiveDescriptions.fetch(part.txn, marker);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveDescriptions);
+    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
     part.archiveNode = node;
     part.areSorted = rc == tbOk;
     return imOk;

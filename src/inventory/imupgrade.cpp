@@ -52,7 +52,7 @@ static ImRc readRows(TmTxnDesc* txn, const Table<Row>& table, TbColumns last, st
         rows.push_back(row);
         if (rows.size() == rowsAtOnce) break;
     }
-    return rc == tbNoTable ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return rc == tbNoTable ? imOk : imTableRc(HERE, rc);
 }
 
 // ---- Groups --------------------------------------------------------------------------------------------------------
@@ -84,7 +84,7 @@ static ImRc decide(TmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupG
     BackupGroupRow other;
     const TbRc rc = backupGroups.first(txn, other, group.leader.node, group.leader.fs, first.leader);
     if (rc == tbNotFound) group.fate = Fate::stays;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, backupGroups);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 template <typename Row> static ImRc openGroup(TmTxnDesc* txn, const Row& first, OldGroup<Row>& group)
@@ -104,16 +104,16 @@ template <typename Row> static ImRc openGroup(TmTxnDesc* txn, const Row& first, 
 static ImRc imInsertGroupEntry(TmTxnDesc* txn, const GroupMember& entry)
 {
     TbRc rc = groupMembers.insert(txn, entry);
-    if (rc && rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, groupMembers);
+    if (rc && rc != tbExists) return imTableRc(HERE, rc);
     rc = groupLeaders.insert(txn, {entry.node, entry.fs, entry.member, entry.type, entry.leader});
-    return rc == tbExists ? imOk : imTableRc(HERE, rc, DIAG_TB_INSERT, groupLeaders);
+    return rc == tbExists ? imOk : imTableRc(HERE, rc);
 }
 
 template <typename Row>
 static ImRc convertRow(TmTxnDesc* txn, const Table<Row>& table, const Row& row, const OldGroup<Row>& group)
 {
     if (group.fate == Fate::stays) return imOk;
-    if (const ImRc rc = imTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table)) return rc;
+    if (const ImRc rc = imTableRc(HERE, table.remove(txn, row))) return rc;
     if (group.fate == Fate::becomesSingle || row.member == row.leader) return imOk;
     return imInsertGroupEntry(txn,
                               {group.leader.node, group.leader.fs, row.leader, group.type, row.member, ImObject::any});
@@ -149,7 +149,7 @@ static ImRc isInNewGroup(TmTxnDesc* txn, const Table<Row>& table, const StoredOb
     Row row;
     const TbRc rc = table.first(txn, row, object.node, object.fs, object.id);
     isInGroup |= rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
 }
 
 static ImRc deleteUnlessGrouped(TmTxnDesc* txn, std::uint64_t id)
@@ -167,8 +167,8 @@ static ImRc deleteUnlessGrouped(TmTxnDesc* txn, std::uint64_t id)
 
 static ImRc drop(TmTxnDesc* txn, const TableBase& table)
 {
-    const TbRc rc = tbDrop(txn, table.name);
-    return rc == tbNoTable ? imOk : imTableRc(HERE, rc, DIAG_TB_DELETE, table);
+    const TbRc rc = tbDrop(txn, table.name).of(DIAG_TB_DELETE, table.name);
+    return rc == tbNoTable ? imOk : imTableRc(HERE, rc);
 }
 
 template <typename Row> static ImRc removeGroups(const Table<Row>& table)
@@ -181,7 +181,7 @@ template <typename Row> static ImRc removeGroups(const Table<Row>& table)
         for (const Row& row : rows) {
             if (!rc && row.leader != leader) rc = deleteUnlessGrouped(txn, leader = row.leader);
             if (!rc && row.member) rc = deleteUnlessGrouped(txn, row.member);
-            if (!rc) rc = imTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
+            if (!rc) rc = imTableRc(HERE, table.remove(txn, row));
         }
         if (!rc && rows.empty()) rc = drop(txn, table);
         if (!rc) rc = imCommit(HERE, txn);
@@ -203,10 +203,9 @@ ImRc imRemoveOldGroups()
 static ImRc enterName(TmTxnDesc* txn, const Filespace& fs)
 {
     const TbRc rc = filespaceNames.insert(txn, {fs.node, fs.name, fs.id});
-    if (rc != tbExists) return imTableRc(HERE, rc, DIAG_TB_INSERT, filespaceNames);
+    if (rc != tbExists) return imTableRc(HERE, rc);
     FilespaceName other{fs.node, fs.name};
-    if (const ImRc failed = imTableRc(HERE, filespaceNames.fetch(txn, other), DIAG_TB_FETCH, filespaceNames))
-        return failed;
+    if (const ImRc failed = imTableRc(HERE, filespaceNames.fetch(txn, other))) return failed;
     if (other.id != fs.id)
         outDiagf(HERE, "Filespace %u of node %u has the name of filespace %u and is found only by its id.", fs.id,
                  fs.node, other.id);
@@ -225,7 +224,7 @@ static ImRc areNamesEntered(bool& areEntered)
         areEntered = missing != imNoFs;
         return areEntered ? missing : imOk;
     }
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, filespaces);
+    return imTableRc(HERE, rc);
 }
 
 static ImRc enterFsNames()
@@ -275,13 +274,12 @@ static ImRc convertLongNames()
         TmTxn txn(HERE);
         LongNamesInPieces all;
         const TbRc failed = longNamesInPieces.fetch(txn, all);
-        if (failed != tbNotFound) return imTableRc(HERE, failed, DIAG_TB_FETCH, longNamesInPieces);
+        if (failed != tbNotFound) return imTableRc(HERE, failed);
         const std::array<TbColValue, 3> key{last.node, last.fs, last.id};
         if (const ImRc rc = readRows(txn, namePartsById, key, parts)) return rc;
         if (const ImRc rc = convertNames(txn, parts)) return rc;
         if (parts.empty())
-            if (const TbRc rc = longNamesInPieces.insert(txn, all))
-                return imTableRc(HERE, rc, DIAG_TB_INSERT, longNamesInPieces);
+            if (const TbRc rc = longNamesInPieces.insert(txn, all)) return imTableRc(HERE, rc);
         if (const ImRc rc = imCommit(HERE, txn)) return rc;
         if (parts.empty()) return imOk;
     }
@@ -295,7 +293,7 @@ static ImRc convertBkSetRetention()
 {
     TmTxn txn(HERE);
     ImAttributes attributes;
-    if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes), DIAG_TB_FETCH, imAttributes)) return rc;
+    if (const ImRc rc = imTableRc(HERE, imAttributes.fetch(txn, attributes))) return rc;
     if (attributes.setsConverted == 1) return imOk;
 
     TbRc rc;
@@ -303,16 +301,16 @@ static ImRc convertBkSetRetention()
     for (const auto& node : nodeDirectory.all()) {
         for (const ArchiveObject& set : archiveObjects.scan(txn, rc, node->id, imObjectSetFs))
             if (set.setDays == foreverOnce) sets.push_back(set);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, archiveObjects);
+        if (rc) return imTableRc(HERE, rc);
     }
     for (ArchiveObject& set : sets) {
         set.setDays = forever;
         rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
-        if (rc) return imTableRc(HERE, rc, DIAG_TB_UPDATE, archiveObjects);
+        if (rc) return imTableRc(HERE, rc);
     }
     attributes.setsConverted = 1;
     rc = imAttributes.update(txn, attributes, &ImAttributes::setsConverted);
-    return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes) : imCommit(HERE, txn);
+    return rc ? imTableRc(HERE, rc) : imCommit(HERE, txn);
 }
 
 ImRc imUpgrade()

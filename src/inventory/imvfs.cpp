@@ -18,7 +18,7 @@ static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, const std::string&
 static ImRc fetch(TmTxnDesc* txn, VirtualFilespace& vfs)
 {
     const TbRc rc = virtualFilespaces.fetch(txn, vfs);
-    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
+    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc);
 }
 
 static ImRc insert(TmTxnDesc* txn, const VirtualFilespace& vfs)
@@ -26,13 +26,13 @@ static ImRc insert(TmTxnDesc* txn, const VirtualFilespace& vfs)
     constexpr std::size_t mostBytes = 1900;
     if (vfs.name.size() + vfs.fsName.size() + vfs.path.size() > mostBytes) return imNameTooLong;
     const TbRc rc = virtualFilespaces.insert(txn, vfs);
-    return rc == tbExists ? imNameTaken : imTableRc(HERE, rc, DIAG_TB_INSERT, virtualFilespaces);
+    return rc == tbExists ? imNameTaken : imTableRc(HERE, rc);
 }
 
 static ImRc remove(TmTxnDesc* txn, const VirtualFilespace& vfs)
 {
     const TbRc rc = virtualFilespaces.remove(txn, vfs);
-    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc, DIAG_TB_DELETE, virtualFilespaces);
+    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc);
 }
 
 static ImRc findPath(TmTxnDesc* txn, const VirtualFilespace& wanted)
@@ -40,7 +40,7 @@ static ImRc findPath(TmTxnDesc* txn, const VirtualFilespace& wanted)
     TbRc rc;
     for (const VirtualFilespace& each : virtualFilespaces.scan(txn, rc, wanted.node))
         if (each.fsName == wanted.fsName && each.path == wanted.path) return imMappingExists;
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
+    return imTableRc(HERE, rc);
 }
 
 // ---- Definition ----------------------------------------------------------------------------------------------------
@@ -169,5 +169,5 @@ ImRc imGetVfsList(TmTxnDesc* txn, std::uint32_t node, const ImPattern& pattern, 
     TbRc rc;
     for (const VirtualFilespace& vfs : virtualFilespaces.scan(txn, rc, node))
         if (!pattern || matchPattern(vfs.name, *pattern)) list.push_back(vfs);
-    return imTableRc(HERE, rc, DIAG_TB_FETCH, virtualFilespaces);
+    return imTableRc(HERE, rc);
 }

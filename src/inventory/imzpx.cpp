@@ -36,6 +36,6 @@ bool imZpxConversionNeeded(TmTxnDesc* txn)
     if (rc == tbOk && attributes.fsConversion == done) return false;
     bool needed = rc == tbOk && attributes.fsConversion == underWay;
     if (!needed) rc = findNode(txn, needed);
-    if (rc) outDiagf(HERE, "Error %d getting list of ZPX filespaces.", rc);
+    if (rc) outDiagf(HERE, "Error %d getting list of ZPX filespaces.", rc.code);
     return rc || needed;
 }

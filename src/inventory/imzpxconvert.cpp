@@ -56,8 +56,7 @@ static ImRc convertBatch(const std::vector<StoredObject>& batch, FsConversion& p
     for (const StoredObject& object : batch)
         if (const ImRc rc = convertObject(txn, object)) return rc;
     place.restartId = batch.back().id;
-    if (const TbRc rc = fsConversions.update(txn, place, &FsConversion::restartId))
-        return imTableRc(HERE, rc, DIAG_TB_UPDATE, fsConversions);
+    if (const TbRc rc = fsConversions.update(txn, place, &FsConversion::restartId)) return imTableRc(HERE, rc);
     if (const ImRc rc = imCommit(HERE, txn)) return rc;
     status.items += batch.size();
     return imOk;
@@ -78,7 +77,7 @@ static ImRc convertObjects(const ImZpxFilespaces& filespaces, FsConversion& plac
         if (const ImRc failed = convertBatch(batch, place, status)) return failed;
         batch.clear();
     }
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, storedObjects);
+    if (rc) return imTableRc(HERE, rc);
     return batch.empty() ? imOk : convertBatch(batch, place, status);
 }
 
@@ -96,8 +95,7 @@ static ImRc convertRule(TmTxnDesc* txn, AccessRule& rule)
         const std::string text = std::move(rule.high);
         if (const ImRc rc = imInsertLongObject(txn, owner, text, rule.high)) return rc;
     }
-    const TbRc rc = accessRules.update(txn, rule, &AccessRule::high, &AccessRule::low);
-    return imTableRc(HERE, rc, DIAG_TB_UPDATE, accessRules);
+    return imTableRc(HERE, accessRules.update(txn, rule, &AccessRule::high, &AccessRule::low));
 }
 
 static ImRc convertRules(const ImZpxFilespaces& filespaces)
@@ -107,7 +105,7 @@ static ImRc convertRules(const ImZpxFilespaces& filespaces)
     TbRc rc = tbNoMemory;
     for (const AccessRule& rule : accessRules.scan(txn, rc))
         if (filespaces.contains({rule.node, rule.fs})) found.push_back(rule);
-    if (rc) return imTableRc(HERE, rc, DIAG_TB_FETCH, accessRules);
+    if (rc) return imTableRc(HERE, rc);
     for (AccessRule& rule : found) {
         if (const ImRc failed = convertRule(txn, rule)) return failed;
     }
@@ -122,16 +120,15 @@ static ImRc begin(bool continues, FsConversion& place)
 {
     TmTxn txn(HERE);
     ImAttributes attributes;
-    if (const TbRc rc = imAttributes.fetch(txn, attributes)) return imTableRc(HERE, rc, DIAG_TB_FETCH, imAttributes);
+    if (const TbRc rc = imAttributes.fetch(txn, attributes)) return imTableRc(HERE, rc);
     attributes.fsConversion = underWay;
-    if (const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
-        return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
+    if (const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion)) return imTableRc(HERE, rc);
     const TbRc missing = fsConversions.fetch(txn, place);
-    if (missing && missing != tbNotFound) return imTableRc(HERE, missing, DIAG_TB_FETCH, fsConversions);
+    if (missing && missing != tbNotFound) return imTableRc(HERE, missing);
     if (!continues) place.restartId = 0;
     place.highId = place.highId.value_or(attributes.highId);
     const TbRc rc = missing ? fsConversions.insert(txn, place) : fsConversions.replace(txn, place);
-    return rc ? imTableRc(HERE, rc, DIAG_TB_UPDATE, fsConversions) : imCommit(HERE, txn);
+    return rc ? imTableRc(HERE, rc) : imCommit(HERE, txn);
 }
 
 static ImRc end(const FsConversion& place)
@@ -139,10 +136,9 @@ static ImRc end(const FsConversion& place)
     TmTxn txn(HERE);
     ImAttributes attributes;
     attributes.fsConversion = isDone;
-    if (const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion))
-        return imTableRc(HERE, rc, DIAG_TB_UPDATE, imAttributes);
+    if (const TbRc rc = imAttributes.update(txn, attributes, &ImAttributes::fsConversion)) return imTableRc(HERE, rc);
     const TbRc rc = fsConversions.remove(txn, place);
-    return rc ? imTableRc(HERE, rc, DIAG_TB_DELETE, fsConversions) : imCommit(HERE, txn);
+    return rc ? imTableRc(HERE, rc) : imCommit(HERE, txn);
 }
 
 ImRc imConvertZpxNames(const ImZpxFilespaces& filespaces, bool continues, ProcStatus& status)

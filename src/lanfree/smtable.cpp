@@ -145,7 +145,7 @@ TbRc RemoteTable::perform(VerbBuilder verb, TbRow* to)
     TableQuestion question{std::move(verb)};
     TbRc result = tbOk;
     const auto take = [&](const Verb& answer) {
-        result = static_cast<TbRc>(answer[rc]);
+        result = static_cast<TbCode>(answer[rc]);
         if (result == tbOk && to) result = decode(receive(answer), *to);
     };
     const TbRc rc = txn.ask({&question, 1}, take);
@@ -280,7 +280,7 @@ TbRc RemoteTable::readAhead()
     scan.given = 0;
     const auto take = [this](const Verb& answer) {
         if (scan.behindRows) return; // answers behind a failed one have no rows
-        scan.behindRows = static_cast<TbRc>(answer[rc]);
+        scan.behindRows = static_cast<TbCode>(answer[rc]);
         if (!scan.behindRows && answer[operation] != static_cast<std::uint8_t>(TableOp::bounds))
             scan.rows.push_back(receive(answer));
     };
@@ -342,7 +342,7 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
     TableQuestion question{openRequest(txn, name)};
     TbRc result = tbOk;
     const auto take = [&](const Verb& answer) {
-        result = static_cast<TbRc>(answer[rc]);
+        result = static_cast<TbCode>(answer[rc]);
         number = answer[handle];
         counts = {answer[columns], answer[keyColumns], answer[partColumns]};
     };

@@ -58,9 +58,9 @@ TbRc RemoteTxn::settle()
     const Verb answer = server->receive(VB_TbBatchOp);
     if (!answer) return lose();
     const bool isWhole = answer[vb::TbBatchOp::count] == std::exchange(sent, 0);
-    TbRc rc = isWhole ? static_cast<TbRc>(answer[vb::TbBatchOp::rc]) : tbBadHandle;
+    TbRc rc = isWhole ? static_cast<TbCode>(answer[vb::TbBatchOp::rc]) : tbBadHandle;
     if (!rc && !hasOpened(answer)) rc = tbBadHandle;
-    TRACE(DBNETDB, "Changes of transaction %llu were made, result %d", static_cast<unsigned long long>(index), rc);
+    TRACE(DBNETDB, "Changes of transaction %llu were made, result %d", static_cast<unsigned long long>(index), rc.code);
     return rc ? fail(rc) : tbOk;
 }
 

@@ -41,7 +41,7 @@ void naServeLibraries(); // from now on libraries reach their devices by the pat
 [[nodiscard]] NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& newName);
 [[nodiscard]] NaRc naPutPassword(DataMover& mover, const std::string& password);
 
-NaRc naTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
+NaRc naTableRc(SourceLine place, TbRc rc);
 
 // Checks that this server's path still leads to the drive for which it was defined. If not, the drive is looked for
 // under other device names and the path is changed. naNoPath: it was not found.

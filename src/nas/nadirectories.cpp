@@ -1,6 +1,5 @@
 #include "nas/nadirectories.h"
 
-#include "messages/output.h"
 #include "nas/nacatalogue.h"
 #include "storage/sstables.h"
 
@@ -29,11 +28,9 @@ NaRc naRemoveDirectories(TmTxnDesc* txn, const NaPath& path)
 {
     std::vector<ClassDirectory> rows;
     for (const DevClassPointer& one : naClassesOf(path.to().library))
-        if (const TbRc rc = readRows(txn, path, *one, rows))
-            return naTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
+        if (const TbRc rc = readRows(txn, path, *one, rows)) return naTableRc(HERE, rc);
     for (const ClassDirectory& row : rows)
-        if (const TbRc rc = classDirectories.remove(txn, row))
-            return naTableRc(HERE, rc, DIAG_TB_DELETE, classDirectories);
+        if (const TbRc rc = classDirectories.remove(txn, row)) return naTableRc(HERE, rc);
     return naOk;
 }
 
@@ -47,8 +44,7 @@ NaRc naPutDirectories(TmTxnDesc* txn, const NaPath& path, const std::vector<std:
         for (const std::string& directory : directories) {
             row.directory = one->directories[row.number++];
             row.sourceDirectory = directory;
-            if (const TbRc rc = classDirectories.insert(txn, row))
-                return naTableRc(HERE, rc, DIAG_TB_INSERT, classDirectories);
+            if (const TbRc rc = classDirectories.insert(txn, row)) return naTableRc(HERE, rc);
         }
     }
     return naOk;

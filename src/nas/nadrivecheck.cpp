@@ -64,7 +64,8 @@ static NaRc acceptReplacement(const PathTo& to, const std::string& serial)
     const Drive drive{.library = to.library, .name = to.drive, .serial = serial};
     if (mmsLockUniverse(txn, LockMode::exclusive) != mmsOk) return naLockConflict;
     const TbRc rc = drives.update(txn, drive, &Drive::serial);
-    TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(), rc);
+    TRACE(MMSDRIVE, "Drive %s was replaced; its serial number is %s now: %d.", to.drive.c_str(), serial.c_str(),
+          rc.code);
     return !rc && txn.end() == tmOk ? naOk : naInternal;
 }
 

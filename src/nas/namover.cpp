@@ -4,7 +4,6 @@
 #include "db/tbanswer.h"
 #include "db/tm.h"
 #include "kernel/admavail.h"
-#include "messages/output.h"
 #include "nas/nacatalogue.h"
 
 const Table<DataMover> dataMovers{"NA.DataMover",
@@ -25,9 +24,9 @@ NaRc naLockCatalogue(TmTxnDesc* txn)
                                                                                                      : naOk;
 }
 
-NaRc naTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
+NaRc naTableRc(SourceLine place, TbRc rc)
 {
-    return tbAnswer<NaRc>({naNoMemory, naNoDbSpace, naNoLogSpace, naInternal}, place, tbRc, message, table);
+    return tbAnswer<NaRc>({naNoMemory, naNoDbSpace, naNoLogSpace, naInternal}, place, rc);
 }
 
 // ---- Passwords -----------------------------------------------------------------------------------------------------
@@ -95,7 +94,7 @@ NaRc naObtainDmAttr(const std::string& name, MoverPointer& mover)
     TmTxn txn(HERE);
     const TbRc rc = dataMovers.fetch(txn, *row);
     mover = row;
-    return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
+    return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc);
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
@@ -105,7 +104,7 @@ NaRc naLockMover(TmTxnDesc* txn, const std::string& name, DataMover& mover)
     if (const NaRc rc = naLockCatalogue(txn)) return rc;
     mover.name = name;
     const TbRc rc = dataMovers.fetch(txn, mover);
-    return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc, DIAG_TB_FETCH, dataMovers);
+    return rc == tbNotFound ? naNoMover : naTableRc(HERE, rc);
 }
 
 // Checks that the node exists, and locks it.
@@ -126,21 +125,21 @@ NaRc naDefineDataMover(TmTxnDesc* txn, const std::string& administrator, DataMov
     if (rc != naNoMover) return rc ? rc : naMoverExists;
     mover.id = ++lastId;
     admSign(mover, administrator);
-    return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);
+    return naTableRc(HERE, dataMovers.insert(txn, mover));
 }
 
 NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, DataMover mover)
 {
     admSign(mover, administrator);
-    return naTableRc(HERE, dataMovers.replace(txn, mover), DIAG_TB_UPDATE, dataMovers);
+    return naTableRc(HERE, dataMovers.replace(txn, mover));
 }
 
 NaRc naDeleteDataMover(TmTxnDesc* txn, const DataMover& mover)
 {
     NaPath path;
     const TbRc rc = naPaths.first(txn, path, mover.name, PathSource::dataMover);
-    if (rc != tbNotFound) return rc ? naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths) : naPathExists;
-    return naTableRc(HERE, dataMovers.remove(txn, mover), DIAG_TB_DELETE, dataMovers);
+    if (rc != tbNotFound) return rc ? naTableRc(HERE, rc) : naPathExists;
+    return naTableRc(HERE, dataMovers.remove(txn, mover));
 }
 
 // ---- The node of a data mover --------------------------------------------------------------------------------------
@@ -152,7 +151,7 @@ static NaRc rename(TmTxnDesc* txn, DataMover mover, const std::string& newName)
     if (const NaRc rc = naReadDmPassword(mover, password.text)) return rc;
     mover.name = newName;
     if (const NaRc rc = naPutPassword(mover, password.text)) return rc;
-    return naTableRc(HERE, dataMovers.insert(txn, mover), DIAG_TB_INSERT, dataMovers);
+    return naTableRc(HERE, dataMovers.insert(txn, mover));
 }
 
 NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& newName)
@@ -167,7 +166,7 @@ NaRc naFollowNode(TmTxnDesc* txn, const std::string& name, const std::string& ne
         path.source = newName;
         if (!rc && !newName.empty()) rc = naPaths.insert(txn, path);
     }
-    if (rc) return naTableRc(HERE, rc, DIAG_TB_UPDATE, naPaths);
-    if (const TbRc failed = dataMovers.remove(txn, mover)) return naTableRc(HERE, failed, DIAG_TB_DELETE, dataMovers);
+    if (rc) return naTableRc(HERE, rc);
+    if (const TbRc failed = dataMovers.remove(txn, mover)) return naTableRc(HERE, failed);
     return newName.empty() ? naOk : rename(txn, mover, newName);
 }

@@ -7,7 +7,6 @@
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
-#include "messages/output.h"
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"
 #include "output/trace.h"
@@ -163,7 +162,7 @@ NaRc naObtainPathAttr(const PathTo& to, const PathFrom& from, PathPointer& path)
     const TbRc rc = read(txn, wanted);
     if (rc == tbNotFound) return naNoPath;
     path = std::make_shared<NaPath>(wanted);
-    return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
+    return naTableRc(HERE, rc);
 }
 
 NaRc naGetPathDeviceName(const PathTo& to, std::string& device, const PathFrom& from)
@@ -184,7 +183,7 @@ static NaRc listAll(std::vector<PathPointer>& paths)
         return naOk;
     }
     TmTxn txn(HERE);
-    return naTableRc(HERE, readAll(txn, paths), DIAG_TB_FETCH, naPaths);
+    return naTableRc(HERE, readAll(txn, paths));
 }
 
 NaRc naListPathsTo(const PathTo& to, std::vector<PathPointer>& paths)
@@ -227,7 +226,7 @@ NaRc naLockPath(TmTxnDesc* txn, const PathTo& to, const PathFrom& from, NaPath& 
     if (const NaRc rc = naLockCatalogue(txn)) return rc;
     path = describe(to, from);
     const TbRc rc = read(txn, path);
-    return rc == tbNotFound ? naNoPath : naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
+    return rc == tbNotFound ? naNoPath : naTableRc(HERE, rc);
 }
 
 static bool exists(TmTxnDesc* txn, const PathFrom& source)
@@ -249,20 +248,20 @@ NaRc naDefinePath(TmTxnDesc* txn, const std::string& administrator, const PathTo
     if (path.destinationType == PathDestination::drive) path.library = to.library;
     path.id = ++lastId;
     admSign(path, administrator);
-    return naTableRc(HERE, naPaths.insert(txn, path), DIAG_TB_INSERT, naPaths);
+    return naTableRc(HERE, naPaths.insert(txn, path));
 }
 
 NaRc naReplace(TmTxnDesc* txn, const std::string& administrator, NaPath path)
 {
     admSign(path, administrator);
-    return naTableRc(HERE, naPaths.replace(txn, path), DIAG_TB_UPDATE, naPaths);
+    return naTableRc(HERE, naPaths.replace(txn, path));
 }
 
 NaRc naDeletePath(TmTxnDesc* txn, const NaPath& path)
 {
     if (path.device == fileDevice)
         if (const NaRc rc = naRemoveDirectories(txn, path)) return rc;
-    return naTableRc(HERE, naPaths.remove(txn, path), DIAG_TB_DELETE, naPaths);
+    return naTableRc(HERE, naPaths.remove(txn, path));
 }
 
 // ---- Changes by the server itself ----------------------------------------------------------------------------------
@@ -297,7 +296,7 @@ NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to)
     for (const NaPath& path : naPaths.scan(txn, rc))
         if (path.destination == wanted.destination && path.destinationType == wanted.destinationType)
             found.push_back(path);
-    if (rc) return naTableRc(HERE, rc, DIAG_TB_FETCH, naPaths);
+    if (rc) return naTableRc(HERE, rc);
     for (NaPath& path : found) {
         setName(path);
         if (naIsPathInUse(path)) return naPathInUse;

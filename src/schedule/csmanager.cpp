@@ -145,7 +145,7 @@ static void noteResult(const std::string& schedule, TbRc rc)
 {
     if (rc == tbNoLogSpace) return noteFull(CS_NO_LOG_RETRY);
     if (rc == tbNoDbSpace) return noteFull(CS_NO_DB_RETRY);
-    if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.c_str(), rc);
+    if (rc) outDiagf(HERE, "Schedule %s cannot be planned, result %d.", schedule.c_str(), rc.code);
     const Locked locked(mutex);
     isFull = isFull && clockMonotonicNs() < nextTryNs; // a success does not end the pause early
 }
@@ -380,7 +380,7 @@ static Date handleDueEntries()
                 next = std::min(next, step);
             else
                 due.push_back(entry);
-        if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc);
+        if (rc) outDiagf(HERE, "The plan of the schedules cannot be read, result %d.", rc.code);
     }
     for (const PendingEntry& entry : due) {
         std::optional<DbVitalWork> vital;

@@ -157,7 +157,7 @@ static Date callDueNodes() // returns the time of the next look
         TbRc rc = readAddresses(txn, addresses);
         for (const auto& [node, address] : addresses)
             if (!rc) rc = lookAtNode(txn, address, next, due);
-        if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc);
+        if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc.code);
     }
     std::sort(due.begin(), due.end());
     int room = csFreeSessions(), restSeconds = oftenSeconds;

@@ -182,7 +182,7 @@ static void csRecordEventResult(SmSession& sess)
     event.result = csMissed;
     const TbRc rc =
         scheduleEvents.update(txn, event, &ScheduleEvent::completed, &ScheduleEvent::status, &ScheduleEvent::result);
-    if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d occurred reporting an abnormal termination code.~", rc);
+    if (rc || txn.end() != tmOk) outDiagf(HERE, "Error %d occurred reporting an abnormal termination code.~", rc.code);
 }
 
 static const bool isRecorded = (smAtSessionEnd(csRecordEventResult), true);

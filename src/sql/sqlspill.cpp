@@ -64,7 +64,7 @@ bool SqlSpill::fail(const char* what, TbRc rc)
     case tbRowTooLong:
         return run.fail(sqlTempRowTooWide, token);
     default:
-        outDiagf(HERE, "Error (%d) %s temporary table.~", rc, what);
+        outDiagf(HERE, "Error (%d) %s temporary table.~", rc.code, what);
         return run.fail(sqlTempInsertFailed, token);
     }
 }

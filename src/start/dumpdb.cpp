@@ -341,7 +341,7 @@ static bool startToReplace(const Wanted& wanted, DlDumpId& dump)
     if (isNewLoad) dump.logMode = icGetLogMode();
     if (icSetLogMode(LogMode::normal) != icOk) return false; // in roll-forward mode only backups make room in the log
     const TbRc rc = tbDeleteAllRows(wanted.table);
-    if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc, wanted.table);
+    if (rc && rc != tbNoTable) outMsgf(DIAG_TB_DELETE, HERE, rc.code, wanted.table);
     return !rc || rc == tbNoTable;
 }
 

@@ -8,7 +8,6 @@
 #include <string_view>
 #include <vector>
 
-#include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 #include "storage/ss.h"
@@ -60,24 +59,24 @@ bool ssIsLeased(std::uint32_t volume); // by a process other than an audit
 // ---- Tables --------------------------------------------------------------------------------------------------------
 
 // Reports a failed table operation and gives the matching answer.
-[[nodiscard]] SsRc ssTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] SsRc ssTableRc(SourceLine place, TbRc rc);
 
 template <typename Row> [[nodiscard]] SsRc ssInsert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return ssTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
+    return ssTableRc(HERE, table.insert(txn, row));
 }
 template <typename Row> [[nodiscard]] SsRc ssRemove(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return ssTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
+    return ssTableRc(HERE, table.remove(txn, row));
 }
 template <typename Row> [[nodiscard]] SsRc ssReplace(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return ssTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
+    return ssTableRc(HERE, table.replace(txn, row));
 }
 template <typename Row> [[nodiscard]] SsRc ssFetch(TmTxnDesc* txn, const Table<Row>& table, Row& row, SsRc missing)
 {
     const TbRc rc = table.fetch(txn, row);
-    return rc == tbNotFound ? missing : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return rc == tbNotFound ? missing : ssTableRc(HERE, rc);
 }
 
 // ---- Retention -----------------------------------------------------------------------------------------------------

@@ -62,7 +62,7 @@ SsRc ssReadClassDirectories(TmTxnDesc* txn, ClassDefinition& one)
     static constexpr std::uint32_t thisServer = 0;
     for (const ClassDirectory& row : classDirectories.scan(txn, rc, one.id, thisServer))
         if (row.library.empty()) one.directories.push_back(row.directory);
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
+    return ssTableRc(HERE, rc);
 }
 
 SsRc ssFindClass(TmTxnDesc* txn, ClassDefinition& one)
@@ -80,7 +80,7 @@ static SsRc removeDirectories(TmTxnDesc* txn, std::uint32_t classId, Whose whose
     TbRc rc;
     for (const ClassDirectory& row : classDirectories.scan(txn, rc, classId))
         if (whose == Whose::ofAll || row.server == thisServer) rows.push_back(row);
-    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, classDirectories);
+    if (rc) return ssTableRc(HERE, rc);
     for (const ClassDirectory& row : rows)
         if (const SsRc failed = ssRemove(txn, classDirectories, row)) return failed;
     return ssOk;
@@ -158,7 +158,7 @@ static SsRc checkHistory(TmTxnDesc* txn, const std::string& name)
     for (const VolHistRow& row : volumeHistory.scan(txn, rc))
         isThere |= row.deviceClass == name && icHoldsData(row.type) && row.type != VolHistType::remote;
     icUnlockVolHist(txn);
-    return isThere ? ssClassInHistory : ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return isThere ? ssClassInHistory : ssTableRc(HERE, rc);
 }
 
 SsRc ssDeleteClass(TmTxnDesc* txn, const std::string& name)
@@ -190,5 +190,5 @@ SsRc ssLoadClasses()
         if (const SsRc failed = ssReadClassDirectories(txn, one)) return failed;
         pvrPutDevClass(ssToDevClass(one));
     }
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, deviceClasses);
+    return ssTableRc(HERE, rc);
 }

@@ -10,8 +10,7 @@ template <typename Id> static SsRc take(Id StorageGlobals::*next, Id step, Id la
     id = globals.*next;
     if (id == last) return ssNoPoolId;
     globals.*next += step;
-    if (const SsRc rc = ssTableRc(HERE, storageGlobals.update(txn, globals, next), DIAG_TB_UPDATE, storageGlobals))
-        return rc;
+    if (const SsRc rc = ssTableRc(HERE, storageGlobals.update(txn, globals, next))) return rc;
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 

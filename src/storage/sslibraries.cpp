@@ -1,6 +1,5 @@
 #include "storage/sslibraries.h"
 
-#include "messages/output.h"
 #include "storage/ss.h"
 
 bool ssIsVolumeUsed(TmTxnDesc* txn, const std::string& volume, bool takes)
@@ -23,8 +22,8 @@ MmsRc ssListLibraryVolumes(TmTxnDesc* txn, const std::string& library, std::set<
     for (const StoragePool& pool : storagePools.scan(txn, rc))
         if (const DevClassPointer devClass = pvrFindDevClass(pool.classId); devClass && devClass->library == library)
             pools.insert(pool.id);
-    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
+    if (rc) return mmsTableRc(HERE, rc);
     for (const PoolVolume& volume : poolVolumes.scan(txn, rc))
         if (pools.contains(volume.pool)) volumes.insert(volume.name);
-    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, poolVolumes);
+    return mmsTableRc(HERE, rc);
 }

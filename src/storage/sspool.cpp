@@ -210,13 +210,13 @@ static SsRc classById(TmTxnDesc* txn, std::uint32_t id, DeviceClass& found)
             found = one;
             return ssOk;
         }
-    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, deviceClasses) : ssNoClass;
+    return rc ? ssTableRc(HERE, rc) : ssNoClass;
 }
 
 static SsRc countPool(TmTxnDesc* txn, DeviceClass& one, int change)
 {
     one.poolCount += static_cast<std::uint32_t>(change);
-    return ssTableRc(HERE, deviceClasses.update(txn, one, &DeviceClass::poolCount), DIAG_TB_UPDATE, deviceClasses);
+    return ssTableRc(HERE, deviceClasses.update(txn, one, &DeviceClass::poolCount));
 }
 
 std::string ssClassName(TmTxnDesc* txn, std::uint32_t id)
@@ -364,7 +364,7 @@ static SsRc checkNotNamed(TmTxnDesc* txn, const StoragePool& pool)
         const PoolIds listed = pmDecodePools(other.copyPools);
         if (std::find(listed.begin(), listed.end(), pool.id) != listed.end()) return ssPoolIsListed;
     }
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
+    return ssTableRc(HERE, rc);
 }
 
 SsRc ssDeletePool(TmTxnDesc* txn, const std::string& name)
@@ -376,8 +376,7 @@ SsRc ssDeletePool(TmTxnDesc* txn, const std::string& name)
     if (const SsRc rc = checkNotNamed(txn, pool)) return rc;
     PoolContent content;
     const TbRc missing = poolContents.first(txn, content, pool.id);
-    if (missing != tbNotFound)
-        return missing ? ssTableRc(HERE, missing, DIAG_TB_FETCH, poolContents) : ssPoolHasVolumes;
+    if (missing != tbNotFound) return missing ? ssTableRc(HERE, missing) : ssPoolHasVolumes;
     if (const SsRc rc = ssRemove(txn, storagePools, pool)) return rc;
     if (const SsRc rc = ssRemove(txn, poolNames, {pool.id, name})) return rc;
     DeviceClass one;

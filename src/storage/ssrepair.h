@@ -9,7 +9,7 @@ template <typename Row> SsRc ssRemoveAll(TmTxnDesc* txn, const Table<Row>& table
     for (;;) {
         Row row;
         const TbRc rc = table.first(txn, row, volume);
-        if (rc) return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
+        if (rc) return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc);
         if (const SsRc failed = ssRemove(txn, table, row)) return failed;
     }
 }
@@ -42,5 +42,5 @@ SsRc ssRepairSegments(const Table<Row>& segments, const PoolVolume& volume, cons
         if (isOwned(segment.volume, segment.start, segment.offset)) continue;
         if (const SsRc failed = ssRemoveUnowned(segments, segment, volume, isOwned, removed)) return failed;
     }
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, segments);
+    return ssTableRc(HERE, rc);
 }

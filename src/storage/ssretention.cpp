@@ -10,7 +10,7 @@ static SsRc findReclaimTypes(TmTxnDesc* txn, std::uint32_t classId, bool& byThre
     TbRc rc;
     for (const StoragePool& pool : storagePools.scan(txn, rc))
         if (pool.classId == classId) (pool.reclamationType ? byDate : byThreshold) = true;
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, storagePools);
+    return ssTableRc(HERE, rc);
 }
 
 static SsRc checkDirectories(const ClassDefinition& devClass, std::vector<std::string>& unprotected)

@@ -62,7 +62,7 @@ bool ssLockAllSegments(TmTxnDesc* txn, std::uint32_t volume)
     return tmLock(HERE, txn, LockType::segment, volume, {}, LockMode::exclusive, false) == 0;
 }
 
-SsRc ssTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
+SsRc ssTableRc(SourceLine place, TbRc rc)
 {
-    return tbAnswer<SsRc>({ssNoMemory, ssNoDbSpace, ssNoLogSpace, ssInternal}, place, tbRc, message, table);
+    return tbAnswer<SsRc>({ssNoMemory, ssNoDbSpace, ssNoLogSpace, ssInternal}, place, rc);
 }

@@ -356,6 +356,29 @@ TEST(Tables, RefusalsOfTablesHaveTheirCodes)
     EXPECT_EQ(dbVerify(nullptr), 0);
 }
 
+TEST(Tables, TellWhatHasFailed)
+{
+    const TestEngine engine;
+    const auto expect = [](TbRc rc, TbCode code, Message<Here, Int, Text> failure) {
+        EXPECT_EQ(rc, code);
+        EXPECT_EQ(rc.failure.number, failure.number);
+        EXPECT_STREQ(rc.table, filespaces.name);
+    };
+    Filespace row{1, 1};
+    {
+        TmTxn txn(HERE);
+        expect(filespaces.fetch(txn, row), tbNoTable, DIAG_TB_FETCH);
+        expect(filespaces.insert(txn, row), tbNoTable, DIAG_TB_INSERT);
+    }
+    create(filespaces);
+    TmTxn txn(HERE);
+    ASSERT_EQ(filespaces.insert(txn, row), tbOk);
+    expect(filespaces.insert(txn, row), tbExists, DIAG_TB_INSERT);
+    row.id = 2;
+    expect(filespaces.update(txn, row, &Filespace::name), tbNotFound, DIAG_TB_UPDATE);
+    expect(filespaces.remove(txn, row), tbNotFound, DIAG_TB_DELETE);
+}
+
 // A reader without a lock always finds the row, old or new.
 TEST(Tables, ARowIsThereWhileItsUpdateIsTakenBack)
 {

@@ -64,7 +64,7 @@ protected:
                 row.info = std::string(infoSize, 'i');
                 TbRc rc = backupObjects.insert(txn, row);
                 if (!rc) rc = storedObjects.insert(txn, {id, ImCopy::backup, node, to, row.type, row.high, row.low, 1});
-                if (rc) return imTableRc(HERE, rc, DIAG_TB_INSERT, backupObjects);
+                if (rc) return imTableRc(HERE, rc);
             }
             return imOk;
         });

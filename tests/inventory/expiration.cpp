@@ -387,8 +387,7 @@ TEST_F(ExpirationTest, WhatOthersNeedStaysWithThem)
     gone("/base");
     gone("/other");
     EXPECT_EQ(done([&](TmTxnDesc* txn) {
-                  return imTableRc(HERE, groupMembers.insert(txn, {node, fs, base, ImGroup::delta, 999}),
-                                   DIAG_TB_INSERT, groupMembers);
+                  return imTableRc(HERE, groupMembers.insert(txn, {node, fs, base, ImGroup::delta, 999}));
               }),
               imOk);
     const std::uint64_t directory = archive("/a", "/b", 100, ImObject::directory),

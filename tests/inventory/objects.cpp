@@ -15,7 +15,7 @@ protected:
                       if (!rc && object.copy == ImCopy::backup)
                           rc = backupObjects.insert(txn, {object.node, object.fs, ImState::inactive, object.type,
                                                           object.high, object.low, object.copyGroup, object.id});
-                      return imTableRc(HERE, rc, DIAG_TB_INSERT, storedObjects);
+                      return imTableRc(HERE, rc);
                   }),
                   imOk);
     }
@@ -166,10 +166,7 @@ TEST_F(ObjectTest, UpdatesLockAFilespaceOnceAndTheNodeForItsConvertedArchives)
         EXPECT_FALSE(isFree(data, access));
         EXPECT_EQ(imPrepareUpdate(txn, part, ImCopy::backup, 0, 0, 0, access), imInternal);
     }
-    ASSERT_EQ(done([this](TmTxnDesc* txn) {
-                  return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node}), DIAG_TB_INSERT,
-                                   archiveDescriptions);
-              }),
+    ASSERT_EQ(done([this](TmTxnDesc* txn) { return imTableRc(HERE, archiveDescriptions.insert(txn, {0 - node})); }),
               imOk);
     TmTxn txn(HERE);
     EXPECT_EQ(imPrepareUpdate(txn, part, ImCopy::archive, node, home, 0, access), imOk);

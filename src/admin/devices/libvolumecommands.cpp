@@ -14,7 +14,6 @@
 #include "kernel/bytes.h"
 #include "messages/command.h"
 #include "messages/device.h"
-#include "messages/output.h"
 
 static constexpr std::size_t longestName = 1024;
 
@@ -154,7 +153,7 @@ static MmsRc update(TmTxnDesc* txn, const Update& to)
     LibVolume row{to.library, to.volume};
     const TbRc missing = libVolumes.fetch(txn, row);
     if (missing == tbNotFound) return mmsVolumeIsNotThere;
-    if (missing) return mmsTableRc(HERE, missing, DIAG_TB_FETCH, libVolumes);
+    if (missing) return mmsTableRc(HERE, missing);
     const auto reservation = std::make_shared<MmsVolReservation>(); // keeps the volume from being moved
     if (const MmsRc rc = reservation->obtain(to.library, to.volume, MmsVolumeUse::update)) return rc;
     if (!mmsAtEnd(txn, [reservation](bool) { reservation->release(); })) return mmsInternal;
@@ -171,7 +170,7 @@ static MmsRc update(TmTxnDesc* txn, const Update& to)
         if (!aborts) mmsFollowStatus(row);
     };
     if (isChanged && !mmsAtEnd(txn, follow)) return mmsInternal;
-    return mmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
+    return mmsTableRc(HERE, libVolumes.replace(txn, row));
 }
 
 static AdmRc updateLibVolume(AdmCmdDesc& cmd)

@@ -116,7 +116,7 @@ void admStartSpaceTriggers()
     TbRc rc = tbNoMemory;
     if (txn)
         for (const TriggerRow& row : triggers.scan(txn, rc)) setTrigger(row);
-    if (rc) outDiagf(HERE, "The space triggers cannot be read, result %d.", rc);
+    if (rc) outDiagf(HERE, "The space triggers cannot be read, result %d.", rc.code);
 }
 
 static AdmRc changeTrigger(const AdmCmdDesc& cmd, const std::function<AdmRc(AdmChange&)>& work)

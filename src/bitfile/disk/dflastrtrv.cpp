@@ -33,7 +33,7 @@ static BfRc dfUpdateLastRtrv(TmTxnDesc* txn, const Retrieved& one)
         if (const BfRc rc = dfForgetCached(txn, row)) return rc;
     row.lastRetrieve = localDate();
     const TbRc failed = diskBitfiles.update(txn, row, &DiskBitfile::lastRetrieve);
-    if (const BfRc rc = bfTableRc(HERE, failed, DIAG_TB_UPDATE, diskBitfiles)) return rc;
+    if (const BfRc rc = bfTableRc(HERE, failed)) return rc;
     return isCached ? dfRankCached(txn, row) : bfOk;
 }
 

@@ -62,7 +62,7 @@ static BfRc enlist(TmTxnDesc* txn, ShredEntry entry)
     part->leavesToShred = true;
     stamp(entry);
     const TbRc rc = shredList.insert(txn, entry);
-    return rc == tbExists ? bfOk : bfTableRc(HERE, rc, DIAG_TB_INSERT, shredList);
+    return rc == tbExists ? bfOk : bfTableRc(HERE, rc);
 }
 
 BfRc dfLeaveToShred(TmTxnDesc* txn, BfCopy copy, std::uint32_t times)
@@ -129,7 +129,7 @@ BfRc bfQueryShredStatus(TmTxnDesc* txn, BfShredStatus& status)
         status.bytes += bytes;
         status.bytesToWrite += bytes * entry.times;
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
+    return bfTableRc(HERE, rc);
 }
 
 // Checks that all deleted copies are in the shred list.
@@ -205,7 +205,7 @@ BfRc Pass::readSome(Kind wanted, ShredEntry& last, Step& step)
         step.push_back(entry);
         last = entry;
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, shredList);
+    return bfTableRc(HERE, rc);
 }
 
 // Locks an entry's bitfile and reads the entry again, since the transaction that made the entry may have been undone.

@@ -60,7 +60,7 @@ BfRc bfFindMigratable(TmTxnDesc* txn, std::int32_t pool, const std::function<boo
         if (isTaken) break;
     }
     tmUnlock(txn, LockType::diskPool, nameSpace, {});
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationCandidates);
+    if (rc) return bfTableRc(HERE, rc);
     return isTaken ? bfOk : bfNotFound;
 }
 
@@ -89,7 +89,7 @@ BfRc bfReadMigratable(TmTxnDesc* txn, MigrationBitfile& last, const std::functio
             last = row;
         }
     } while (isTooLow);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, migrationBitfiles);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc dfStart()
@@ -100,7 +100,7 @@ BfRc dfStart()
     for (const DiskCluster& row : diskClusters.scan(txn, rc)) found[row.pool] += row.bytes;
     const Locked lock(mutex);
     migratable = std::move(found);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, diskClusters);
+    return bfTableRc(HERE, rc);
 }
 
 // ---- Cached copies -------------------------------------------------------------------------------------------------
@@ -129,7 +129,7 @@ BfRc dfKeepCached(TmTxnDesc* txn, const BfCopy& copy)
     if (const BfRc rc = bfFetch(txn, diskBitfiles, row)) return rc;
     row.kind = DiskCopy::cached;
     const TbRc failed = diskBitfiles.update(txn, row, &DiskBitfile::kind);
-    if (const BfRc rc = bfTableRc(HERE, failed, DIAG_TB_UPDATE, diskBitfiles)) return rc;
+    if (const BfRc rc = bfTableRc(HERE, failed)) return rc;
     if (const BfRc rc = bfRemove(txn, migrationBitfiles, {in.pool, in.node, in.group, copy.id})) return rc;
     return dfRankCached(txn, row);
 }
@@ -175,7 +175,7 @@ bool dfFreeCachedSpace(std::int32_t pool, std::uint64_t bytes)
             return false;
         }
     }
-    if (rc) (void)bfTableRc(HERE, rc, DIAG_TB_FETCH, cachedBitfiles);
+    if (rc) (void)bfTableRc(HERE, rc);
     {
         const Locked lock(mutex);
         lastNeeded[pool] = next;

@@ -102,7 +102,7 @@ static BfRc countCluster(TmTxnDesc* txn, const BfCluster& in, BfUsage& usage)
         if (missing && missing != bfNotFound) return missing;
         bfAdd(usage, bfUsageOf(copy.takes(), missing ? nullptr : &aggregate));
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialBitfiles);
+    return bfTableRc(HERE, rc);
 }
 
 static BfRc countVolume(TmTxnDesc* txn, VolumeCluster& cluster)
@@ -116,7 +116,7 @@ static BfRc countVolume(TmTxnDesc* txn, VolumeCluster& cluster)
         if (const BfRc failed = bfFetch(txn, sequentialFileSegments, segment)) return failed;
         if (file.node == cluster.node && file.group == cluster.group) cluster.bytes += segment.size;
     }
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, sequentialContents);
+    return bfTableRc(HERE, rc);
 }
 
 static BfRc apply(TmTxnDesc* txn, const BfCluster& in, const BfTxn::Change& by, BfUsage& usage)
@@ -146,7 +146,7 @@ static BfRc leaveVolume(TmTxnDesc* txn, const BfCluster& in, std::uint32_t volum
     VolumeCluster other;
     if (poolTypeOf(in.pool) != PoolType::primary) return bfOk;
     const TbRc rc = volumeClusters.first(txn, other, volume);
-    if (rc != tbNotFound) return bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
+    if (rc != tbNotFound) return bfTableRc(HERE, rc);
     return bfResetBackupOptimization(txn, volume, 0);
 }
 

@@ -32,7 +32,7 @@ static BfRc findInactivePart(TmTxnDesc* txn, std::uint64_t id, double& part)
         if (afIsActive(txn, file.file)) active += file.length;
     }
     part = 1 - static_cast<double>(active) / static_cast<double>(row.size);
-    return bfTableRc(HERE, rc, DIAG_TB_FETCH, aggregateMembers);
+    return bfTableRc(HERE, rc);
 }
 
 BfRc afNoteInactive(TmTxnDesc* txn, const BfCopy& copy, bool comes)

@@ -31,8 +31,7 @@ BfRc afGetBackupOptimization(std::uint32_t volume, std::int32_t pool, BfVolumePl
     place = {row.start, row.offset};
     if (!missing) return bfOk;
     VolumeCluster any; // empty and deleted volumes need no row
-    if (const TbRc rc = volumeClusters.first(txn, any, volume))
-        return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc, DIAG_TB_FETCH, volumeClusters);
+    if (const TbRc rc = volumeClusters.first(txn, any, volume)) return rc == tbNotFound ? bfOk : bfTableRc(HERE, rc);
     const BfRc rc = bfInsert(txn, backupOptimizations, row);
     return rc ? rc : commit(txn);
 }
@@ -47,7 +46,7 @@ BfRc afCheckSetBackupOptimization(std::uint32_t volume, std::int32_t pool, const
     row.start = place.start;
     row.offset = place.offset;
     const TbRc rc = backupOptimizations.update(txn, row, &BackupOptimization::start, &BackupOptimization::offset);
-    return rc ? bfTableRc(HERE, rc, DIAG_TB_UPDATE, backupOptimizations) : commit(txn);
+    return rc ? bfTableRc(HERE, rc) : commit(txn);
 }
 
 // ---- Lost copies ---------------------------------------------------------------------------------------------------
@@ -58,7 +57,7 @@ static BfRc reset(TmTxnDesc* txn, TableScan<BackupOptimization> scan, const TbRc
     std::vector<BackupOptimization> rows;
     for (const BackupOptimization& row : scan)
         if (isWanted(row)) rows.push_back(row);
-    if (rc) return bfTableRc(HERE, rc, DIAG_TB_FETCH, backupOptimizations);
+    if (rc) return bfTableRc(HERE, rc);
     for (const BackupOptimization& row : rows)
         if (const BfRc failed = bfRemove(txn, backupOptimizations, row); failed && failed != bfNotFound) return failed;
     return bfOk;

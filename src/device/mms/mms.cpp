@@ -277,7 +277,7 @@ int mmsInit()
     followTables();
     const TmTxn txn(HERE);
     const TbRc rc = load(txn);
-    if (rc) outDiagf(HERE, "The libraries and drives cannot be read, result %d.", rc);
+    if (rc) outDiagf(HERE, "The libraries and drives cannot be read, result %d.", rc.code);
     hasTables = !rc;
     run++;
     return rc;

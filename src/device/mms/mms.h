@@ -413,7 +413,7 @@ void mmsForgetIdentity(Drive& drive, const MmsDevice& device);
 // Runs the work when the outcome of the transaction is known. False: the transaction cannot take the work.
 [[nodiscard]] bool mmsAtEnd(TmTxnDesc* txn, std::function<void(bool aborts)> work);
 // Reports a failed table operation, and returns the answer for it; mmsOk for 0.
-[[nodiscard]] MmsRc mmsTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table);
+[[nodiscard]] MmsRc mmsTableRc(SourceLine place, TbRc rc);
 
 // ---- Start ---------------------------------------------------------------------------------------------------------
 

@@ -6,7 +6,6 @@
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 
 // ---- Taking part in transactions -----------------------------------------------------------------------------------
@@ -42,27 +41,27 @@ MmsRc mmsLockUniverse(TmTxnDesc* txn, LockMode mode)
     return tmLock(HERE, txn, LockType::libraries, 0, {}, mode) != lockGranted ? mmsLockConflict : mmsOk;
 }
 
-MmsRc mmsTableRc(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message, const TableBase& table)
+MmsRc mmsTableRc(SourceLine place, TbRc rc)
 {
-    return tbAnswer<MmsRc>({mmsNoMemory, mmsNoDbSpace, mmsNoLogSpace, mmsInternal}, place, tbRc, message, table);
+    return tbAnswer<MmsRc>({mmsNoMemory, mmsNoDbSpace, mmsNoLogSpace, mmsInternal}, place, rc);
 }
 
 template <typename Row> static MmsRc fetch(TmTxnDesc* txn, const Table<Row>& table, Row& row, MmsRc missing)
 {
     const TbRc rc = table.fetch(txn, row);
-    return rc == tbNotFound ? missing : mmsTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return rc == tbNotFound ? missing : mmsTableRc(HERE, rc);
 }
 template <typename Row> static MmsRc insert(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return mmsTableRc(HERE, table.insert(txn, row), DIAG_TB_INSERT, table);
+    return mmsTableRc(HERE, table.insert(txn, row));
 }
 template <typename Row> static MmsRc remove(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return mmsTableRc(HERE, table.remove(txn, row), DIAG_TB_DELETE, table);
+    return mmsTableRc(HERE, table.remove(txn, row));
 }
 template <typename Row> static MmsRc replace(TmTxnDesc* txn, const Table<Row>& table, const Row& row)
 {
-    return mmsTableRc(HERE, table.replace(txn, row), DIAG_TB_UPDATE, table);
+    return mmsTableRc(HERE, table.replace(txn, row));
 }
 
 MmsRc mmsFetchLibrary(TmTxnDesc* txn, Library& library) { return fetch(txn, libraries, library, mmsNoLibrary); }
@@ -210,7 +209,7 @@ MmsRc mmsUpdateLibrary(TmTxnDesc* txn, const std::string& administrator, const s
 static MmsRc removeVolumes(TmTxnDesc* txn, const std::string& library)
 {
     std::vector<LibVolume> rows;
-    if (const TbRc rc = libVolumes.list(txn, rows, library)) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
+    if (const TbRc rc = libVolumes.list(txn, rows, library)) return mmsTableRc(HERE, rc);
     for (const LibVolume& row : rows)
         if (const MmsRc failed = remove(txn, libVolumes, row)) return failed;
     return mmsOk;
@@ -230,7 +229,7 @@ MmsRc mmsDeleteLibrary(TmTxnDesc* txn, const std::string& name)
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     Drive any;
     const TbRc missing = drives.first(txn, any, name);
-    if (missing != tbNotFound) return missing ? mmsTableRc(HERE, missing, DIAG_TB_FETCH, drives) : mmsHasDrives;
+    if (missing != tbNotFound) return missing ? mmsTableRc(HERE, missing) : mmsHasDrives;
     bool isReachable = false;
     if (const MmsRc rc = hasPaths(txn, name, {}, isReachable)) return rc;
     if (isReachable) return mmsLibraryHasPaths;
@@ -259,7 +258,7 @@ static MmsRc checkSerial(TmTxnDesc* txn, const Drive& drive, bool isTold = false
     for (const Drive& other : drives.scan(txn, rc, drive.library))
         if (other.name != drive.name && other.serial == drive.serial && (!isTold || serialNow(other) == other.serial))
             return mmsSerialExists;
-    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    return mmsTableRc(HERE, rc);
 }
 
 static MmsRc checkElement(TmTxnDesc* txn, const Drive& drive)
@@ -268,7 +267,7 @@ static MmsRc checkElement(TmTxnDesc* txn, const Drive& drive)
     TbRc rc;
     for (const Drive& other : drives.scan(txn, rc, drive.library))
         if (other.name != drive.name && other.element == drive.element) return mmsElementInUse;
-    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    return mmsTableRc(HERE, rc);
 }
 
 // Locks all libraries, and then calls `describe`, which fills in the drive. With `all`, the library is first asked for

@@ -2,7 +2,6 @@
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "messages/device.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 
 static constexpr std::uint64_t perGigabyte = 1'048'576; // kilobytes
@@ -21,8 +20,7 @@ static MmsRc addToRow(TmTxnDesc* txn, const Drive& drive, std::uint64_t kilobyte
     total = kilobytes ? before + kilobytes : 0;
     row.kilobytesLow = static_cast<std::uint32_t>(total);
     row.kilobytesHigh = static_cast<std::uint32_t>(total >> 32);
-    return mmsTableRc(HERE, drives.update(txn, row, &Drive::kilobytesLow, &Drive::kilobytesHigh), DIAG_TB_UPDATE,
-                      drives);
+    return mmsTableRc(HERE, drives.update(txn, row, &Drive::kilobytesLow, &Drive::kilobytesHigh));
 }
 
 // Adds to the data that the drive has processed; 0 kilobytes: the count begins anew.

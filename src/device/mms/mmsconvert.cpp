@@ -21,9 +21,9 @@ static MmsRc convertCategory(TmTxnDesc* txn, Library& library)
     bool hasNewer = false;
     TbRc rc;
     for (const Drive& drive : drives.scan(txn, rc, library.name)) hasNewer |= drive.deviceType != oldestType;
-    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    if (rc) return mmsTableRc(HERE, rc);
     library.scratchCategory = *library.oldScratchCategory + (hasNewer ? 1 : 0);
-    return mmsTableRc(HERE, libraries.update(txn, library, &Library::scratchCategory), DIAG_TB_UPDATE, libraries);
+    return mmsTableRc(HERE, libraries.update(txn, library, &Library::scratchCategory));
 }
 
 static MmsRc convertCategories(TmTxnDesc* txn)
@@ -32,7 +32,7 @@ static MmsRc convertCategories(TmTxnDesc* txn)
     TbRc rc;
     for (const Library& row : libraries.scan(txn, rc))
         if (row.oldScratchCategory && !row.scratchCategory) old.push_back(row);
-    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
+    if (rc) return mmsTableRc(HERE, rc);
     if (old.empty()) return mmsOk;
     if (const MmsRc failed = mmsLockUniverse(txn, LockMode::exclusive)) return failed;
     for (Library& row : old)
@@ -45,21 +45,20 @@ static MmsRc convert(TmTxnDesc* txn, const MmsPaths& paths)
     if (const MmsRc failed = convertCategories(txn)) return failed;
     TbRc rc;
     const std::vector<Library> oldLibraries = findOld(txn, libraries, rc, &Library::oldDevices);
-    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libraries);
+    if (rc) return mmsTableRc(HERE, rc);
     const std::vector<Drive> oldDrives = findOld(txn, drives, rc, &Drive::oldDevice);
-    if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    if (rc) return mmsTableRc(HERE, rc);
     if (oldLibraries.empty() && oldDrives.empty()) return mmsOk;
     if (const MmsRc failed = mmsLockUniverse(txn, LockMode::exclusive)) return failed;
     for (Library row : oldLibraries) {
         if (const MmsRc failed = paths.define(txn, {row.name, {}, *row.oldDevices})) return failed;
         row.oldDevices.reset();
-        if ((rc = libraries.update(txn, row, &Library::oldDevices)))
-            return mmsTableRc(HERE, rc, DIAG_TB_UPDATE, libraries);
+        if ((rc = libraries.update(txn, row, &Library::oldDevices))) return mmsTableRc(HERE, rc);
     }
     for (Drive row : oldDrives) {
         if (const MmsRc failed = paths.define(txn, {row.library, row.name, *row.oldDevice})) return failed;
         row.oldDevice.reset();
-        if ((rc = drives.update(txn, row, &Drive::oldDevice))) return mmsTableRc(HERE, rc, DIAG_TB_UPDATE, drives);
+        if ((rc = drives.update(txn, row, &Drive::oldDevice))) return mmsTableRc(HERE, rc);
     }
     return mmsOk;
 }
@@ -74,7 +73,7 @@ static MmsRc convertMapping(TmTxnDesc* txn, const TbRow& row, const MmsPaths& pa
     Drive drive{text(1), text(2)};
     const TbRc rc = drives.fetch(txn, drive);
     if (rc == tbNotFound) outMsgf(ADM_PATH_RESOURCE_NOT_DEFINED, drive.name);
-    if (rc) return rc == tbNotFound ? mmsOk : mmsTableRc(HERE, rc, DIAG_TB_FETCH, drives);
+    if (rc) return rc == tbNotFound ? mmsOk : mmsTableRc(HERE, rc);
     return paths.define(txn, {.library = drive.library,
                               .drive = drive.name,
                               .device = text(8),
@@ -95,7 +94,7 @@ static MmsRc convertMappings(TmTxnDesc* txn, const MmsPaths& paths)
         rc = tbDelete(*table, TbColumns(row).first(static_cast<std::size_t>(table->counts().keyColumns)));
     }
     if (rc == tbNotFound) return mmsOk;
-    outMsgf(DIAG_TB_FETCH, HERE, rc, oldMappings);
+    outMsgf(DIAG_TB_FETCH, HERE, rc.code, oldMappings);
     return mmsInternal;
 }
 

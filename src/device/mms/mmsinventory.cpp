@@ -12,7 +12,6 @@
 #include "device/mms/mmsshared.h"
 #include "device/pvrmanager.h"
 #include "messages/device.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
@@ -22,10 +21,10 @@ using Key = std::pair<std::string, std::string>; // library and volume
 static PkMutex mutex("volumes of the device configuration");
 static std::map<Key, LibVolume> fromConfig GUARDED_BY(mutex);
 
-static MmsRc answerOf(SourceLine place, TbRc tbRc, Message<Here, Int, Text> message)
+static MmsRc answerOf(SourceLine place, TbRc rc)
 {
-    if (tbRc == tbNotFound) return mmsVolumeIsNotThere;
-    return tbRc == tbExists ? mmsVolumeIsThere : mmsTableRc(place, tbRc, message, libVolumes);
+    if (rc == tbNotFound) return mmsVolumeIsNotThere;
+    return rc == tbExists ? mmsVolumeIsThere : mmsTableRc(place, rc);
 }
 
 MmsRc mmsInTxn(LockMode mode, const MmsTxnWork& work, const MmsTxnWork& before)
@@ -37,10 +36,7 @@ MmsRc mmsInTxn(LockMode mode, const MmsTxnWork& work, const MmsTxnWork& before)
     return mode == LockMode::shared || txn.end() == tmOk ? mmsOk : mmsInternal;
 }
 
-MmsRc mmsFetchLibVolume(TmTxnDesc* txn, LibVolume& row)
-{
-    return answerOf(HERE, libVolumes.fetch(txn, row), DIAG_TB_FETCH);
-}
+MmsRc mmsFetchLibVolume(TmTxnDesc* txn, LibVolume& row) { return answerOf(HERE, libVolumes.fetch(txn, row)); }
 
 MmsRc mmsFindLibVolume(LibVolume& row)
 {
@@ -60,9 +56,8 @@ MmsRc mmsListLibVolumes(const std::string& library, std::vector<LibVolume>& all)
 {
     all.clear();
     if (mmsHasTables())
-        return mmsInTxn(LockMode::shared, [&](TmTxnDesc* txn) {
-            return answerOf(HERE, libVolumes.list(txn, all, library), DIAG_TB_FETCH);
-        });
+        return mmsInTxn(LockMode::shared,
+                        [&](TmTxnDesc* txn) { return answerOf(HERE, libVolumes.list(txn, all, library)); });
     const Locked lock(mutex);
     for (const auto& [key, row] : fromConfig)
         if (row.library == library) all.push_back(row);
@@ -77,7 +72,7 @@ MmsRc mmsInsertInvEntry(const LibVolume& row)
         std::string owner;
         if (const MmsRc rc = mmsFindRemoteOwner(txn, row.name, owner)) return rc;
         if (!owner.empty() && row.status == LibVolumeStatus::inPrivate) added.owner = owner;
-        return answerOf(HERE, libVolumes.insert(txn, added), DIAG_TB_INSERT);
+        return answerOf(HERE, libVolumes.insert(txn, added));
     });
 }
 
@@ -97,7 +92,7 @@ MmsRc mmsUpdateInvEntry(const std::string& library, const std::string& volume,
         if (const MmsRc failed = mmsFetchLibVolume(txn, row)) return failed;
         before = row.status;
         change(row);
-        return answerOf(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE);
+        return answerOf(HERE, libVolumes.replace(txn, row));
     });
     if (!rc && row.status != before) mmsFollowStatus(row);
     return rc;
@@ -112,7 +107,7 @@ void mmsFollowStatus(const LibVolume& row)
 MmsRc mmsDeleteInvEntry(const std::string& library, const std::string& volume)
 {
     return mmsInTxn(LockMode::exclusive, [&](TmTxnDesc* txn) {
-        return answerOf(HERE, libVolumes.remove(txn, LibVolume{library, volume}), DIAG_TB_DELETE);
+        return answerOf(HERE, libVolumes.remove(txn, LibVolume{library, volume}));
     });
 }
 

@@ -13,7 +13,6 @@
 #include "device/pvrfile.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 
@@ -50,7 +49,7 @@ static MmsRc findRemoteVolume(TmTxnDesc* txn, const std::string& volume, VolHist
         found = entry;
         return mmsOk;
     }
-    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return mmsTableRc(HERE, rc);
 }
 
 MmsRc mmsFindRemoteOwner(TmTxnDesc* txn, const std::string& volume, std::string& owner)
@@ -77,14 +76,14 @@ static MmsRc addRemoteVolume(TmTxnDesc* txn, const std::string& library, const s
     entry.volume = volume;
     entry.deviceClass = classOf(library);
     entry.location = server;
-    return mmsTableRc(HERE, icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory);
+    return mmsTableRc(HERE, icInsertVolHist(txn, entry));
 }
 
 static MmsRc removeRemoteVolume(TmTxnDesc* txn, const VolHistRow& entry)
 {
     const TbRc rc = volumeHistory.remove(txn, entry);
     icNoteHistoryChange(txn);
-    return mmsTableRc(HERE, rc, DIAG_TB_DELETE, volumeHistory);
+    return mmsTableRc(HERE, rc);
 }
 
 // ---- Owners of volumes ---------------------------------------------------------------------------------------------
@@ -110,7 +109,7 @@ MmsRc mmsChangeOwner(TmTxnDesc* txn, const std::string& volume, const std::strin
     if (isThisServer(server)) return removeRemoteVolume(txn, entry);
     entry.location = server;
     icNoteHistoryChange(txn);
-    return mmsTableRc(HERE, volumeHistory.update(txn, entry, &VolHistRow::location), DIAG_TB_UPDATE, volumeHistory);
+    return mmsTableRc(HERE, volumeHistory.update(txn, entry, &VolHistRow::location));
 }
 
 MmsRc mmsCheckStatus(TmTxnDesc* txn, const std::string& volume, LibVolumeStatus status, const std::string& owner)
@@ -154,7 +153,7 @@ static MmsRc setOwner(TmTxnDesc* txn, LibVolume& row, const std::string& server)
     if (!row.statusBefore && (wasScratch || row.owner)) row.statusBefore = static_cast<std::uint32_t>(row.status);
     row.status = LibVolumeStatus::inPrivate;
     if (before != server && !wasScratch) outMsgf(MMS_OWNER_CHANGED, row.name, row.library, before, server);
-    return mmsTableRc(HERE, libVolumes.replace(txn, row), DIAG_TB_UPDATE, libVolumes);
+    return mmsTableRc(HERE, libVolumes.replace(txn, row));
 }
 
 static bool isOfFiles(const std::string& library)
@@ -244,7 +243,7 @@ static MmsRc listHistory(TmTxnDesc* txn, const std::string& library, const std::
         if ((volume.empty() || volume == entry.volume) && known.insert(entry.volume).second)
             volumes.push_back({entry.volume, entry.location.value_or(" ")});
     }
-    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return mmsTableRc(HERE, rc);
 }
 
 MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volume, bool withHistory,
@@ -261,7 +260,7 @@ MmsRc mmsQuerySharedLibVols(const std::string& library, const std::string& volum
         for (const LibVolume& row : libVolumes.scan(txn, rc, library))
             if (row.status != LibVolumeStatus::cleaner && (volume.empty() || volume == row.name))
                 volumes.push_back({row.name, shownOwner(row)});
-        if (rc) return mmsTableRc(HERE, rc, DIAG_TB_FETCH, libVolumes);
+        if (rc) return mmsTableRc(HERE, rc);
         return withHistory ? listHistory(txn, library, volume, volumes) : mmsOk;
     });
 }
@@ -300,6 +299,6 @@ MmsRc mmsRecordDriveOwner(const Drive& drive, const std::string& client, const s
         if (const MmsRc rc = mmsFetchDrive(txn, row)) return rc;
         row.owner = client.empty() ? std::nullopt : std::optional(client);
         row.volume = client.empty() ? std::nullopt : std::optional(volume);
-        return mmsTableRc(HERE, drives.replace(txn, row), DIAG_TB_UPDATE, drives);
+        return mmsTableRc(HERE, drives.replace(txn, row));
     });
 }

@@ -3,7 +3,6 @@
 #include "db/icvolhist.h"
 #include "device/mms/mms_private.h"
 #include "kernel/admavail.h"
-#include "messages/output.h"
 
 bool mmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
 
@@ -31,5 +30,5 @@ MmsRc mmsListUsedVolumes(const std::string& library, std::set<std::string>& volu
         if (icHoldsData(entry.type) && entry.type != VolHistType::remote && devClass && devClass->library == library)
             volumes.insert(entry.volume);
     }
-    return mmsTableRc(HERE, rc, DIAG_TB_FETCH, volumeHistory);
+    return mmsTableRc(HERE, rc);
 }

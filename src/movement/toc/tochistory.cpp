@@ -44,7 +44,7 @@ bool TocHistory::fail(TbRc tableRc, const char* table)
     if (tableRc == tbNoDbSpace)
         outTextLogf(out, TOC_NO_TEMP_DB_SPACE, table, nodeName, fs);
     else {
-        outDiagf(HERE, "Error %d in table %s.", tableRc, table);
+        outDiagf(HERE, "Error %d in table %s.", tableRc.code, table);
         outTextLogf(out, TOC_WRITE_FAILED_INTERNAL_ERROR, nodeName, fs);
     }
     return fail(tableRc == tbNoDbSpace ? tocNoDbSpace : tocInternal);

@@ -295,7 +295,7 @@ static TbRc addTable(TmTxnDesc* txn, const TbxiParms& parms, const std::string& 
     TbHandle* table;
     const TbRc rc = tbOpen(txn, name, table);
     if (rc)
-        outMsgf(DIAG_TB_OPEN, HERE, rc, name);
+        outMsgf(DIAG_TB_OPEN, HERE, rc.code, name);
     else
         tables[name] = {{rule, table->counts()}};
     return rc;
@@ -310,7 +310,7 @@ static bool findTables(const TbxiParms& parms, Tables& tables)
     for (TbRow row; !rc && !(rc = tbFetchNext(*directory, row));)
         if (row[1].number() == objTable) rc = addTable(txn, parms, std::string(row[0].text()), tables);
     if (rc == tbNotFound) return true;
-    outMsgf(DIAG_TB_FETCH, HERE, rc, directoryName);
+    outMsgf(DIAG_TB_FETCH, HERE, rc.code, directoryName);
     return false;
 }
 

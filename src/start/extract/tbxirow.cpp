@@ -5,7 +5,6 @@
 
 #include "inventory/imlongname.h"
 #include "kernel/bytes.h"
-#include "messages/output.h"
 #include "output/outmsg.h"
 
 TbxiRow::TbxiRow(bool hasEventRetention)
@@ -39,7 +38,7 @@ bool TbxiRow::addFilespace()
         Filespace found{.node = node, .id = fs};
         const TbRc rc = filespaces.fetch(txn, found);
         if (rc != tbOk && rc != tbNotFound) {
-            outMsgf(DIAG_TB_FETCH, HERE, rc, filespaces.name);
+            tbTell(HERE, rc);
             return false;
         }
         filespace = found;

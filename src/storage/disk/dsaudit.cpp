@@ -12,7 +12,7 @@ template <typename Row> static SsRc hasRows(TmTxnDesc* txn, const Table<Row>& ta
     Row row;
     const TbRc rc = table.first(txn, row, volume);
     has = has || rc == tbOk;
-    return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_FETCH, table);
+    return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc);
 }
 
 SsRc dsAuditEmptyVol(TmTxnDesc* txn, std::uint32_t volume, bool& fixes)

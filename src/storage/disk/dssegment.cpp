@@ -36,7 +36,7 @@ SsRc dsReadRanges(TmTxnDesc* txn, const DiskSegment& segment, std::vector<BvRang
     TbRc rc;
     for (const DiskRange& row : diskRanges.scan(txn, rc, segment.volume, segment.start))
         ranges.push_back({row.start, row.blocks});
-    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
+    if (rc) return ssTableRc(HERE, rc);
     if (ranges.size() == segment.furtherRanges + std::size_t{1}) return ssOk;
     DiskSegment again = segment; // read again: without a lock, the segment may be gone
     if (const SsRc gone = ssFetch(txn, diskSegments, again, ssSegmentMoved)) return gone;
@@ -80,11 +80,11 @@ static SsRc findTaken(TmTxnDesc* txn, std::uint32_t volume, std::vector<BvRange>
     TbRc rc;
     for (const DiskSegment& row : diskSegments.scan(txn, rc, volume))
         taken.push_back({row.start, static_cast<std::uint32_t>(std::abs(row.blocks))});
-    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskSegments);
+    if (rc) return ssTableRc(HERE, rc);
     for (const DiskRange& row : diskRanges.scan(txn, rc, volume)) taken.push_back({row.start, row.blocks});
     std::sort(taken.begin(), taken.end(),
               [](const BvRange& one, const BvRange& next) { return one.start < next.start; });
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskRanges);
+    return ssTableRc(HERE, rc);
 }
 
 static SsRc fillMap(TmTxnDesc* txn, BvHandle& map, const DiskVolume& volume)

@@ -43,7 +43,7 @@ static SsRc note(const DsRegion& region)
     const NotedRegion row{0, 0, region.first, region.second, region.second * dsBlocksOfRegion, dsBlocksOfRegion};
     const TbRc rc = notedRegions.insert(txn, row);
     if (rc == tbExists) return ssOk;
-    if (rc) return ssTableRc(HERE, rc, DIAG_TB_INSERT, notedRegions);
+    if (rc) return ssTableRc(HERE, rc);
     return txn.end() == tmOk ? ssOk : ssInternal;
 }
 
@@ -120,7 +120,7 @@ void dsShredUnfinished(const DsVolumePointer& volume)
     std::vector<NotedRegion> rows;
     {
         TmTxn txn(HERE);
-        (void)ssTableRc(HERE, notedRegions.list(txn, rows, 0, 0, volume->id), DIAG_TB_FETCH, notedRegions);
+        (void)ssTableRc(HERE, notedRegions.list(txn, rows, 0, 0, volume->id));
     }
     for (const NotedRegion& row : rows) {
         const DsRegion region{row.volume, row.region};

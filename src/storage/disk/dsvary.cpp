@@ -206,7 +206,7 @@ static void startVolume(const DiskVolume& row)
 static SsRc readVolumes(std::vector<DiskVolume>& rows)
 {
     const TmTxn txn(HERE);
-    return ssTableRc(HERE, diskVolumes.list(txn, rows), DIAG_TB_FETCH, diskVolumes);
+    return ssTableRc(HERE, diskVolumes.list(txn, rows));
 }
 
 std::vector<std::string> dsVolumeNames()

@@ -152,7 +152,7 @@ static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     if (isOut && !isOffline(volume.id)) return ssVolMustBeOffline;
     const DiskVolume row{volume.id, {}, 0, access};
     const TbRc failed = diskVolumes.update(txn, row, &DiskVolume::access);
-    if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, diskVolumes)) return rc;
+    if (const SsRc rc = ssTableRc(HERE, failed)) return rc;
     if (access == VolumeAccess::destroyed && volume.pool > 0) {
         BvStatus map{};
         if (const SsRc rc = mapOf(txn, volume.id, map)) return rc;
@@ -175,7 +175,7 @@ SsRc ssSetVolPending(TmTxnDesc* txn, const PoolVolume& volume)
     if (row.access != VolumeAccess::destroyed)
         if (const SsRc rc = update(txn, volume, VolumeAccess::readOnly)) return rc;
     row.awaitsShredding = 1;
-    return ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding), DIAG_TB_UPDATE, diskVolumes);
+    return ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding));
 }
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
@@ -216,7 +216,7 @@ static SsRc describePool(TmTxnDesc* txn, std::int32_t pool, SpaceStatus& status)
     }
     status = {pages / pagesInMegabyte, ssPercent(used, pages), ssPercent(writableUsed, writablePages),
               writablePages / pagesInMegabyte};
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, diskVolumes);
+    return ssTableRc(HERE, rc);
 }
 
 static std::string fullName(const StoragePool&, const std::string& volume) { return psInInstance(volume); }

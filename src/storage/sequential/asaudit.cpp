@@ -338,14 +338,14 @@ int asAuditSpace(AuditControl& control, const SsIsOwned& isOwned)
 static SsRc dropAssignment(TmTxnDesc* txn, const SequentialVolume& row)
 {
     const TbRc rc = volumeAssignments.remove(txn, asAssignmentOf(row));
-    return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc, DIAG_TB_DELETE, volumeAssignments);
+    return rc == tbNotFound ? ssOk : ssTableRc(HERE, rc);
 }
 
 static SsRc findSegments(TmTxnDesc* txn, std::uint32_t volume, OnVolume& found)
 {
     TbRc rc;
     for (const SequentialSegment& segment : sequentialSegments.scan(txn, rc, volume)) found.add(segment);
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments);
+    return ssTableRc(HERE, rc);
 }
 
 // Claims the volume and its segments.

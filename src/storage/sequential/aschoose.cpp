@@ -105,7 +105,7 @@ SsRc Choice::takeFullest()
         if (cluster.isOn && !cluster.isOn(one.id)) continue;
         if (const SsRc failed = take(one.id); failed != ssNoVol) return failed;
     }
-    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
+    return rc ? ssTableRc(HERE, rc) : ssNoVol;
 }
 
 SsRc Choice::takeLeastFilled(bool isEmpty)
@@ -116,7 +116,7 @@ SsRc Choice::takeLeastFilled(bool isEmpty)
         if (isEmpty && chosen.volumes.count(one.id)) continue;
         if (const SsRc failed = take(one.id); failed != ssNoVol) return failed;
     }
-    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments) : ssNoVol;
+    return rc ? ssTableRc(HERE, rc) : ssNoVol;
 }
 
 // Tries all volumes of the pool, since a scan of the assignments misses a row that is just being replaced.
@@ -125,7 +125,7 @@ SsRc Choice::takeAny()
     TbRc rc;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
         if (const SsRc failed = take(one.volume); failed != ssNoVol) return failed;
-    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : ssNoVol;
+    return rc ? ssTableRc(HERE, rc) : ssNoVol;
 }
 
 SsRc Choice::choose(const DevClass& devClass)

@@ -105,7 +105,7 @@ static SsRc findDue(std::int32_t pool, std::vector<std::uint32_t>& due)
         if (!hasCome(row.begin)) break;
         due.push_back(row.volume);
     }
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimPeriods);
+    return ssTableRc(HERE, rc);
 }
 
 // Extends a volume's retention. If the database and the volume's file have different dates, the later one counts.
@@ -159,7 +159,7 @@ static SsRc findOver(std::int32_t pool, OutStreamDesc* out, std::vector<std::uin
         if (!row.isEmpty && volumeNames.fetch(txn, name) == tbOk)
             outTextLogf(out, BF_EXPIRED_WORM_FILE_VOL_NOT_EMPTY, name.name);
     }
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, reclaimDeletes);
+    return ssTableRc(HERE, rc);
 }
 
 static SsRc deleteVolume(const StoragePool& pool, std::uint32_t id, OutStreamDesc* out, std::uint32_t& deleted)

@@ -183,12 +183,12 @@ SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uin
     AsRoom some = own, all = own;
     for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool.id, AsStatus::filling))
         if (const SsRc failed = addRoom(one.id, used, some)) return failed;
-    if (rc) return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
+    if (rc) return ssTableRc(HERE, rc);
     if (some.take(claim, bytes) == ssOk) return ssOk;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
         if (const SsRc failed = addRoom(one.volume, used, all)) return failed;
     busyVolume = all.busiest();
-    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, poolContents) : all.take(claim, bytes);
+    return rc ? ssTableRc(HERE, rc) : all.take(claim, bytes);
 }
 
 SsRc AsTxn::awaitRoom(std::int32_t pool)

@@ -229,7 +229,7 @@ SsRc asCheckEmptyVolumes(bool isStart)
         if (isStart && asCountsAsScratch(row)) asNoteScratch(row.pool, 1);
         asProtectVolume(row); // the server may have ended before protecting it
     }
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
+    return ssTableRc(HERE, rc);
 }
 
 static void checkAll() REQUIRES(mutex)

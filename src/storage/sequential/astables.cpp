@@ -98,7 +98,7 @@ SsRc asReplaceVolume(TmTxnDesc* txn, const SequentialVolume& old, const Sequenti
         &V::lastOfSideA, &V::isTwoSided, &V::attributes, &V::capacity, &V::timesBegun, &V::timesMounted,
         &V::pendingSince, &V::lastWrite, &V::lastRead, &V::location, &V::mediaDate, &V::mediaState, &V::beginReclaim,
         &V::endReclaim);
-    if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
+    if (const SsRc rc = ssTableRc(HERE, failed)) return rc;
     if (const SsRc rc = asRemoveDates(txn, old)) return rc;
     if (const SsRc rc = asInsertDates(txn, changed)) return rc;
     const SsRc rc = ssRemove(txn, volumeAssignments, asAssignmentOf(old));

@@ -21,7 +21,7 @@ SsRc asNoteHistory(TmTxnDesc* txn, VolHistType type, const SequentialVolume& vol
     entry.type = type;
     entry.volume = volume.name;
     entry.deviceClass = ssClassName(txn, volume.classId);
-    return ssTableRc(HERE, icInsertVolHist(txn, entry), DIAG_TB_INSERT, volumeHistory);
+    return ssTableRc(HERE, icInsertVolHist(txn, entry));
 }
 
 static const PvrTypeRow* typeOf(std::uint32_t classId, DevClassPointer& devClass)
@@ -121,7 +121,7 @@ static SsRc checkEmpty(TmTxnDesc* txn, std::uint32_t volume)
     SequentialSegment segment;
     const TbRc rc = sequentialSegments.first(txn, segment, volume);
     if (rc == tbNotFound) return ssOk;
-    return rc ? ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialSegments) : ssVolHasData;
+    return rc ? ssTableRc(HERE, rc) : ssVolHasData;
 }
 
 static SsRc deleteVolume(TmTxnDesc* txn, const PoolVolume& volume)
@@ -174,7 +174,7 @@ static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const TbRc failed = sequentialVolumes.update(txn, row, &SequentialVolume::access, &SequentialVolume::hasErrors,
                                                  &SequentialVolume::location, &SequentialVolume::mediaDate,
                                                  &SequentialVolume::mediaState);
-    if (const SsRc rc = ssTableRc(HERE, failed, DIAG_TB_UPDATE, sequentialVolumes)) return rc;
+    if (const SsRc rc = ssTableRc(HERE, failed)) return rc;
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     const bool goes = isToGo(old, row);
@@ -258,7 +258,7 @@ SsRc asListContents(std::uint32_t classId, std::vector<AsVolumeContent>& volumes
         if (row.classId == classId)
             volumes.push_back({row.id, row.name, row.position.value_or(""), row.written, used.count(row.id) != 0,
                                row.status == AsStatus::pending, row.lastWrite.value_or(noDate)});
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, sequentialVolumes);
+    return ssTableRc(HERE, rc);
 }
 
 static constexpr double bytesInMegabyte = 1 << 20;
@@ -381,7 +381,7 @@ static SsRc measureTapes(TmTxnDesc* txn, std::int32_t pool, std::uint64_t& bytes
         count++;
     }
     bytes = count ? sum / count : 0;
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
+    return ssTableRc(HERE, rc);
 }
 
 // Adds up the space of the pool's volumes. `each`: the assumed capacity of a volume that is not full; 0: its own.
@@ -394,7 +394,7 @@ static SsRc addUp(TmTxnDesc* txn, std::int32_t pool, std::uint64_t each, Sums& s
         if (each) row.capacity = each;
         add(sums, row);
     }
-    return ssTableRc(HERE, rc, DIAG_TB_FETCH, volumeAssignments);
+    return ssTableRc(HERE, rc);
 }
 
 static SsRc describePool(TmTxnDesc* txn, std::int32_t id, SpaceStatus& status)

@@ -3,7 +3,6 @@
 #include "device/mms/mms_private.h"
 #include "kernel/options.h"
 #include "messages/device.h"
-#include "messages/output.h"
 #include "output/stream.h"
 
 static constexpr const char* libraryKeywords[] = {"ACSID", "SHARED", "AUTOLABEL", "RESETDRIVES"};
@@ -100,9 +99,7 @@ static MmsRc unlockVolumes(const std::string& library)
     Library row{library};
     if (const MmsRc rc = mmsFetchLibrary(txn, row)) return rc;
     row.leavesUnlocked = 1;
-    if (const MmsRc rc =
-            mmsTableRc(HERE, libraries.update(txn, row, &Library::leavesUnlocked), DIAG_TB_UPDATE, libraries))
-        return rc;
+    if (const MmsRc rc = mmsTableRc(HERE, libraries.update(txn, row, &Library::leavesUnlocked))) return rc;
     return txn.end() == tmOk ? mmsOk : mmsInternal;
 }
 
