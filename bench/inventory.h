@@ -4,9 +4,9 @@
 
 #include <cstdio>
 
+#include "accounts/node.h"
+#include "accounts/settings.h"
 #include "bench.h"
-#include "command/admnode.h"
-#include "command/admsettings.h"
 #include "inventory/im.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"

@@ -5,8 +5,8 @@
 
 #include <cstdio>
 
+#include "accounts/accounts.h"
 #include "bench.h"
-#include "command/admdirectory.h"
 #include "policy/pmdomain.h"
 #include "policy/pmset.h"
 #include "support/commit.h"

@@ -56,7 +56,7 @@ for keyword in sorted(set(re.findall(r"(?:^|[\t ])-?([A-Z]\w*)/\d+=", operands, 
         faults.append(f"No command reads the operand {keyword}.")
 
 # Each bit of the function map that the source knows has a row in the page for those who build peers.
-names = (source / "command/peer.h").read_text().split("enum Capability")[1].split("};")[0]
+names = (source / "accounts/peer.h").read_text().split("enum Capability")[1].split("};")[0]
 page = (source.parent / "docs/protocol.md").read_text().split("\n## Functions\n")[1].split("\n## ")[0]
 named = set(re.findall(r" = (\d+),", names))
 told = set(re.findall(r"\d+", " ".join(re.findall(r"^\| ([\d, ]+) \|", page, re.M))))

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "command/admchange.h"
-#include "command/admsettings.h"
+#include "accounts/settings.h"
+#include "command/change.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

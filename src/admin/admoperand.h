@@ -1,7 +1,7 @@
 // Operands that several commands take.
 #pragma once
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "command/operands.h"
 
 // Refuses further words after name and password. The message does not show them.

@@ -1,7 +1,7 @@
 // Table cells that several queries have in common.
 #include "admin/admquery.h"
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "messages/output.h"
 #include "messages/policy.h"
 

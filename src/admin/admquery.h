@@ -5,7 +5,7 @@
 #include <span>
 #include <vector>
 
-#include "command/admnames.h"
+#include "command/names.h"
 #include "output/table.h"
 
 enum AdmShownIn : unsigned { inStandard = 1, inDetailed = 2, inGui = 4, inLong = 6, inAll = 7 };

@@ -1,6 +1,6 @@
 #include "admin/fsnames.h"
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/convert.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"

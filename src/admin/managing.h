@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "config/cctables.h"
 #include "output/table.h"
+#include "profiles/cctables.h"
 
 Cell ccProfilesOf(CcType type, const std::string& name); // empty: the object was defined on this server

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <limits>
 
+#include "accounts/settings.h"
 #include "admin/sqltables.h"
-#include "command/admsettings.h"
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "sql/sqldate.h"

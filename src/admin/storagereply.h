@@ -2,7 +2,7 @@
 #pragma once
 
 #include "bitfile/bf.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "storage/ss.h"
 
 // Reports a result, with the command's own message if `replies` has one.

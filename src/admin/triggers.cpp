@@ -1,6 +1,6 @@
 #include "admin/triggers.h"
 
-#include "command/admlock.h"
+#include "accounts/lock.h"
 
 const Table<BackupTrigger> backupTriggers{"Triggers",
                                           1,

@@ -1,8 +1,8 @@
 // The audit of collocation groups.
+#include "accounts/accounts.h"
+#include "accounts/admin.h"
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfcollgrp.h"
-#include "command/admadmin.h"
-#include "command/admdirectory.h"
 #include "messages/bitfile.h"
 
 namespace

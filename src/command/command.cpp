@@ -3,15 +3,16 @@
 
 #include <algorithm>
 
-#include "command/admadmin.h"
-#include "command/admchange.h"
-#include "command/admdate.h"
-#include "command/admtxn.h"
+#include "accounts/accounts.h"
+#include "accounts/admin.h"
+#include "accounts/serverdate.h"
 #include "command/autorefresh.h"
+#include "command/change.h"
 #include "command/commandtable.h"
 #include "command/halt.h"
 #include "command/operands.h"
 #include "command/queryright.h"
+#include "command/txn.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/options.h"
@@ -295,7 +296,8 @@ AdmRc admCommand(AdmCmdDesc& cmd)
     const bool isApart = standsApart(cmd);
     if (!isApart)
         if (const AdmRc rc = admJoinTxn(cmd)) return rc;
-    const AdmSight sight(cmd.session->txn);
+    const std::shared_ptr<const AdmCmdTxn> txn = cmd.session->txn; // lives on when the command ends it
+    const AdmSight sight(txn ? static_cast<TmTxnDesc*>(*txn) : nullptr);
     const AdmRc rc = run(cmd, command);
     return isApart ? rc : admLeaveTxn(cmd, rc);
 }

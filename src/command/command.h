@@ -6,19 +6,13 @@
 #include <string_view>
 #include <vector>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "command/rc.h"
+#include "kernel/commandwords.h"
 
 class AdmCmdTxn;
 class OutStreamDesc;
 struct AdmSqlSession;
-
-// A word of a command as it was typed, without its quotes. KEYWORD=value is one token.
-struct AdmToken {
-    std::string text;
-    std::string value;
-    bool isKeyword = false;
-};
 
 // The state of a session between its commands. The commands of a session run one at a time.
 struct AdmSessionState {
@@ -39,13 +33,6 @@ struct AdmCmdDesc {
     bool isRegistration = false;  // the administrator is another server, which may only define itself
     std::shared_ptr<AdmSessionState> session = std::make_shared<AdmSessionState>();
 };
-
-inline constexpr int admCommandLimit = 1500; // in characters; quotes and repeated blanks do not count
-enum class TokenRc { ok, noClosingQuote, missingValue, missingKeyword, tooLong, tooManyTokens };
-
-// Splits a command line. Of a SELECT statement only the first word is a token.
-TokenRc admTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens);
-std::string admQuote(std::string_view text, char quote = '"'); // makes the text one word of a command
 
 // Runs one command line.
 AdmRc admCommand(AdmCmdDesc& cmd);

@@ -5,9 +5,10 @@
 #include <charconv>
 #include <map>
 
-#include "command/adm_private.h"
-#include "command/admadmin.h"
+#include "accounts/accounts_private.h"
+#include "accounts/admin.h"
 #include "command/commandinfo.h"
+#include "command/mask.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"

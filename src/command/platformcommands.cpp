@@ -1,6 +1,6 @@
 // SHOW commands for threads, memory, mutexes, paths and the like.
-#include "command/admadmin.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/settings.h"
 #include "command/command.h"
 #include "kernel/paths.h"
 #include "kernel/pkmem.h"

@@ -3,6 +3,6 @@
 
 #include <string_view>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 
 [[nodiscard]] AdmAnswer admMayQuery(std::string_view administrator);

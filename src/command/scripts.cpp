@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <set>
 
-#include "command/admlock.h"
+#include "accounts/lock.h"
 #include "command/command.h"
 #include "kernel/strings.h"
 #include "platform/mutex.h"

@@ -6,9 +6,9 @@
 #include <string_view>
 #include <vector>
 
-#include "command/admanswer.h"
-#include "command/admmanaged.h"
-#include "command/admtables.h"
+#include "accounts/answer.h"
+#include "accounts/managed.h"
+#include "accounts/tables.h"
 #include "command/scriptline.h"
 
 inline constexpr std::size_t longestScriptName = 30, longestScriptCommand = 1500;

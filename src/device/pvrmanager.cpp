@@ -6,7 +6,7 @@
 #include <list>
 #include <set>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsshared.h"
 #include "device/pvr.h"

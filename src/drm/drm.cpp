@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 
 const Table<Machine> machines{"DRM.Machine.Definition",
                               5,

@@ -2,8 +2,8 @@
 // media that help to rebuild them. A change locks all of these tables.
 #pragma once
 
-#include "command/admanswer.h"
-#include "command/drmsettings.h"
+#include "accounts/answer.h"
+#include "accounts/drmsettings.h"
 
 struct Machine {
     std::uint16_t priority = 50; // the members up to `name` are the key

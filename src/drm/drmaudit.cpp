@@ -3,8 +3,8 @@
 
 #include <map>
 
-#include "command/admdirectory.h"
-#include "command/drmsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/drmsettings.h"
 #include "db/audittables.h"
 #include "drm/drm.h"
 #include "messages/drm.h"

@@ -1,5 +1,5 @@
 // Parts of a recovery plan that people read: its description, what the recovery needs, and the server's machine.
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/db.h"
 #include "db/icvolhist.h"
 #include "drm/drmmedia.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "command/admdate.h"
-#include "command/admnames.h"
-#include "command/admtxn.h"
+#include "accounts/serverdate.h"
+#include "command/names.h"
+#include "command/txn.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "messages/drm.h"

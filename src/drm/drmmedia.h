@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "command/drmsettings.h"
+#include "accounts/drmsettings.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/pvrclass.h"

@@ -1,7 +1,7 @@
 // Storage pools and volumes, and the stanzas that restore them.
 #include <sstream>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "command/command.h"
 #include "device/mms/mms.h"
 #include "device/pvrclass.h"

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "command/admdate.h"
-#include "command/admsettings.h"
+#include "accounts/serverdate.h"
+#include "accounts/settings.h"
 #include "drm/drmplan.h"
 #include "drm/drmremote.h"
 #include "kernel/paths.h"

@@ -8,8 +8,8 @@
 #include <algorithm>
 #include <map>
 
+#include "accounts/accounts.h"
 #include "bitfile/bfquery.h"
-#include "command/admdirectory.h"
 #include "db/icvolhist.h"
 #include "device/pvrblock.h"
 #include "drm/drmplan.h"

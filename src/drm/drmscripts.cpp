@@ -1,8 +1,8 @@
 // The stanzas that bring the server itself back: the files that it starts with, its log and database, and the scripts.
-#include "command/optionfile.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "drm/drmplan.h"
+#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"

@@ -1,5 +1,5 @@
 // How exports and imports are cancelled, and what they report during their work and at the end.
-#include "command/actsummary.h"
+#include "accounts/actsummary.h"
 #include "export/xi_private.h"
 #include "export/xisessions.h"
 #include "kernel/strings.h"

@@ -1,7 +1,7 @@
 #include "export/xidefinitions.h"
 
-#include "command/admmask.h"
 #include "command/command.h"
+#include "command/mask.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "schedule/cswords.h"

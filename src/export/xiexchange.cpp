@@ -2,11 +2,11 @@
 // as output of queries, and all else as verbs made from the records of a usual export.
 #include "export/xiexchange.h"
 
-#include "command/admadmin.h"
-#include "command/admnames.h"
-#include "command/admrights.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/settings.h"
+#include "command/names.h"
 #include "command/operands.h"
+#include "command/rights.h"
 #include "export/xiexportdefs.h"
 #include "export/xiupload.h"
 #include "inventory/imaccess.h"

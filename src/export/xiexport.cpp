@@ -1,5 +1,5 @@
 // The process of an export. Its stream has a header, the definitions, the file data if that is wanted, and a trailer.
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "export/xiexportdefs.h"
 #include "export/xisessions.h"
 #include "kernel/pattern.h"

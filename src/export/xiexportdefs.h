@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "command/admtables.h"
+#include "accounts/tables.h"
 #include "export/xi_private.h"
 #include "export/xidefinitions.h"
 #include "messages/export.h"

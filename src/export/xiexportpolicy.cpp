@@ -1,5 +1,5 @@
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "accounts/node.h"
+#include "command/names.h"
 #include "export/xiexportdefs.h"
 #include "policy/pmtables.h"
 #include "schedule/cstables.h"

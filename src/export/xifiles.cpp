@@ -2,8 +2,8 @@
 #include <array>
 #include <set>
 
+#include "accounts/node.h"
 #include "bitfile/bfgenset.h"
-#include "command/admnode.h"
 #include "export/xichoose.h"
 #include "export/xiobjects.h"
 #include "inventory/imgroups.h"

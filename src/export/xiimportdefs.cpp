@@ -1,7 +1,7 @@
 #include "export/xiimportdefs.h"
 
-#include "command/admnames.h"
-#include "command/admproxy.h"
+#include "accounts/proxy.h"
+#include "command/names.h"
 #include "messages/export.h"
 #include "output/outmsg.h"
 #include "policy/pmset.h"

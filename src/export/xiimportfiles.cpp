@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "accounts/node.h"
 #include "bitfile/bfquery.h"
-#include "command/admnode.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"
 #include "inventory/imlonginfo.h"

@@ -1,5 +1,5 @@
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "export/xiimportdefs.h"
 #include "kernel/convert.h"
 #include "kernel/crypt.h"

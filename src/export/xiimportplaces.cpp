@@ -1,7 +1,7 @@
 // Where imported files go: defines filespaces and their access rules, and finds the filespace and policy of a file.
 #include <algorithm>
 
-#include "command/admtables.h"
+#include "accounts/tables.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imaccess.h"
 #include "inventory/imfs.h"

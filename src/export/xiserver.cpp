@@ -1,6 +1,6 @@
 // Exports to another server. The exporting side sends a stream of records.
-#include "command/admadmin.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/settings.h"
 #include "export/xi_private.h"
 #include "export/xiobjects.h"
 #include "export/xisessions.h"

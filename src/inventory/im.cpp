@@ -1,5 +1,4 @@
 // The start of the inventory, the display of its state, and the range set by SET OBJECTRANGE.
-#include "command/optionchange.h"
 #include "db/tbanswer.h"
 #include "inventory/im_private.h"
 #include "inventory/imexpire.h"
@@ -7,6 +6,7 @@
 #include "inventory/imrestore.h"
 #include "inventory/imupgrade.h"
 #include "kernel/format.h"
+#include "kernel/optionchange.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
 #include "output/stream.h"

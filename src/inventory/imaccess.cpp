@@ -1,7 +1,7 @@
 // Access rules. A change locks all rules of a node exclusively until its transaction ends.
 #include "inventory/imaccess.h"
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imlongtext.h"

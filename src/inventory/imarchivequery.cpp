@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "command/admnode.h"
-#include "command/admsettings.h"
+#include "accounts/node.h"
+#include "accounts/settings.h"
 #include "inventory/imaccess.h"
 #include "inventory/imdescription.h"
 #include "inventory/imfs.h"

@@ -1,7 +1,7 @@
 // Stores new versions of backups. A new version replaces the active one, which becomes inactive.
 #include <algorithm>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"

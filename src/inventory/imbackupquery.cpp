@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "accounts/node.h"
 #include "bitfile/bforders.h" // the order in which clients fetch files
-#include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"

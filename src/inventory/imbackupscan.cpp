@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "kernel/pattern.h"

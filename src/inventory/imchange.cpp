@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "command/admdate.h"
+#include "accounts/serverdate.h"
 #include "inventory/im_private.h"
 #include "inventory/imlongname.h"
 #include "messages/command.h"

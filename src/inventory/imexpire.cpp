@@ -4,9 +4,9 @@
 
 #include <array>
 
-#include "command/actsummary.h"
-#include "command/admdate.h"
-#include "command/admnode.h"
+#include "accounts/actsummary.h"
+#include "accounts/node.h"
+#include "accounts/serverdate.h"
 #include "command/outcome.h"
 #include "db/buf.h"
 #include "db/db.h"

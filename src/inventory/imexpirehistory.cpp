@@ -3,7 +3,7 @@
 
 #include <set>
 
-#include "command/drmsettings.h"
+#include "accounts/drmsettings.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h" // the volumes' device classes
 #include "inventory/im_private.h"

@@ -5,7 +5,7 @@
 #include <array>
 #include <set>
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "db/audit.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"

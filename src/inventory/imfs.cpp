@@ -1,7 +1,7 @@
 // Definition and changes of single filespaces. Their names have a table of their own; both rows are changed together.
 #include "inventory/imfs.h"
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/im_private.h"
 #include "inventory/imvfs.h"
 #include "kernel/unicode.h"

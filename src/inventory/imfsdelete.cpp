@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "db/table.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"

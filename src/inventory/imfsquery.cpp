@@ -1,7 +1,7 @@
 // Queries on the filespaces of a node, and on what they contain.
 #include <array>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "kernel/pattern.h"

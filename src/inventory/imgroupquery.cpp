@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/im_private.h"
 #include "inventory/imlonginfo.h"
 #include "kernel/pattern.h"

@@ -1,7 +1,7 @@
 // The rules of expiration. Anything that cannot be determined is a failure, and the object is kept.
 #include "inventory/imqualify.h"
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "inventory/imimport.h"

@@ -1,8 +1,8 @@
 // The list of files that a faulty reclamation may have damaged. Names are only for display and selection.
 #include "inventory/imreclaim.h"
 
+#include "accounts/node.h"
 #include "bitfile/bfreclaim.h" // files damaged by reclamation
-#include "command/admnode.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
 #include "inventory/imfs.h"

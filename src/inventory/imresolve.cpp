@@ -1,7 +1,7 @@
 // Names and versions of objects, for messages.
 #include "inventory/imresolve.h"
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imlongname.h"

@@ -1,9 +1,9 @@
 // Retention and hold of archives.
 #include "inventory/imretention.h"
 
-#include "command/admdate.h"
-#include "command/admnode.h"
-#include "command/admsettings.h"
+#include "accounts/node.h"
+#include "accounts/serverdate.h"
+#include "accounts/settings.h"
 #include "inventory/im_private.h"
 #include "inventory/imresolve.h"
 #include "messages/inventory.h"

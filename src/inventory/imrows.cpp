@@ -1,5 +1,5 @@
 // Deletes the rows of one object.
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "db/icvolhist.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"

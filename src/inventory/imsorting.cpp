@@ -2,7 +2,7 @@
 // the last transaction.
 #include "inventory/imsorting.h"
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "db/tmwaits.h"
 #include "inventory/im_private.h"
 #include "inventory/imdescription.h"

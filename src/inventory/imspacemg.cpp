@@ -1,5 +1,5 @@
 // Space-managed files, which were migrated from clients. Clients identify them by external ids.
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "inventory/im_private.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"

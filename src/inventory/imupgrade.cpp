@@ -1,7 +1,7 @@
 // Upgrades databases of older releases.
 #include "inventory/imupgrade.h"
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"

@@ -1,7 +1,7 @@
 // Virtual filespaces. Changes lock the node until the transaction ends.
 #include "inventory/imvfs.h"
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/im_private.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"

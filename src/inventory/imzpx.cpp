@@ -1,7 +1,7 @@
 // Finds out whether EBCDIC names must be converted.
 #include "inventory/imzpx.h"
 
-#include "command/admtables.h"
+#include "accounts/tables.h"
 #include "inventory/imtables.h"
 #include "output/outmsg.h"
 

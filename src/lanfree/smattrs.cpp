@@ -1,7 +1,7 @@
 // What a storage agent asks its server about nodes and administrators, and tells it about their sessions.
 #include "lanfree/smremote.h"
 
-#include "command/admremote.h"
+#include "accounts/agentserver.h"
 #include "lanfree/dbsession.h"
 #include "output/outmsg.h"
 #include "session/agentattr.h"

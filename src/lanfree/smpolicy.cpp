@@ -4,7 +4,7 @@
 
 #include <unordered_map>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "lanfree/dbsession.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"

@@ -2,7 +2,7 @@
 // turn, and the verbs tell whose turn it is.
 #include <map>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/options.h"
 #include "lanfree/agentdata.h"
 #include "messages/lanfree.h"

@@ -2,13 +2,13 @@
 #include <deque>
 #include <utility>
 
-#include "command/admres.h"
 #include "kernel/options.h"
 #include "lanfree/dbsession.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
+#include "session/resourcewait.h"
 #include "session/smcancel.h"
 #include "session/smmonitor.h"
 #include "session/verbs/verbs.h"

@@ -1,8 +1,8 @@
 // The server's transactions and locks, as its storage agent uses them.
-#include "command/admres.h"
 #include "lanfree/dbsession.h"
 #include "lanfree/smremote_private.h"
 #include "output/trace.h"
+#include "session/resourcewait.h"
 #include "session/verbs/verbs.h"
 
 namespace

@@ -8,12 +8,12 @@
 #include <tuple>
 #include <unordered_set>
 
+#include "accounts/actsummary.h"
+#include "accounts/node.h"
+#include "accounts/settings.h"
 #include "bitfile/bfgenset.h"
 #include "bitfile/bforders.h"
 #include "bitfile/bfquery.h"
-#include "command/actsummary.h"
-#include "command/admnode.h"
-#include "command/admsettings.h"
 #include "db/icvolhist.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imdelete.h"

@@ -1,8 +1,8 @@
 // The thread that begins migrations and reclamations automatically.
 #include <map>
 
+#include "accounts/serverdate.h"
 #include "bitfile/bfcopy.h"
-#include "command/admdate.h"
 #include "kernel/options.h"
 #include "kernel/pkworker.h"
 #include "messages/bitfile.h"

@@ -2,10 +2,10 @@
 
 #include <deque>
 
+#include "accounts/actsummary.h"
+#include "accounts/node.h"
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfquery.h"
-#include "command/actsummary.h"
-#include "command/admnode.h"
 #include "inventory/imfs.h"
 #include "inventory/imresolve.h"
 #include "inventory/imrestore.h"

@@ -2,7 +2,7 @@
 // that no data moves to a volume that is emptied later.
 #include "movement/nodemove.h"
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/imresolve.h"
 #include "kernel/format.h"
 #include "messages/bitfile.h"

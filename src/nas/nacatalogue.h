@@ -7,7 +7,7 @@
 //     return naReplace(txn, administrator, path);
 #pragma once
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "db/table.h"
 #include "kernel/message.h"
 #include "nas/na.h"

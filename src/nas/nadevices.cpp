@@ -1,6 +1,6 @@
 // Loads paths and data movers at the start, and answers libraries that ask for the devices of drives and changers.
+#include "accounts/admin.h"
 #include "bitfile/bfremote.h"
-#include "command/admadmin.h"
 #include "device/mms/mms.h"
 #include "device/pvrlanfree.h"
 #include "device/scsi/scsirequest.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cerrno>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "device/mms/mms.h"
 #include "device/scsi/scsidevice.h"
 #include "kernel/options.h"

@@ -1,6 +1,6 @@
 // Data movers, and the lock and the results that they share with paths.
-#include "command/admadmin.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/settings.h"
 #include "db/tbanswer.h"
 #include "db/tm.h"
 #include "kernel/admavail.h"

@@ -1,8 +1,8 @@
 // Finds and changes paths.
 #include <set>
 
-#include "command/admadmin.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/settings.h"
 #include "command/command.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"

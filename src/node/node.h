@@ -14,8 +14,8 @@
 #include <span>
 #include <string>
 
+#include "accounts/answer.h"
 #include "bitfile/bf.h"
-#include "command/admanswer.h"
 #include "db/tm.h"
 #include "inventory/imchange.h"
 #include "inventory/imfsdelete.h"

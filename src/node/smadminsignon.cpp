@@ -1,7 +1,7 @@
 // A client signs on as an administrator within its session, to use the administrator's rights over its node.
-#include "command/admadmin.h"
-#include "command/admproxy.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/proxy.h"
+#include "accounts/settings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/session.h"

@@ -1,10 +1,10 @@
 #include "node/smagentsend.h"
 
-#include "command/admres.h"
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "node/smagent.h"
 #include "session/data/smdata.h"
+#include "session/resourcewait.h"
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "inventory/imaccess.h"
 
 bool AskedNode::shows(std::uint32_t fs) const

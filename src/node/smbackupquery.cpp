@@ -1,7 +1,7 @@
 // Queries of backups, by many conditions or by group.
 #include "node/smbackupquery.h"
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/imgroupquery.h"
 #include "messages/session.h"
 #include "node/smaskednode.h"

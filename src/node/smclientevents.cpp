@@ -3,7 +3,7 @@
 #include <charconv>
 #include <utility>
 
-#include "command/eventrules.h"
+#include "accounts/eventrules.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/node.h"

@@ -1,9 +1,9 @@
 // Queries of a file server's file systems and virtual filespaces, and of the nodes that an administrator may manage.
 #include "node/smfilers.h"
 
-#include "command/admadmin.h"
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "accounts/admin.h"
+#include "accounts/node.h"
+#include "command/names.h"
 #include "inventory/imvfs.h"
 #include "messages/node.h"
 #include "messages/session.h"

@@ -1,5 +1,5 @@
 // The filespaces of a client, which usually has one for each of its file systems.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/imfs.h"
 #include "inventory/imfsverb.h"
 #include "inventory/imrestore.h"

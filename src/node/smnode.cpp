@@ -1,7 +1,6 @@
 // The loop of a client node's session: a verb that fits the state of the session goes to its handler.
 #include <map>
 
-#include "command/admres.h"
 #include "db/tmwaits.h"
 #include "device/pvr.h"
 #include "messages/output.h"
@@ -15,6 +14,7 @@
 #include "output/outmsg.h"
 #include "platform/point.h"
 #include "session/data/smdata.h"
+#include "session/resourcewait.h"
 #include "session/signon/smkind.h"
 
 // ---- Verbs ---------------------------------------------------------------------------------------------------------

@@ -1,9 +1,9 @@
 // Queries about nodes: their policy, their definitions, and their unfinished restores.
 #include "node/smnodequery.h"
 
+#include "accounts/admin.h"
 #include "bitfile/bfagent.h"
-#include "command/admadmin.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "db/tm.h"
 #include "inventory/imfs.h"
 #include "inventory/imrestore.h"

@@ -1,5 +1,5 @@
 // Deletions of stored objects by their ids.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
 #include "kernel/bytes.h"

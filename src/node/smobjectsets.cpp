@@ -1,5 +1,5 @@
 // Queries on backup sets.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/imarchivequery.h"
 #include "inventory/imobjectset.h"
 #include "kernel/pattern.h"

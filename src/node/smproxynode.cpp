@@ -1,6 +1,6 @@
 #include "node/smproxynode.h"
 
-#include "command/admproxy.h"
+#include "accounts/proxy.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/session.h"

@@ -1,7 +1,7 @@
 // Answers queries about proxy nodes, and stores the addresses where clients listen for work.
-#include "command/admacceptor.h"
-#include "command/admdirectory.h"
-#include "command/admproxy.h"
+#include "accounts/accounts.h"
+#include "accounts/clientacceptor.h"
+#include "accounts/proxy.h"
 #include "kernel/strings.h"
 #include "node/node.h"
 #include "session/signon/smkind.h"

@@ -6,7 +6,7 @@
 // The process goes on when the session has ended, and other sessions can ask for its progress.
 #include <algorithm>
 
-#include "command/actsummary.h"
+#include "accounts/actsummary.h"
 #include "messages/kernel.h"
 #include "messages/session.h"
 #include "node/smfilers.h"

@@ -1,5 +1,5 @@
 // The verbs for schedules.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/export.h"

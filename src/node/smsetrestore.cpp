@@ -1,8 +1,8 @@
 // Restores from backup sets, and the list of the filespaces in a set.
 #include <set>
 
+#include "accounts/node.h"
 #include "bitfile/bfgenset.h"
-#include "command/admnode.h"
 #include "inventory/imarchivequery.h"
 #include "inventory/imlock.h"
 #include "inventory/imobjectset.h"

@@ -1,6 +1,6 @@
 // The client options that administrators have set for a node, and the key of a server that keeps its data here.
-#include "command/admnode.h"
-#include "command/clientoptions.h"
+#include "accounts/clientoptions.h"
+#include "accounts/node.h"
 #include "node/node.h"
 #include "session/signon/smkind.h"
 

@@ -3,7 +3,6 @@
 #include <map>
 
 #include "bitfile/bfagent.h"
-#include "command/admres.h"
 #include "db/db.h"
 #include "device/pvrlanfree.h"
 #include "messages/lanfree.h"
@@ -11,6 +10,7 @@
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "session/resourcewait.h"
 #include "session/verbs/verbs.h"
 #include "storage/sequential/aslfstore.h"
 

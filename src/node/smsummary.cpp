@@ -1,9 +1,9 @@
 // A client reports in one of its sessions what all of them have done. That session writes the summary.
 #include "node/smsummary.h"
 
-#include "command/actsummary.h"
-#include "command/admnode.h"
-#include "command/admsettings.h"
+#include "accounts/actsummary.h"
+#include "accounts/node.h"
+#include "accounts/settings.h"
 #include "kernel/options.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"

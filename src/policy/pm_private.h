@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "policy/pmdomain.h"
 #include "policy/policy.h"
 

@@ -3,8 +3,8 @@
 
 #include <tuple>
 
-#include "command/admadmin.h"
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
+#include "accounts/admin.h"
 #include "messages/policy.h"
 #include "policy/pm_private.h"
 #include "policy/policypools.h"

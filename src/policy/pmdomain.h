@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 
 class TmTxnDesc;
 

@@ -1,5 +1,5 @@
 // The policy with which every server begins.
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "policy/pm_private.h"
 
 static constexpr const char* standard = "STANDARD"; // the name of the domain, its set and its class

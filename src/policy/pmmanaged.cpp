@@ -1,7 +1,7 @@
 // Sends and receives managed domains. When a received domain replaces an older one, the active policy set stays.
 #include "policy/pmmanaged.h"
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "command/operands.h"
 #include "messages/policy.h"
 #include "output/outmsg.h"

@@ -1,7 +1,7 @@
 // Policy domains that a configuration manager sends to managed servers. A managed server takes them over as drafts.
 #pragma once
 
-#include "command/admmanaged.h"
+#include "accounts/managed.h"
 #include "policy/pmset.h"
 #include "policy/pmverbs.h"
 

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 
 class TmTxnDesc;
 struct PolicyDomain;

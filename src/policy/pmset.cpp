@@ -1,7 +1,7 @@
 // Copies, deletes and activates policy.
 #include "policy/pmset.h"
 
-#include "command/admmanaged.h"
+#include "accounts/managed.h"
 #include "policy/pm_private.h"
 
 AdmAnswer pmLockDomain(TmTxnDesc* txn, std::string_view name, PolicyDomain& domain)

@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "policy/pmtables.h"
 
 // An import fills this set, which then becomes the active one.

@@ -4,7 +4,7 @@
 #include <functional>
 #include <string_view>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "db/tm.h"
 #include "kernel/date.h"
 #include "platform/clock.h"

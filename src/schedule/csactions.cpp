@@ -1,7 +1,7 @@
 #include "schedule/csactions.h"
 
-#include "command/admdate.h"
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
+#include "accounts/serverdate.h"
 #include "command/rc.h"
 #include "db/tmwaits.h"
 #include "kernel/pkthread.h"

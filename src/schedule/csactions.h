@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "schedule/cstables.h"
 
 [[nodiscard]] AdmAnswer csNextActionName(std::string& name); // a name that was never used before

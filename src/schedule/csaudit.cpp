@@ -1,8 +1,8 @@
 // Audits schedules. Schedules whose domain is gone and events whose node is gone are deleted.
 #include "schedule/csaudit.h"
 
-#include "command/admadmin.h"
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
+#include "accounts/admin.h"
 #include "db/audittables.h"
 #include "messages/schedule.h"
 #include "policy/pmtables.h"

@@ -2,7 +2,7 @@
 
 #include <atomic>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/device.h"

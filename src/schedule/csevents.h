@@ -6,7 +6,7 @@
 #include <tuple>
 #include <vector>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "kernel/message.h"
 #include "schedule/cstables.h"
 

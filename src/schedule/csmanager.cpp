@@ -4,9 +4,9 @@
 #include <memory>
 #include <set>
 
-#include "command/admadmin.h"
-#include "command/admdate.h"
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
+#include "accounts/admin.h"
+#include "accounts/serverdate.h"
 #include "command/command.h"
 #include "command/rc.h"
 #include "command/scripts.h"

@@ -1,7 +1,7 @@
 // Changes the nodes of schedules, and the plan. A node has at most one entry in the plan for each schedule.
 #include "schedule/csplan.h"
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "command/scripts.h"
 #include "schedule/cs_private.h"
 #include "schedule/csmanager.h"

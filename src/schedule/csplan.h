@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "schedule/cstables.h"
 
 // Locks that are held until the transaction ends: csLockSchedule for changes of a schedule or of its nodes,

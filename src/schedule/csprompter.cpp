@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "kernel/admavail.h"
 #include "kernel/pkthread.h"
 #include "messages/schedule.h"

@@ -1,7 +1,7 @@
 // Calls clients when one of their windows opens, instead of waiting until they ask.
 #pragma once
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "schedule/cstables.h"
 
 int csStartPrompter(); // 0, or -1: there is no thread

@@ -3,8 +3,8 @@
 
 #include <atomic>
 
-#include "command/admdate.h"
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
+#include "accounts/serverdate.h"
 #include "kernel/admavail.h"
 #include "kernel/numbers.h"
 #include "messages/schedule.h"

@@ -1,7 +1,7 @@
 // The settings of the scheduler: one row, with a copy in memory.
 #include "schedule/cssettings.h"
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
 #include "policy/pmdomain.h"

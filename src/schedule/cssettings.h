@@ -1,7 +1,7 @@
 // The settings for all schedules.
 #pragma once
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "schedule/cstables.h"
 
 // Start step, after policy: reads the settings. 0, or an error.

@@ -3,9 +3,9 @@
 #include <atomic>
 #include <utility>
 
-#include "command/admadmin.h"
-#include "command/admdate.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/serverdate.h"
+#include "accounts/settings.h"
 #include "command/command.h"
 #include "kernel/format.h"
 #include "kernel/pkthread.h"

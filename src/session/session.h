@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "command/peer.h"
+#include "accounts/peer.h"
 #include "kernel/date.h"
 #include "kernel/pkthread.h"
 #include "output/statistics.h"

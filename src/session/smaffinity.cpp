@@ -5,7 +5,7 @@
 #include <map>
 #include <utility>
 
-#include "command/actsummary.h"
+#include "accounts/actsummary.h"
 #include "kernel/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"

@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "command/admtables.h"
+#include "accounts/tables.h"
 #include "session/session.h"
 
 struct SessionTotals {

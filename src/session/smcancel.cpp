@@ -1,15 +1,15 @@
 // Cancels sessions. No mutex is held while a session's waits are ended.
 #include "session/smcancel.h"
 
-#include "command/admnode.h"
-#include "command/admres.h"
-#include "command/admsettings.h"
+#include "accounts/node.h"
+#include "accounts/settings.h"
 #include "db/tmwaits.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "process/media.h"
+#include "session/resourcewait.h"
 #include "session/signon/outbound.h"
 #include "session/sm_private.h"
 #include "session/smview.h"

@@ -1,8 +1,8 @@
 // The course of an inbound session: what the peer is and wants, whether it may come in, and then the sign-on.
 #include <new>
 
-#include "command/admadmin.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/settings.h"
 #include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/controls.h"

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "messages/lanfree.h"

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <utility>
 
-#include "command/admres.h"
 #include "db/tmwaits.h"
 #include "kernel/options.h"
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "process/process.h"
 #include "session/memtrend.h"
+#include "session/resourcewait.h"
 #include "session/sm_private.h"
 #include "session/smaffinity.h"
 #include "session/smcancel.h"

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "kernel/options.h"
 #include "output/trace.h"
 #include "platform/clock.h"

@@ -1,7 +1,7 @@
 // The table of all sessions, and the begin and end of each.
 #include <utility>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/admavail.h"
 #include "kernel/crypt.h"
 #include "kernel/options.h"

@@ -1,7 +1,7 @@
 #include "start/agentstart.h"
 
+#include "accounts/settings.h"
 #include "admin/deviceconfig/devconfig.h"
-#include "command/admsettings.h"
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "lanfree/dbsession.h"

@@ -3,7 +3,6 @@
 
 #include "bitfile/bfauditdb.h"
 #include "command/operands.h"
-#include "config/ccaudit.h"
 #include "db/audit.h"
 #include "device/mms/mmsaudit.h"
 #include "drm/drmaudit.h"
@@ -12,6 +11,7 @@
 #include "messages/command.h"
 #include "nas/naaudit.h"
 #include "policy/pmaudit.h"
+#include "profiles/ccaudit.h"
 #include "schedule/csaudit.h"
 #include "start/engine.h"
 #include "start/startmode.h"

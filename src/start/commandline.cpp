@@ -9,7 +9,7 @@
 #include "start/storageserver.h"
 #include "start/upgrade.h"
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "command/operands.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"

@@ -1,13 +1,13 @@
 // Starts the database engine in four steps: volumes, log, transactions, database.
 #include "start/engine.h"
 
-#include "command/admsettings.h"
-#include "command/optionchange.h"
-#include "command/optionfile.h"
+#include "accounts/settings.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/tm.h"
 #include "device/mms/mmsmounted.h"
+#include "kernel/optionchange.h"
+#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "log/log.h"
 #include "messages/start.h"

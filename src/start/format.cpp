@@ -2,9 +2,9 @@
 
 #include <charconv>
 
-#include "command/optionfile.h"
 #include "db/db.h"
 #include "db/tm.h"
+#include "kernel/optionfile.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "log/log.h"

@@ -4,9 +4,9 @@
 #include <cerrno>
 
 #include "admin/deviceconfig/devconfig.h"
-#include "command/optionfile.h"
 #include "kernel/admavail.h"
 #include "kernel/listfile.h"
+#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"

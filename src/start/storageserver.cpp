@@ -1,7 +1,7 @@
 #include "start/storageserver.h"
 
 #include "admin/deviceconfig/serversconfig.h"
-#include "command/optionfile.h"
+#include "kernel/optionfile.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "start/instance.h"

@@ -1,10 +1,10 @@
 // The start modes PREPAREDB and EXTRACTDB. EXTRACTDB repeats the checks of PREPAREDB.
 #include "start/upgrade.h"
 
+#include "accounts/settings.h"
+#include "accounts/tables.h"
 #include "admin/deviceconfig/devconfig.h"
-#include "command/admchange.h"
-#include "command/admsettings.h"
-#include "command/admtables.h"
+#include "command/change.h"
 #include "inventory/imtables.h"
 #include "inventory/imzpx.h"
 #include "kernel/listfile.h"

@@ -5,7 +5,7 @@
 #include <map>
 #include <set>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/bv.h"
 #include "db/tmwaits.h"
 #include "device/pvr.h"

@@ -4,7 +4,7 @@
 
 #include <set>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"

@@ -1,7 +1,7 @@
 // Defines, changes and deletes device classes. Each change locks the catalogue until the transaction ends.
 #include "storage/ssclass.h"
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/icvolhist.h"
 #include "device/tapetypes.h"
 #include "storage/sequential/assdstream.h"

@@ -1,7 +1,7 @@
 // Defines, changes, renames and deletes storage pools.
 #include <algorithm>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "device/pvrclass.h"
 #include "policy/pmpools.h"
 #include "storage/ss_private.h"

@@ -1,5 +1,5 @@
 // Checks whether a pool can have retention: only on FILE volumes, and on a server with archive retention protection.
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "messages/device.h"
 #include "platform/retention.h"
 #include "storage/ss_private.h"

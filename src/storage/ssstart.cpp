@@ -1,5 +1,5 @@
 // The start of the storage services. A new server gets the device class DISK and the three pools of its default policy.
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "session/assignid.h"
 #include "storage/disk/ds.h"
 #include "storage/sequential/as.h"

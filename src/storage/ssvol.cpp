@@ -1,7 +1,7 @@
 // Volumes in the catalogue: each has three rows, which are inserted and deleted together.
 #include <map>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/icvolhist.h"
 #include "device/pvrclass.h"
 #include "kernel/paths.h"

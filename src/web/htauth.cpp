@@ -4,8 +4,8 @@
 
 #include <map>
 
-#include "command/admaes.h"
-#include "command/admsettings.h"
+#include "accounts/aes.h"
+#include "accounts/settings.h"
 #include "db/tm.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 
 enum HtRc : int { // fixed
     htOk = 0,

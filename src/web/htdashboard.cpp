@@ -1,5 +1,5 @@
 // The first page: what an administrator asks each morning.
-#include "command/admdate.h"
+#include "accounts/serverdate.h"
 #include "command/queryright.h"
 #include "device/mms/mmsrequest.h"
 #include "device/pvrclass.h"

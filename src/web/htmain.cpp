@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <deque>
 
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "command/command.h"
 #include "kernel/options.h"
 #include "kernel/product.h"

@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "command/admmask.h"
 #include "command/command.h"
+#include "command/mask.h"
 #include "output/outmsg.h"
 
 Html& Html::put(std::string_view markup)

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/id.h"

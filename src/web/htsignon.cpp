@@ -1,4 +1,4 @@
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/strings.h"
 #include "messages/web.h"
 #include "output/outmsg.h"

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
-#include "command/admtxn.h"
 #include "command/commandinfo.h"
+#include "command/txn.h"
 #include "kernel/check.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"

@@ -1,7 +1,7 @@
 // The tables of the web interface.
-#include "command/admadmin.h"
-#include "config/cc.h"
+#include "accounts/admin.h"
 #include "kernel/strings.h"
+#include "profiles/cc.h"
 #include "web/id.h"
 
 const Table<IdGroup> idGroups{

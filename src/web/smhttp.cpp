@@ -1,8 +1,8 @@
 // Sessions of browsers, and of console programs that show the server's messages.
 #include "web/smhttp.h"
 
-#include "command/admaes.h"
-#include "command/admsettings.h"
+#include "accounts/aes.h"
+#include "accounts/settings.h"
 #include "command/queryright.h"
 #include "kernel/options.h"
 #include "kernel/pkfile.h"

@@ -3,9 +3,9 @@
 
 #include <random>
 
-#include "command/actsummary.h"
-#include "command/admdate.h"
-#include "command/admfixture.h"
+#include "accounts/accountsfixture.h"
+#include "accounts/actsummary.h"
+#include "accounts/serverdate.h"
 #include "command/command.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"

@@ -3,9 +3,9 @@
 #include <fstream>
 #include <set>
 
+#include "accounts/server.h"
+#include "accounts/settings.h"
 #include "buildfolder.h"
-#include "command/admserver.h"
-#include "command/admsettings.h"
 #include "command/command.h"
 #include "command/commandtable.h"
 #include "kernel/strings.h"

@@ -1,9 +1,9 @@
 // An aggregate and its copies are damaged in many ways. No command may give up a file that any copy still has.
 #include <fstream>
 
+#include "accounts/accounts.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/pools.h"
-#include "command/admdirectory.h"
 #include "kernel/paths.h"
 #include "process/process.h"
 #include "support/adminclient.h"

@@ -3,9 +3,9 @@
 
 #include <sys/stat.h>
 
-#include "command/admadmin.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/admin.h"
+#include "accounts/settings.h"
 #include "command/command.h"
 #include "device/pvrclass.h"
 #include "kernel/secretoptions.h"

@@ -1,7 +1,7 @@
 // Commands on nodes while other sessions work.
 #include <malloc.h>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "kernel/pkthread.h"
 #include "platform/pointcontrol.h"
 #include "policy/pmdomain.h"

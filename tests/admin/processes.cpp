@@ -1,5 +1,5 @@
 // The answers of commands that begin a process, with and without WAIT=YES.
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "platform/pointcontrol.h"

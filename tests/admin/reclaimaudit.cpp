@@ -1,12 +1,12 @@
 // AUDIT RECLAIM, and the commands for the files that it lists.
 #include <filesystem>
 
+#include "accounts/accounts.h"
+#include "accounts/admin.h"
+#include "accounts/node.h"
+#include "accounts/tables.h"
 #include "bitfile/bfreclaim.h"
 #include "bitfile/bftables.h"
-#include "command/admadmin.h"
-#include "command/admdirectory.h"
-#include "command/admnode.h"
-#include "command/admtables.h"
 #include "support/adminclient.h"
 #include "support/objects.h"
 #include "support/server.h"

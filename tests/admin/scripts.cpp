@@ -1,12 +1,12 @@
 // Scripts whose commands take their time, and scripts that come from a configuration manager.
 #include "command/scripts.h"
 
-#include "command/admdirectory.h"
-#include "command/admlock.h"
+#include "accounts/accounts.h"
+#include "accounts/lock.h"
 #include "command/command.h"
-#include "config/cc.h"
 #include "messages/command.h"
 #include "platform/pointcontrol.h"
+#include "profiles/cc.h"
 #include "session/smcancel.h"
 #include "support/adminclient.h"
 #include "support/server.h"

@@ -1,7 +1,7 @@
 // Definitions of servers, from files and by the servers themselves.
 #include "admin/deviceconfig/serversconfig.h"
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "command/operands.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"

@@ -1,5 +1,5 @@
 // Commands that a server passes on to another one, or to itself.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "command/command.h"
 #include "messages/admin.h"
 #include "messages/command.h"

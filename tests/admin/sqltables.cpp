@@ -1,11 +1,10 @@
 // Every table that SELECT can name.
 #include <random>
 
+#include "accounts/accounts.h"
+#include "accounts/actsummary.h"
 #include "admin/events/actlog.h"
 #include "admin/sqlcatalog.h"
-#include "command/actsummary.h"
-#include "command/admdirectory.h"
-#include "config/cctables.h"
 #include "db/icvolhist.h"
 #include "inventory/imfs.h"
 #include "inventory/imobjectset.h"
@@ -15,6 +14,7 @@
 #include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "process/process.h"
+#include "profiles/cctables.h"
 #include "sql/sql.h"
 #include "support/adminclient.h"
 #include "support/objects.h"

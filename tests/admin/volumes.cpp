@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <fstream>
 
+#include "accounts/accounts.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/pools.h"
-#include "command/admdirectory.h"
 #include "inventory/imgroups.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"

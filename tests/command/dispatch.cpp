@@ -1,10 +1,10 @@
 // Commands: how logs show them, and what keeps them from being run.
 #include "command/command.h"
 
-#include "admfixture.h"
-#include "command/admadmin.h"
-#include "command/admdate.h"
-#include "command/admtxn.h"
+#include "accounts/accountsfixture.h"
+#include "accounts/admin.h"
+#include "accounts/serverdate.h"
+#include "command/txn.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "platform/clock.h"

@@ -5,7 +5,7 @@
 
 #include <sys/stat.h>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "device/pvrmanager.h"
 #include "kernel/pkthread.h"
 #include "messages/device.h"

@@ -1,7 +1,7 @@
 // Damaged tables of disaster recovery: the audit finds the faults and corrects them.
 #include "drm/drmaudit.h"
 
-#include "command/admfixture.h"
+#include "accounts/accountsfixture.h"
 #include "drm/drm.h"
 
 class RecoveryAuditTest : public Administration

@@ -1,5 +1,5 @@
 // Exports of nodes.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "export/xisessions.h"
 #include "kernel/bytes.h"
 #include "kernel/convert.h"

@@ -1,8 +1,8 @@
 // Exported files that come back to the same server.
 #include <fstream>
 
+#include "accounts/accounts.h"
 #include "bitfile/bftables.h"
-#include "command/admdirectory.h"
 #include "export/xisessions.h"
 #include "inventory/imaccess.h"
 #include "inventory/imchange.h"

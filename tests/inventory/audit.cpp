@@ -3,7 +3,7 @@
 
 #include <random>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/im_private.h"
 #include "inventory/imaccess.h"
 #include "inventory/imbackdates.h"

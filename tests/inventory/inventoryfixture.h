@@ -1,8 +1,8 @@
 // A server's administration and inventory, over a new database with one node.
 #pragma once
 
-#include "command/admfixture.h"
-#include "command/admnode.h"
+#include "accounts/accountsfixture.h"
+#include "accounts/node.h"
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 

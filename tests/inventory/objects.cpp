@@ -1,8 +1,8 @@
 // Finding objects by their ids, the locks of changes, and nodes in the inventory.
 #include "support/objects.h"
-#include "command/optionchange.h"
 #include "inventory/imlongname.h"
 #include "inventory/inventoryfixture.h"
+#include "kernel/optionchange.h"
 #include "kernel/unicode.h"
 
 class ObjectTest : public Inventory

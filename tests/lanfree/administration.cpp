@@ -1,6 +1,6 @@
 // Administrators and nodes sign on at a storage agent, which is a program of its own.
-#include "command/admdirectory.h"
-#include "command/eventrules.h"
+#include "accounts/accounts.h"
+#include "accounts/eventrules.h"
 #include "device/mms/mms.h"
 #include "messages/command.h"
 #include "messages/lanfree.h"

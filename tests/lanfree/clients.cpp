@@ -8,8 +8,8 @@
 #include <sys/file.h>
 #include <unistd.h>
 
-#include "command/admaes.h"
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
+#include "accounts/aes.h"
 #include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"

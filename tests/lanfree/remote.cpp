@@ -6,7 +6,7 @@
 
 #include <thread>
 
-#include "command/admtables.h"
+#include "accounts/tables.h"
 #include "command/rc.h"
 #include "db/icvolhist.h"
 #include "db/table.h"

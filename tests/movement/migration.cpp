@@ -3,10 +3,10 @@
 
 #include <random>
 
+#include "accounts/settings.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/pools.h"
-#include "command/admsettings.h"
 #include "messages/bitfile.h"
 #include "movement/migration.h"
 #include "movement/poolbackup.h"

@@ -1,7 +1,7 @@
 // The audit deletes paths without an existing source or destination, and invalid data movers.
 #include "nas/naaudit.h"
 
-#include "command/admfixture.h"
+#include "accounts/accountsfixture.h"
 #include "device/mms/mmstables.h"
 #include "nas/nacatalogue.h"
 

@@ -1,6 +1,6 @@
 // Machines read the backups of their nodes as files over NFS.
 #include "nas/nfs/nfs.h"
-#include "command/admtables.h"
+#include "accounts/tables.h"
 #include "device/pvr.h"
 #include "device/pvrclass.h"
 #include "messages/nas.h"

@@ -1,8 +1,8 @@
 // Requests of the device layers for paths, with and without a database.
 #include "nas/nacatalogue.h"
 
+#include "accounts/settings.h"
 #include "admin/deviceconfig/devconfig.h"
-#include "command/admsettings.h"
 #include "command/command.h"
 #include "device/mms/mms.h"
 #include "support/server.h"

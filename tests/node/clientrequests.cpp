@@ -1,6 +1,6 @@
 // Requests of clients: their options, work for another node, an administrator's rights and events.
+#include "accounts/accounts.h"
 #include "bitfile/bftables.h"
-#include "command/admdirectory.h"
 #include "db/tm_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"

@@ -1,9 +1,9 @@
 // Summaries of a client's sessions after their end.
 #include "node/smsummary.h"
 
-#include "command/admdirectory.h"
-#include "command/admfixture.h"
-#include "command/admnode.h"
+#include "accounts/accounts.h"
+#include "accounts/accountsfixture.h"
+#include "accounts/node.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "platform/clock.h"

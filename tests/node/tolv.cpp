@@ -1,5 +1,5 @@
 // Clients with the old protocol level.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "kernel/convert.h"
 #include "node/nodefixture.h"
 #include "node/smtolv.h"

@@ -1,8 +1,8 @@
 // Damaged policy: the audit finds and repairs it.
 #include "policy/pmaudit.h"
 
-#include "command/admdirectory.h"
-#include "command/admfixture.h"
+#include "accounts/accounts.h"
+#include "accounts/accountsfixture.h"
 #include "policy/policy.h"
 
 class PolicyAuditTest : public Administration

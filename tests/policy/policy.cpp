@@ -1,8 +1,8 @@
 // The policy of a new server, activations, the domains of nodes, and the form in which clients get their policy.
 #include "policy/policy.h"
 
-#include "command/admdirectory.h"
-#include "command/admfixture.h"
+#include "accounts/accounts.h"
+#include "accounts/accountsfixture.h"
 #include "kernel/bytes.h"
 #include "policy/pmdomain.h"
 #include "policy/pmencode.h"

@@ -1,8 +1,8 @@
 // Which pools can be destinations, lists of active-data pools, and what archive retention protection forbids.
 #include <set>
 
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"

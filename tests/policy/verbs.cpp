@@ -1,11 +1,11 @@
 // Policy on other machines: storage agents, managed servers and clients.
 #include "policy/pmverbs.h"
 
-#include "command/admdirectory.h"
-#include "command/admfixture.h"
+#include "accounts/accounts.h"
+#include "accounts/accountsfixture.h"
 #include "node/smnodequery.h"
+#include "peers/smpolicyload.h"
 #include "policy/pmmanaged.h"
-#include "server/smpolicyload.h"
 #include "session/sessionpair.h"
 #include "session/signon/outbound.h"
 

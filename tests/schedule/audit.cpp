@@ -1,7 +1,7 @@
 // Damaged tables of the scheduler and of the configuration manager.
-#include "command/admfixture.h"
-#include "config/cc.h"
-#include "config/ccaudit.h"
+#include "accounts/accountsfixture.h"
+#include "profiles/cc.h"
+#include "profiles/ccaudit.h"
 #include "schedule/csaudit.h"
 #include "schedule/cstables.h"
 

@@ -1,7 +1,7 @@
 #include "session/methods/directory.h"
 
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "platform/file.h"

@@ -3,8 +3,8 @@
 #include <atomic>
 #include <thread>
 
-#include "command/admfixture.h"
-#include "command/admtables.h"
+#include "accounts/accountsfixture.h"
+#include "accounts/tables.h"
 #include "platform/socket.h"
 #include "support/memoryconnection.h"
 

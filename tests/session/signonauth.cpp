@@ -1,5 +1,5 @@
 // Passwords of nodes, administrators and servers.
-#include "command/admserver.h"
+#include "accounts/server.h"
 #include "kernel/options.h"
 #include "session/signon/outbound.h"
 #include "session/signon/smrequest.h"

@@ -1,12 +1,12 @@
 // A server with a few nodes and administrators, for tests of sign-ons.
 #pragma once
 
+#include "accounts/accounts.h"
+#include "accounts/accountsfixture.h"
+#include "accounts/admin.h"
+#include "accounts/node.h"
+#include "accounts/tables.h"
 #include "buildfolder.h"
-#include "command/admadmin.h"
-#include "command/admdirectory.h"
-#include "command/admfixture.h"
-#include "command/admnode.h"
-#include "command/admtables.h"
 #include "kernel/admavail.h"
 #include "output/repository.h"
 #include "session/signon/smkind.h"

@@ -9,8 +9,8 @@
 #include <cerrno>
 #include <thread>
 
-#include "command/optionchange.h"
 #include "kernel/bytes.h"
+#include "kernel/optionchange.h"
 #include "kernel/paths.h"
 #include "kernel/pkthread.h"
 #include "platform/clock.h"

@@ -1,6 +1,6 @@
 #include "session/signon/token.h"
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 
 TEST(Token, ProvesNameAndPasswordAndTellsTheTime)
 {

@@ -4,7 +4,7 @@
 #include <set>
 #include <thread>
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "command/command.h"
 #include "db/db.h"
 #include "db/ic.h"

@@ -1,7 +1,7 @@
 // A lost database is restored from a tape in a library.
 #include <fstream>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "command/command.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmsrobot.h"

@@ -2,8 +2,8 @@
 #include <set>
 #include <thread>
 
+#include "accounts/tables.h"
 #include "buildfolder.h"
-#include "command/admtables.h"
 #include "command/command.h"
 #include "db/page.h"
 #include "device/pvrclass.h"

@@ -1,9 +1,9 @@
 // Databases with lost and wrong rows: the audit finds the faults.
 #include <random>
 
+#include "accounts/accounts.h"
 #include "bitfile/bfauditdb.h"
 #include "bitfile/bfquery.h"
-#include "command/admdirectory.h"
 #include "db/bv.h"
 #include "inventory/imdelete.h"
 #include "messages/admin.h"

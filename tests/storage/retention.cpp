@@ -2,7 +2,7 @@
 #include <fcntl.h>
 #include <sys/stat.h>
 
-#include "command/admdate.h"
+#include "accounts/serverdate.h"
 #include "db/audit.h"
 #include "device/pvrretention.h"
 #include "platform/clock.h"

@@ -1,8 +1,8 @@
 // Device classes of the type SERVER: one server is in this process, the other one keeps the volumes.
 #include <thread>
 
+#include "accounts/tables.h"
 #include "bitfile/bf.h"
-#include "command/admtables.h"
 #include "command/command.h"
 #include "device/pvr.h"
 #include "messages/admin.h"

@@ -4,15 +4,15 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/tbtree.h"
 #include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/optiontable.h"
 #include "lanfree/dbsession.h"
+#include "peers/smdbserver_private.h"
 #include "platform/file.h"
 #include "policy/pmtables.h"
-#include "server/smdbserver_private.h"
 #include "session/methods/tcp.h"
 #include "session/session.h"
 #include "session/smcancel.h"

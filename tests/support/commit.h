@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/tm.h"
 
 template <typename Work> AdmAnswer commit(Work work)

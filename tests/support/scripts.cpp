@@ -6,9 +6,9 @@
 #include <regex>
 #include <sstream>
 
+#include "accounts/accounts.h"
+#include "accounts/serverdate.h"
 #include "buildfolder.h"
-#include "command/admdate.h"
-#include "command/admdirectory.h"
 #include "inventory/imfs.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"

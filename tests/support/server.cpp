@@ -8,12 +8,12 @@
 #include <iostream>
 #include <utility>
 
-#include "command/admdirectory.h"
-#include "command/admtables.h"
+#include "accounts/accounts.h"
+#include "accounts/tables.h"
 #include "command/command.h"
 #include "command/halt.h"
-#include "command/optionfile.h"
 #include "kernel/admavail.h"
+#include "kernel/optionfile.h"
 #include "kernel/optiontable.h"
 #include "messages/start.h"
 #include "messages/storage.h"

@@ -9,9 +9,9 @@
 
 #include <thread>
 
-#include "command/admadmin.h"
-#include "command/admnode.h"
-#include "command/admserver.h"
+#include "accounts/admin.h"
+#include "accounts/node.h"
+#include "accounts/server.h"
 #include "kernel/message.h"
 #include "output/stream.h"
 #include "platform/mutex.h"

@@ -3,7 +3,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "output/events.h"
 #include "platform/file.h"
 #include "platform/pointcontrol.h"

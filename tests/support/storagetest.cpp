@@ -1,6 +1,6 @@
 #include "support/storagetest.h"
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "process/process.h"
 #include "support/objects.h"
 

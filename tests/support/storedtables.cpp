@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/tm.h"
 
 TbColValue StoredValue::get() const

@@ -1,10 +1,10 @@
 // Administration with a browser, over real connections.
 #include <sys/statvfs.h>
 
+#include "accounts/actsummary.h"
+#include "accounts/admin.h"
+#include "accounts/serverdate.h"
 #include "bitfile/bftables.h"
-#include "command/actsummary.h"
-#include "command/admadmin.h"
-#include "command/admdate.h"
 #include "inventory/imfs.h"
 #include "kernel/format.h"
 #include "messages/command.h"

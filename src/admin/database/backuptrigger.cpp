@@ -1,13 +1,13 @@
 // The trigger of database backups, and its commands. After each checkpoint, the trigger checks whether a backup is due.
 #include "admin/database/backuptrigger.h"
 
+#include "accounts/lock.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/triggers.h"
-#include "command/admchange.h"
-#include "command/admlock.h"
+#include "command/change.h"
 #include "db/db.h"
 #include "db/table.h"
 #include "kernel/admavail.h"

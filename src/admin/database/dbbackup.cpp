@@ -1,11 +1,11 @@
 // BACKUP DB: backs up the database to volumes of a device class, in a background process.
+#include "accounts/actsummary.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/storage/storagecommands.h"
-#include "command/actsummary.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "command/outcome.h"
 #include "db/icbackup.h"
 #include "db/icvolhist.h"

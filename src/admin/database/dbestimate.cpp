@@ -1,8 +1,8 @@
 // ESTIMATE DBREORGSTATS reads the leaf pages of the tables. Only one estimate is made at a time.
 #include "admin/database/dbestimate.h"
 
-#include "command/admattributes.h"
-#include "command/admchange.h"
+#include "accounts/attributes.h"
+#include "command/change.h"
 #include "db/buf.h"
 #include "db/tbestimate.h"
 #include "messages/admin.h"

@@ -2,7 +2,7 @@
 // may use them.
 #include <charconv>
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "db/dbshow.h"
 #include "db/tb.h"
 #include "kernel/convert.h"

@@ -2,7 +2,7 @@
 #include "admin/admquery.h"
 #include "admin/database/dbcommands.h"
 #include "admin/database/dbfigures.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "db/db.h"
 #include "db/ic.h"
 #include "log/log.h"

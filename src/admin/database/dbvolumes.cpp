@@ -1,7 +1,7 @@
 // The commands on volumes of the database and the recovery log.
 #include "admin/admquery.h"
 #include "admin/storage/storagecommands.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/paths.h"
 #include "kernel/pattern.h"
 #include "kernel/pkthread.h"

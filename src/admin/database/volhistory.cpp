@@ -1,7 +1,7 @@
 // Commands on the volume history.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
@@ -15,7 +15,7 @@
 #include "messages/log.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
-#include "server/smlibrary.h"
+#include "peers/smlibrary.h"
 #include "storage/sequential/assdstream.h"
 
 // ---- Types of entries ----------------------------------------------------------------------------------------------

@@ -1,14 +1,14 @@
 // Reads the device configuration files. Messages show the number of a wrong line, not its text: it may have a password.
 #include "admin/deviceconfig/devconfig.h"
 
+#include "accounts/settings.h"
 #include "admin/deviceconfig/serversconfig.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/pathconfig.h"
 #include "admin/storage/classoperands.h"
-#include "command/admsettings.h"
 #include "command/operands.h"
-#include "command/optionfile.h"
 #include "command/scriptline.h"
+#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"

@@ -1,11 +1,11 @@
 // Servers in the device configuration files, with encrypted passwords.
 #include "admin/deviceconfig/serversconfig.h"
 
+#include "accounts/settings.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/servers/servers_private.h"
-#include "command/admchange.h"
-#include "command/admsettings.h"
-#include "command/optionfile.h"
+#include "command/change.h"
+#include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "command/admserver.h"
+#include "accounts/server.h"
 #include "command/command.h"
 
 std::vector<std::string> admKeyConfigLines(); // the keys of stored passwords

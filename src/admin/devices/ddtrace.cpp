@@ -1,6 +1,6 @@
 // DDTRACE records in memory what device drivers do. DDTRACE GET copies the record to the server's trace.
-#include "command/admchange.h"
-#include "command/admsettings.h"
+#include "accounts/settings.h"
+#include "command/change.h"
 #include "device/mms/mms.h"
 #include "device/scsi/devicetrace.h"
 #include "kernel/strings.h"

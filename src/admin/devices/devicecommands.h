@@ -1,7 +1,7 @@
 // Formats of images, and messages of the commands on paths and data movers.
 #pragma once
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/message.h"
 #include "nas/na.h"
 

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "admin/admquery.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "db/table.h"
 
 // Runs either query. `look` turns a row into what is displayed.

@@ -1,10 +1,10 @@
 // VALIDATE LANFREE shows which data of a node a storage agent can write to the volumes itself. SHOW PATHQ asks the
 // manager of a shared library whether it knows a path.
+#include "accounts/accounts.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
 #include "bitfile/bfagent.h"
-#include "command/admdirectory.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/drm.h"

@@ -1,8 +1,8 @@
 // DEFINE, UPDATE and DELETE for libraries and drives, and the switch for alerts of tape drives.
 #include "admin/devices/librarycommands.h"
 
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 

@@ -1,7 +1,7 @@
 // Shared by the commands on libraries, drives and library volumes.
 #pragma once
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "device/mms/mms.h"
 
 struct MmsObject { // the object of a command, for messages

@@ -1,7 +1,7 @@
 // QUERY LIBCONFIG: the elements of a library, as reported by its changer.
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "device/mms/mmslibrarywork.h"
 #include "messages/admin.h"
 #include "messages/device.h"

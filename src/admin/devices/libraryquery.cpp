@@ -1,11 +1,11 @@
 // QUERY LIBRARY and QUERY DRIVE, and the tables LIBRARIES and DRIVES.
+#include "accounts/settings.h"
 #include "admin/admquery.h"
 #include "admin/devices/inlibraries.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admnames.h"
-#include "command/admsettings.h"
+#include "command/names.h"
 #include "device/pvr.h"
 #include "device/tapetypes.h"
 #include "messages/device.h"

@@ -1,11 +1,11 @@
 // The volumes in libraries: QUERY and UPDATE LIBVOLUME, and the table LIBVOLUMES.
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "admin/admquery.h"
 #include "admin/devices/inlibraries.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrobot.h"

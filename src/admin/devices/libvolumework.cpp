@@ -1,11 +1,11 @@
 // Library work in background processes: CHECKIN, CHECKOUT and LABEL LIBVOLUME, AUDIT and SCAN LIBRARY, CLEAN DRIVE.
 #include <atomic>
 
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/volumeselection.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
-#include "command/admtxn.h"
+#include "command/txn.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"

@@ -1,8 +1,8 @@
 // DEFINE, UPDATE and DELETE PATH.
+#include "accounts/settings.h"
 #include "admin/devices/devicecommands.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/pathconfig.h"
-#include "command/admsettings.h"
 #include "device/mms/mms.h"
 #include "device/pvr.h"
 #include "device/scsi/scsidevice.h"

@@ -1,6 +1,6 @@
 // QUERY REQUEST, REPLY and CANCEL REQUEST: the server's requests to operators.
-#include "command/admadmin.h"
-#include "command/admchange.h"
+#include "accounts/admin.h"
+#include "command/change.h"
 #include "device/mms/mmsrequest.h"
 #include "kernel/strings.h"
 #include "messages/device.h"

@@ -1,5 +1,5 @@
 // SHOW commands for libraries and drives. The data is copied first, so that no lock is held if the output pauses.
-#include "command/admnames.h"
+#include "command/names.h"
 #include "command/operands.h"
 #include "device/acsls/acsrequest.h"
 #include "device/mms/mmsinventory.h"

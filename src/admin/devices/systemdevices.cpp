@@ -3,7 +3,7 @@
 #include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "device/scsi/changer.h"
 #include "kernel/options.h"
 #include "messages/admin.h"

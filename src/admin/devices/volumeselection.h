@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "device/mms/mmslibrarywork.h"
 
 // Reads VOLRANGE and VOLLIST.

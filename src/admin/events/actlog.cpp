@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <functional>
 
+#include "accounts/settings.h"
 #include "admin/events/actlogtable.h"
-#include "command/admsettings.h"
 #include "kernel/atend.h"
 #include "kernel/bytes.h"
 #include "kernel/options.h"

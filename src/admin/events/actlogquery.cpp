@@ -1,7 +1,7 @@
 // QUERY ACTLOG.
+#include "accounts/tables.h"
 #include "admin/admquery.h"
-#include "command/admchange.h"
-#include "command/admtables.h"
+#include "command/change.h"
 #include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"

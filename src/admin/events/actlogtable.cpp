@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "command/admattributes.h"
-#include "command/admdate.h"
-#include "command/admsettings.h"
+#include "accounts/attributes.h"
+#include "accounts/serverdate.h"
+#include "accounts/settings.h"
 #include "db/datedrows.h"
 #include "db/db.h"
 #include "kernel/format.h"

@@ -3,8 +3,8 @@
 
 #include <vector>
 
+#include "accounts/tables.h"
 #include "admin/events/actlog.h"
-#include "command/admtables.h"
 #include "output/stream.h"
 
 // Converts a record of the log's stream, and appends the result to `entries`.

@@ -1,9 +1,9 @@
 // ENABLE and DISABLE EVENTS, QUERY ENABLED and QUERY EVENTRULES.
 
+#include "accounts/accounts.h"
+#include "accounts/eventrules.h"
 #include "admin/admquery.h"
-#include "command/admchange.h"
-#include "command/admdirectory.h"
-#include "command/eventrules.h"
+#include "command/change.h"
 #include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"

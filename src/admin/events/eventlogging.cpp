@@ -1,9 +1,9 @@
 // BEGIN and END EVENTLOGGING, and the commands that define, delete and show the event server.
 #include <functional>
 
-#include "command/admchange.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
+#include "command/change.h"
 #include "kernel/pkthread.h"
 #include "messages/admin.h"
 #include "messages/server.h"

@@ -1,9 +1,9 @@
 // EXPORT SERVER, POLICY, NODE and ADMIN: to volumes or, with TOSERVER, to another server.
+#include "accounts/admin.h"
 #include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
-#include "command/admadmin.h"
-#include "command/admnames.h"
-#include "command/admrights.h"
+#include "command/names.h"
+#include "command/rights.h"
 #include "export/xiexportdefs.h"
 #include "export/xisessions.h"
 #include "kernel/crypt.h"

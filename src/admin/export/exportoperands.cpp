@@ -1,7 +1,7 @@
 #include "admin/export/exportoperands.h"
 
+#include "accounts/admin.h"
 #include "admin/admoperand.h"
-#include "command/admadmin.h"
 #include "device/pvrclass.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "admin/admoperand.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "export/xi.h"
 #include "kernel/strings.h"
 

@@ -1,8 +1,8 @@
 // RESTART EXPORT: reads the original command again.
 #include <algorithm>
 
+#include "accounts/node.h"
 #include "admin/export/exportoperands.h"
-#include "command/admnode.h"
 #include "export/xisessions.h"
 #include "inventory/imfs.h"
 #include "kernel/strings.h"

@@ -1,8 +1,8 @@
 // Commands on restartable exports to other servers.
+#include "accounts/admin.h"
 #include "admin/admquery.h"
-#include "command/admadmin.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "export/xisessions.h"
 #include "messages/admin.h"
 #include "messages/command.h"

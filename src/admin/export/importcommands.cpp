@@ -1,7 +1,7 @@
 // The IMPORT commands.
+#include "accounts/settings.h"
 #include "admin/admoperand.h"
 #include "admin/export/exportoperands.h"
-#include "command/admsettings.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

@@ -3,7 +3,7 @@
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
 #include "admin/inventory/setselection.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "kernel/convert.h"

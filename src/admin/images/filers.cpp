@@ -1,6 +1,6 @@
 #include "admin/images/filers.h"
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"

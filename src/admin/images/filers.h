@@ -1,7 +1,7 @@
 // Shared by the commands on file servers.
 #pragma once
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "inventory/imvfs.h"
 #include "nas/images/nasfiler.h"
 #include "nas/images/nasimage.h"

@@ -5,7 +5,7 @@
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
 #include "bitfile/bfquery.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "kernel/format.h"

@@ -1,7 +1,7 @@
 // RESTORE NODE: restores a file server's filespace or some of its files.
 #include "admin/fsnames.h"
 #include "admin/images/filers.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "kernel/convert.h"

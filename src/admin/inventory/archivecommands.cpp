@@ -1,7 +1,7 @@
 // Commands on all archives of a node.
+#include "accounts/accounts.h"
 #include "admin/fsnames.h"
-#include "command/admchange.h"
-#include "command/admdirectory.h"
+#include "command/change.h"
 #include "inventory/imarchiveclean.h"
 #include "inventory/imaudit.h"
 #include "inventory/imdescription.h"

@@ -1,8 +1,8 @@
 // Commands for the expiration.
-#include "command/admadmin.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "accounts/admin.h"
+#include "accounts/node.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "inventory/imexpire.h"
 #include "inventory/imexptable.h"
 #include "inventory/imretention.h"

@@ -1,8 +1,8 @@
 // Commands on filespaces.
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "inventory/imfsdelete.h"
 #include "kernel/convert.h"
 #include "messages/admin.h"

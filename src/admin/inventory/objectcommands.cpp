@@ -1,8 +1,8 @@
 // Commands on stored objects and their names.
+#include "accounts/node.h"
 #include "admin/fsnames.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"

@@ -1,11 +1,11 @@
 // SHOW commands that display what the database has about stored objects.
 #include <array>
 
+#include "accounts/node.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "inventory/imdescription.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"

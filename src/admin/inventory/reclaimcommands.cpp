@@ -1,8 +1,8 @@
 // AUDIT RECLAIM, which lists files that may have lost data, and the commands that belong to it.
 #include "admin/fsnames.h"
 #include "bitfile/bfreclaim.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "inventory/imdelete.h"
 #include "inventory/imids.h"
 #include "inventory/imreclaim.h"

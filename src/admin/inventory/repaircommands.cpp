@@ -1,7 +1,7 @@
 // REPAIR BACKDEAC: checks the deactivation dates of old backup versions and corrects them on request.
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "accounts/node.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "inventory/imbackdates.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"

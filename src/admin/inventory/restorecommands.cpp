@@ -1,10 +1,10 @@
 // Commands on running and restartable restores.
+#include "accounts/node.h"
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/restorelist.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"

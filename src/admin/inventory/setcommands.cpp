@@ -4,7 +4,7 @@
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "inventory/imdelete.h"
 #include "messages/admin.h"
 #include "messages/inventory.h"

@@ -3,7 +3,7 @@
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
 #include "bitfile/bfgenset.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "inventory/imlock.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"

@@ -1,9 +1,9 @@
 // GENERATE BACKUPSET: makes a backup set.
+#include "accounts/settings.h"
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
-#include "command/admchange.h"
-#include "command/admsettings.h"
+#include "command/change.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imids.h"
 #include "inventory/imobjectset.h"

@@ -1,7 +1,7 @@
 #include "admin/inventory/setselection.h"
 
 #include "admin/fsnames.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "device/pvrclass.h"
 #include "inventory/imarchivequery.h"
 #include "kernel/format.h"

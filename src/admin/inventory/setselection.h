@@ -1,7 +1,7 @@
 // Selection of backup sets by the operands of commands.
 #pragma once
 
-#include "command/admnames.h"
+#include "command/names.h"
 #include "device/pvrclass.h"
 #include "inventory/imobjectset.h"
 #include "movement/toc/toc.h"

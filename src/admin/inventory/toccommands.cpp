@@ -2,7 +2,7 @@
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/setselection.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "inventory/imbackupquery.h"
 #include "inventory/imlock.h"
 #include "inventory/imtocsets.h"

@@ -1,10 +1,10 @@
 // CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. After an interruption the
 // nodes stay locked.
+#include "accounts/lock.h"
+#include "accounts/node.h"
 #include "admin/fsnames.h"
-#include "command/admchange.h"
-#include "command/admlock.h"
-#include "command/admnames.h"
-#include "command/admnode.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "inventory/imzpx.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"

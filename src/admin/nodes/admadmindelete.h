@@ -2,8 +2,8 @@
 
 #include <string>
 
-#include "command/admanswer.h"
-#include "command/admmanaged.h"
+#include "accounts/answer.h"
+#include "accounts/managed.h"
 
 class TmTxnDesc;
 

@@ -1,9 +1,9 @@
 // QUERY ADMIN.
+#include "accounts/email.h"
 #include "admin/admquery.h"
-#include "command/admchange.h"
-#include "command/admemail.h"
-#include "command/admnames.h"
-#include "command/admrights.h"
+#include "command/change.h"
+#include "command/names.h"
+#include "command/rights.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "messages/server.h"

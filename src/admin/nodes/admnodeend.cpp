@@ -1,16 +1,16 @@
 // RENAME, REMOVE, LOCK and UNLOCK NODE.
 #include <algorithm>
 
+#include "accounts/aes.h"
+#include "accounts/clientacceptor.h"
+#include "accounts/email.h"
+#include "accounts/eventrules.h"
+#include "accounts/lock.h"
 #include "admin/fsnames.h"
 #include "admin/storagereply.h"
 #include "bitfile/bfcollgrp.h"
-#include "command/admacceptor.h"
-#include "command/admaes.h"
-#include "command/admchange.h"
-#include "command/admemail.h"
-#include "command/admlock.h"
-#include "command/admnames.h"
-#include "command/eventrules.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "drm/drm.h"
 #include "inventory/imaccess.h"
 #include "messages/admin.h"

@@ -1,11 +1,11 @@
 // Node groups: names for several nodes. A group cannot have the name of a node.
 #include <algorithm>
 
+#include "accounts/lock.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
-#include "command/admchange.h"
-#include "command/admlock.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "messages/schedule.h"

@@ -1,9 +1,9 @@
 // QUERY NODE.
+#include "accounts/email.h"
+#include "accounts/proxy.h"
 #include "admin/admquery.h"
-#include "command/admchange.h"
-#include "command/admemail.h"
-#include "command/admnames.h"
-#include "command/admproxy.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/node.h"
 #include "messages/output.h"

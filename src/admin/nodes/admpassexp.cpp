@@ -1,7 +1,7 @@
 // SET and RESET PASSEXP: the days until passwords expire.
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "command/admsettings.h"
+#include "accounts/settings.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 

@@ -1,11 +1,11 @@
 // GRANT, REVOKE and QUERY PROXYNODE. Each pair of nodes has two rows.
-#include "command/admproxy.h"
+#include "accounts/proxy.h"
 
 #include <algorithm>
 
 #include "admin/admquery.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/node.h"
 

@@ -1,11 +1,11 @@
 // GRANT AUTHORITY and REVOKE AUTHORITY.
-#include "command/admrights.h"
+#include "command/rights.h"
 
 #include <algorithm>
 
-#include "command/admchange.h"
-#include "command/admlock.h"
-#include "command/admnames.h"
+#include "accounts/lock.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/policy.h"

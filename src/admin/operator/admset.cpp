@@ -1,7 +1,7 @@
 // SET commands for the server's settings.
 #include "admin/admoperand.h"
 #include "admin/fsnames.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 

@@ -1,8 +1,8 @@
 // QUERY STATUS, QUERY OPTION, and ENABLE and DISABLE SESSIONS.
+#include "accounts/settings.h"
 #include "admin/admquery.h"
 #include "admin/database/backuptrigger.h"
-#include "command/admchange.h"
-#include "command/admsettings.h"
+#include "command/change.h"
 #include "db/ic.h"
 #include "kernel/admavail.h"
 #include "kernel/optiontable.h"

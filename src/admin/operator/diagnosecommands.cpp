@@ -1,6 +1,6 @@
 // Commands for diagnosis.
 #include "admin/show.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/command.h"

@@ -1,5 +1,5 @@
 // GETFILE: sends a static file of the web interface to the session.
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/options.h"
 #include "kernel/pkfile.h"
 #include "kernel/strings.h"

@@ -1,8 +1,8 @@
 // DEFINE and DELETE KEYRING: the file with the server's key and certificate for TLS, and its password. The server opens
 // the file at its next start.
-#include "command/admchange.h"
-#include "command/admkeyring.h"
-#include "command/admsettings.h"
+#include "accounts/keyring.h"
+#include "accounts/settings.h"
+#include "command/change.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "messages/session.h"

@@ -1,6 +1,6 @@
 // Small commands for operators: ISSUE MESSAGE, the server's date, and QUERY SYSTEM.
-#include "command/admchange.h"
-#include "command/admdate.h"
+#include "accounts/serverdate.h"
+#include "command/change.h"
 #include "kernel/format.h"
 #include "messages/command.h"
 #include "output/stream.h"

@@ -1,7 +1,7 @@
 // SETOPT changes an option, usually in the options file, too. SETDIAG changes only the running server.
-#include "command/admchange.h"
-#include "command/optionchange.h"
-#include "command/optionfile.h"
+#include "command/change.h"
+#include "kernel/optionchange.h"
+#include "kernel/optionfile.h"
 #include "kernel/optiontable.h"
 #include "kernel/strings.h"
 #include "messages/command.h"

@@ -1,5 +1,5 @@
 // QUERY PROCESS and CANCEL PROCESS.
-#include "command/admchange.h"
+#include "command/change.h"
 #include "messages/kernel.h"
 #include "process/process.h"
 

@@ -1,10 +1,9 @@
 // SHOW commands for the server as a whole.
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "admin/events/actlog.h"
 #include "admin/show.h"
-#include "command/admchange.h"
-#include "command/admdirectory.h"
-#include "command/admres.h"
-#include "command/admsettings.h"
+#include "command/change.h"
 #include "db/dbshow.h"
 #include "kernel/crypt.h"
 #include "kernel/format.h"
@@ -17,6 +16,7 @@
 #include "output/repository.h"
 #include "output/stream.h"
 #include "session/memtrend.h"
+#include "session/resourcewait.h"
 #include "session/session.h"
 #include "session/smruncommand.h"
 

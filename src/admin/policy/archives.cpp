@@ -1,8 +1,8 @@
 #include "admin/policy/archives.h"
 
+#include "accounts/settings.h"
 #include "admin/fsnames.h"
-#include "command/admchange.h"
-#include "command/admsettings.h"
+#include "command/change.h"
 #include "inventory/imretention.h"
 #include "messages/admin.h"
 

@@ -1,6 +1,6 @@
 // VALIDATE and ACTIVATE POLICYSET. An activation changes how all files of a domain are kept.
+#include "accounts/settings.h"
 #include "admin/policy/policychecks.h"
-#include "command/admsettings.h"
 #include "messages/policy.h"
 #include "policy/policy.h"
 #include "policy/policypools.h"

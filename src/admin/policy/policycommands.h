@@ -1,7 +1,7 @@
 // Shared by the commands on policy.
 #pragma once
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "policy/pmset.h"
 
 // Names from the command, in capitals.

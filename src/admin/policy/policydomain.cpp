@@ -1,9 +1,9 @@
 // Commands on policy domains. Changes of a domain's own values take effect at once.
 #include <algorithm>
 
+#include "accounts/accounts.h"
 #include "admin/policy/archives.h"
 #include "admin/policy/policycommands.h"
-#include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

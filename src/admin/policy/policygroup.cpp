@@ -1,8 +1,8 @@
 // Commands on copy groups, which define how the backups or the archives of a management class are kept.
 #include <algorithm>
 
+#include "accounts/settings.h"
 #include "admin/policy/policychecks.h"
-#include "command/admsettings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/policy.h"

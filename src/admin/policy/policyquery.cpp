@@ -2,7 +2,7 @@
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/policy/policychecks.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/export.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "config/cc.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "kernel/strings.h"
 #include "messages/schedule.h"
+#include "profiles/cc.h"
 
 namespace
 {

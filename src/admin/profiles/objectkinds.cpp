@@ -3,11 +3,11 @@
 
 #include <algorithm>
 
+#include "accounts/admin.h"
+#include "accounts/lock.h"
+#include "accounts/settings.h"
 #include "admin/nodes/admadmindelete.h"
 #include "admin/servers/servers_private.h"
-#include "command/admadmin.h"
-#include "command/admlock.h"
-#include "command/admsettings.h"
 #include "command/scripts.h"
 #include "policy/pmmanaged.h"
 #include "schedule/csplan.h"

@@ -1,13 +1,13 @@
 // Commands on configuration profiles and their contents.
 #include <algorithm>
 
+#include "accounts/admin.h"
+#include "accounts/settings.h"
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/profiles/profiles.h"
-#include "command/admadmin.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
-#include "command/admsettings.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/schedule.h"

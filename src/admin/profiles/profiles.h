@@ -1,9 +1,9 @@
 // Shared by the files on profiles and subscriptions.
 #pragma once
 
-#include "command/admchange.h"
-#include "config/ccexchange.h"
-#include "config/ccobjects.h"
+#include "command/change.h"
+#include "profiles/ccexchange.h"
+#include "profiles/ccobjects.h"
 
 inline constexpr std::size_t ccLongestProfile = 30;
 

@@ -1,18 +1,18 @@
 // Commands on subscriptions and on the server's role as configuration manager, and the SQL tables of profiles.
+#include "accounts/settings.h"
 #include "admin/admquery.h"
 #include "admin/profiles/profiles.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admnames.h"
-#include "command/admsettings.h"
-#include "config/ccobjects.h"
-#include "config/ccrefresh.h"
+#include "command/names.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "messages/schedule.h"
 #include "output/stream.h"
+#include "profiles/ccobjects.h"
+#include "profiles/ccrefresh.h"
 
 static constexpr std::size_t longestServer = 64;
 

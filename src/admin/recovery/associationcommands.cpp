@@ -1,6 +1,6 @@
 // Commands on the nodes of machines, and on the machines of recovery media.
 #include "admin/recovery/recoverycommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/drm.h"
 
 // ---- Nodes of a machine --------------------------------------------------------------------------------------------

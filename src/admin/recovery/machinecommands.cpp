@@ -1,6 +1,6 @@
 // DEFINE, UPDATE, DELETE and INSERT MACHINE, and what the commands for disaster recovery share.
+#include "accounts/accounts.h"
 #include "admin/recovery/recoverycommands.h"
-#include "command/admdirectory.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/drm.h"

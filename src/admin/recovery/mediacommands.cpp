@@ -3,7 +3,7 @@
 #include "admin/recovery/recoverycommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/drm.h"

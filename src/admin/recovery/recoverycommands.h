@@ -1,7 +1,7 @@
 // Shared by the commands for disaster recovery.
 #pragma once
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "drm/drm.h"
 
 inline constexpr std::size_t drmLongestMachine = 64, drmLongestMedia = 30;

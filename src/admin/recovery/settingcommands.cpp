@@ -1,9 +1,9 @@
 // The SET commands for disaster recovery, QUERY DRMSTATUS and the settings' SQL tables.
+#include "accounts/drmsettings.h"
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
 #include "admin/sqlatonce.h"
 #include "admin/sqltables.h"
-#include "command/drmsettings.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

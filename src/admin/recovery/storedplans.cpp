@@ -4,7 +4,7 @@
 #include "admin/sqlatonce.h"
 #include "admin/sqltables.h"
 #include "admin/storagereply.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "drm/drmremote.h"
 #include "kernel/format.h"
 #include "kernel/strings.h"

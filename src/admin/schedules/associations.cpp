@@ -3,7 +3,7 @@
 
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"

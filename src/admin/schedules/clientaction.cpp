@@ -1,6 +1,6 @@
 // DEFINE CLIENTACTION: defines schedules in the domains of the nodes.
 #include "admin/schedules/schedulecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
 #include "schedule/csactions.h"

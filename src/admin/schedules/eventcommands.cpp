@@ -1,7 +1,7 @@
 // QUERY EVENT and DELETE EVENT: the results of scheduled runs.
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/command.h"

@@ -2,16 +2,16 @@
 // last changed the schedule, so only administrators with system authority may change it.
 #include "admin/schedules/schedulecommands.h"
 
-#include "command/admadmin.h"
-#include "command/admchange.h"
-#include "command/admmask.h"
-#include "command/admnames.h"
-#include "config/cc.h"
+#include "accounts/admin.h"
+#include "command/change.h"
+#include "command/mask.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
 #include "policy/pmset.h"
+#include "profiles/cc.h"
 
 // ---- Common steps --------------------------------------------------------------------------------------------------
 

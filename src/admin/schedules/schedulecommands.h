@@ -2,7 +2,7 @@
 // schedule by its name alone.
 #pragma once
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "schedule/csplan.h"
 
 enum class ScheduleType { client, server };

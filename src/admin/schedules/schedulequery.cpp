@@ -1,9 +1,9 @@
 // QUERY SCHEDULE.
+#include "accounts/admin.h"
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/schedules/schedulecommands.h"
-#include "command/admadmin.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -1,9 +1,9 @@
 // Schedules, their associations and events as SQL tables.
+#include "accounts/accounts.h"
 #include "admin/schedules/schedulecommands.h"
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admdirectory.h"
 #include "kernel/pattern.h"
 #include "schedule/csevents.h"
 #include "schedule/cssettings.h"

@@ -1,6 +1,6 @@
 // SHOW commands for the scheduler's plan and settings.
-#include "command/admchange.h"
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
+#include "command/change.h"
 #include "kernel/format.h"
 #include "output/stream.h"
 #include "schedule/csmanager.h"

@@ -3,7 +3,7 @@
 
 #include "admin/scripts/scriptcheck.h"
 #include "admin/servers/servers.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 

@@ -2,9 +2,9 @@
 // author, so only the administrator who last changed it, and those with system authority, may change or delete it.
 #include <algorithm>
 
+#include "accounts/lock.h"
 #include "admin/scripts/scriptcheck.h"
-#include "command/admchange.h"
-#include "command/admlock.h"
+#include "command/change.h"
 #include "kernel/pkfile.h"
 #include "messages/command.h"
 

@@ -1,8 +1,8 @@
 // QUERY SCRIPT: as tables, raw lines, or a macro that defines the script again.
 #include "admin/admquery.h"
 #include "admin/managing.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "command/scripts.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"

@@ -2,10 +2,10 @@
 #include <algorithm>
 #include <atomic>
 
+#include "accounts/admin.h"
+#include "accounts/lock.h"
 #include "admin/scripts/scriptcheck.h"
-#include "command/admadmin.h"
-#include "command/admchange.h"
-#include "command/admlock.h"
+#include "command/change.h"
 #include "command/outcome.h"
 #include "kernel/admavail.h"
 #include "kernel/atend.h"

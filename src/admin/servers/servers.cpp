@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "accounts/lock.h"
 #include "admin/servers/servers_private.h"
-#include "command/admlock.h"
 #include "messages/admin.h"
 
 // ---- Tables --------------------------------------------------------------------------------------------------------

@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
+#include "accounts/accounts.h"
+#include "accounts/managed.h"
 #include "admin/servers/servers.h"
-#include "command/admchange.h"
-#include "command/admdirectory.h"
-#include "command/admmanaged.h"
+#include "command/change.h"
 #include "db/table.h"
 
 struct ServerGroup {

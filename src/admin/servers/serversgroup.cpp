@@ -1,10 +1,10 @@
 // Server groups: names for several servers, to which commands can be sent. Groups can contain groups.
+#include "accounts/lock.h"
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/servers/servers_private.h"
-#include "command/admlock.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 

@@ -1,10 +1,10 @@
 // QUERY SERVER: as a table for people or programs, or as commands that define the servers again.
+#include "accounts/settings.h"
 #include "admin/admquery.h"
 #include "admin/managing.h"
 #include "admin/servers/servers_private.h"
-#include "command/admmask.h"
-#include "command/admnames.h"
-#include "command/admsettings.h"
+#include "command/mask.h"
+#include "command/names.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/output.h"

@@ -4,7 +4,7 @@
 
 #include <array>
 
-#include "command/admdate.h"
+#include "accounts/serverdate.h"
 #include "command/command.h"
 #include "export/xiexchange.h"
 #include "kernel/atend.h"

@@ -1,5 +1,5 @@
 // CANCEL SESSION, and the displays of sessions for diagnosis.
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "command/command.h"
 #include "command/operands.h"
 #include "kernel/strings.h"

@@ -1,6 +1,6 @@
 // QUERY SESSION. The sessions are copied first, so that a slow reader of the answer holds up none of them.
-#include "command/admnames.h"
 #include "command/command.h"
+#include "command/names.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -1,7 +1,7 @@
 // The activity log and the activity summary as SQL tables.
+#include "accounts/tables.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admtables.h"
 
 namespace
 {

@@ -1,12 +1,12 @@
 // Administrators as an SQL table.
 #include <algorithm>
 
+#include "accounts/accounts.h"
+#include "accounts/email.h"
+#include "accounts/settings.h"
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admdirectory.h"
-#include "command/admemail.h"
-#include "command/admsettings.h"
 #include "messages/admin.h"
 #include "messages/output.h"
 #include "output/outmsg.h"

@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <map>
 
+#include "accounts/accounts.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admdirectory.h"
 #include "inventory/imbackuprows.h"
 #include "kernel/unicode.h"
 #include "output/displayname.h"

@@ -3,8 +3,8 @@
 
 #include "admin/admquery.h"
 #include "admin/sqlcatalog.h"
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "command/operands.h"
 #include "db/tm.h"
 #include "messages/admin.h"

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "admin/sqlcatalog.h"
-#include "config/cc.h"
+#include "profiles/cc.h"
 
 template <typename Row> auto sqlProfilesOf(CcType type, std::string Row::*name)
 {

@@ -4,7 +4,7 @@
 
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

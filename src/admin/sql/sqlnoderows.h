@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
+#include "accounts/accounts.h"
 #include "admin/sqlcatalog.h"
-#include "command/admdirectory.h"
 #include "inventory/imtables.h"
 #include "output/displayname.h"
 

@@ -1,12 +1,12 @@
 // Nodes and node groups as SQL tables.
+#include "accounts/accounts.h"
+#include "accounts/email.h"
+#include "accounts/node.h"
+#include "accounts/proxy.h"
+#include "accounts/settings.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "bitfile/bfcollgrp.h"
-#include "command/admdirectory.h"
-#include "command/admemail.h"
-#include "command/admnode.h"
-#include "command/admproxy.h"
-#include "command/admsettings.h"
 
 // ---- Values --------------------------------------------------------------------------------------------------------
 

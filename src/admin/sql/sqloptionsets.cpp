@@ -1,8 +1,8 @@
 // Client option sets and the options in them as SQL tables.
+#include "accounts/tables.h"
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admtables.h"
 #include "messages/output.h"
 
 int sqlDeclareOptionSets(SqlDb& db)

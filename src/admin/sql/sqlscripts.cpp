@@ -1,9 +1,9 @@
 // Command scripts and their lines as SQL tables.
+#include "accounts/admin.h"
+#include "accounts/tables.h"
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/admadmin.h"
-#include "command/admtables.h"
 
 namespace
 {

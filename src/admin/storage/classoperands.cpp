@@ -1,9 +1,9 @@
 // Reads the operands of device classes.
 #include "admin/storage/classkeywords.h"
 
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "admin/storage/storagecommands.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
 #include "device/centera/pvrcentera.h"
 #include "device/mms/mms.h"
 #include "kernel/paths.h"

@@ -4,7 +4,7 @@
 #include "admin/sqltables.h"
 #include "admin/storage/classoperands.h"
 #include "admin/storage/storagecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "device/tapetypes.h"
 #include "messages/admin.h"
 #include "messages/device.h"

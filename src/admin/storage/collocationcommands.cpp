@@ -6,7 +6,7 @@
 #include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/output.h"

@@ -11,7 +11,7 @@
 #include <optional>
 
 #include "admin/admoperand.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "platform/file.h"
 
 struct AdmCommandVolume {

@@ -6,7 +6,7 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfquery.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "inventory/imlongname.h"
 #include "inventory/imresolve.h"
 #include "kernel/convert.h"

@@ -1,7 +1,7 @@
 // Libraries of shared FILE classes, which the server defines together with their drives.
 #pragma once
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "storage/ssclass.h"
 
 // Adds missing attributes to the changes of a FILE class, such as the library of a shared class, and reports

@@ -7,7 +7,7 @@
 #include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storage/storagecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "drm/drmmedia.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"

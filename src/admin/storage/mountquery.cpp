@@ -2,7 +2,7 @@
 #include <set>
 
 #include "admin/storage/storagecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "messages/device.h"

@@ -5,7 +5,7 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
 #include "bitfile/bfquery.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"

@@ -2,7 +2,7 @@
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -9,7 +9,7 @@
 #include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "kernel/convert.h"
 #include "kernel/options.h"
 #include "messages/admin.h"

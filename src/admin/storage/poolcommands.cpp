@@ -1,12 +1,12 @@
 // DEFINE, UPDATE, RENAME and DELETE STGPOOL.
 #include <algorithm>
 
+#include "accounts/accounts.h"
+#include "accounts/drmsettings.h"
+#include "accounts/settings.h"
+#include "accounts/tables.h"
 #include "admin/storage/spacetriggers.h"
 #include "admin/storage/storagecommands.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
-#include "command/admtables.h"
-#include "command/drmsettings.h"
 #include "drm/drm.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

@@ -8,7 +8,7 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcopy.h"
 #include "bitfile/bfquery.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/output.h"

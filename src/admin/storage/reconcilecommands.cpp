@@ -2,7 +2,7 @@
 #include <map>
 
 #include "admin/storage/storagecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "db/icvolhist.h"
 #include "device/pvr.h"
 #include "inventory/imids.h"

@@ -4,7 +4,7 @@
 #include "bitfile/bfcollgrp.h"
 #include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/admin.h"
 #include "storage/disk/ds.h"
 

@@ -3,12 +3,12 @@
 
 #include <array>
 
+#include "accounts/lock.h"
 #include "admin/admquery.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
-#include "command/admlock.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "db/spc.h"
 #include "db/table.h"
 #include "kernel/strings.h"

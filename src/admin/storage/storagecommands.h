@@ -6,7 +6,7 @@
 
 #include "admin/admoperand.h"
 #include "admin/storagereply.h"
-#include "command/admchange.h"
+#include "command/change.h"
 #include "output/table.h"
 #include "storage/ss.h"
 #include "storage/ssformat.h"

@@ -5,7 +5,7 @@
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "admin/storage/storagecommands.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/pvr.h"
 #include "kernel/paths.h"

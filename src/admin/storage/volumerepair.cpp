@@ -1,7 +1,7 @@
 // REPAIR STGVOLS and REPAIR VOLSEG free the space on volumes that belongs to no file.
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfaudit.h"
-#include "command/admnames.h"
+#include "command/names.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
 #include "process/process.h"

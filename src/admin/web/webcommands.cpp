@@ -1,7 +1,7 @@
 // The commands that define the contents of the web interface.
 #include <atomic>
 
-#include "command/admchange.h"
+#include "command/change.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/web.h"

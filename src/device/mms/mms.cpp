@@ -3,7 +3,7 @@
 
 #include <atomic>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "messages/device.h"

@@ -1,5 +1,5 @@
 // Definitions of libraries and drives. A change holds the lock of all libraries until its transaction ends.
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/tbanswer.h"
 #include "device/mms/mms_private.h"
 #include "device/pvr.h"

@@ -3,7 +3,7 @@
 #include <cerrno>
 #include <set>
 
-#include "command/actsummary.h"
+#include "accounts/actsummary.h"
 #include "db/tmwaits.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsinventory.h"

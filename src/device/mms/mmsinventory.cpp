@@ -3,7 +3,7 @@
 
 #include <map>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/db.h"
 #include "db/tmwaits.h"
 #include "device/mms/mms_private.h"

@@ -1,6 +1,6 @@
 #include "device/mms/mmsloaded.h"
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/icvolhist.h"
 #include "db/tmwaits.h"
 #include "device/labelledmedia.h"

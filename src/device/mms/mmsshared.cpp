@@ -3,8 +3,8 @@
 
 #include <set>
 
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"

@@ -1,7 +1,7 @@
 // Drives that fail. A broken drive stays offline until an administrator sets it online.
 #include <cerrno>
 
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrobot.h"

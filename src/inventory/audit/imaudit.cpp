@@ -1,10 +1,10 @@
 // Audits the inventory. The tables with objects are compared, and objects with differences are checked one by one.
 #include "inventory/imaudit.h"
 
+#include "accounts/accounts.h"
+#include "accounts/node.h"
 #include "bitfile/bfauditdb.h" // restores the rows that say where data is
 #include "bitfile/bftables.h"
-#include "command/admdirectory.h"
-#include "command/admnode.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imdelete.h"
 #include "inventory/imgroups.h"

@@ -1,5 +1,5 @@
 // Audits the tables that sort archives by their descriptions.
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imaudit.h"
 #include "inventory/imdescription.h"

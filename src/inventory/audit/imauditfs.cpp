@@ -1,6 +1,6 @@
 // The audit of filespaces and of other information about nodes.
-#include "command/admdirectory.h"
-#include "command/admnode.h"
+#include "accounts/accounts.h"
+#include "accounts/node.h"
 #include "inventory/audit/imaudit_private.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"

@@ -1,6 +1,6 @@
 // The audit of the two rows of each object: by id, and by name. Each can be restored from the other.
+#include "accounts/accounts.h"
 #include "bitfile/bfquery.h" // groups of stored data
-#include "command/admdirectory.h"
 #include "inventory/audit/imaudit_private.h"
 #include "inventory/imdescription.h"
 #include "inventory/imlongtext.h"

@@ -1,7 +1,7 @@
 // The list of sessions that store or load tables of contents. Users who load the same tables share one session.
 #include <algorithm>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "inventory/imgroups.h"
 #include "inventory/imtoc.h"
 #include "kernel/atend.h"

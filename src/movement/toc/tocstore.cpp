@@ -1,7 +1,7 @@
 // Stores a table of contents, record by record, from its collected entries.
 #include <algorithm>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
 #include "inventory/imids.h"

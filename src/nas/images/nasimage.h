@@ -13,8 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include "accounts/node.h"
 #include "bitfile/bf.h"
-#include "command/admnode.h"
 #include "inventory/im.h"
 #include "movement/toc/toc.h"
 #include "process/process.h"

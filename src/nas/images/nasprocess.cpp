@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <deque>
 
-#include "command/actsummary.h"
+#include "accounts/actsummary.h"
 #include "inventory/imdelete.h"
 #include "kernel/atend.h"
 #include "messages/bitfile.h"

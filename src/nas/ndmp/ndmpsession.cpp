@@ -1,7 +1,7 @@
 // Signs on at a file server, and queries its attributes.
 #include <algorithm>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/options.h"
 #include "messages/nas.h"
 #include "nas/ndmp/ndmpconnection.h"

@@ -5,9 +5,9 @@
 #include <atomic>
 #include <deque>
 
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "bitfile/bfquery.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
 #include "inventory/imfs.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"

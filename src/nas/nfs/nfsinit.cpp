@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <map>
 
-#include "command/admchange.h"
-#include "command/admnames.h"
+#include "command/change.h"
+#include "command/names.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/command.h"

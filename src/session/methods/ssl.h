@@ -1,7 +1,7 @@
 // Enciphered connections, and the server's certificate.
 #pragma once
 
-#include "command/admanswer.h"
+#include "accounts/answer.h"
 #include "session/methods/tcp_private.h"
 
 // Opens the server's key database; null after a message.

@@ -1,6 +1,6 @@
 // The keys for enciphered connections. The key database holds the server's key and certificate, another file the
 // certificate alone, for the clients.
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"

@@ -1,4 +1,4 @@
-#include "command/optionchange.h"
+#include "kernel/optionchange.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "platform/file.h"

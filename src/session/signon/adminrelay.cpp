@@ -3,8 +3,8 @@
 #include <cstring>
 #include <map>
 
-#include "command/admremote.h"
-#include "command/admsettings.h"
+#include "accounts/agentserver.h"
+#include "accounts/settings.h"
 #include "command/rc.h"
 #include "kernel/options.h"
 #include "messages/session.h"

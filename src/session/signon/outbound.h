@@ -13,7 +13,7 @@
 #include <string>
 #include <string_view>
 
-#include "command/admserver.h"
+#include "accounts/server.h"
 #include "session/session.h"
 
 enum class OpenMode : std::uint8_t {

@@ -3,9 +3,9 @@
 // the second challenge.
 #include "session/signon/smauth.h"
 
-#include "command/admadmin.h"
-#include "command/admaes.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/aes.h"
+#include "accounts/settings.h"
 #include "kernel/admavail.h"
 #include "kernel/crypt.h"
 #include "messages/session.h"

@@ -2,7 +2,7 @@
 
 #include <map>
 
-#include "command/admtables.h"
+#include "accounts/tables.h"
 #include "kernel/admavail.h"
 #include "platform/clock.h"
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "command/admaes.h"
+#include "accounts/aes.h"
 #include "session/session.h"
 
 // A try of a password, with the name and the address that it counts for.

@@ -1,5 +1,5 @@
 // Administrators, and programs that work with an administrator's rights.
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "command/queryright.h"
 #include "kernel/admavail.h"
 #include "kernel/atend.h"

@@ -3,10 +3,10 @@
 #include <bit>
 #include <utility>
 
-#include "command/admadmin.h"
-#include "command/admaes.h"
-#include "command/admproxy.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/aes.h"
+#include "accounts/proxy.h"
+#include "accounts/settings.h"
 #include "db/tm.h"
 #include "kernel/admavail.h"
 #include "kernel/atend.h"

@@ -1,7 +1,6 @@
 // Other servers and storage agents. Each side proves its own password, which the other side has stored.
-#include "command/admres.h"
-#include "command/admserver.h"
-#include "command/admsettings.h"
+#include "accounts/server.h"
+#include "accounts/settings.h"
 #include "db/db.h"
 #include "kernel/atend.h"
 #include "kernel/crypt.h"
@@ -9,6 +8,7 @@
 #include "messages/lanfree.h"
 #include "messages/session.h"
 #include "output/trace.h"
+#include "session/resourcewait.h"
 #include "session/signon/outbound_private.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"

@@ -3,9 +3,9 @@
 
 #include <algorithm>
 
-#include "command/admaes.h"
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/aes.h"
+#include "accounts/settings.h"
 #include "kernel/convert.h"
 #include "kernel/crypt.h"
 #include "kernel/product.h"

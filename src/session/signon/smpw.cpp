@@ -1,8 +1,8 @@
 // Changes passwords. A new password is enciphered with a key made from the old one.
 #include "session/signon/smpw.h"
 
-#include "command/admadmin.h"
-#include "command/admnode.h"
+#include "accounts/admin.h"
+#include "accounts/node.h"
 #include "kernel/convert.h"
 #include "kernel/options.h"
 #include "messages/session.h"

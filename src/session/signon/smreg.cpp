@@ -1,7 +1,7 @@
 // Nodes that register themselves. Each node gets an administrator of the same name, unless that name is taken already.
-#include "command/admadmin.h"
-#include "command/admnode.h"
-#include "command/admsettings.h"
+#include "accounts/admin.h"
+#include "accounts/node.h"
+#include "accounts/settings.h"
 #include "messages/admin.h"
 #include "messages/session.h"
 #include "output/outmsg.h"

@@ -1,7 +1,7 @@
 // Defines a server or storage agent on another server, at its own request. In such a session the other server accepts
 // only the commands DEFINE SERVER and UPDATE SERVER.
-#include "command/admaes.h"
-#include "command/admsettings.h"
+#include "accounts/aes.h"
+#include "accounts/settings.h"
 #include "command/operands.h"
 #include "kernel/strings.h"
 #include "messages/session.h"

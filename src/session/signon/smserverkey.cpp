@@ -2,8 +2,8 @@
 // server changes its copy first, and gets the old value back if this server cannot store the new one.
 #include <utility>
 
-#include "command/admserver.h"
-#include "command/admtxn.h"
+#include "accounts/server.h"
+#include "command/txn.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"

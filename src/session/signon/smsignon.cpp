@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/options.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "command/admnode.h"
+#include "accounts/node.h"
 #include "kernel/message.h"
 #include "session/session.h"
 

@@ -1,5 +1,5 @@
 // The sign-on of clients of the former protocol level. They begin with a SignOn1 and send all names in EBCDIC.
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/admavail.h"
 #include "kernel/convert.h"
 #include "kernel/strings.h"

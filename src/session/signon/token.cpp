@@ -4,7 +4,7 @@
 #include <charconv>
 #include <vector>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/bytes.h"
 #include "kernel/crypt.h"
 #include "messages/session.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <map>
 
-#include "command/admdirectory.h"
+#include "accounts/accounts.h"
 #include "db/tmwaits.h"
 #include "kernel/admavail.h"
 #include "kernel/latch.h"

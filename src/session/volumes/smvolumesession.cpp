@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <functional>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "kernel/pattern.h"
 #include "kernel/product.h"
 #include "messages/policy.h"

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/buf.h"
 #include "db/dldump.h"
 #include "kernel/format.h"

@@ -1,5 +1,5 @@
 // The audit of the rows of disk volumes.
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"

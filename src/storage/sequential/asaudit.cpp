@@ -1,5 +1,5 @@
 // The audit of the rows of sequential volumes and their segments.
-#include "command/admadmin.h"
+#include "accounts/admin.h"
 #include "db/audittables.h"
 #include "messages/storage.h"
 #include "storage/sequential/as_private.h"

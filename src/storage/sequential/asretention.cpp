@@ -1,6 +1,6 @@
 #include "storage/sequential/asretention.h"
 
-#include "command/admdate.h"
+#include "accounts/serverdate.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
 #include "messages/admin.h"

@@ -2,7 +2,7 @@
 // that empties a volume still has it locked.
 #include <algorithm>
 
-#include "command/admdate.h"
+#include "accounts/serverdate.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvrbegun.h"

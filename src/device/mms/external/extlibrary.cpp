@@ -3,8 +3,8 @@
 #include <atomic>
 #include <map>
 
-#include "command/admdirectory.h"
-#include "command/admsettings.h"
+#include "accounts/accounts.h"
+#include "accounts/settings.h"
 #include "db/tmwaits.h"
 #include "device/mms/external/extmanager.h"
 #include "device/mms/mmsinventory.h"

@@ -1,7 +1,7 @@
 // AUDIT LIBRARY for a library that another server manages: finds out which of its volumes belong to this server.
 #include <set>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/icvolhist.h"
 #include "db/tmwaits.h"
 #include "device/mms/mmsvolumes.h"

@@ -1,6 +1,6 @@
 // The definition of SHARED libraries, and commands for them.
-#include "command/admserver.h"
-#include "command/admsettings.h"
+#include "accounts/server.h"
+#include "accounts/settings.h"
 #include "device/mms/share/sharelibrary.h"
 #include "messages/device.h"
 #include "output/outmsg.h"

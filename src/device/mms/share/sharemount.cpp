@@ -2,7 +2,7 @@
 #include <cerrno>
 #include <set>
 
-#include "command/admsettings.h"
+#include "accounts/settings.h"
 #include "db/tmwaits.h"
 #include "device/mms/external/extmanager.h"
 #include "device/mms/mmsinventory.h"
