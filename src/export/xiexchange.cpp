@@ -15,7 +15,7 @@
 #include "inventory/imspacemgquery.h"
 #include "kernel/bytes.h"
 #include "kernel/strings.h"
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "policy/pmtables.h"
 
 // ---- Records as verbs ----------------------------------------------------------------------------------------------

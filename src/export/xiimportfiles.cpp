@@ -12,7 +12,7 @@
 #include "inventory/imspacemgquery.h"
 #include "kernel/bytes.h"
 #include "messages/export.h"
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "session/verbs/verbs.h"

@@ -5,7 +5,7 @@
 #include "inventory/imretention.h"
 #include "kernel/options.h"
 #include "messages/export.h"
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "output/displayname.h"
 #include "output/outmsg.h"
 #include "output/trace.h"

@@ -1,6 +1,6 @@
 #include "export/xiupload.h"
 
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "session/data/smdata.h"
 
 // ---- The conversation ----------------------------------------------------------------------------------------------

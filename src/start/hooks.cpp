@@ -11,10 +11,10 @@
 #include "inventory/imfs.h"
 #include "inventory/imservices.h"
 #include "lanfree/agentclient.h"
-#include "lanfree/smremote.h"
-#include "node/node.h"
-#include "node/smmediamount.h"
-#include "peers/smsessions.h"
+#include "lanfree/remote.h"
+#include "node/mediamount.h"
+#include "node/nodesession.h"
+#include "peers/sessions.h"
 #include "profiles/ccexchange.h"
 #include "schedule/cssession.h"
 #include "session/assignid.h"
@@ -25,7 +25,7 @@
 #include "session/smmonitor.h"
 #include "storage/ss.h"
 #include "storage/sslibraries.h"
-#include "web/smhttp.h"
+#include "web/http.h"
 
 // ---- Services ------------------------------------------------------------------------------------------------------
 

@@ -19,8 +19,8 @@
 #include "messages/schedule.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
+#include "web/http.h"
 #include "web/id.h"
-#include "web/smhttp.h"
 
 namespace
 {

@@ -7,7 +7,7 @@
 #include "messages/device.h"
 #include "messages/nas.h"
 #include "messages/session.h"
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "policy/policy.h"
 #include "support/client.h"
 #include "support/storagetest.h"

@@ -2,7 +2,7 @@
 #include "inventory/imgroups.h"
 #include "kernel/pattern.h"
 #include "messages/session.h"
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "platform/filefaults.h"
 #include "support/client.h"
 #include "support/objects.h"

@@ -12,7 +12,7 @@
 #include "inventory/imfs.h"
 #include "kernel/pattern.h"
 #include "messages/session.h"
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "process/process.h"
 #include "session/smruncommand.h"
 #include "support/client.h"

@@ -1,8 +1,8 @@
 // Clients with the old protocol level.
+#include "node/tolv.h"
 #include "accounts/accounts.h"
 #include "kernel/convert.h"
 #include "node/nodefixture.h"
-#include "node/smtolv.h"
 
 namespace
 {

@@ -3,8 +3,8 @@
 
 #include "accounts/accounts.h"
 #include "accounts/accountsfixture.h"
-#include "node/smnodequery.h"
-#include "peers/smpolicyload.h"
+#include "node/nodequery.h"
+#include "peers/policyload.h"
 #include "policy/pmmanaged.h"
 #include "session/sessionpair.h"
 #include "session/signon/outbound.h"

@@ -32,7 +32,7 @@
 #include "kernel/pkthread.h"
 #include "messages/bitfile.h"
 #include "messages/inventory.h"
-#include "node/node.h"
+#include "node/nodesession.h"
 #include "output/repository.h"
 #include "platform/clock.h"
 #include "platform/file.h"

@@ -10,7 +10,7 @@
 #include "kernel/options.h"
 #include "kernel/optiontable.h"
 #include "lanfree/dbsession.h"
-#include "peers/smdbserver_private.h"
+#include "peers/agentdatabase_private.h"
 #include "platform/file.h"
 #include "policy/pmtables.h"
 #include "session/methods/tcp.h"

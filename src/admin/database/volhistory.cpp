@@ -15,7 +15,7 @@
 #include "messages/log.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
-#include "peers/smlibrary.h"
+#include "peers/library.h"
 #include "storage/sequential/assdstream.h"
 
 // ---- Types of entries ----------------------------------------------------------------------------------------------

@@ -1,0 +1,41 @@
+// What happens before a session waits for a drive or a volume: in a restore, the client's user decides whether to wait.
+#pragma once
+
+#include <optional>
+
+#include "device/pvr.h"
+#include "inventory/im.h"
+#include "node/nodesession.h"
+
+[[nodiscard]] PvrRc smMayWaitForMedia(const Media& what); // see pvrMayWait
+
+// Whether the client wants to be asked again at the next wait.
+bool smAnswersNextMount(const Verb& reply);
+
+class NodeMediaWait // while it exists, `mayWait` is asked before its thread waits for a drive or a volume
+{
+public:
+    using MayWait = std::function<PvrRc(const Media& what)>;
+    explicit NodeMediaWait(MayWait mayWait);
+    ~NodeMediaWait();
+    NodeMediaWait(const NodeMediaWait&) = delete;
+    NodeMediaWait& operator=(const NodeMediaWait&) = delete;
+
+    const MayWait mayWait;
+};
+
+class NodeMediaQuestion // asks the client before the thread waits; to be destroyed before the object's data is sent
+{
+public:
+    NodeMediaQuestion(NodeSession& session, const StoredObject& object, std::uint64_t id);
+
+private:
+    PvrRc ask(const Media& what); // asks once for each object
+    PvrRc send(const Media& what, const DevClass& devClass);
+
+    NodeSession& session;
+    const StoredObject& object;
+    const std::uint64_t id;
+    std::optional<PvrRc> answer{};
+    const NodeMediaWait wait{[this](const Media& what) { return ask(what); }};
+};

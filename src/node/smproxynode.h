@@ -1,6 +1,0 @@
-// A session can work for another node, if its own node has the right to do so.
-#pragma once
-
-#include "node/node.h"
-
-void nodeEndProxy(NodeSession& node); // returns to the session's own node; may wait for other sessions of the client
