@@ -158,7 +158,7 @@ static void compareBackups(const char* wanted)
     SqlPeer peer;
     {
         const TmTxn txn(HERE);
-        SqlQuery all(*admSqlCatalog(), "KORB");
+        SqlQuery all(*sqlCatalog(), "KORB");
         must(all.prepare("SELECT * FROM BACKUPS") && all.open(txn, {}, 0, "BENCH"), "no backups");
         peer.copy("BACKUPS", all);
     }
@@ -170,7 +170,7 @@ static void compareBackups(const char* wanted)
         {"backups: by node", "SELECT NODE_NAME, MAX(BACKUP_DATE) FROM BACKUPS GROUP BY NODE_NAME"},
         {"backups: by owner", "SELECT STATE, OWNER, COUNT(*) FROM BACKUPS GROUP BY STATE, OWNER"},
     };
-    compare(*admSqlCatalog(), peer.database, cases, wanted);
+    compare(*sqlCatalog(), peer.database, cases, wanted);
     admSqlHalt();
     imHalt();
     pmHalt();

@@ -1,6 +1,7 @@
 #!/usr/bin/env python3
 """Finds connections that are missing: options that nobody reads, verbs of which an end is missing, and functions that the
-page for those who build peers does not tell. Finds includes that go up, against the order in docs/source.md.
+page for those who build peers does not tell. Finds includes that go up, and routines with
+the prefix of another folder: docs/source.md tells the order and the prefixes.
 
 Usage: catalogues.py SOURCE_FOLDER
 """
@@ -77,8 +78,8 @@ for file in sorted(file for folder in ("src", "client", "tests") for file in (ro
             faults.append(f"The type {name} stands in {other.relative_to(root)} and in {file.relative_to(root)}: rename one, "
                           "or put one that is local to its file into a namespace { }.")
 
-rows = re.findall(r"^\| (`.*?) \|", (source.parent / "docs/source.md").read_text(), re.M)
-floors = {folder: floor for floor, row in enumerate(rows) for folder in re.findall(r"`(\w+)/`", row)}
+rows = re.findall(r"^\| (`.*?) \| (.*) \|$", (source.parent / "docs/source.md").read_text(), re.M)
+floors = {folder: floor for floor, (row, _) in enumerate(rows) for folder in re.findall(r"`(\w+)/`", row)}
 folders = {folder.name for folder in source.iterdir()}
 for folder in sorted(folders ^ floors.keys()):
     faults.append(f"The folder {folder} is missing in " + ("docs/source.md." if folder in folders else "the source."))
@@ -90,4 +91,14 @@ for file in sorted(source.rglob("*")):
         if floors.get(folder, 0) > floor:
             faults.append(f"{file.relative_to(source)} includes {header} from a higher floor: docs/source.md tells the "
                           "floors, and how to call what lies above.")
+
+# Routines that other files call have the prefix of their folder. Those of admin/ have that of what they command.
+prefixes = {}
+for names, told in rows:
+    prefixes |= zip(re.findall(r"`(\w+)/`", names), [re.findall(r"`(\w+)`", part) for part in told.split(";")])
+for file in sorted(source.rglob("*.h")):
+    folder = file.relative_to(source).parts[0]
+    for routine, prefix in re.findall(r"^[\w[][^=;{(\n]*[ *&](([a-z]+)[A-Z]\w*)\(", file.read_text(), re.M):
+        if folder != "admin" and prefix not in prefixes[folder] and prefix in sum(prefixes.values(), []):
+            faults.append(f"{routine}() lies in {folder}/, and has the prefix of another folder: see docs/source.md.")
 sys.exit("\n".join(faults) or None)

@@ -14,7 +14,7 @@ void admInsertActivitySummary(ActivitySummary summary)
     if (summary.schedule.empty()) summary.schedule = Scheduled::by().schedule;
     TmTxn txn(HERE);
     if (!txn) return outMsgf(DIAG_TXN_FAILED, HERE);
-    const TbRc rc = admInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);
+    const TbRc rc = tbInsertDated(txn, activitySummaries, summary, &ActivitySummary::start);
     if (rc == tbNoDbSpace) return outMsgf(ADM_NO_DB_SPACE, activitySummaries.name);
     if (rc == tbNoLogSpace) return outMsgf(ADM_NO_LOG_SPACE, activitySummaries.name);
     if (rc) return tbTell(HERE, rc);

@@ -7,7 +7,7 @@
 #include "accounts/lock.h"
 #include "accounts/watch.h"
 #include "db/db.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
@@ -116,7 +116,7 @@ static void delayWrongPassword()
     constexpr std::uint32_t pauseMs = 5000;
     constexpr int mostAtOnce = 50;
     static std::atomic<int> pausing{0};
-    if (pausing++ < mostAtOnce && !POINT("adm.lastAdminPauses")) admWaitForHalt(pauseMs);
+    if (pausing++ < mostAtOnce && !POINT("adm.lastAdminPauses")) pkWaitForHalt(pauseMs);
     pausing--;
 }
 

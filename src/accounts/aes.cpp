@@ -1,7 +1,7 @@
 #include "accounts/aes.h"
 
 #include "accounts/accounts_private.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 
 namespace
 {

@@ -41,7 +41,7 @@ constexpr SettingRow settingRows[] = {{"DRM.PLNPFX", readText<&DrmSettings::plan
                                       {"DRM.CMDFILE", readText<&DrmSettings::commandFile>}};
 } // namespace
 
-TbRc drmReadSettings(TmTxnDesc* txn, DrmSettings& settings)
+TbRc admReadDrmSettings(TmTxnDesc* txn, DrmSettings& settings)
 {
     TbRc rc;
     for (const DrmAttribute& row : drmAttributes.scan(txn, rc))
@@ -50,7 +50,7 @@ TbRc drmReadSettings(TmTxnDesc* txn, DrmSettings& settings)
     return rc;
 }
 
-TbRc drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values)
+TbRc admWriteDrmSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values)
 {
     TbRc rc = drmAttributes.removeAll(txn, name);
     DrmAttribute row{name};
@@ -62,7 +62,7 @@ TbRc drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<
     return rc;
 }
 
-TbRc drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to)
+TbRc admRenameDrmPool(TmTxnDesc* txn, const std::string& from, const std::string& to)
 {
     TbRc rc;
     std::vector<DrmAttribute> found;
@@ -75,7 +75,7 @@ TbRc drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& t
     return rc;
 }
 
-bool drmIsSetting(const std::string& name)
+bool admIsDrmSetting(const std::string& name)
 {
     return name == drmNextMachine || name == drmNextMedia ||
            std::any_of(std::begin(settingRows), std::end(settingRows),

@@ -23,10 +23,10 @@ struct DrmSettings {
     bool checksLabels = true, movesFileVolumes = false;
     std::string commandFile{};
 };
-[[nodiscard]] TbRc drmReadSettings(TmTxnDesc* txn, DrmSettings& settings);
+[[nodiscard]] TbRc admReadDrmSettings(TmTxnDesc* txn, DrmSettings& settings);
 
 // Replaces the rows of a setting by one row for each value.
-[[nodiscard]] TbRc drmWriteSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
+[[nodiscard]] TbRc admWriteDrmSetting(TmTxnDesc* txn, const std::string& name, const std::vector<TableValue>& values);
 // Renames a storage pool in the lists of pools for the recovery plan.
-[[nodiscard]] TbRc drmRenamePool(TmTxnDesc* txn, const std::string& from, const std::string& to);
-bool drmIsSetting(const std::string& name); // whether a setting has this name
+[[nodiscard]] TbRc admRenameDrmPool(TmTxnDesc* txn, const std::string& from, const std::string& to);
+bool admIsDrmSetting(const std::string& name); // whether a setting has this name

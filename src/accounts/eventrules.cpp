@@ -4,8 +4,8 @@
 #include "accounts/accounts.h"
 #include "accounts/lock.h"
 #include "db/datedrows.h"
-#include "kernel/admavail.h"
 #include "kernel/pattern.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "output/repository.h"
 #include "platform/mutex.h"
@@ -62,7 +62,7 @@ static constexpr std::string_view severityNames[] = {"INFO", "WARNING", "ERROR",
 static EventSet findSeverity(char letter)
 {
     constexpr std::size_t firstMessage = 14'000; // number of the first message for a client event
-    EventSet events{admElSeverityVector({&letter, 1})};
+    EventSet events{outElSeverityVector({&letter, 1})};
     for (std::size_t i = 0; i < ownClientEvents; i++)
         events.client[i] = outMsgSeverity(static_cast<std::uint16_t>(firstMessage + i)) == letter;
     return events;
@@ -139,7 +139,7 @@ static KnownRule known(const EventRule& rule)
 {
     KnownRule result{rule};
     (void)admElParseEvent(rule.event, result.events); // unknown events have no effect
-    result.receiverNumber = admElLookupReceiver(rule.receiver).value_or(receiverAny);
+    result.receiverNumber = outElLookupReceiver(rule.receiver).value_or(receiverAny);
     result.pattern = encodePattern(rule.partner);
     return result;
 }
@@ -211,8 +211,8 @@ static void setOwnVectors()
 {
     for (int receiver = 0; receiver < receiverAny; receiver++) {
         const EventVector events = admElEventsFor(receiver, EventSource::own).server;
-        admElEnableVector(receiver, events);
-        admElDisableVector(receiver, ~events);
+        outElEnableVector(receiver, events);
+        outElDisableVector(receiver, ~events);
     }
 }
 
@@ -275,7 +275,7 @@ AdmAnswer admElAddRule(TmTxnDesc* txn, EventSource source, EventRule rule)
         if (!replaces(added, known(older))) continue;
         if (const TbRc failed = table.remove(txn, older)) return admAnswerOfTable(failed);
     }
-    if (!rc) rc = admInsertDated(txn, table, rule, &EventRule::date);
+    if (!rc) rc = tbInsertDated(txn, table, rule, &EventRule::date);
     return admAnswerOfTable(rc);
 }
 
@@ -298,6 +298,6 @@ int admElStartRules()
 {
     tbFollow(serverEventRules.name, follow<EventSource::server>);
     tbFollow(clientEventRules.name, follow<EventSource::node>);
-    admElOnClientVector(clientVector);
+    outElOnClientVector(clientVector);
     return readRules();
 }

@@ -11,7 +11,7 @@ enum class CcDeletion {
     discarded, // the object is deleted with the subscription
     byCommand,
 };
-constexpr bool ccReplaces(CcDeletion reason) { return reason <= CcDeletion::replacesManaged; }
+constexpr bool admReplaces(CcDeletion reason) { return reason <= CcDeletion::replacesManaged; }
 
 enum CcFate : int {
     ccGone = 0, // the object is deleted, or ready to be replaced in place
@@ -26,4 +26,4 @@ enum CcFate : int {
     ccNotReplaceable,
     ccNameTaken, // a server has the name
 };
-constexpr bool ccStays(CcFate fate) { return fate >= ccInUse; }
+constexpr bool admStays(CcFate fate) { return fate >= ccInUse; }

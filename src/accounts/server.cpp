@@ -7,10 +7,10 @@
 #include "accounts/accounts_private.h"
 #include "accounts/lock.h"
 #include "db/db.h"
-#include "kernel/admavail.h"
 #include "kernel/convert.h"
 #include "kernel/options.h"
 #include "kernel/secretoptions.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "platform/mutex.h"
 

@@ -4,9 +4,9 @@
 
 #include "accounts/accounts_private.h"
 #include "db/table.h"
-#include "kernel/admavail.h"
-#include "kernel/format.h"
+#include "kernel/serverstate.h"
 #include "messages/command.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"

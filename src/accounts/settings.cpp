@@ -8,8 +8,8 @@
 #include "accounts/admin.h"
 #include "accounts/lock.h"
 #include "accounts/serverdate.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "output/outmsg.h"
 #include "output/output.h"
 

@@ -172,8 +172,8 @@ int admSqlInit()
 {
     std::vector<SqlEnumDesc> enums;
     for (const EnumRow& row : enumRows) enums.push_back({row.name, split(row.values, '|'), row.remark});
-    admSetSqlCatalog(SqlDb::create("KORB", sqlMomentOfDate(admGetSettings().installDate), std::move(enums)));
-    SqlDb* const catalog = admSqlCatalog();
+    sqlSetCatalog(SqlDb::create("KORB", sqlMomentOfDate(admGetSettings().installDate), std::move(enums)));
+    SqlDb* const catalog = sqlCatalog();
     if (!catalog) return -1;
     for (int (*const declare)(SqlDb&) : {
              sqlDeclareActivityLog,   sqlDeclareAdmins,        sqlDeclareArchives,     sqlDeclareBackups,
@@ -192,6 +192,6 @@ int admSqlInit()
 
 void admSqlHalt()
 {
-    admSetSqlCatalog(nullptr);
+    sqlSetCatalog(nullptr);
     sqlForgetMappedTables();
 }

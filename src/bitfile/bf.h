@@ -82,7 +82,7 @@ public:
 struct BfNewObject {
     std::uint64_t id = 0;
     std::uint64_t size = 0;                      // as the client announces it
-    std::uint32_t node = 0, group = 0;           // the group: see bfGroupOf
+    std::uint32_t node = 0, group = 0;           // the group: see imGroupOf
     std::string_view pool{};                     // the pool to be tried first
     bool joinsOthers = true;                     // may be stored in an aggregate
     std::span<const std::int32_t> activePools{}; // the active-data pools that may get a copy

@@ -18,7 +18,7 @@ class AuditOwners // the inventory's answers during the audit of the database
 {
 public:
     virtual ~AuditOwners() = default;
-    // Whether the object exists. `group`: see bfGroupOf.
+    // Whether the object exists. `group`: see imGroupOf.
     virtual bool has(std::uint64_t id, std::uint32_t node, std::uint32_t group) = 0;
     // Finds the node and the group of a bitfile. False: the inventory has none of its objects.
     virtual bool findCluster(std::uint64_t bitfile, std::uint32_t& node, std::uint32_t& group) = 0;

@@ -91,7 +91,7 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
     removed++;
     if (!repairs) {
         outPrintf(nullptr, "Repair Orphans: Pool %d for bitfile %s does not exist.~", copy.pool,
-                  imFormatId(copy.id).c_str());
+                  smFormatId(copy.id).c_str());
         return bfOk;
     }
     std::vector<BitfileSegment> segments;
@@ -105,7 +105,7 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
     if (const BfRc failed = removeRow(txn, sequentialClusters, {copy.pool, copy.node, copy.group})) return failed;
     if (const BfRc failed = removeRow(txn, damagedSequentialCopies, {copy.id, copy.pool})) return failed;
     if (const BfRc failed = removeRow(txn, sequentialBitfiles, copy)) return failed;
-    outPrintf(nullptr, "Repair Orphans: Deleted bitfile %s in invalid storage pool %d.~", imFormatId(copy.id).c_str(),
+    outPrintf(nullptr, "Repair Orphans: Deleted bitfile %s in invalid storage pool %d.~", smFormatId(copy.id).c_str(),
               copy.pool);
     return bfOk;
 }
@@ -118,7 +118,7 @@ BfRc OrphanStep::remove(const BfCopy& copy)
     outPrintf(nullptr,
               repairs ? "Repair Orphans: Deleted bitfile %s in pool %d.~"
                       : "Repair Orphans: Bitfile %s deleted, pool %d.~",
-              imFormatId(copy.id).c_str(), pool);
+              smFormatId(copy.id).c_str(), pool);
     removed++;
     return bfOk;
 }
@@ -207,9 +207,9 @@ BfRc OrphanStep::checkCopies(std::uint64_t id, const std::vector<BfCopy>& copies
         if (isNeeded && !better) continue;
         if (better)
             outPrintf(nullptr, "Repair Orphans: Aliases %s and %s found in same stgpool %d.~",
-                      imFormatId(better->id).c_str(), imFormatId(id).c_str(), pool);
+                      smFormatId(better->id).c_str(), smFormatId(id).c_str(), pool);
         else
-            outPrintf(nullptr, "Repair Orphans: Bitfile %s orphaned, pool %d.~", imFormatId(id).c_str(), pool);
+            outPrintf(nullptr, "Repair Orphans: Bitfile %s orphaned, pool %d.~", smFormatId(id).c_str(), pool);
         if (const BfRc rc = remove(copy)) return rc;
     }
     return bfOk;

@@ -15,7 +15,7 @@ struct BfOccupancy {
     std::uint32_t files = 0;
     std::uint64_t bytes = 0, logicalBytes = 0; // logicalBytes: without deleted objects in aggregates
 };
-using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, see bfGroupOf
+using BfOccupancies = std::map<std::uint32_t, std::vector<BfOccupancy>>; // by group, see imGroupOf
 // The space that a node's data occupies in the given pools.
 [[nodiscard]] BfRc bfQueryOccupancy(TmTxnDesc* txn, std::uint32_t node, const std::vector<std::int32_t>& pools,
                                     BfOccupancies& found);

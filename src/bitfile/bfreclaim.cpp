@@ -6,7 +6,7 @@
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfinventory.h"
 #include "bitfile/bfquery.h"
-#include "kernel/format.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "process/process.h"
 #include "session/assignid.h"
@@ -422,19 +422,19 @@ BfRc bfShowReclaimAudit(OutStreamDesc* out, std::uint64_t id)
     if (const BfRc rc = bfFindCommitted(txn, id, copies)) return rc;
     if (const BfRc rc = findAggregate(txn, id, aggregate)) return rc;
     if (copies.empty()) return bfNotFound;
-    outPrintf(out, " AUDIT RECLAIM stats  :  %s ~", imFormatId(id).c_str());
+    outPrintf(out, " AUDIT RECLAIM stats  :  %s ~", smFormatId(id).c_str());
     for (const BfCopy& copy : copies) {
         const bool isOnDisk = copy.cluster.strategy == Strategy::disk;
         outPrintf(out, "%s  :  %s ~", isOnDisk ? "        Disk stgpool" : "  Sequential stgpool",
                   ssPoolName(txn, copy.cluster.pool).c_str());
         outPrintf(out, "   Physical category  :  %d ~", hasRightSize(copy, aggregate) ? 0 : 2);
         outPrintf(out, "              Format  :  %d ~", static_cast<int>(copy.stored.format));
-        outPrintf(out, "Segment/bitfile size  :  %s  %s ~", imFormatId(copy.takes()).c_str(),
-                  imFormatId(copy.stored.bytes).c_str());
+        outPrintf(out, "Segment/bitfile size  :  %s  %s ~", smFormatId(copy.takes()).c_str(),
+                  smFormatId(copy.stored.bytes).c_str());
         if (!aggregate) continue;
         const Tail tail = tailOf(aggregate->size, copy.stored.format, false);
         outPrintf(out, "      Recon category  :  %d~", tail.isLost ? 2 : 1);
-        outPrintf(out, "      Aggregate size  :  %s~", imFormatId(aggregate->size).c_str());
+        outPrintf(out, "      Aggregate size  :  %s~", smFormatId(aggregate->size).c_str());
     }
     return bfOk;
 }

@@ -61,7 +61,7 @@ struct DiskBitfile {
     std::uint64_t id = 0; // the key: the fields up to `pool`
     std::int32_t pool = 0;
     std::uint32_t node = 0;
-    std::uint32_t group = 0; // see bfGroupOf
+    std::uint32_t group = 0; // see imGroupOf
     DiskCopy kind = DiskCopy::primary;
     std::uint16_t format = 0;               // SsFormat
     std::uint64_t size = 0, storedSize = 0; // storedSize: space on the volumes

@@ -68,10 +68,10 @@ BfTxn* bfParticipate(TmTxnDesc* txn)
 
 BfRc bfLockId(TmTxnDesc* txn, LockType lock, std::uint64_t id, LockMode mode, bool waits)
 {
-    return tmLock(HERE, txn, lock, 0, imFormatId(id), mode, waits) != lockGranted ? bfLockConflict : bfOk;
+    return tmLock(HERE, txn, lock, 0, smFormatId(id), mode, waits) != lockGranted ? bfLockConflict : bfOk;
 }
 
-void bfUnlockId(TmTxnDesc* txn, LockType lock, std::uint64_t id) { tmUnlock(txn, lock, 0, imFormatId(id)); }
+void bfUnlockId(TmTxnDesc* txn, LockType lock, std::uint64_t id) { tmUnlock(txn, lock, 0, smFormatId(id)); }
 
 // Locks a cluster. Several clusters must be locked in the order of BfCluster.
 BfRc bfLockCluster(TmTxnDesc* txn, const BfCluster& in)

@@ -13,9 +13,9 @@
 #include "command/operands.h"
 #include "command/queryright.h"
 #include "command/txn.h"
-#include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -98,7 +98,7 @@ std::string admNameOfLine(std::string_view text)
     std::string command(text);
     admTakeServers(command);
     std::vector<AdmToken> tokens;
-    if (admTokenizeCommand(command, tokens) != TokenRc::ok) return "";
+    if (pkTokenizeCommand(command, tokens) != TokenRc::ok) return "";
     const std::string verb = strUpper(tokens[0].text), object = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
     const AdmCommandInfo* const info = findInfo(verb, object);
     if (info) return info->agentUse == wordOnly ? "" : nameOf(*info);
@@ -110,7 +110,7 @@ std::string admNameOfLine(std::string_view text)
 
 AdmRc admSplitCommand(AdmCmdDesc& cmd)
 {
-    switch (admTokenizeCommand(cmd.text, cmd.tokens)) {
+    switch (pkTokenizeCommand(cmd.text, cmd.tokens)) {
     case TokenRc::ok:
         return RC_OK;
     case TokenRc::noClosingQuote:

@@ -1,13 +1,13 @@
 // Requests to halt the server. Any thread can make one.
 #include "command/halt.h"
 
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 
 int admHaltServer(Message<> cause)
 {
-    if (!admBeginHalt()) return -1;
+    if (!pkBeginHalt()) return -1;
     outMsgf(START_HALTING, cause);
     return 0;
 }

@@ -62,7 +62,7 @@ static bool isCommand(const std::string& command, const AdmToken& token)
 
 static std::string quoted(const std::string& word)
 {
-    return word.find(' ') == std::string::npos ? word : admQuote(word);
+    return word.find(' ') == std::string::npos ? word : pkQuote(word);
 }
 
 static std::string onlyVerb(const std::vector<AdmToken>& tokens)
@@ -78,7 +78,7 @@ std::string admMaskPasswords(std::string_view text)
     const std::string servers = admTakeServers(command);
     if (!servers.empty()) return servers + ": " + admMaskPasswords(command);
     std::vector<AdmToken> tokens;
-    (void)admTokenizeCommand(text, tokens); // a line that cannot be split has no name, either
+    (void)pkTokenizeCommand(text, tokens); // a line that cannot be split has no name, either
     const std::string name = admNameOfLine(text);
     if (name.empty()) return onlyVerb(tokens); // any word of an unknown command can be a password
     if (tokens[0].text == "SELECT") return std::string(text);

@@ -143,7 +143,7 @@ static std::string fillInSelect(std::string_view text, std::span<const std::stri
 {
     return replaceParameters(text, [parameters](std::size_t number, bool inText) {
         const std::string& value = parameters[number - 1];
-        const std::string quoted = admQuote(value, '\'');
+        const std::string quoted = pkQuote(value, '\'');
         if (inText) return quoted.substr(1, quoted.size() - 2);
         const bool isWord = strIsValidName(strUpper(value)) && value.find_first_of("-+&") == value.npos;
         return isWord ? value : quoted;
@@ -153,12 +153,12 @@ static std::string fillInSelect(std::string_view text, std::span<const std::stri
 std::string admFillIn(std::string_view text, std::span<const std::string> parameters)
 {
     std::vector<AdmToken> tokens;
-    if (text.find('$') == text.npos || admTokenizeCommand(text, tokens) != TokenRc::ok) return std::string(text);
+    if (text.find('$') == text.npos || pkTokenizeCommand(text, tokens) != TokenRc::ok) return std::string(text);
     if (tokens[0].text == "SELECT") return fillInSelect(text, parameters);
     const auto fillIn = [parameters](const std::string& word) {
         const std::string filled =
             replaceParameters(word, [parameters](std::size_t number, bool) { return parameters[number - 1]; });
-        return !filled.empty() && filled.find_first_of(" '\"=") == filled.npos ? filled : admQuote(filled);
+        return !filled.empty() && filled.find_first_of(" '\"=") == filled.npos ? filled : pkQuote(filled);
     };
     std::string filled;
     for (const AdmToken& token : tokens) {

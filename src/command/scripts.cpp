@@ -59,7 +59,7 @@ bool admRunsScript(std::string_view command, std::string& script)
     std::string text(command);
     std::vector<AdmToken> tokens;
     if (!admTakeServers(text).empty() || admNameOfLine(text) != "RUN") return false;
-    (void)admTokenizeCommand(text, tokens); // cannot fail, as the command has a name
+    (void)pkTokenizeCommand(text, tokens); // cannot fail, as the command has a name
     script = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
     return true;
 }

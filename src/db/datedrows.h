@@ -3,11 +3,11 @@
 
 #include "db/table.h"
 
-inline constexpr std::uint16_t admLastOfSecond = 32767; // higher numbers would be sorted as negative ones
+inline constexpr std::uint16_t tbLastOfSecond = 32767; // higher numbers would be sorted as negative ones
 
 // Inserts the row behind all others of its second, or in a later second when its own is full.
 template <typename Row>
-[[nodiscard]] TbRc admInsertDated(TmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
+[[nodiscard]] TbRc tbInsertDated(TmTxnDesc* txn, const Table<Row>& table, Row& row, Date Row::*date)
 {
     TbRc rc;
     do {
@@ -17,7 +17,7 @@ template <typename Row>
             break;
         }
         if (rc) return rc;
-        if (row.sequence > admLastOfSecond) {
+        if (row.sequence > tbLastOfSecond) {
             row.*date = addSeconds(row.*date, 1);
             rc = tbExists;
         } else {

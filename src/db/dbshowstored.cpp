@@ -7,8 +7,8 @@
 #include "db/dbshow.h"
 #include "db/tbcol.h"
 #include "db/tbnode.h"
-#include "kernel/format.h"
 #include "log/log_private.h" // for LogPage: a log that has not been started can only be read page by page
+#include "output/format.h"
 #include "output/stream.h"
 
 using Visit = std::function<void(std::uint32_t address, std::byte* page)>;

@@ -9,7 +9,7 @@
 #include "db/ic.h"
 #include "db/tm_private.h"
 #include "kernel/check.h"
-#include "kernel/format.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "platform/clock.h"
 #include "process/process.h"

@@ -5,8 +5,8 @@
 #include "db/db_private.h"
 #include "db/icbackup.h"
 #include "db/tm_private.h"
-#include "kernel/admavail.h"
 #include "kernel/check.h"
+#include "kernel/serverstate.h"
 #include "messages/db.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -156,9 +156,9 @@ bool dbMayChange(DbTxnDesc& txn, bool waits)
 {
     if (txn.mayChange) return true;
     const Locked lock(DBV->mutex);
-    while (holds > 0 && !admIsHalting()) {
+    while (holds > 0 && !pkIsHalting()) {
         if (!waits || tmIsCondemned(txn.tid)) return false;
-        if (!txnsChanged.waitFor(DBV->mutex, tmLookAgainMs) && canLeave() && !admIsHalting()) return false;
+        if (!txnsChanged.waitFor(DBV->mutex, tmLookAgainMs) && canLeave() && !pkIsHalting()) return false;
     }
     txn.mayChange = true;
     return true;

@@ -5,7 +5,6 @@
 
 #include "db/db_private.h"
 #include "db/icvolhist.h"
-#include "kernel/format.h"
 #include "kernel/listfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
@@ -13,6 +12,7 @@
 #include "kernel/strings.h"
 #include "messages/log.h"
 #include "messages/storage.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"

@@ -119,9 +119,9 @@ static bool mustGrow(const Kind& kind)
 
 // ---- Growing -------------------------------------------------------------------------------------------------------
 
-static bool makeVolume(PsVolumeGrowth& growth, const std::string& name, std::uint32_t megabytes, auto define)
+static bool makeVolume(ProcVolumeGrowth& growth, const std::string& name, std::uint32_t megabytes, auto define)
 {
-    const auto file = std::make_shared<PsVolumeFormat>(name, megabytes + 1); // plus 1 MB for the volume manager
+    const auto file = std::make_shared<ProcVolumeFormat>(name, megabytes + 1); // plus 1 MB for the volume manager
     growth.show(file);
     LvmRc rc = lvmFailed;
     const auto take = [&] {
@@ -129,7 +129,7 @@ static bool makeVolume(PsVolumeGrowth& growth, const std::string& name, std::uin
         TRACE(FORMAT, "Defining volume %s: %d\n", name.c_str(), rc);
         return lvmGetVolumeLV(name) != lvNone;
     };
-    return psMakeVolume(*file, nullptr, take) && rc == lvmOk;
+    return procMakeVolume(*file, nullptr, take) && rc == lvmOk;
 }
 
 static std::size_t copiesOfVolumes(const Kind& kind)
@@ -150,17 +150,17 @@ static const std::string& copyPrefix(const SpcTrigger& trigger, std::size_t copy
     return trigger.prefix;
 }
 
-static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t megabytes, PsVolumeGrowth& growth)
+static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t megabytes, ProcVolumeGrowth& growth)
 {
     const std::size_t copies = copiesOfVolumes(kind);
-    const std::string name = psNewVolumeName(trigger.prefix, kind.letter, kind.suffix);
+    const std::string name = procNewVolumeName(trigger.prefix, kind.letter, kind.suffix);
     if (!makeVolume(growth, name, megabytes, [&] { return lvmAddVol(kind.volume, name); })) {
         outMsgf(kind.volumeFailed, name);
         return false;
     }
     outMsgf(kind.volumeDefined, name);
     for (std::size_t copy = 1; copy < copies; copy++) {
-        const std::string copyName = psNewVolumeName(copyPrefix(trigger, copy), "C", kind.suffix);
+        const std::string copyName = procNewVolumeName(copyPrefix(trigger, copy), "C", kind.suffix);
         const auto define = [&] {
             LvmNewCopy result;
             return lvmAddCopy(kind.volume, copyName, name, false, result);
@@ -170,7 +170,7 @@ static bool addVolume(const Kind& kind, const SpcTrigger& trigger, std::uint32_t
     return true;
 }
 
-static bool grow(const Kind& kind, PsVolumeGrowth& growth)
+static bool grow(const Kind& kind, ProcVolumeGrowth& growth)
 {
     const SpcTrigger trigger = triggerOf(kind.volume);
     if (!isActive(trigger)) return true; // the trigger was removed meanwhile
@@ -181,7 +181,7 @@ static bool grow(const Kind& kind, PsVolumeGrowth& growth)
     return addVolume(kind, trigger, needed, growth) && kind.extend(needed);
 }
 
-static bool growAll(const std::vector<const Kind*>& due, PsVolumeGrowth& growth)
+static bool growAll(const std::vector<const Kind*>& due, ProcVolumeGrowth& growth)
 {
     outMsgf(SPC_SPACE_EXPANSION_TRIGGERED);
     (void)POINT("spc.growth");
@@ -230,7 +230,7 @@ static void check()
     for (const Kind& kind : kinds)
         if (mustGrow(kind)) due.push_back(&kind);
     if (due.empty()) return;
-    const auto growth = std::make_shared<PsVolumeGrowth>();
+    const auto growth = std::make_shared<ProcVolumeGrowth>();
     // The run belongs to the work, so that it ends even when the work throws or no thread can be started.
     const auto work = [due, growth, run = std::make_shared<GrowthRun>()](ProcStatus&) {
         return run->hasGrown = growAll(due, *growth);

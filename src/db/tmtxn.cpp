@@ -1,9 +1,9 @@
 // How transactions begin and end. For a commit the participants vote one after the other, and the vote of the database,
 // the last one, decides.
 #include "db/tm_private.h"
-#include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "log/log.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -25,7 +25,7 @@ int tmInit()
 bool tmIsUnwanted()
 {
     const ProcessNumber process = pkGetThreadContext().process;
-    if (admIsHalting() || (process && !procIsActive(process))) return true;
+    if (pkIsHalting() || (process && !procIsActive(process))) return true;
     return tmUsers.isAbandoned();
 }
 

@@ -12,7 +12,7 @@ static bool tellFailure(const std::string& volume, int error, const char* what)
 bool pvrGetArchiveRetention(const std::string& volume, Date& held)
 {
     std::int64_t seconds = 0;
-    if (const int error = psFileGetLAT(volume, seconds)) return tellFailure(volume, error, "reading the retention of");
+    if (const int error = fileGetLAT(volume, seconds)) return tellFailure(volume, error, "reading the retention of");
     held = beginOfDay(timeToDate(seconds));
     return true;
 }
@@ -25,14 +25,14 @@ bool pvrSetArchiveRetention(const std::string& volume, const Date& until, Date& 
     }
     if (!pvrGetArchiveRetention(volume, held)) return false;
     if (held >= until) return true;
-    if (const int error = psFileSetLAT(volume, dateToTime(until))) return tellFailure(volume, error, "keeping");
+    if (const int error = fileSetLAT(volume, dateToTime(until))) return tellFailure(volume, error, "keeping");
     return pvrGetArchiveRetention(volume, held);
 }
 
 bool pvrCommitWORM(const std::string& volume)
 {
-    const int error = psFileSetRO(volume);
+    const int error = fileSetRO(volume);
     return !error || tellFailure(volume, error, "protecting");
 }
 
-bool pvrIsCommittedWORM(const std::string& volume) { return psFileIsRO(volume); }
+bool pvrIsCommittedWORM(const std::string& volume) { return fileIsRO(volume); }

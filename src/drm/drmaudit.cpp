@@ -188,7 +188,7 @@ void RecoveryAudit::checkSettings()
     checkNextId(drmNextMachine, highest(machineIds), DRM_AUD_INV_HWM_MACHID, DRM_AUD_INV_HWM_MACHID_FIX);
     checkNextId(drmNextMedia, highest(mediaIds), DRM_AUD_INV_HWM_RECOVMEDIAID, DRM_AUD_INV_HWM_RECOVMEDIAID_FIX);
     tables.each(drmAttributes, [&](const DrmAttribute& row) {
-        if (!drmIsSetting(row.name) &&
+        if (!admIsDrmSetting(row.name) &&
             control.found(DRM_AUD_EXTRA_GLOBAL_ATTR, DRM_AUD_EXTRA_GLOBAL_ATTR_FIX, row.name))
             tables.remove(drmAttributes, row);
         else

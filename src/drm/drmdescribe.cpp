@@ -4,7 +4,6 @@
 #include "db/icvolhist.h"
 #include "drm/drmmedia.h"
 #include "drm/drmplan.h"
-#include "kernel/format.h"
 #include "kernel/paths.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
@@ -14,6 +13,7 @@
 #include "messages/drm.h"
 #include "messages/kernel.h"
 #include "messages/output.h"
+#include "output/format.h"
 
 std::string drmPrLabelled(std::initializer_list<DrmPrLabel> labels)
 {

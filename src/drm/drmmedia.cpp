@@ -252,7 +252,7 @@ TbRc Search::addBackups()
 
 TbRc Search::run()
 {
-    if (const TbRc failed = drmReadSettings(txn, settings)) return failed;
+    if (const TbRc failed = admReadDrmSettings(txn, settings)) return failed;
     if (const TbRc failed = addBackups()) return failed;
     std::vector<StoragePool> all;
     TbRc rc = storagePools.list(txn, all);

@@ -136,8 +136,8 @@ DrmPrRc drmPrCollectStgPools(DrmPlan& plan, TmTxnDesc* txn, PoolType type)
 // would join the next line to the command.
 static std::string update(const DrmPrPool& pool, const std::string& volume, const std::string& access)
 {
-    return " upd vol " + admQuote(volume) + " acc=" + access +
-           " wherestg=" + (pool.name.ends_with('-') ? admQuote(pool.name) : pool.name) + "\n";
+    return " upd vol " + pkQuote(volume) + " acc=" + access +
+           " wherestg=" + (pool.name.ends_with('-') ? pkQuote(pool.name) : pool.name) + "\n";
 }
 
 // The commands that look for copies with this access: those that are there can be read then, the others keep it.
@@ -218,7 +218,7 @@ DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
     for (const DrmPrPool& pool : plan.copyPools)
         for (const DrmPrVolume& volume : pool.onsite)
             body += update(pool, volume.name, pool.isSeen ? "READO" : "UNAVAIL") + " /* del vol " +
-                    admQuote(inComment(volume.name)) + " discarddata=yes wait=yes */\n";
+                    pkQuote(inComment(volume.name)) + " discarddata=yes wait=yes */\n";
     return drmPrOk;
 }
 
@@ -235,7 +235,7 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
     for (const DrmPrPool& pool : plan.primaryPools) {
         for (const DrmPrVolume& volume : pool.onsite) {
             if (pool.isSeen && volume.location.empty()) continue;
-            if (pool.classId == 0) body += " vary offline " + admQuote(volume.name) + " wait=yes\n";
+            if (pool.classId == 0) body += " vary offline " + pkQuote(volume.name) + " wait=yes\n";
             body += update(pool, volume.name, "DESTROYED");
         }
         body += markLost(pool.name) + "\n\n";
@@ -331,7 +331,7 @@ DrmPrRc drmPrReplacements(DrmPlan& plan, TmTxnDesc*, std::string& body)
             if (!isReplaceable(plan, volume) && !std::exchange(isTold, true))
                 plan.parms.tell(DRM_REPVOLNAME_INVALID, pool.name, pool.className, DRM_PRVOLS_REPL_000);
             body += titleOf(DRM_PRVOLS_REPL_008, pool, volume) + " def vol " + pool.name + " " +
-                    admQuote(newName(plan, volume)) + " acc=READW" +
+                    pkQuote(newName(plan, volume)) + " acc=READW" +
                     (pool.hasFiles ? " f=" + megabytesOf(volume) + " wait=yes" : "") + "\n";
         }
     }

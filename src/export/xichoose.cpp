@@ -40,7 +40,7 @@ XiRc XiChosenFiles::open(bool isChosen)
     last.identifier = identifier;
     if (!lasts) return tellTable(HERE, exportObjects.createTemporary(temporary));
     std::uint64_t deleted = 0;
-    return isChosen ? xiOk : tellTable(HERE, imDelExportObjects(identifier, deleted));
+    return isChosen ? xiOk : tellTable(HERE, xiDelExportObjects(identifier, deleted));
 }
 
 XiRc XiChosenFiles::endOfChoice()

@@ -30,7 +30,7 @@ public:
     XiRc write(std::span<const std::byte> record) override;
     XiRc writeFilespace(std::span<const std::byte>, const std::string&, const Filespace& row) override
     {
-        return sendsFilespaces ? send(smDescribeFilespace(row, true)) : xiOk;
+        return sendsFilespaces ? send(imDescribeFilespace(row, true)) : xiOk;
     }
     XiRc beginTxn() override { return send(VerbBuilder(VB_BeginTxnEnhanced)); }
     XiRc endTxn(std::vector<std::uint64_t>& leftOut) override;
@@ -132,7 +132,7 @@ XiRc ProgramOutput::endTxn(std::vector<std::uint64_t>&)
 
 namespace
 {
-class Exchange final : public SmExchange
+class Exchange final : public XiExchange
 {
 public:
     explicit Exchange(SmSession& sess) : sess(sess) { wanted.administrator = sess.id; }
@@ -387,7 +387,7 @@ int Exchange::tellFilespaces(const Verb& verb)
     int reason = nodeNotFound;
     if (!node) return nodeNotFound;
     const ImRc rc = imForEachFs(txn, *node, std::string(verb[vb::FSQry::name]), [&](const Filespace& fs) {
-        VerbBuilder answer = smDescribeFilespace(fs, true);
+        VerbBuilder answer = imDescribeFilespace(fs, true);
         reason = smSendVerb(sess, answer) ? nodeOk : nodeInternal;
         return reason == nodeOk;
     });
@@ -497,4 +497,4 @@ bool Exchange::answer(const Verb& verb, const Run& run)
     }
 }
 
-std::unique_ptr<SmExchange> smMakeExchange(SmSession& sess) { return std::make_unique<Exchange>(sess); }
+std::unique_ptr<XiExchange> xiMakeExchange(SmSession& sess) { return std::make_unique<Exchange>(sess); }

@@ -9,13 +9,13 @@ struct SmSession;
 struct SignOn;
 class Verb;
 
-class SmExchange // serves one session
+class XiExchange // serves one session
 {
 public:
     using Run = std::function<bool(const std::string& command)>; // runs the command and sends its output to the program
-    virtual ~SmExchange() = default;
+    virtual ~XiExchange() = default;
     virtual bool answer(const Verb& verb, const Run& run) = 0; // false, also from `run`: the session ends
 };
-std::unique_ptr<SmExchange> smMakeExchange(SmSession& sess); // to be kept as long as the session
+std::unique_ptr<XiExchange> xiMakeExchange(SmSession& sess); // to be kept as long as the session
 
-void smXiImportSession(SmSession& sess, SignOn&); // another server exports to this one
+void xiImportSession(SmSession& sess, SignOn&); // another server exports to this one

@@ -3,10 +3,10 @@
 
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
-#include "kernel/format.h"
 #include "kernel/pkthread.h"
 #include "messages/command.h"
 #include "messages/export.h"
+#include "output/format.h"
 #include "output/trace.h"
 
 // ---- Records -------------------------------------------------------------------------------------------------------

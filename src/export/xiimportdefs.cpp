@@ -10,13 +10,13 @@
 std::string xiWords(std::initializer_list<std::string_view> words)
 {
     std::string all;
-    for (const std::string_view word : words) all += (all.empty() ? "" : " ") + admQuote(word);
+    for (const std::string_view word : words) all += (all.empty() ? "" : " ") + pkQuote(word);
     return all;
 }
 
 XiDefinition& XiDefinition::add(const char* keyword, std::string_view value)
 {
-    words.push_back(std::string(keyword) + '=' + admQuote(value));
+    words.push_back(std::string(keyword) + '=' + pkQuote(value));
     return *this;
 }
 
@@ -167,7 +167,7 @@ XiRc XiDefinitions::grantNodeAuthorities()
             if (admCheckProxyNode(txn, targetNode->id, agentNode->id, mayAct) != admOk) return xiTxnFailed;
         }
         if (mayAct) continue;
-        if (const XiRc rc = give("GRANT PROXYNODE TARGET=" + admQuote(target) + " AGENT=" + admQuote(agent))) return rc;
+        if (const XiRc rc = give("GRANT PROXYNODE TARGET=" + pkQuote(target) + " AGENT=" + pkQuote(agent))) return rc;
     }
     return xiOk;
 }

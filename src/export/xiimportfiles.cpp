@@ -135,7 +135,7 @@ XiRc XiFileImport::importArchive(XiArchiveRecord& record, XiNewFile& file)
         if (const ImRc rc = updateKnown(record, type, file.binding, isStored)) return leaveOut(file, rc);
     if (isStored) return skipKnown(file);
     VerbBuilder header = headerOf(record, type);
-    file.group = bfGroupOf(ImCopy::archive, place.fs);
+    file.group = imGroupOf(ImCopy::archive, place.fs);
     if (const XiRc rc = assignId(file)) return rc;
     if (const std::optional<ArchiveDays> kept = place.policy->archiveDays(file.binding.classId); kept && file.size)
         ssKeepArchives(*txn, std::max(kept->days, kept->least.value_or(0)));
@@ -258,7 +258,7 @@ XiRc XiFileImport::importBackup(XiBackupRecord& record, XiNewFile& file, const s
     if (isStored) return mergeKnown(record, file, known, std::move(change), sources);
     if (record.onlyDeactivates) return xiOk;
     VerbBuilder header = headerOf(record, type);
-    file.group = bfGroupOf(ImCopy::backup, place.fs);
+    file.group = imGroupOf(ImCopy::backup, place.fs);
     if (record.deactivated.isForever() && !parms.mergeFilespaces) file.activePools = place.policy->activePools;
     if (const XiRc rc = assignId(file)) return rc;
     if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;
@@ -329,7 +329,7 @@ XiRc XiFileImport::importSpaceManaged(const XiSpaceMgRecord& record, XiNewFile& 
     if (!bindMigrated(record, file.binding)) return skip(file, nodeNoDestination);
     VerbBuilder header = headerOf(record);
     bool isStored = false;
-    file.group = bfGroupOf(ImCopy::spaceManaged, place.fs);
+    file.group = imGroupOf(ImCopy::spaceManaged, place.fs);
     if (!file.size) return skip(file, nodeNoData);
     if (const XiRc rc = assignId(file)) return rc;
     if (const XiRc rc = store(file, header, isStored); rc || !isStored) return rc;

@@ -36,7 +36,7 @@ static XiRc readPassword(const XiParms& parms, const std::string& owner, std::ui
 
 static void addPassword(XiDefinition& definition, const std::string& password)
 {
-    if (!password.empty()) definition.name += ' ' + admQuote(password);
+    if (!password.empty()) definition.name += ' ' + pkQuote(password);
 }
 
 static void addDays(XiDefinition& definition, std::uint32_t days)
@@ -212,17 +212,17 @@ static std::string grantOf(XiType type, const std::string& scope)
 {
     switch (type) {
     case XiType::policyAuthority:
-        return "CLASSES=POLICY" + (scope.empty() ? "" : " DOMAINS=" + admQuote(scope));
+        return "CLASSES=POLICY" + (scope.empty() ? "" : " DOMAINS=" + pkQuote(scope));
     case XiType::storageAuthority:
-        return scope.empty() ? "CLASSES=STORAGE" : "STGPOOLS=" + admQuote(scope);
+        return scope.empty() ? "CLASSES=STORAGE" : "STGPOOLS=" + pkQuote(scope);
     case XiType::operatorAuthority:
         return "CLASSES=OPERATOR";
     case XiType::analystAuthority:
         return "CLASSES=ANALYST";
     case XiType::accessAuthority:
-        return "CLASSES=NODE AUTHORITY=ACCESS NODE=" + admQuote(scope);
+        return "CLASSES=NODE AUTHORITY=ACCESS NODE=" + pkQuote(scope);
     case XiType::ownerAuthority:
-        return "CLASSES=NODE AUTHORITY=OWNER NODE=" + admQuote(scope);
+        return "CLASSES=NODE AUTHORITY=OWNER NODE=" + pkQuote(scope);
     default:
         return "CLASSES=SYSTEM";
     }
@@ -290,7 +290,7 @@ XiRc XiDefinitions::storeOptionSet()
     if (const XiRc rc = xiLookFor(optionSets, {set.name}, exists)) return rc;
     if (exists && !parms.replaceDefs) return xiOk;
     std::vector<std::string> commands{(exists ? "UPDATE CLOPTSET " : "DEFINE CLOPTSET ") + xiWords({set.name}) +
-                                      " DESCRIPTION=" + admQuote(set.description)};
+                                      " DESCRIPTION=" + pkQuote(set.description)};
     if (const XiRc rc = exists ? dropOptions(set.name, commands) : xiOk) return rc;
     const std::string yes = outGetMsgText(RESP_YES);
     for (const XiClientOption& option : all)

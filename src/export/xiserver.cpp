@@ -353,7 +353,7 @@ static bool smXiHandleImportServer(SmSession& sess, const Verb& verb)
     return smSendVerb(sess, answer) && smFlushVerb(sess) && isDone;
 }
 
-void smXiImportSession(SmSession& sess, SignOn&)
+void xiImportSession(SmSession& sess, SignOn&)
 {
     for (;;) {
         const Verb verb = smRecvVerb(sess);

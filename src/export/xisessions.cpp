@@ -79,7 +79,7 @@ TbRc xiUpdateExportSession(const std::string& identifier, const std::function<vo
     return txn.end() == tmOk ? tbOk : tbNotAvailable;
 }
 
-TbRc imDelExportObjects(const std::string& identifier, std::uint64_t& count)
+TbRc xiDelExportObjects(const std::string& identifier, std::uint64_t& count)
 {
     constexpr std::size_t piece = 8192;
     count = 0;
@@ -107,7 +107,7 @@ TbRc imDelExportObjects(const std::string& identifier, std::uint64_t& count)
 TbRc xiDeleteExport(const std::string& identifier)
 {
     std::uint64_t count = 0;
-    if (const TbRc rc = imDelExportObjects(identifier, count)) return rc;
+    if (const TbRc rc = xiDelExportObjects(identifier, count)) return rc;
     TmTxn txn(HERE);
     if (!xiLockExport(txn, identifier)) return tbInUse;
     TbRc rc = exportFilespaces.removeAll(txn, identifier);

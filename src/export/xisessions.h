@@ -81,7 +81,7 @@ extern const Table<ExportObjectId> exportObjectIds;
 [[nodiscard]] TbRc xiDeleteExport(const std::string& identifier); // with all its rows
 
 // Deletes an export's list of files in several transactions.
-[[nodiscard]] TbRc imDelExportObjects(const std::string& identifier, std::uint64_t& count);
+[[nodiscard]] TbRc xiDelExportObjects(const std::string& identifier, std::uint64_t& count);
 
 // Registers a new export, and gives it an identifier if it has none. RC_EXISTS: the identifier is in use.
 [[nodiscard]] AdmRc xiRegisterExportSession(XiParms& parms, ProcessNumber process);

@@ -3,12 +3,12 @@
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
 #include "kernel/crc.h"
-#include "kernel/format.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/storage.h"
+#include "output/format.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 

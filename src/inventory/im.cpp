@@ -5,9 +5,9 @@
 #include "inventory/imids.h"
 #include "inventory/imrestore.h"
 #include "inventory/imupgrade.h"
-#include "kernel/format.h"
 #include "kernel/optionchange.h"
 #include "messages/command.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "session/assignid.h"
@@ -168,8 +168,8 @@ ImRc imGetObjectRange(OutStreamDesc* out, ObjectRange& range)
         return imNotFound;
     }
     if (range.high < range.low) {
-        outPrintf(out, "Invalid object range: Begin: %s End: %s~", imFormatId(range.low).c_str(),
-                  imFormatId(range.high).c_str());
+        outPrintf(out, "Invalid object range: Begin: %s End: %s~", smFormatId(range.low).c_str(),
+                  smFormatId(range.high).c_str());
         return imNotFound;
     }
     return imOk;

@@ -94,7 +94,7 @@ struct StoredNames {
                                    StoredObject* object = nullptr);
 [[nodiscard]] ImRc imSetHeaderSize(TmTxnDesc* txn, std::uint64_t id, std::uint16_t size);
 // The group under which pools keep a node's data of one kind and filespace. The number is fixed, since it is stored.
-std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs);
+std::uint32_t imGroupOf(ImCopy copy, std::uint32_t fs);
 // Fills in an object's node and filespace if they are 0. imNoFs: the filespace is being deleted.
 [[nodiscard]] ImRc imResolveObjectFs(TmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs);
 

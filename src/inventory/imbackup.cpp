@@ -160,7 +160,7 @@ ImRc processInactiveVersions(TmTxnDesc* txn, const BackupObject& name, ImVersion
     versions.resize(versions.size() - *limit);
     for (BackupObject& row : versions) {
         if (!imHasExpiringEntry(row)) return imOk; // its group keeps it; newer versions stay, too
-        TRACE(BACK, "Version %s is one too many.", imFormatId(row.id).c_str());
+        TRACE(BACK, "Version %s is one too many.", smFormatId(row.id).c_str());
         if (const ImRc rc = resetDeactivationDate(txn, row, noDate)) return rc;
     }
     return imOk;

@@ -46,7 +46,7 @@ static ImRc readVersions(TmTxnDesc* txn, const BackupObject& name, Versions& ver
 
 static ImRc reactivate(TmTxnDesc* txn, BackupObject& row)
 {
-    TRACE(BACK, "Version %s is active again.", imFormatId(row.id).c_str());
+    TRACE(BACK, "Version %s is active again.", smFormatId(row.id).c_str());
     const ExpiringObject entry = imExpiringEntry(row);
     if (const TbRc rc = backupObjects.remove(txn, row)) return imTableRc(HERE, rc);
     row.state = ImState::active;

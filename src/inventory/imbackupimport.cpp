@@ -224,7 +224,7 @@ static ImRc deactivateKnown(TmTxnDesc* txn, const ImBackupImport& change)
 // Deletes the data of a version that is not imported after all.
 static ImRc giveUp(TmTxnDesc* txn, const ImBackupInsert& backup)
 {
-    TRACE(BACK, "Imported version %s is left out.", imFormatId(backup.id).c_str());
+    TRACE(BACK, "Imported version %s is left out.", smFormatId(backup.id).c_str());
     outMsgf(XI_IM_DELETED_UNRESOLVED, 1);
     const ImRc rc = backup.size ? imDestroyBitfile(txn, backup.id, true) : imOk;
     return rc == imNotFound ? imOk : rc;

@@ -348,7 +348,7 @@ ImRc imGetRtrvOrder(TmTxnDesc* txn, std::uint64_t id, BfOrder& order, BfOrders* 
     const BfRc rc = known ? known->find(txn, id, order) : bfGetRtrvOrder(txn, id, order);
     const ImRc answer = imRcOf(rc);
     if (answer == imInternal)
-        outDiagf(HERE, "Error %d getting retrieve order for object %s.", rc, imFormatId(id).c_str());
+        outDiagf(HERE, "Error %d getting retrieve order for object %s.", rc, smFormatId(id).c_str());
     return answer == imNotFound ? imOk : answer;
 }
 

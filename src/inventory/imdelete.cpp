@@ -46,7 +46,7 @@ static ImRc answerOf(BfRc rc, std::uint64_t id)
 {
     const ImRc answer = imRcOf(rc);
     if (answer == imInternal)
-        outDiagf(HERE, "Unexpected result %d of the bitfile services for object %s.", rc, imFormatId(id).c_str());
+        outDiagf(HERE, "Unexpected result %d of the bitfile services for object %s.", rc, smFormatId(id).c_str());
     return answer;
 }
 
@@ -54,7 +54,7 @@ ImRc imDestroyBitfile(TmTxnDesc* txn, std::uint64_t id, bool isForced)
 {
     const ImRc rc = answerOf(bfDestroy(txn, id, isForced && IMV->isUtility), id);
     if (rc != imNotFound || isForced) return rc;
-    outDiagf(HERE, "Bitfile id %s not found.", imFormatId(id).c_str());
+    outDiagf(HERE, "Bitfile id %s not found.", smFormatId(id).c_str());
     return imInternal;
 }
 
@@ -216,7 +216,7 @@ ImRc imDeleteObject(TmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& d
     else if (rc == imNotFound && deletion.isForced) // only its data may be left
         rc = unlessForced(imDestroyBitfile(txn, deletion.id, true), true);
     if (rc)
-        TRACE(IMDEL, "Object %s is not deleted: %d.", imFormatId(deletion.id).c_str(), rc);
+        TRACE(IMDEL, "Object %s is not deleted: %d.", smFormatId(deletion.id).c_str(), rc);
     else
         deleted++;
     return rc;

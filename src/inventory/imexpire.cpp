@@ -23,13 +23,13 @@
 #include "inventory/imrestore.h"
 #include "kernel/atend.h"
 #include "kernel/bytes.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "log/log.h"
 #include "messages/command.h"
 #include "messages/inventory.h"
 #include "output/displayname.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/clock.h"
@@ -280,7 +280,7 @@ std::size_t ExpirationThread::examine(TmTxnDesc* txn, const ExpiringObject& row,
     if (rc == imNotFound) return Behind::entry; // deleted meanwhile
     if (!rc) return verdict == ImVerdict::kept ? Behind::entry : Behind::group;
     counts.errors++;
-    outDiagf(HERE, "Object %s stays: error %d finding out whether it has expired.", imFormatId(row.id).c_str(), rc);
+    outDiagf(HERE, "Object %s stays: error %d finding out whether it has expired.", smFormatId(row.id).c_str(), rc);
     return Behind::entry;
 }
 
@@ -430,7 +430,7 @@ ImRc ExpirationThread::removeFrom(const ExpiringObject& first)
 // After a failure, tries smaller batches.
 ImRc ExpirationThread::repair(ImRc failed, const Batch& batch)
 {
-    TRACE(IMEXP, "Error %d deleting object %s, the last one of %u.", failed, imFormatId(batch.last.id).c_str(),
+    TRACE(IMEXP, "Error %d deleting object %s, the last one of %u.", failed, smFormatId(batch.last.id).c_str(),
           batch.tried);
     const bool isFull = failed == imNoLogSpace || failed == imNoDbSpace || failed == imNoMemory;
     if (!batch.tried || (batch.tried == 1 && isFull)) return failed;

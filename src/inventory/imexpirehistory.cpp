@@ -58,7 +58,7 @@ ImRc expireVolumeHistory(Date now, const ProcStatus& status, OutStreamDesc* out,
     outTextLogf(out, IMEXP_DB_EXP_STARTED, pkGetThreadContext().process);
     TmTxn txn(HERE);
     DrmSettings settings;
-    if (const TbRc rc = drmReadSettings(txn, settings)) return imTableRc(HERE, rc);
+    if (const TbRc rc = admReadDrmSettings(txn, settings)) return imTableRc(HERE, rc);
     if (icLockVolHist(txn) != lockGranted) return imLockConflict; // no backup can add its volumes meanwhile
     std::vector<VolHistRow> old;
     if (const TbRc rc = findOld(txn, settings, now, old, counts.examined)) return imTableRc(HERE, rc);

@@ -55,7 +55,7 @@ ImRc expireVirtualVolumeData(const ImForeignFs& in, Date now, const ProcStatus& 
         if (!failed) counts.deleted += deleted;
         if (failed && counts.errors++ < mostTold)
             outDiagf(HERE, "Error %d with object %s, which another server keeps here.", failed,
-                     imFormatId(row.id).c_str());
+                     smFormatId(row.id).c_str());
     }
     return imTableRc(HERE, rc);
 }

@@ -10,9 +10,9 @@
 #include "inventory/im_private.h"
 #include "inventory/imdelete.h"
 #include "inventory/imqualify.h"
-#include "kernel/admavail.h"
 #include "kernel/atend.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "messages/inventory.h"
 #include "output/stream.h"
 #include "process/process.h"
@@ -181,7 +181,7 @@ void TableCleanup::count(Fault fault, const ExpiringObject& entry, ImCopy copy, 
               : &number == &wrongKind   ? "wrong copyType"
               : &number == &wrongActive ? "wrong HasActive"
                                         : "wrong exRow",
-              imFormatId(entry.id).c_str(), admNodeNameForId(entry.node).c_str(), entry.fs);
+              smFormatId(entry.id).c_str(), admNodeNameForId(entry.node).c_str(), entry.fs);
 }
 
 ImRc TableCleanup::repair(const ExpiringObject& entry)
@@ -219,7 +219,7 @@ ImRc TableCleanup::run(std::uint32_t firstNode, std::uint32_t lastNode)
     Fault fault = Fault::none;
     const auto low = bound(firstNode), high = bound(lastNode);
     for (const ExpiringObject& entry : expiringObjects.scanBetween(txn, rc, {low, high})) {
-        if (admIsHalting()) return imCancelled;
+        if (pkIsHalting()) return imCancelled;
         checked++;
         ImRc failed = readObject(txn, entry.id, object);
         if (!failed) failed = findFault(txn, entry, object, fault);

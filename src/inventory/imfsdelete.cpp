@@ -8,7 +8,7 @@
 #include "inventory/im_private.h"
 #include "inventory/imfs.h"
 #include "inventory/imrestore.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "messages/inventory.h"
 #include "messages/node.h"
 #include "output/outmsg.h"
@@ -230,7 +230,7 @@ static bool deleteAll(const ImFsDeletion& deletion, ProcStatus& status)
         imOpenFs(deletion.node, left.first(1));
         left = left.subspan(1);
     }
-    if (!admIsHalting() || (status.isCancelled() && !status.isInterrupted())) {
+    if (!pkIsHalting() || (status.isCancelled() && !status.isInterrupted())) {
         if (!left.empty()) forget(deletion, left);
         imOpenFs(deletion.node, left);
     }

@@ -156,7 +156,7 @@ template <typename Row> ImRc FsObjects::removeBetween(const Table<Row>& table, T
         if (isWanted(row)) {
             if (!steps.isOpen()) rc = lock(std::is_same_v<Row, ArchiveObject> ? ImCopy::archive : ImCopy::backup);
             if (!rc) rc = removeIfThere(table, row);
-            if (rc) outDiagf(HERE, "IM not able to delete object %s, rc: %d", imFormatId(row.id).c_str(), rc);
+            if (rc) outDiagf(HERE, "IM not able to delete object %s, rc: %d", smFormatId(row.id).c_str(), rc);
         } else {
             rc = imStep(HERE, steps); // releases the lock when many objects are skipped
         }

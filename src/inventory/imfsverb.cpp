@@ -2,7 +2,7 @@
 
 #include "session/verbs/verbs.h"
 
-VerbBuilder smDescribeFilespace(const Filespace& fs, bool isLong)
+VerbBuilder imDescribeFilespace(const Filespace& fs, bool isLong)
 {
     using namespace vb::FSQryRespEnhanced; // VB_FSQryResp has the same first fields
     VerbBuilder verb(isLong ? VB_FSQryRespEnhanced : VB_FSQryResp);

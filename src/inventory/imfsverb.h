@@ -4,4 +4,4 @@
 #include "inventory/imtables.h"
 #include "session/verbs/verb.h"
 
-VerbBuilder smDescribeFilespace(const Filespace& fs, bool isLong); // false: for older clients
+VerbBuilder imDescribeFilespace(const Filespace& fs, bool isLong); // false: for older clients

@@ -100,7 +100,7 @@ ImRc imSetGroupMembers(TmTxnDesc* txn, const ImGroupMember& member, ImObject mem
 {
     if (member.id == leader) {
         outDiagf(HERE, "Object %s cannot be a member of its own group. The group is made without it.",
-                 imFormatId(leader).c_str());
+                 smFormatId(leader).c_str());
         return imOk;
     }
     BackupObject group;

@@ -35,7 +35,7 @@ ImRc GroupChange::readOwn(std::uint64_t id, BackupObject& row) const
     const auto isOwner = [&row](const std::string& owner) { return owner.empty() || owner == row.owner; };
     if (const ImRc rc = imGetBackupRow(txn, id, row)) return rc;
     if (row.node == requester.node && isOwner(requester.owner) && isOwner(change.owner)) return imOk;
-    TRACE(GROUP, "Object %s belongs to node %u, owner %s.", imFormatId(id).c_str(), row.node, row.owner.c_str());
+    TRACE(GROUP, "Object %s belongs to node %u, owner %s.", smFormatId(id).c_str(), row.node, row.owner.c_str());
     return imWrongOwner;
 }
 
@@ -43,7 +43,7 @@ ImRc GroupChange::readLeader(std::uint32_t roles)
 {
     if (const ImRc rc = readOwn(change.leader, leader)) return rc;
     if (imGetGroupMap(leader) & roles) return imOk;
-    TRACE(GROUP, "Object %s leads no group: its map is %08x.", imFormatId(leader.id).c_str(), imGetGroupMap(leader));
+    TRACE(GROUP, "Object %s leads no group: its map is %08x.", smFormatId(leader.id).c_str(), imGetGroupMap(leader));
     return imWrongOwner;
 }
 
@@ -51,7 +51,7 @@ ImRc GroupChange::readMember(std::uint64_t id, BackupObject& row) const
 {
     if (const ImRc rc = readOwn(id, row)) return rc;
     if (row.fs == leader.fs) return imOk;
-    TRACE(GROUP, "Object %s is in filespace %u, its group in %u.", imFormatId(id).c_str(), row.fs, leader.fs);
+    TRACE(GROUP, "Object %s is in filespace %u, its group in %u.", smFormatId(id).c_str(), row.fs, leader.fs);
     return imWrongOwner;
 }
 

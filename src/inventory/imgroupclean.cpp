@@ -209,7 +209,7 @@ template <typename Row> void GroupRepair<Row>::skip(ImRc rc)
     outDiagf(HERE,
              "Error %d with the group relationships of object %s (node %u, filespace %u). They are skipped: run "
              "CLEANUP BACKUPGROUPS again later.",
-             rc, imFormatId(firstOf(rows[0])).c_str(), rows[0].node, rows[0].fs);
+             rc, smFormatId(firstOf(rows[0])).c_str(), rows[0].node, rows[0].fs);
     place = {rows[0].node, rows[0].fs, firstOf(rows[0]) + 1};
     last.reset();
 }

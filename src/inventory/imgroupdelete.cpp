@@ -29,7 +29,7 @@ static ImRc deleteMember(TmTxnDesc* txn, std::uint64_t id, ImCopy copy, bool isF
     if (rc == imNotFound && isForced) hasData = true; // its data may be all that is left
     rc = unlessNotFound(rc);
     if (!rc && hasData) rc = unlessNotFound(imDestroyBitfile(txn, id, isForced));
-    if (rc) outDiagf(HERE, "Error %d deleting object %s with its group.", rc, imFormatId(id).c_str());
+    if (rc) outDiagf(HERE, "Error %d deleting object %s with its group.", rc, smFormatId(id).c_str());
     return rc;
 }
 
@@ -176,8 +176,8 @@ ImRc Dependents::removeMember(const GroupMember& row)
     const GroupLeader relationship{row.node, row.fs, row.member, row.type, row.leader};
     if (const ImRc rc = stays ? imLeaveGroup(txn, relationship) : imRemoveRelationship(txn, relationship)) return rc;
     if (!stays) return removeObject(row.member);
-    TRACE(GROUP, "Object %s stays without the group of %s.", imFormatId(row.member).c_str(),
-          imFormatId(row.leader).c_str());
+    TRACE(GROUP, "Object %s stays without the group of %s.", smFormatId(row.member).c_str(),
+          smFormatId(row.leader).c_str());
     return imOk;
 }
 

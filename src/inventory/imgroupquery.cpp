@@ -54,8 +54,8 @@ static ImRc readBase(TmTxnDesc* txn, const BackupObject& backup, ImBackupGroups&
     BackupObject base;
     const ImRc rc = imGetBackupRow(txn, groups.base, base);
     if (rc == imNotFound) {
-        outDiagf(HERE, "No entry found for object %s, which is base object for %s.~", imFormatId(groups.base).c_str(),
-                 imFormatId(backup.id).c_str());
+        outDiagf(HERE, "No entry found for object %s, which is base object for %s.~", smFormatId(groups.base).c_str(),
+                 smFormatId(backup.id).c_str());
         return imOk;
     }
     if (rc) return rc;

@@ -102,7 +102,7 @@ void ImImportGroups::joinWaiting(const std::pair<std::uint64_t, ImGroup>& key, G
 {
     if (!group.leader || group.waiting.empty()) return;
     if (const ImRc rc = joinLate(import, {key.second, group.leader, key.first, group.waiting}))
-        outDiagf(HERE, "Group %s lacks members that have waited: %d.", imFormatId(group.leader).c_str(), rc);
+        outDiagf(HERE, "Group %s lacks members that have waited: %d.", smFormatId(group.leader).c_str(), rc);
     else
         group.waiting.clear();
 }
@@ -315,7 +315,7 @@ bool ImImportGroups::end(bool isComplete)
     for (const auto& [source, group] : groups)
         if (const ImRc rc =
                 group.leader && !group.isNoted && !group.known.empty() ? joinKnown(group.leader, group.known) : imOk)
-            outDiagf(HERE, "Group %s lacks members that were here before: %d.", imFormatId(group.leader).c_str(), rc);
+            outDiagf(HERE, "Group %s lacks members that were here before: %d.", smFormatId(group.leader).c_str(), rc);
     groups.clear();
     return isClean;
 }

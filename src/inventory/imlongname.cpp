@@ -97,7 +97,7 @@ ImRc imInsertLongNameTemp(const ImNameTree& tree, std::string& high, std::string
     NamePart last;
     if (const ImRc rc = findName(tree, high, low, true, last)) return rc;
     last.uses++;
-    TRACE(IMNAMES, "Name %s has %llu uses.", imFormatId(last.id).c_str(), static_cast<unsigned long long>(last.uses));
+    TRACE(IMNAMES, "Name %s has %llu uses.", smFormatId(last.id).c_str(), static_cast<unsigned long long>(last.uses));
     if (const ImRc rc = writeUses(tree, last)) return rc;
     imMakeReference(last.id, high, low);
     return imOk;

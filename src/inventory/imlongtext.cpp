@@ -21,7 +21,7 @@ static std::uint64_t numberOf(std::string_view text) // 0: not a reference
     return highNumber > UINT32_MAX || lowNumber > UINT32_MAX ? 0 : highNumber << 32 | lowNumber;
 }
 
-static std::string referenceTo(std::uint64_t number) { return std::string(mark) + imFormatId(number); }
+static std::string referenceTo(std::uint64_t number) { return std::string(mark) + smFormatId(number); }
 
 bool imIsLongObject(std::string_view text) { return numberOf(text) != 0; }
 bool imLooksLikeLongObject(std::string_view text) { return text.starts_with(mark.substr(0, mark.size() - 1)); }
@@ -76,7 +76,7 @@ ImRc imFetchLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string& te
     const ImRc rc = imFindLongObject(txn, owner, text);
     if (rc != imNotFound) return rc;
     outDiagf(HERE, "ImFetchLongObject: No record found in Long.Objects for nodeId=%u, fsId=%u, type=%d, unique=%s",
-             owner.node, owner.fs, static_cast<int>(owner.kind), imFormatId(number).c_str());
+             owner.node, owner.fs, static_cast<int>(owner.kind), smFormatId(number).c_str());
     return imInternal;
 }
 

@@ -4,7 +4,7 @@
 #include "inventory/imlonginfo.h"
 #include "output/outmsg.h"
 
-std::uint32_t bfGroupOf(ImCopy copy, std::uint32_t fs)
+std::uint32_t imGroupOf(ImCopy copy, std::uint32_t fs)
 {
     static constexpr std::uint32_t archives = 0x4000'0000;
     return copy == ImCopy::archive ? fs | archives : copy == ImCopy::spaceManaged ? 0 - fs : fs;
@@ -45,7 +45,7 @@ ImRc imGetArchiveRow(TmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, Store
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
     if (found.copy != ImCopy::archive && found.copy != ImCopy::objectSet) {
-        outDiagf(HERE, "Object %s is no archive.", imFormatId(id).c_str());
+        outDiagf(HERE, "Object %s is no archive.", smFormatId(id).c_str());
         return imNotFound;
     }
     row = {found.node, found.fs, found.type, found.high, found.low, found.copyGroup, id};
@@ -58,7 +58,7 @@ ImRc imGetSpaceMgRow(TmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, 
     StoredObject found;
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
     if (found.copy != ImCopy::spaceManaged) {
-        outDiagf(HERE, "Object %s is not space-managed.", imFormatId(id).c_str());
+        outDiagf(HERE, "Object %s is not space-managed.", smFormatId(id).c_str());
         return imNotFound;
     }
     row = {found.node, found.fs, ImState::active, found.high};
@@ -103,11 +103,11 @@ ImRc imGetTocObjectInfo(TmTxnDesc* txn, std::uint64_t id, std::uint64_t& entries
     entries = 0;
     BackupObject row;
     if (const ImRc rc = imGetBackupRow(txn, id, row)) {
-        outDiagf(HERE, "Toc object not found, objId=%s", imFormatId(id).c_str());
+        outDiagf(HERE, "Toc object not found, objId=%s", smFormatId(id).c_str());
         return rc;
     }
     if (row.type != ImObject::tableOfContents) {
-        outDiagf(HERE, "Object is not a toc, objId=%s", imFormatId(id).c_str());
+        outDiagf(HERE, "Object is not a toc, objId=%s", smFormatId(id).c_str());
         return imInternal;
     }
     entries = row.externalToken.number();

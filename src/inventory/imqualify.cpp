@@ -191,7 +191,7 @@ ImRc ImGroupRetention::judgeArchive(TmTxnDesc* txn, const ExpiringObject& entry,
     if (!row.retention.isNull() && row.retention.date() != entry.since) return imInternal; // not the archive's entry
     const bool isTooYoung = !isDeleted && least && row.inserted >= *least;
     if (row.hold.value_or(0) || isTooYoung) {
-        TRACE(RETPROT, "Archive %s is over its days, but kept: hold %d, too young %d.", imFormatId(row.id).c_str(),
+        TRACE(RETPROT, "Archive %s is over its days, but kept: hold %d, too young %d.", smFormatId(row.id).c_str(),
               row.hold.value_or(0), isTooYoung);
         return imOk;
     }

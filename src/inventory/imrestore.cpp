@@ -17,10 +17,10 @@
 #include "inventory/imlongname.h"
 #include "inventory/imrestorelist.h"
 #include "inventory/imrestorerows.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
 #include "messages/bitfile.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 
 static constexpr std::size_t batchSize = 512, largestBatch = 8192; // names per step of the search
@@ -197,7 +197,7 @@ static ImRc addWithBase(TmTxnDesc* txn, BackupObject&& backup, std::vector<ImRes
         ImRc rc = imGetBackupRow(txn, base.base, base.backup);
         if (!rc) rc = imFetchInfo(txn, base.backup);
         if (rc && rc != imNotFound) return rc;
-        if (rc) outDiagf(HERE, "Object %s has lost its base.", imFormatId(backup.id).c_str());
+        if (rc) outDiagf(HERE, "Object %s has lost its base.", smFormatId(backup.id).c_str());
         base.backup.type = ImObject::fileBase;
         base.backup.high = backup.high;
         base.backup.low = backup.low;

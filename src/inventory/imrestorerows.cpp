@@ -6,9 +6,9 @@
 #include "inventory/im_private.h"
 #include "inventory/imlongtext.h"
 #include "inventory/imrestorelist.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pattern.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 

@@ -42,7 +42,7 @@ ImRc checkArchiveRetention(TmTxnDesc* txn, const StoredObject& object)
     if (missing) return imTableRc(HERE, missing);
     ImRc rc = archive.hold.value_or(0) ? imRetained : imOk;
     if (!rc && admIsArchRetProt()) rc = checkDays(txn, archive);
-    if (rc) TRACE(RETPROT, "Archive %s is kept: %d.", imFormatId(object.id).c_str(), rc);
+    if (rc) TRACE(RETPROT, "Archive %s is kept: %d.", smFormatId(object.id).c_str(), rc);
     return rc;
 }
 
@@ -53,7 +53,7 @@ ImRc imCheckRetention(TmTxnDesc* txn, std::uint64_t id)
     if (object.copy != ImCopy::archive) return imOk;
     const ImRc rc = checkArchiveRetention(txn, object);
     if (rc && rc != imRetained)
-        outDiagf(HERE, "CheckArchiveRetention failed, objId=%s, rc=%d", imFormatId(id).c_str(), rc);
+        outDiagf(HERE, "CheckArchiveRetention failed, objId=%s, rc=%d", smFormatId(id).c_str(), rc);
     return rc == imNotFound ? imInternal : rc;
 }
 

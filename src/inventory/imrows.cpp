@@ -19,7 +19,7 @@ static ImRc removeRow(TmTxnDesc* txn, const Table<Row>& table, const Row& row, s
     const TbRc rc = table.remove(txn, row);
     if (rc != tbNotFound) return imTableRc(HERE, rc);
     if (isForced) return imOk;
-    outDiagf(HERE, "Object %s not found in %s.", imFormatId(id).c_str(), table.name);
+    outDiagf(HERE, "Object %s not found in %s.", smFormatId(id).c_str(), table.name);
     return imInternal;
 }
 
@@ -28,7 +28,7 @@ static ImRc removeWithoutOwnRow(TmTxnDesc* txn, const StoredObject& object, ImRc
 {
     if (missing != imNotFound || !object.id) return missing;
     if (isForced) return removeRow(txn, storedObjects, object, object.id, true);
-    outDiagf(HERE, "Object %s has lost its row.", imFormatId(object.id).c_str());
+    outDiagf(HERE, "Object %s has lost its row.", smFormatId(object.id).c_str());
     return imInternal;
 }
 
@@ -209,7 +209,7 @@ static ImRc cleanUpBehind(TmTxnDesc* txn, const ArchiveObject& row)
     if (!rc && imIsObjectSet(row.type) && row.retention.number())
         rc = unlessNotFound(imDeleteObjectGroupMember(txn, {0, imObjectSetFs, row.id}));
     if (rc != imInternal) return rc;
-    outDiagf(HERE, "What belongs to archive %s could not be deleted.", imFormatId(row.id).c_str());
+    outDiagf(HERE, "What belongs to archive %s could not be deleted.", smFormatId(row.id).c_str());
     return imOk;
 }
 

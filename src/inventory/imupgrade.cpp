@@ -95,9 +95,9 @@ template <typename Row> static ImRc openGroup(TmTxnDesc* txn, const Row& first, 
     if (!rc)
         if (const ImRc failed = decide(txn, first, group)) return failed;
     if (group.fate == Fate::stays)
-        outDiagf(HERE, "The group of %s is not converted but deleted.", imFormatId(first.leader).c_str());
+        outDiagf(HERE, "The group of %s is not converted but deleted.", smFormatId(first.leader).c_str());
     if (group.fate == Fate::becomesSingle)
-        outDiagf(HERE, "%s leads no group. Its members stay without one.", imFormatId(first.leader).c_str());
+        outDiagf(HERE, "%s leads no group. Its members stay without one.", smFormatId(first.leader).c_str());
     return imOk;
 }
 

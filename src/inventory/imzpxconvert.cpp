@@ -46,7 +46,7 @@ static ImRc convertObject(TmTxnDesc* txn, const StoredObject& object)
     if (const ImRc rc = imLockFs(txn, object.node, object.fs, LockMode::exclusive)) return rc == imNoFs ? imOk : rc;
     const ImRc rc = object.copy == ImCopy::backup ? convertBackup(txn, object.id) : convertArchive(txn, object.id);
     if (rc != imNotFound && rc != imFixedName) return rc;
-    outDiagf(HERE, "The names of object %s are left as they are.", imFormatId(object.id).c_str());
+    outDiagf(HERE, "The names of object %s are left as they are.", smFormatId(object.id).c_str());
     return imOk;
 }
 

@@ -55,7 +55,7 @@ static TokenRc takeToken(std::string_view text, std::size_t& position, AdmToken&
 
 static bool isSelect(std::string_view text) { return text.size() >= 6 && strncasecmp(text.data(), "SELECT", 6) == 0; }
 
-TokenRc admTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens)
+TokenRc pkTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens)
 {
     tokens.clear();
     text = text.substr(0, text.find('\0'));
@@ -77,7 +77,7 @@ TokenRc admTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens)
     return TokenRc::ok;
 }
 
-std::string admQuote(std::string_view text, char quote)
+std::string pkQuote(std::string_view text, char quote)
 {
     std::string quoted(1, quote);
     for (const char character : strWithoutControls(text)) quoted.append(1 + (character == quote), character);

@@ -16,5 +16,5 @@ inline constexpr int admCommandLimit = 1500; // in characters; quotes and repeat
 enum class TokenRc { ok, noClosingQuote, missingValue, missingKeyword, tooLong, tooManyTokens };
 
 // Splits a command line. Of a SELECT statement only the first word is a token.
-TokenRc admTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens);
-std::string admQuote(std::string_view text, char quote = '"'); // makes the text one word of a command
+TokenRc pkTokenizeCommand(std::string_view text, std::vector<AdmToken>& tokens);
+std::string pkQuote(std::string_view text, char quote = '"'); // makes the text one word of a command

@@ -5,9 +5,9 @@
 #include <chrono>
 #include <ctime>
 
-#include "kernel/format.h"
 #include "kernel/report.h"
 #include "messages/output.h"
+#include "output/format.h"
 #include "platform/clock.h"
 
 static constexpr Date firstDate{1, 1, 1, 0, 0, 0};

@@ -4,8 +4,8 @@
 #include <ctime>
 
 #include "kernel/date.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
+#include "output/format.h"
 
 namespace
 {

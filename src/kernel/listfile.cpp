@@ -24,7 +24,7 @@ int psCheckList(const std::string& path, PsListStart* isSuch)
 
 int psWriteList(const std::string& path, std::string_view text, PsListStart* isSuch, unsigned mode)
 {
-    const PsVolumeName name(path); // refuses a name reserved for a new volume, whose file may still be empty
+    const ProcVolumeName name(path); // refuses a name reserved for a new volume, whose file may still be empty
     if (!name) return EEXIST;
     const int error = psCheckList(path, isSuch);
     return error ? error : fileReplace(path, text, mode);
@@ -35,13 +35,13 @@ int psWriteList(const std::string& path, std::string_view text, PsListStart* isS
 static PkMutex namesMutex{"names in list files"};
 static std::set<std::string> names GUARDED_BY(namesMutex);
 
-PsVolumeName::PsVolumeName(const std::string& path) : name(fileResolve(path))
+ProcVolumeName::ProcVolumeName(const std::string& path) : name(fileResolve(path))
 {
     const Locked lock(namesMutex);
     if (!names.insert(name).second) name.clear();
 }
 
-void PsVolumeName::release()
+void ProcVolumeName::release()
 {
     const Locked lock(namesMutex);
     names.erase(std::exchange(name, {}));

@@ -14,13 +14,13 @@ bool psIsText(std::string_view start); // for lists that can begin with any text
 [[nodiscard]] int psWriteList(const std::string& path, std::string_view text, PsListStart* isSuch, unsigned mode = 0);
 
 // Reserves a file's name, so that no other command creates or overwrites the file.
-class PsVolumeName
+class ProcVolumeName
 {
 public:
-    explicit PsVolumeName(const std::string& path);
-    ~PsVolumeName() { release(); }
-    PsVolumeName(const PsVolumeName&) = delete;
-    PsVolumeName& operator=(const PsVolumeName&) = delete;
+    explicit ProcVolumeName(const std::string& path);
+    ~ProcVolumeName() { release(); }
+    ProcVolumeName(const ProcVolumeName&) = delete;
+    ProcVolumeName& operator=(const ProcVolumeName&) = delete;
     explicit operator bool() const { return !name.empty(); } // false: the name is reserved already
     void release();
 

@@ -3,12 +3,12 @@
 
 #include <algorithm>
 
-#include "kernel/admavail.h"
 #include "kernel/commandwords.h"
 #include "kernel/listfile.h"
 #include "kernel/optiontable.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
@@ -81,7 +81,7 @@ static void addKey(std::string_view key, std::vector<std::string>& keys)
 static std::string keyOf(std::string_view statement, std::size_t before)
 {
     std::vector<AdmToken> tokens;
-    const bool isWord = admTokenizeCommand(strTrim(statement), tokens) == TokenRc::ok && tokens.size() == 3;
+    const bool isWord = pkTokenizeCommand(strTrim(statement), tokens) == TokenRc::ok && tokens.size() == 3;
     return isWord && !tokens[2].isKeyword ? tokens[2].text : std::string(strTrim(statement.substr(before)));
 }
 

@@ -6,9 +6,9 @@
 #include <memory>
 #include <new>
 
-#include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/report.h"
+#include "kernel/serverstate.h"
 #include "messages/output.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -206,7 +206,7 @@ int pkJoinThread(ThreadIndex index)
 bool pkDelayThread(std::uint32_t milliseconds)
 {
     static constexpr std::uint32_t longestWhileHalting = 10;
-    if (!admIsHalting()) return admWaitForHalt(milliseconds);
+    if (!pkIsHalting()) return pkWaitForHalt(milliseconds);
     threadSleep(std::min(milliseconds, longestWhileHalting));
     return true;
 }

@@ -26,5 +26,5 @@ struct SmStgAgentCtl {
     [[nodiscard]] Verb ask(VerbBuilder& question, AgentMedia expected);
 };
 
-void smStgAgentSession(SmSession& sess, SignOn& signOn);
-bool smDoLFPing(); // keeps the server session of this thread's client alive; false: the server is lost
+void lfStgAgentSession(SmSession& sess, SignOn& signOn);
+bool lfPing(); // keeps the server session of this thread's client alive; false: the server is lost

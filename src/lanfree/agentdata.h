@@ -8,7 +8,7 @@
 #include "storage/sequential/asshared.h"
 
 // Opens the volume that the server has named.
-[[nodiscard]] PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
+[[nodiscard]] PvrRc lfOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume);
 
 // The data that a client's transaction stores. Routines return false when the session with client or server is over.
 class AgentStore

@@ -77,7 +77,7 @@ static bool ask()
     return false;
 }
 
-DevClassPointer smFindAgentClass(std::uint32_t id)
+DevClassPointer lfFindClass(std::uint32_t id)
 {
     static constexpr std::uint64_t validNs = 60 * nsPerSecond;
     static PkMutex mutex("question for devices");

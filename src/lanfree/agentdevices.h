@@ -4,4 +4,4 @@
 #include "device/pvrclass.h"
 
 // Finds a device class of the server by its id, and may ask the server. Null: the server has not described it.
-DevClassPointer smFindAgentClass(std::uint32_t id);
+DevClassPointer lfFindClass(std::uint32_t id);

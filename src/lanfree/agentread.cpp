@@ -17,7 +17,7 @@ SsRc AgentRetrieve::find(std::uint32_t id, PvrVolume*& volume)
     const auto known = volumes.find(id);
     if (known == volumes.end()) return ssInternal;
     if (id != std::exchange(last, id)) open.reset(); // a session that reads has one mount point
-    if (!open && smOpenForServer(known->second, PvrMode::read, open) != pvrOk) return ssUnavailable;
+    if (!open && lfOpenForServer(known->second, PvrMode::read, open) != pvrOk) return ssUnavailable;
     volume = open.get();
     return ssOk;
 }

@@ -31,9 +31,9 @@ static PvrRc checkFile(std::unique_ptr<PvrVolume>& volume)
     return rc;
 }
 
-PvrRc smOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume)
+PvrRc lfOpenForServer(const AgentVolume& row, PvrMode mode, std::unique_ptr<PvrVolume>& volume)
 {
-    DevClassPointer devClass = smFindAgentClass(row.classId);
+    DevClassPointer devClass = lfFindClass(row.classId);
     if (!devClass || (mode != PvrMode::read && pvrIsDoubtful(row.name, true))) return pvrUnreachable;
     const bool isFile = devClass->type == DeviceType::file;
     if (isFile) { // the volume's name already has the directory
@@ -80,7 +80,7 @@ SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
         if (!agentReadVolume(answer, row)) return ssInternal;
         pvrWriteTapesFor(answer[serverId]);
         const PvrMode mode = row.isEmpty ? PvrMode::writeEmpty : PvrMode::write;
-        const PvrRc failed = smOpenForServer(row, mode, volume);
+        const PvrRc failed = lfOpenForServer(row, mode, volume);
         if (!failed) row.name = volume->name;
         row.isNewScratch = false;
         VerbBuilder report = agentMediaVerb(AgentMedia::mounted, failed);

@@ -265,7 +265,7 @@ static bool isAlive(SmServSess& server)
     return true;
 }
 
-void smTbCheckSessionPool()
+void lfTbCheckSessionPool()
 {
     std::size_t count;
     {
@@ -290,7 +290,7 @@ static bool isAnyIdle()
 
 static void showLife()
 {
-    smTbCheckSessionPool();
+    lfTbCheckSessionPool();
     if (!isAnyIdle() && tmGetOldestTsn() != Tsn{}) pingServer();
 }
 
@@ -320,7 +320,7 @@ static int lookAfterPool()
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-int smStartTbSessPool()
+int lfStartTbSessPool()
 {
     {
         const Locked locked(mutex);
@@ -348,7 +348,7 @@ static int abortSlowExchanges()
     return 0;
 }
 
-void smLimitTbSessWaits()
+void lfLimitTbSessWaits()
 {
     if (pkCreateThread("SmTbHaltThread", abortSlowExchanges, &hurry) != 0) hurry = -1;
 }
@@ -369,7 +369,7 @@ static std::deque<ServerSession> takeAll()
     return ended;
 }
 
-void smHaltTbSessPool()
+void lfHaltTbSessPool()
 {
     close();
     abortBusy();

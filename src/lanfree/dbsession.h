@@ -49,8 +49,8 @@ private:
 };
 
 // Pings the server on each idle session, and closes the sessions that no longer work.
-void smTbCheckSessionPool();
+void lfTbCheckSessionPool();
 
-int smStartTbSessPool();   // opens the pool of sessions with the server
-void smLimitTbSessWaits(); // called when the agent halts: from now on, waits for the server are short
-void smHaltTbSessPool();   // closes the sessions; the server undoes the transactions that are still open
+int lfStartTbSessPool();   // opens the pool of sessions with the server
+void lfLimitTbSessWaits(); // called when the agent halts: from now on, waits for the server are short
+void lfHaltTbSessPool();   // closes the sessions; the server undoes the transactions that are still open

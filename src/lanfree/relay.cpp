@@ -210,7 +210,7 @@ bool Relay::askClient()
         const Verb answer = fromClient();
         if (!answer) return false;
         const VerbCode code = answer.code();
-        if (code == VB_MediaMountResp) getsMountNotesOnly = !smAnswersNextMount(answer);
+        if (code == VB_MediaMountResp) getsMountNotesOnly = !nodeAnswersNextMount(answer);
         if (!toServer(answer) || verbIsSignOff(code)) return false;
         if (code != VB_EventLog) return true;
     }
@@ -321,7 +321,7 @@ bool Relay::pass(Verb verb)
     VerbBuilder abort(VB_EndTxn), signOn(VB_SignAsAdmin); // sent in place of the client's verb
     if (end.isIt(VB_EndTxn)) verb = checkEnd(verb, abort);
     verb = wrapToken(verb, signOn);
-    const bool hasData = smAwaitsAgentOp(verb);
+    const bool hasData = nodeAwaitsAgentOp(verb);
     if (!toServer(verb)) return false;
     if (hasData) return doStoreData();
     if (begins) return smFlushVerb(ctl.proxy()); // the server dates the client's objects by this verb's arrival
@@ -358,7 +358,7 @@ static std::uint64_t pingAfterNs()
     return static_cast<std::uint64_t>(std::max<std::int64_t>(1, minutes / 4)) * nsPerMinute;
 }
 
-bool smDoLFPing()
+bool lfPing()
 {
     constexpr std::uint16_t question = 1, isWrong = 3;
     if (!served) return true;
@@ -470,7 +470,7 @@ static bool setupProxySession(SmStgAgentCtl& ctl)
     return signOnByAgent(ctl) && !smHasEnded(ctl.client);
 }
 
-void smStgAgentSession(SmSession& sess, SignOn& signOn)
+void lfStgAgentSession(SmSession& sess, SignOn& signOn)
 {
     const PvrKeep keep(signOn.node.keepsMountPoint);
     SmStgAgentCtl ctl(sess);

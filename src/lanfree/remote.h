@@ -8,11 +8,11 @@
 class AdmRemote;
 class TmRemote;
 
-TmRemote& smServersTxns();
-TbRc smTableOpen(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& opened);
-int smAssignObjectId(std::uint64_t& id);
-int smAssignVolumeId(std::uint64_t& id);
-PolicyPointer smLoadDomain(std::uint32_t node); // the node's policy on the server; null: none that can be used
+TmRemote& lfServersTxns();
+TbRc lfTableOpen(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& opened);
+int lfAssignObjectId(std::uint64_t& id);
+int lfAssignVolumeId(std::uint64_t& id);
+PolicyPointer lfLoadDomain(std::uint32_t node); // the node's policy on the server; null: none that can be used
 // Asks the server about nodes and administrators who sign on at this agent.
-AdmRemote& smServersAccounts();
-void smTellCancelled(const std::string& node, const std::string& user);
+AdmRemote& lfServersAccounts();
+void lfTellCancelled(const std::string& node, const std::string& user);

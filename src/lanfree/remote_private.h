@@ -51,8 +51,8 @@ private:
     std::optional<DbExchange> server GUARDED_BY(latch); // the session from which answers are still to come
     std::uint16_t sent GUARDED_BY(latch) = 0;           // operations of the batch that is on its way
 };
-RemoteTxn* smRemoteTxn(const TmTxnDesc* txn); // null: the transaction has not used a table yet
-RemoteTxn* smJoinRemoteTxn(TmTxnDesc* txn);
+RemoteTxn* lfRemoteTxn(const TmTxnDesc* txn); // null: the transaction has not used a table yet
+RemoteTxn* lfJoinRemoteTxn(TmTxnDesc* txn);
 
-void smForgetTables();    // forgets how many columns the server's tables have
-void smForgetReadAhead(); // forgets the rows that this thread's scans have read ahead
+void lfForgetTables();    // forgets how many columns the server's tables have
+void lfForgetReadAhead(); // forgets the rows that this thread's scans have read ahead

@@ -152,7 +152,7 @@ class ServerAccounts final : public AdmRemote
 };
 } // namespace
 
-AdmRemote& smServersAccounts()
+AdmRemote& lfServersAccounts()
 {
     static ServerAccounts accounts;
     return accounts;
@@ -160,7 +160,7 @@ AdmRemote& smServersAccounts()
 
 // ---- Cancelled sessions --------------------------------------------------------------------------------------------
 
-void smTellCancelled(const std::string& node, const std::string& user)
+void lfTellCancelled(const std::string& node, const std::string& user)
 {
     VerbBuilder notice = about(node);
     notice.set(owner, user);

@@ -32,7 +32,7 @@ static PkMutex mutex{"object ids"};
 static Latch latch;
 static std::vector<std::uint64_t> objectIds GUARDED_BY(mutex);
 
-int smAssignObjectId(std::uint64_t& id)
+int lfAssignObjectId(std::uint64_t& id)
 {
     constexpr std::uint32_t atOnce = 32;
     const Locked lock(mutex);
@@ -50,7 +50,7 @@ int smAssignObjectId(std::uint64_t& id)
     return 0;
 }
 
-int smAssignVolumeId(std::uint64_t& id)
+int lfAssignVolumeId(std::uint64_t& id)
 {
     std::vector<std::uint64_t> ids;
     const int rc = smIdVerbReq(IdKind::volume, 1, ids);

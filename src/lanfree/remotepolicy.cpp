@@ -66,7 +66,7 @@ static PolicyPointer keep(std::uint32_t node, const Known& now)
     return now.policy;
 }
 
-PolicyPointer smLoadDomain(std::uint32_t node)
+PolicyPointer lfLoadDomain(std::uint32_t node)
 {
     const Known before = recall(node);
     VerbBuilder question(VB_PmLoadDomain);

@@ -7,14 +7,14 @@
 
 using namespace vb::TbOp;
 
-RemoteTxn* smRemoteTxn(const TmTxnDesc* txn) { return dynamic_cast<RemoteTxn*>(tmGetAnchor(tmPartDb, txn)); }
+RemoteTxn* lfRemoteTxn(const TmTxnDesc* txn) { return dynamic_cast<RemoteTxn*>(tmGetAnchor(tmPartDb, txn)); }
 
-RemoteTxn* smJoinRemoteTxn(TmTxnDesc* txn)
+RemoteTxn* lfJoinRemoteTxn(TmTxnDesc* txn)
 {
-    if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
+    if (RemoteTxn* const joined = lfRemoteTxn(txn)) return joined;
     static PkMutex joining{"joining at the server"}; // several threads may begin to work for a transaction at once
     const Locked lock(joining);
-    if (RemoteTxn* const joined = smRemoteTxn(txn)) return joined;
+    if (RemoteTxn* const joined = lfRemoteTxn(txn)) return joined;
     auto record = std::make_unique<RemoteTxn>(txn);
     RemoteTxn* const result = record.get();
     return tmAddParticipant(tmPartDb, txn, std::move(record)) == tmOk ? result : nullptr;
@@ -24,7 +24,7 @@ TbRc RemoteTxn::fail(TbRc rc)
 {
     if (!failure) failure = rc == tbNoDbSpace || rc == tbNoLogSpace ? rc : tbNoSession;
     server.reset();
-    smForgetTables(); // the next answer may come from another version of the server
+    lfForgetTables(); // the next answer may come from another version of the server
     return failure;
 }
 

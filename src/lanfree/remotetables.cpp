@@ -159,7 +159,7 @@ TbRc RemoteTable::change(VerbBuilder verb, TbColumns key, int column, TbRow* rem
     {
         const LatchedAlone work(txn.latch);
         txn.changes++;
-        smForgetReadAhead();
+        lfForgetReadAhead();
         rc = isQueued ? txn.queue(verb) : perform(std::move(verb), removed);
     }
     if (rc == tbOk && follower) follower(txn.tid, key, column);
@@ -223,7 +223,7 @@ TbRc RemoteTable::remove(TbColumns key, TbRow* removed)
 
 static std::atomic<std::uint64_t> lastChange{0};
 static thread_local std::uint64_t threadChange = 0; // the number of this thread's last change or lock
-void smForgetReadAhead() { threadChange = ++lastChange; }
+void lfForgetReadAhead() { threadChange = ++lastChange; }
 
 TbRc RemoteTable::bounds(const TbBounds& bounds)
 {
@@ -316,7 +316,7 @@ TbRc RemoteTable::read(TableOp way, TbRow& to)
 static PkMutex knownMutex{"remote tables"};
 static std::map<std::string, TbHandle::Counts, std::less<>> knownTables GUARDED_BY(knownMutex);
 
-void smForgetTables()
+void lfForgetTables()
 {
     const Locked lock(knownMutex);
     knownTables.clear();
@@ -355,9 +355,9 @@ static TbRc openNow(RemoteTxn& txn, std::string_view name, std::uint32_t& number
 }
 
 // Opens a table for the transaction. The server numbers the tables of a transaction as they are opened.
-TbRc smTableOpen(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& opened)
+TbRc lfTableOpen(TmTxnDesc* txn, std::string_view name, TbUse use, TbHandle*& opened)
 {
-    RemoteTxn* const remote = smJoinRemoteTxn(txn);
+    RemoteTxn* const remote = lfJoinRemoteTxn(txn);
     if (!remote) return tbNoMemory;
     const LatchedAlone work(remote->latch);
     if (remote->failure) return remote->failure;

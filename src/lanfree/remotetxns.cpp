@@ -36,7 +36,7 @@ bool ServerTxns::begin(std::uint64_t& index)
         if (!exchange) return false;
         if (const Verb answer = exchange.tryToAsk(verb, VB_BeginTxnResp)) return takeIndex(answer, index);
     }
-    smTbCheckSessionPool();
+    lfTbCheckSessionPool();
     DbExchange exchange;
     const Verb answer = exchange.ask(verb, VB_BeginTxnResp);
     return answer && takeIndex(answer, index);
@@ -44,7 +44,7 @@ bool ServerTxns::begin(std::uint64_t& index)
 
 bool ServerTxns::flush(TmTxnDesc* txn)
 {
-    RemoteTxn* const remote = smRemoteTxn(txn);
+    RemoteTxn* const remote = lfRemoteTxn(txn);
     if (!remote) return true;
     const LatchedAlone work(remote->latch);
     return remote->flush() == tbOk;
@@ -53,7 +53,7 @@ bool ServerTxns::flush(TmTxnDesc* txn)
 bool ServerTxns::end(TmTxnDesc* txn, bool commits)
 {
     constexpr std::uint8_t committed = 1;
-    if (RemoteTxn* const remote = smRemoteTxn(txn); remote && !commits) {
+    if (RemoteTxn* const remote = lfRemoteTxn(txn); remote && !commits) {
         const LatchedAlone work(remote->latch);
         remote->discard();
     }
@@ -73,7 +73,7 @@ LockRc ServerTxns::lock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, 
                         bool waits)
 {
     if (key.size() > longestLockKey) return lockServerRefused;
-    smForgetReadAhead(); // rows that were read before the lock may have changed
+    lfForgetReadAhead(); // rows that were read before the lock may have changed
     DbExchange exchange;
     if (!exchange) return lockServerFailed;
     VerbBuilder verb(VB_TmLock);
@@ -103,7 +103,7 @@ void ServerTxns::unlock(TmTxnDesc* txn, LockType type, std::uint32_t nameSpace, 
     (void)exchange.ask(verb, VB_TmUnLock);
 }
 
-TmRemote& smServersTxns()
+TmRemote& lfServersTxns()
 {
     static ServerTxns txns;
     return txns;

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <optional>
 
-#include "kernel/admavail.h"
 #include "kernel/pipeline.h"
+#include "kernel/serverstate.h"
 #include "log/log_private.h"
 #include "log/lvmbulk.h"
 #include "messages/log.h"
@@ -83,7 +83,7 @@ static int formatSegments(std::uint32_t segments)
     });
     for (std::uint32_t number = 0; number < segments; number++) {
         Segment& segment = line.next();
-        if (!segment.isFormatted || admIsHalting()) return -1;
+        if (!segment.isFormatted || pkIsHalting()) return -1;
         segment.number = number;
         line.give();
         if (number > 0 && number % messageEvery == 0) outMsgf(LOG_FORMAT_PROGRESS, number, segments);

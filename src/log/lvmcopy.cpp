@@ -2,8 +2,8 @@
 // to this copy, too.
 #include <new>
 
-#include "kernel/admavail.h"
 #include "kernel/check.h"
+#include "kernel/serverstate.h"
 #include "log/lvm_private.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
@@ -119,7 +119,7 @@ bool lvmBeginSync(LvmDisk& disk)
 // Ends a synchronization. Under the copy set's latch, held exclusively, and the checkpoint latch.
 static void settleCopy(LvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
 {
-    const bool continuesAfterRestart = !isInStep && admIsHalting();
+    const bool continuesAfterRestart = !isInStep && pkIsHalting();
     if (disk.state == LvmCopyState::stale && !continuesAfterRestart) {
         disk.state = isInStep ? LvmCopyState::synced : LvmCopyState::offline;
         if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMSYNC233");
@@ -165,7 +165,7 @@ static LvmRc synchronize(LvmDisk& disk, LvmCopyStatus& status)
     }
     if (!rc)
         outTextLogf(waits, messages.complete, status.volume);
-    else if (!admIsHalting())
+    else if (!pkIsHalting())
         outTextLogf(waits, status.isCancelled() ? messages.cancelled : messages.failed, status.volume);
     return rc;
 }
@@ -186,7 +186,7 @@ LvmRc lvmStartSync(LvmDisk& disk, ProcessNumber& process, OutStreamDesc* waits)
     const auto result = std::make_shared<LvmRc>(lvmFailed);
     const auto work = [=, &disk](ProcStatus&) {
         *result = synchronize(disk, *status);
-        if (!admIsHalting()) lvmStartStaleSync(); // another copy of the set may wait for this one
+        if (!pkIsHalting()) lvmStartStaleSync(); // another copy of the set may wait for this one
         return *result == lvmOk;
     };
     const std::string name = outGetMsgText(messagesOf(disk.volume).process);

@@ -3,9 +3,9 @@
 
 #include "bitfile/bftables.h"
 #include "inventory/imresolve.h"
-#include "kernel/format.h"
 #include "messages/bitfile.h"
 #include "movement/migration_private.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "storage/ss.h"
 

@@ -4,9 +4,9 @@
 
 #include "accounts/node.h"
 #include "inventory/imresolve.h"
-#include "kernel/format.h"
 #include "messages/bitfile.h"
 #include "movement/volumelist.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 
 // Runs for different nodes can work on a pool at the same time. What tells them apart is the first node, in place of

@@ -8,7 +8,7 @@
 
 struct NodeMoveRequest : PoolWork {
     std::string target{};
-    std::map<std::uint32_t, std::set<std::uint32_t>> nodes{}; // by node: the groups to move, see bfGroupOf; none: all
+    std::map<std::uint32_t, std::set<std::uint32_t>> nodes{}; // by node: the groups to move, see imGroupOf; none: all
     std::uint32_t processes = 1;                              // at most
     bool rebuilds = true;
 };

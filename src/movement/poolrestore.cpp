@@ -3,12 +3,12 @@
 
 #include "bitfile/bfdelvol.h"
 #include "bitfile/bfshred.h"
-#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/storage.h"
 #include "movement/restoreplan.h"
 #include "movement/volumelist.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "storage/ssformat.h"
 

@@ -1,11 +1,11 @@
 #include "movement/shredding.h"
 
 #include "bitfile/bfshred.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pkworker.h"
 #include "messages/bitfile.h"
 #include "movement/moveprocess.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "process/process.h"

@@ -1,10 +1,10 @@
 #include "movement/volumemove.h"
 
 #include "inventory/imresolve.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/bitfile.h"
 #include "movement/offsite.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "storage/ss.h"
 

@@ -45,7 +45,7 @@ NaRc naTableRc(SourceLine place, TbRc rc);
 
 // Checks that this server's path still leads to the drive for which it was defined. If not, the drive is looked for
 // under other device names and the path is changed. naNoPath: it was not found.
-[[nodiscard]] NaRc mmsCheckTapeId(const PathTo& to, std::string& device);
+[[nodiscard]] NaRc naCheckTapeId(const PathTo& to, std::string& device);
 void checkAutoId(const PathTo& to, std::string& device); // finds the changer of a library in the same way
 void naTakePathOffline(const PathTo& to);                // the path from this server; with a message
 

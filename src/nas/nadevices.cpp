@@ -92,7 +92,7 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     NaRc rc = naGetPathDeviceName({library, drive}, device);
     if (!rc && drive.empty()) checkAutoId({library}, device);
     if (rc == naNoPath && drive.empty()) return takeFrom({}, library, drive, device, held);
-    if (!rc && !drive.empty()) rc = mmsCheckTapeId({library, drive}, device);
+    if (!rc && !drive.empty()) rc = naCheckTapeId({library, drive}, device);
     if (!rc) rc = naObtainPathAttr({library, drive}, {}, path);
     if (!rc) rc = use->take(*path);
     if (!rc) held = use;

@@ -74,7 +74,7 @@ static bool isElsewhere(int error) // the device is missing or cannot be opened
     return error == ENOENT || error == ENXIO || error == ENODEV || error == EBUSY || error == EIO;
 }
 
-NaRc mmsCheckTapeId(const PathTo& to, std::string& device)
+NaRc naCheckTapeId(const PathTo& to, std::string& device)
 {
     DriveView view;
     DeviceIdentity identity;

@@ -3,7 +3,7 @@
 #include "accounts/settings.h"
 #include "db/tbanswer.h"
 #include "db/tm.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "nas/nacatalogue.h"
 
 const Table<DataMover> dataMovers{"NA.DataMover",

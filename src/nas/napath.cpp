@@ -4,8 +4,8 @@
 #include "accounts/admin.h"
 #include "accounts/settings.h"
 #include "command/command.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"
@@ -344,9 +344,9 @@ std::string naConfigLines()
         lines += "DEFINE PATH " + path->from().name + " ";
         lines += to.drive.empty() ? to.library + " SRCTYPE=SERVER DESTTYPE=LIBRARY"
                                   : to.drive + " SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=" + to.library;
-        if (!path->device.empty()) lines += " DEVICE=" + admQuote(path->device);
-        if (!path->externalManager.empty()) lines += " EXTERNALMANAGER=" + admQuote(path->externalManager);
-        if (!path->directories.empty()) lines += " DIRECTORY=" + admQuote(strJoin(path->directories, ","));
+        if (!path->device.empty()) lines += " DEVICE=" + pkQuote(path->device);
+        if (!path->externalManager.empty()) lines += " EXTERNALMANAGER=" + pkQuote(path->externalManager);
+        if (!path->directories.empty()) lines += " DIRECTORY=" + pkQuote(strJoin(path->directories, ","));
         lines += " ONLINE=YES\n";
     }
     return lines;

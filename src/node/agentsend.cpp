@@ -44,9 +44,9 @@ static BfRc awaitEnd(SmSession& sess, std::uint64_t& sent)
     for (;;) {
         const Verb verb = smRecvVerb(sess);
         if (!verb) return bfSinkFailed;
-        admResUpdateSess(sess.sessNum, sess.id);
+        smResUpdateSess(sess.sessNum, sess.id);
         if (verb.code() == VB_LFPing) {
-            if (smAnswerPing(sess) != 0) return bfSinkFailed;
+            if (nodeAnswerPing(sess) != 0) return bfSinkFailed;
             continue;
         }
         AgentAmounts amounts;
@@ -61,14 +61,14 @@ static BfRc awaitEnd(SmSession& sess, std::uint64_t& sent)
     }
 }
 
-int smEndSendByAgent(SmSession& sess)
+int nodeEndSendByAgent(SmSession& sess)
 {
     VerbBuilder nothing = agentMediaVerb(AgentMedia::sendData);
     std::uint64_t sent = 0;
     return smSendVerb(sess, nothing) && awaitEnd(sess, sent) != bfSinkFailed ? 0 : -1;
 }
 
-std::optional<BfRc> smSendByAgent(SmSession& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
+std::optional<BfRc> nodeSendByAgent(SmSession& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
 {
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;

@@ -20,11 +20,11 @@ using namespace vb::LFStoreMgr;
 
 static int send(SmSession& sess, VerbBuilder& verb) { return smSendVerb(sess, verb) && smFlushVerb(sess) ? 0 : -1; }
 
-int smAnswerPing(SmSession& sess)
+int nodeAnswerPing(SmSession& sess)
 {
     enum : std::uint16_t { alive = 2, notKnown = 3 };
     VerbBuilder answer(VB_LFPing);
-    answer.set(vb::LFPing::version, admResUpdateSess(sess.sessNum) ? alive : notKnown);
+    answer.set(vb::LFPing::version, smResUpdateSess(sess.sessNum) ? alive : notKnown);
     return send(sess, answer);
 }
 
@@ -37,13 +37,13 @@ static VerbBuilder decision(AgentOp operation, int reason = 0)
     return verb;
 }
 
-int smReportAgentOperation(SmSession& sess, AgentOp operation, int reason)
+int nodeReportAgentOperation(SmSession& sess, AgentOp operation, int reason)
 {
     VerbBuilder verb = decision(operation, reason);
     return send(sess, verb);
 }
 
-bool smAwaitsAgentOp(const Verb& insert)
+bool nodeAwaitsAgentOp(const Verb& insert)
 {
     struct Row {
         VerbCode code;
@@ -72,7 +72,7 @@ static void rest(const std::string& agent)
     restsUntilNs[agent] = clockMonotonicNs() + restNs;
 }
 
-void smEndAgentRest(const std::string& agent)
+void nodeEndAgentRest(const std::string& agent)
 {
     const Locked lock(restMutex);
     restsUntilNs.erase(agent);
@@ -169,7 +169,7 @@ static AgentMedia mediaOf(const Verb& verb)
 
 bool Agent::answer(const Verb& verb, AsAgentStore& store)
 {
-    if (verb.code() == VB_LFPing) return smAnswerPing(sess) == 0;
+    if (verb.code() == VB_LFPing) return nodeAnswerPing(sess) == 0;
     if (mediaOf(verb) == AgentMedia::needVolume) return lendVolume(verb, store);
     if (mediaOf(verb) == AgentMedia::mounted) return noteOpened(verb, store);
     if (mediaOf(verb) == AgentMedia::volumeFull && noteFull(verb, store)) return true;
@@ -183,7 +183,7 @@ Verb Agent::await(VerbBuilder& order, AsAgentStore& store)
     if (send(sess, order)) return {};
     Verb verb = smRecvVerb(sess);
     while (verb && mediaOf(verb) != AgentMedia::endOfData) {
-        admResUpdateSess(sess.sessNum);
+        smResUpdateSess(sess.sessNum);
         verb = answer(verb, store) ? smRecvVerb(sess) : Verb();
     }
     return verb;
@@ -238,4 +238,4 @@ BfRc Agent::close(AsAgentStore& store, std::uint64_t bytes, SsStored& stored)
     return bfWriteFailed;
 }
 
-std::shared_ptr<BfAgent> smMakeAgent(SmSession& sess) { return std::make_shared<Agent>(sess); }
+std::shared_ptr<BfAgent> nodeMakeAgent(SmSession& sess) { return std::make_shared<Agent>(sess); }

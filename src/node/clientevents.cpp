@@ -115,7 +115,7 @@ static void issue(const NodeSession& session, const Verb& verb, const ClientEven
     event.origin = EventOrigin::client;
     event.date = localDate();
     event.session = sess.sessNum;
-    event.text = admElInOneLine(composed(client));
+    event.text = outElInOneLine(composed(client));
     event.node = sess.id;
     event.owner = sess.owner;
     event.method = sess.methodName;
@@ -125,7 +125,7 @@ static void issue(const NodeSession& session, const Verb& verb, const ClientEven
     event.domain = session.signOn.node.domain;
     event.insertCount = static_cast<std::uint16_t>(client.inserts.size());
     event.inserts = nodeTextOf(verb, vb::EventLog::inserts);
-    admPutEvent(receiversOf(sess, client), event);
+    outPutEvent(receiversOf(sess, client), event);
 }
 
 // ---- Counts for the summary ----------------------------------------------------------------------------------------
@@ -166,7 +166,7 @@ static void count(NodeSession& session, const ClientEvent& event)
     }
 }
 
-int smDoEventLog(NodeSession& session, const Verb& verb)
+int nodeDoEventLog(NodeSession& session, const Verb& verb)
 {
     ClientEvent event;
     if (read(verb, event)) {
@@ -179,4 +179,4 @@ int smDoEventLog(NodeSession& session, const Verb& verb)
     return nodeOk;
 }
 
-static const NodeVerbs verbs{{VB_EventLog, NodeRule::always, smDoEventLog}};
+static const NodeVerbs verbs{{VB_EventLog, NodeRule::always, nodeDoEventLog}};

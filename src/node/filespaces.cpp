@@ -159,7 +159,7 @@ static int doFSDel(NodeSession& session, const Verb& verb)
 
 static int sendFs(NodeSession& session, const Filespace& fs)
 {
-    VerbBuilder verb = smDescribeFilespace(fs, session.sess.funcMap.has(canUserId));
+    VerbBuilder verb = imDescribeFilespace(fs, session.sess.funcMap.has(canUserId));
     return nodeSend(session, verb);
 }
 

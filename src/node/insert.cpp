@@ -145,7 +145,7 @@ static int storeData(NodeSession& session, NewObject& insert)
         put(insert.header, vb::BackInsNormEnhanced::objType, sentDeltaBase);
         setBase(insert.header, insert.id);
     }
-    const std::uint32_t fs = insert.object.fs, group = fs < imObjectSetFs ? bfGroupOf(insert.copy, fs) : 0;
+    const std::uint32_t fs = insert.object.fs, group = fs < imObjectSetFs ? imGroupOf(insert.copy, fs) : 0;
     BfNewObject object{insert.id, insert.size, session.sess.nodeId, group, insert.pool, session.signOn.node.aggregates};
     if (insert.copy == ImCopy::backup) object.activePools = session.policy->activePools;
     session.sess.waitsForMounts = insert.waitsForMounts;

@@ -8,7 +8,7 @@ static thread_local const NodeMediaWait* current = nullptr;
 NodeMediaWait::NodeMediaWait(MayWait mayWait) : mayWait(std::move(mayWait)) { current = this; }
 NodeMediaWait::~NodeMediaWait() { current = nullptr; }
 
-PvrRc smMayWaitForMedia(const Media& what)
+PvrRc nodeMayWaitForMedia(const Media& what)
 {
     const ThreadContext user = pkGetThreadContext();
     const Session session = user.session && !user.process ? smFindSession(user.session) : nullptr;
@@ -37,7 +37,7 @@ PvrRc NodeMediaQuestion::ask(const Media& what)
 
 enum Answer : std::uint8_t { wait = 1, stop = 2, leaveOut = 3 }; // fixed: sent by clients
 
-bool smAnswersNextMount(const Verb& reply)
+bool nodeAnswersNextMount(const Verb& reply)
 {
     const std::uint8_t said = reply[vb::MediaMountResp::answer];
     return said >= wait && said <= leaveOut;
@@ -64,6 +64,6 @@ PvrRc NodeMediaQuestion::send(const Media& what, const DevClass& devClass)
     const std::uint8_t said = reply[vb::MediaMountResp::answer];
     if (said == stop) return pvrCancelled;
     if (said == leaveOut) return pvrNoMountPoint;
-    session.getsMountNotesOnly = !smAnswersNextMount(reply);
+    session.getsMountNotesOnly = !nodeAnswersNextMount(reply);
     return pvrOk;
 }

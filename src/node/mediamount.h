@@ -7,10 +7,10 @@
 #include "inventory/im.h"
 #include "node/nodesession.h"
 
-[[nodiscard]] PvrRc smMayWaitForMedia(const Media& what); // see pvrMayWait
+[[nodiscard]] PvrRc nodeMayWaitForMedia(const Media& what); // see pvrMayWait
 
 // Whether the client wants to be asked again at the next wait.
-bool smAnswersNextMount(const Verb& reply);
+bool nodeAnswersNextMount(const Verb& reply);
 
 class NodeMediaWait // while it exists, `mayWait` is asked before its thread waits for a drive or a volume
 {

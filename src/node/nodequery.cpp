@@ -46,7 +46,7 @@ static int sendPieces(SmSession& sess, std::vector<std::string>& pieces)
     return queryAnswered;
 }
 
-int smSendPSQryResp(SmSession& sess, const Verb& question)
+int nodeSendPSQryResp(SmSession& sess, const Verb& question)
 {
     const bool isShort = question.code() == VB_PSQry;
     const auto node = nodeDirectory.find(isShort ? question[vb::PSQry::node] : question[vb::PSQryEnhanced::node]);
@@ -69,7 +69,7 @@ static int doPSQry(NodeSession& session, const Verb& verb)
     if (const int reason = nodeFindAsked(session, verb[isShort ? vb::PSQry::node : vb::PSQryEnhanced::node], asked))
         return reason;
     if (asked.isOwn) session.policy = pmOpenDomain(asked.id); // this policy also binds the client's next files
-    return smSendPSQryResp(session.sess, verb);
+    return nodeSendPSQryResp(session.sess, verb);
 }
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------

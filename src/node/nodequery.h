@@ -11,4 +11,4 @@ enum NodeQueryRc : int {
 };
 
 // Sends the policy for the node that the question names. The result is a NodeQueryRc.
-[[nodiscard]] int smSendPSQryResp(SmSession& sess, const Verb& question);
+[[nodiscard]] int nodeSendPSQryResp(SmSession& sess, const Verb& question);

@@ -348,7 +348,7 @@ static int admitNumber(NodeSession& session, NodeRule rule, const Verb& verb)
 static int dropObject(NodeSession& session)
 {
     if (session.awaitsData && session.signOn.agent)
-        return smReportAgentOperation(session.sess, AgentOp::refused, session.reason) ? nodeSessionLost : nodeOk;
+        return nodeReportAgentOperation(session.sess, AgentOp::refused, session.reason) ? nodeSessionLost : nodeOk;
     if (session.awaitsData && smBeginDataRecv(session.sess) != 0) return nodeSessionLost;
     return smAbsorbData(session.sess) == 0 ? nodeOk : nodeSessionLost;
 }
@@ -374,7 +374,7 @@ static int serveInTxn(NodeSession& session, const NodeVerb& row, const Verb& ver
         if (!session.reason) session.reason = tooMany ? tooMany : admitChange(session, verb);
         session.state = row.rule == NodeRule::filespace ? NodeState::filespaces : NodeState::updates;
     }
-    session.awaitsData = row.rule == NodeRule::insert && (!session.signOn.agent || smAwaitsAgentOp(verb));
+    session.awaitsData = row.rule == NodeRule::insert && (!session.signOn.agent || nodeAwaitsAgentOp(verb));
     if (!session.reason) session.reason = row.handler(session, verb);
     if (session.reason < 0) return nodeSessionLost;
     if (row.rule == NodeRule::query) return endTxn(session, false);
@@ -416,16 +416,16 @@ static int serve(NodeSession& session, const Verb& verb)
                                                                 : serveInTxn(session, row, verb);
 }
 
-void smNodeSession(SmSession& sess, SignOn& signOn)
+void nodeServeSession(SmSession& sess, SignOn& signOn)
 {
-    if (const TermReason refused = smJoinRun(sess); refused != TermReason::none) {
+    if (const TermReason refused = nodeJoinRun(sess); refused != TermReason::none) {
         smAbortSession(sess, refused);
         return;
     }
     const PvrKeep keep(signOn.node.keepsMountPoint);
     NodeSession session(sess, signOn);
     for (Verb verb = smRecvVerb(sess); verb && serve(session, verb) >= 0;) {
-        if (!sess.agentName.empty()) admResUpdateSess(sess.sessNum);
+        if (!sess.agentName.empty()) smResUpdateSess(sess.sessNum);
         verb = smRecvVerb(sess);
     }
     session.txn.reset();
@@ -433,5 +433,5 @@ void smNodeSession(SmSession& sess, SignOn& signOn)
     session.storage.reset();
     sess.state = SessState::end;
     nodeEndProxy(session);
-    smWriteSessionSummary(sess);
+    nodeWriteSessionSummary(sess);
 }

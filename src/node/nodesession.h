@@ -99,7 +99,7 @@ public:
     NodeVerbs(std::initializer_list<NodeVerb> verbs);
 };
 const NodeVerb* nodeFindVerb(std::uint32_t code); // null: no handler
-void smNodeSession(SmSession& sess, SignOn& signOn);
+void nodeServeSession(SmSession& sess, SignOn& signOn);
 [[nodiscard]] int nodeHandle(NodeSession& session, const Verb& verb); // for a verb converted from an older form
 
 // ---- Shared by handlers --------------------------------------------------------------------------------------------
@@ -134,7 +134,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 // Whether a backup can be replaced or made inactive now. nodeRestoreRuns: an unfinished restore may need it.
 [[nodiscard]] int nodeAdmitChange(NodeSession& session, const ImObjectDesc& object);
 
-int smDoEventLog(NodeSession& session, const Verb& verb);
+int nodeDoEventLog(NodeSession& session, const Verb& verb);
 
 // A binary field of a verb as text, which is how the inventory stores it.
 inline std::string_view nodeTextOf(const Verb& verb, VerbBlock block) { return verb[VerbText{block.offset}]; }
@@ -154,7 +154,7 @@ enum class NodePath { write, read };
 enum class NodeDataPath : std::uint8_t { any = 0, lan = 1, lanFree = 2 }; // fixed: stored
 NodeDataPath nodeDataPathOf(const NodeSession& session, NodePath path);
 // Whether the node's data may pass through this server; if not, a message says so.
-bool smIsPathAllowed(const NodeSession& session, NodePath path);
+bool nodeIsPathAllowed(const NodeSession& session, NodePath path);
 
 BfSession& nodeStorage(NodeSession& session);                                     // created at the first call
 inline bool nodeWaitsForMounts(std::uint8_t mountWait) { return mountWait != 2; } // the field mountWait of verbs
@@ -170,7 +170,7 @@ struct NodeRetrieve {
     bool sendsHeader = false;
 };
 // Sends an object's data, without the verbs around it. The caller has checked that the client may have the object.
-[[nodiscard]] int smRetrieveBitfile(NodeSession& session, const NodeRetrieve& object);
+[[nodiscard]] int nodeRetrieveBitfile(NodeSession& session, const NodeRetrieve& object);
 // Reports in the log that the client got an object, if the option REPORTRETRIEVE is on. `shown`: the transaction that
 // sees the object; null: `node.txn`.
-void smReportObjRestored(const NodeSession& session, std::uint64_t id, TmTxnDesc* shown = nullptr);
+void nodeReportObjRestored(const NodeSession& session, std::uint64_t id, TmTxnDesc* shown = nullptr);

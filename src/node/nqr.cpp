@@ -140,7 +140,7 @@ static int doNoQueryRestore(NodeSession& session, const Verb& verb)
     const bool isEnd = verb[fields.restartMode] == endsRestore;
     RestoreSession restore; // a copy, as the client's answers use the verb's buffer
     const bool isAllowed =
-        session.signOn.agent || smIsPathAllowed(session, NodePath::read); // agents: checked per object
+        session.signOn.agent || nodeIsPathAllowed(session, NodePath::read); // agents: checked per object
     int reason = isAllowed ? read(session, verb, fields, restore) : int{nodePathNotAllowed};
     if (!reason) reason = isEnd ? nodeReasonOf(session, imCancelRestoreVerb(restore)) : run(session, restore);
     smRestoreOf(session.sess) = {};

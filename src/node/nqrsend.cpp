@@ -22,7 +22,7 @@ int nodeEndRestored(NodeSession& session)
     if (const int rc = nodeSend(session, end.set(vb::EndTxn::vote, committed))) return rc;
     Verb answer = smRecvVerb(session.sess);
     for (; answer.code() == VB_EventLog; answer = smRecvVerb(session.sess))
-        if (smDoEventLog(session, answer) < 0) return nodeSessionLost;
+        if (nodeDoEventLog(session, answer) < 0) return nodeSessionLost;
     if (!answer) return nodeSessionLost;
     if (answer.code() != VB_EndTxnResp) return nodeRefuse(session, answer);
     smRestoreOf(session.sess).confirm =
@@ -248,7 +248,7 @@ int RestoreTransfer::announce()
 int RestoreTransfer::sendData()
 {
     if (!stored.size || isWithoutData) return nodeOk;
-    const int reason = smRetrieveBitfile(session, {.id = object->backup.id, .mountWait = limits.mountWait});
+    const int reason = nodeRetrieveBitfile(session, {.id = object->backup.id, .mountWait = limits.mountWait});
     return reason == nodeByClient && isWithoutData ? nodeOk : reason;
 }
 
@@ -292,7 +292,7 @@ int RestoreTransfer::send()
     if (reason == nodeDataUnavailable || reason == nodeReadFailed) return passOver(reason);
     if (state.state != NqrState::begun && endObject(reason) < 0) return nodeSessionLost;
     if (reason == nodeByClient) return nodeOk;
-    if (!reason) smReportObjRestored(session, object->backup.id);
+    if (!reason) nodeReportObjRestored(session, object->backup.id);
     const std::uint64_t bytes = session.sess.objectBytes - before;
     groupBytes += bytes;
     const Locked lock(session.sess.mutex);
@@ -309,7 +309,7 @@ int RestoreTransfer::run()
             int reason = endGroup();
             if (session.storage) bfEndRtrv(*session.storage);
             PvrKeep::giveUp(); // other sessions of the restore may wait for the drive
-            if (!reason && session.signOn.agent) reason = smEndSendByAgent(session.sess);
+            if (!reason && session.signOn.agent) reason = nodeEndSendByAgent(session.sess);
             if (reason) return reason;
             continue;
         }

@@ -110,7 +110,7 @@ static ProxyResult begin(NodeSession& session, const std::string& target, std::u
     if (policy && smAdmitClient(sess, session.signOn.node) == signOnAccepted) {
         session.storage.reset();
         session.policy = policy;
-        if (smJoinRun(sess) != TermReason::none) sess.affinityId = 0;
+        if (nodeJoinRun(sess) != TermReason::none) sess.affinityId = 0;
         return proxyDone;
     }
     changeNode(session);
@@ -147,7 +147,7 @@ void nodeEndProxy(NodeSession& session)
     outMsgf(SESS_PROXY_ENDED, static_cast<int>(sess.sessNum), sess.signedOnAs, target);
     session.storage.reset();
     smRemoveSessMountCount(sess);
-    smWriteSessionSummary(sess);
+    nodeWriteSessionSummary(sess);
     smLeaveAffinityCluster(sess);
     changeNode(session);
     session.proxy.reset();

@@ -37,7 +37,7 @@ static int doMigrRtrv(NodeSession& session, const Verb& verb)
     const std::uint64_t before = session.sess.objectBytes;
     int result = findFile(session, externalId, file);
     wanted.id = file.id;
-    if (!result) result = smRetrieveBitfile(session, wanted);
+    if (!result) result = nodeRetrieveBitfile(session, wanted);
     if (result < 0) return result;
 
     VerbBuilder end(VB_MigrEndData);

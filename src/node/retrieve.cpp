@@ -67,7 +67,7 @@ static std::optional<AgentSend> orderForAgent(const NodeSession& session, const 
                      isOnlyWay};
 }
 
-int smRetrieveBitfile(NodeSession& session, const NodeRetrieve& object)
+int nodeRetrieveBitfile(NodeSession& session, const NodeRetrieve& object)
 {
     static constexpr std::uint32_t askAfterBytes = 65528;
     StoredObject row;
@@ -91,8 +91,8 @@ int smRetrieveBitfile(NodeSession& session, const NodeRetrieve& object)
     bool isRefused = false; // this server may not send the data
     sink.fetch = [&](const BfPlace& place, std::uint64_t& taken) -> std::optional<BfRc> {
         if (order)
-            if (const std::optional<BfRc> rc = smSendByAgent(session.sess, *order, place, taken)) return rc;
-        isRefused = isRefused || !smIsPathAllowed(session, NodePath::read);
+            if (const std::optional<BfRc> rc = nodeSendByAgent(session.sess, *order, place, taken)) return rc;
+        isRefused = isRefused || !nodeIsPathAllowed(session, NodePath::read);
         return isRefused ? std::optional(bfUnavailable) : std::nullopt;
     };
     const BfRc rc = bfRtrv(nodeStorage(session), object.id, range, sink);
@@ -179,11 +179,11 @@ int nodeSendObject(NodeSession& session, const NodeObjectRequest& request, std::
     if (isFramed && sendBegin(session, id, reason ? std::span<const std::byte>() : key) < 0) return nodeSessionLost;
     const std::uint64_t before = session.sess.objectBytes;
     const bool isPart = request.isPartial && (range.offset || range.length);
-    if (!reason) reason = smRetrieveBitfile(session, {id, range, isPart, request.mountWait});
+    if (!reason) reason = nodeRetrieveBitfile(session, {id, range, isPart, request.mountWait});
     if (reason < 0 || (isFramed && sendEnd(session, id, reason) < 0)) return nodeSessionLost;
     count(session, request, !reason, session.sess.objectBytes - before);
     if (reason && !isFramed) return reason;
-    if (!reason) smReportObjRestored(session, id);
+    if (!reason) nodeReportObjRestored(session, id);
     return nodeOk;
 }
 

@@ -27,7 +27,7 @@ static void reportArchive(const NodeSession& session, const ImObjectNames& names
                 names.object, names.kind);
 }
 
-void smReportObjRestored(const NodeSession& session, std::uint64_t id, TmTxnDesc* shown)
+void nodeReportObjRestored(const NodeSession& session, std::uint64_t id, TmTxnDesc* shown)
 {
     if (!options.reportRetrieve) return;
     TmTxnDesc* const txn = shown ? shown : static_cast<TmTxnDesc*>(*session.txn);

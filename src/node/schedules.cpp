@@ -1,11 +1,11 @@
 // The verbs for schedules.
 #include "accounts/accounts.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/export.h"
 #include "messages/schedule.h"
 #include "messages/server.h"
 #include "node/nodesession.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "schedule/csprompter.h"
 #include "schedule/cssession.h"

@@ -19,7 +19,7 @@ NodeDataPath nodeDataPathOf(const NodeSession& session, NodePath path)
     return way == NodeDataPath::lanFree && !session.sess.funcMap.has(knowsDataPaths) ? NodeDataPath::any : way;
 }
 
-bool smIsPathAllowed(const NodeSession& session, NodePath path)
+bool nodeIsPathAllowed(const NodeSession& session, NodePath path)
 {
     if (nodeDataPathOf(session, path) != NodeDataPath::lanFree) return true;
     outMsgf(SESS_PATH_NOT_ALLOWED, static_cast<int>(session.sess.sessNum), session.sess.id,
@@ -103,11 +103,11 @@ int nodeCreateBitfile(NodeSession& session, const BfNewObject& object, std::span
     BfNewObject whole = object;
     whole.size += header.size();
     if (const std::optional<int> reason = storeByAgent(session, whole, header)) return *reason;
-    if (!smIsPathAllowed(session, NodePath::write)) return nodePathNotAllowed;
+    if (!nodeIsPathAllowed(session, NodePath::write)) return nodePathNotAllowed;
     // An agent keeps its volume for the next objects, unless this server waits for a drive.
     const auto begin = [&](bool waits) {
         if (!std::exchange(session.awaitsData, false)) return 0;
-        if (session.signOn.agent && smReportAgentOperation(session.sess, AgentOp::byServer, waits)) return -1;
+        if (session.signOn.agent && nodeReportAgentOperation(session.sess, AgentOp::byServer, waits)) return -1;
         return smBeginDataRecv(session.sess, header);
     };
     const NodeMediaWait wait([&](const Media&) { return begin(true) ? pvrCancelled : pvrOk; });

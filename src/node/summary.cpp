@@ -147,7 +147,7 @@ static std::vector<ActivitySummary> rowsOf(const SmSession& sess, const SessionT
 
 // ---- Begin and end of a session ------------------------------------------------------------------------------------
 
-TermReason smJoinRun(SmSession& sess)
+TermReason nodeJoinRun(SmSession& sess)
 {
     if (!options.activitySummary) return TermReason::none;
     if (sess.affinityId || smNewAffinityId(sess) == 0) return smAddSessionToAffinityCluster(sess);
@@ -178,9 +178,9 @@ static void reportAll(SmSession& sess, const SessionTotals& totals)
     for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(totals.*kind.ofAll, kind));
 }
 
-void smWriteSessionSummary(SmSession& sess)
+void nodeWriteSessionSummary(SmSession& sess)
 {
-    if (admIsAccountingOn()) psWriteAccountingRecord(sess, entityOf(sess));
+    if (admIsAccountingOn()) smWriteAccountingRecord(sess, entityOf(sess));
     if (!options.activitySummary || smAddSessionStatsToCluster(sess) != 0) return;
     if (countsAreItsReport(sess)) {
         for (const WorkKind& kind : clientWork) reportWork(sess, kind, workIn(sess.*kind.ofSession, kind));

@@ -5,7 +5,7 @@
 
 // Adds the session to the sessions that belong to the same run of the client program. Any reason but `none`: the
 // session cannot belong to that run.
-[[nodiscard]] TermReason smJoinRun(SmSession& sess);
+[[nodiscard]] TermReason nodeJoinRun(SmSession& sess);
 // Writes the records about a session when its work for a node ends. One session of a run waits here for the others, and
 // writes the summary of all.
-void smWriteSessionSummary(SmSession& sess);
+void nodeWriteSessionSummary(SmSession& sess);

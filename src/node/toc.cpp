@@ -232,7 +232,7 @@ int ChosenObjects::sendFromSet(const ObjectPosition& at)
         input.reset();
         return smHasEnded(session.sess) ? int{nodeSessionLost} : send.status ? int{send.status} : int{nodeByClient};
     }
-    smReportObjRestored(session, at.id, loaded);
+    nodeReportObjRestored(session, at.id, loaded);
     const Locked lock(session.sess.mutex);
     session.sess.backup.out++;
     session.sess.backup.bytesOut += session.sess.objectBytes - before;

@@ -176,8 +176,8 @@ static int tolvBackupQuery(NodeSession& session, const Verb& verb)
 static int tolvSendObjectData(NodeSession& session, std::uint64_t id, ObjectCounts SmSession::*counts)
 {
     const std::uint64_t before = session.sess.objectBytes;
-    if (const int reason = smRetrieveBitfile(session, {.id = id})) return reason;
-    smReportObjRestored(session, id);
+    if (const int reason = nodeRetrieveBitfile(session, {.id = id})) return reason;
+    nodeReportObjRestored(session, id);
     const Locked lock(session.sess.mutex);
     (session.sess.*counts).out++;
     (session.sess.*counts).bytesOut += session.sess.objectBytes - before;

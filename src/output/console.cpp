@@ -5,11 +5,11 @@
 #include <atomic>
 #include <utility>
 
-#include "kernel/admavail.h"
 #include "kernel/controls.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "messages/output.h"
+#include "output/format.h"
 #include "output/handover.h"
 #include "output/logfile.h"
 #include "output/out_private.h"
@@ -120,7 +120,7 @@ void consoleShow(const ServerMessage& message)
 
 bool consoleFlush(std::uint64_t untilMonotonicNs) { return queue.waitUntilDone(untilMonotonicNs); }
 
-void psConsolePuts(std::string_view text)
+void outConsolePuts(std::string_view text)
 {
     static constexpr std::size_t fullAt = 1000;
     std::string lines(text);
@@ -130,7 +130,7 @@ void psConsolePuts(std::string_view text)
     if (!queue.put(lines)) terminalWrite(lines);
 }
 
-int pkConsoleWidth()
+int outConsoleWidth()
 {
     static constexpr int least = 50, withoutTerminal = 132;
     const int width = terminalWidth();
@@ -142,16 +142,16 @@ static bool getLine(std::string_view prompt, std::string& line, bool isSecret)
     static constexpr int look = 250; // milliseconds between checks for a halt
     static constexpr std::uint32_t answerTime = 1000;
     outFlush(answerTime); // the answer to the last line comes before the prompt
-    while (!admIsHalting()) {
+    while (!pkIsHalting()) {
         const TerminalInput input = terminalReadLine(prompt, line, look, isSecret);
         if (input != TerminalInput::nothing) return input == TerminalInput::line;
     }
     return false;
 }
 
-bool pkConsoleGetLine(std::string_view prompt, std::string& line) { return getLine(prompt, line, false); }
+bool outConsoleGetLine(std::string_view prompt, std::string& line) { return getLine(prompt, line, false); }
 
-bool pkConsoleGetSecret(std::string_view prompt, std::string& line)
+bool outConsoleGetSecret(std::string_view prompt, std::string& line)
 {
     const bool isThere = getLine(prompt, line, true);
     terminalClose(); // restores the terminal's settings

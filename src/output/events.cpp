@@ -43,7 +43,7 @@ void EventRules::rebuildUnion()
     for (int receiver = 0; receiver < receiverAny; receiver++) vectors[receiverAny] |= vectors[receiver];
 }
 
-void admElInit() { rules.setDefaults(admElSeverityVector("ES")); }
+void outElInit() { rules.setDefaults(outElSeverityVector("ES")); }
 
 static bool isReceiver(int receiver) { return receiver >= 0 && receiver < receiverCount; }
 static bool isMessage(int number) { return number >= 0 && number < static_cast<int>(EventVector().size()); }
@@ -53,7 +53,7 @@ static bool isEndOfLogging(int number)
     return number == EVENTLOG_ENDED.number || number == EVENTLOG_ENDED_ALL.number;
 }
 
-ReceiverSet admGetEventReceivers(int number)
+ReceiverSet outGetEventReceivers(int number)
 {
     if (isEndOfLogging(number)) return (1 << receiverCount) - 1;
     if (!isMessage(number)) return 0;
@@ -64,13 +64,13 @@ ReceiverSet admGetEventReceivers(int number)
     return receivers;
 }
 
-ReceiverSet admGetActiveReceivers()
+ReceiverSet outGetActiveReceivers()
 {
     const Locked lock(rules.mutex);
     return rules.active;
 }
 
-void admElSetActive(int receiver, bool active)
+void outElSetActive(int receiver, bool active)
 {
     if (!isReceiver(receiver)) return;
     const Locked lock(rules.mutex);
@@ -79,23 +79,23 @@ void admElSetActive(int receiver, bool active)
     if (receiver != receiverAny) rules.active = rules.active & ~any ? rules.active | any : 0;
 }
 
-int admEndReceiver(int receiver)
+int outEndReceiver(int receiver)
 {
-    const std::string_view name = admElReceiverName(receiver);
+    const std::string_view name = outElReceiverName(receiver);
     if (!name.empty()) outMsgf(EVENTLOG_ENDED, name);
-    admElSetActive(receiver, false);
+    outElSetActive(receiver, false);
     if (name.empty()) return -1;
-    psEndEventReceiver(receiver);
+    outEndEventReceiver(receiver);
     return 0;
 }
 
 // ---- The start -----------------------------------------------------------------------------------------------------
 
-void admElBeginAtStart(int receiver)
+void outElBeginAtStart(int receiver)
 {
-    if (psStartEventReceiver(receiver, true) != 0) return;
-    admElSetActive(receiver, true);
-    outMsgf(EVENTLOG_STARTED, admElReceiverName(receiver));
+    if (outStartEventReceiver(receiver, true) != 0) return;
+    outElSetActive(receiver, true);
+    outMsgf(EVENTLOG_STARTED, outElReceiverName(receiver));
 }
 
 // Sets a receiver up from its option. "file" and "YES file" also start it; "NO file" leaves it to BEGIN EVENTLOGGING.
@@ -105,22 +105,22 @@ static void setUp(int receiver, const std::string& option)
     const std::string word = strUpper(strNextWord(target));
     target = strTrim(target);
     const bool isMarked = !target.empty() && (word == "YES" || word == "NO");
-    psSetEventReceiver(receiver, isMarked ? std::string(target) : option);
-    if (!isMarked || word == "YES") admElBeginAtStart(receiver);
+    outSetEventReceiver(receiver, isMarked ? std::string(target) : option);
+    if (!isMarked || word == "YES") outElBeginAtStart(receiver);
 }
 
-void admElStartReceivers()
+void outElStartReceivers()
 {
-    for (int receiver = receiverFile; receiver < receiverAny; receiver++) admElSetActive(receiver, false);
+    for (int receiver = receiverFile; receiver < receiverAny; receiver++) outElSetActive(receiver, false);
     setUp(receiverFile, platformOptions.fileExit.get());
     setUp(receiverFileText, platformOptions.fileTextExit.get());
     setUp(receiverUserExit, platformOptions.userExit.get());
-    if (platformOptions.systemLogEvents) admElBeginAtStart(receiverSyslog);
-    if (platformOptions.eventServerAllowed && psStartEventReceiver(receiverEventServer, true) == 0)
-        admElSetActive(receiverEventServer, true);
+    if (platformOptions.systemLogEvents) outElBeginAtStart(receiverSyslog);
+    if (platformOptions.eventServerAllowed && outStartEventReceiver(receiverEventServer, true) == 0)
+        outElSetActive(receiverEventServer, true);
 }
 
-EventVector admElSeverityVector(std::string_view letters)
+EventVector outElSeverityVector(std::string_view letters)
 {
     EventVector events;
     for (std::size_t number = 0; number < events.size(); number++)
@@ -128,7 +128,7 @@ EventVector admElSeverityVector(std::string_view letters)
     return events;
 }
 
-void admElEnableVector(int receiver, const EventVector& events)
+void outElEnableVector(int receiver, const EventVector& events)
 {
     if (!isReceiver(receiver)) return;
     const Locked lock(rules.mutex);
@@ -136,7 +136,7 @@ void admElEnableVector(int receiver, const EventVector& events)
     rules.rebuildUnion();
 }
 
-void admElDisableVector(int receiver, const EventVector& events)
+void outElDisableVector(int receiver, const EventVector& events)
 {
     if (!isReceiver(receiver)) return;
     const Locked lock(rules.mutex);
@@ -144,7 +144,7 @@ void admElDisableVector(int receiver, const EventVector& events)
     rules.rebuildUnion();
 }
 
-std::string admElInOneLine(std::string text)
+std::string outElInOneLine(std::string text)
 {
     std::replace_if(
         text.begin(), text.end(), [](unsigned char byte) { return byte < ' ' || byte == 127; }, ' ');
@@ -153,9 +153,9 @@ std::string admElInOneLine(std::string text)
 
 static std::atomic<std::vector<std::byte> (*)(std::string_view)> clientVector;
 
-void admElOnClientVector(std::vector<std::byte> (*routine)(std::string_view node)) { clientVector = routine; }
+void outElOnClientVector(std::vector<std::byte> (*routine)(std::string_view node)) { clientVector = routine; }
 
-std::vector<std::byte> admElClientVector(std::string_view node)
+std::vector<std::byte> outElClientVector(std::string_view node)
 {
     const auto routine = clientVector.load();
     return routine ? routine(node) : std::vector<std::byte>();

@@ -53,7 +53,7 @@ static ReceiverSet receiversOf(const ServerMessage& message)
 {
     static constexpr unsigned numbersWithRules = 10'000;
     static constexpr ReceiverSet always = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;
-    return message.isEvent && message.number < numbersWithRules ? admGetEventReceivers(message.number) : always;
+    return message.isEvent && message.number < numbersWithRules ? outGetEventReceivers(message.number) : always;
 }
 
 static void distributeMessage(const ServerMessage& message)
@@ -68,7 +68,7 @@ static void distributeMessage(const ServerMessage& message)
     event.date = message.date;
     event.session = message.context.session;
     event.text = message.text;
-    admPutEvent(receivers, event);
+    outPutEvent(receivers, event);
 }
 
 static int distributeMessages()

@@ -392,7 +392,7 @@ static void showAtConsole(std::string_view tableRecord)
         rest.remove_prefix(buffer.size());
         return 0;
     };
-    if (formatTable(take, pkConsoleWidth(), outDefaultOutput)) outDiagf(HERE, "A table could not be shown.~");
+    if (formatTable(take, outConsoleWidth(), outDefaultOutput)) outDiagf(HERE, "A table could not be shown.~");
 }
 
 void StreamWriter::finish()

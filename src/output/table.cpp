@@ -7,8 +7,8 @@
 #include "kernel/bytes.h"
 #include "kernel/check.h"
 #include "kernel/controls.h"
-#include "kernel/format.h"
 #include "kernel/unicode.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 
 static std::string number16(std::size_t value)

@@ -6,9 +6,9 @@
 #include <utility>
 
 #include "kernel/bytes.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "kernel/unicode.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "output/table.h"
 

@@ -4,9 +4,9 @@
 #include <cerrno>
 
 #include "kernel/date.h"
-#include "kernel/format.h"
 #include "kernel/paths.h"
 #include "kernel/strings.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "output/trace.h"
 #include "output/trace_private.h"

@@ -48,7 +48,7 @@ static void endUse(const AgentUse& use)
         admCloseAdmin(use.name);
 }
 
-void smEndAgentUses(const std::string& agent)
+void peerEndAgentUses(const std::string& agent)
 {
     std::vector<AgentUse> all;
     {
@@ -223,7 +223,7 @@ static constexpr QuestionRow questions[] = {
     {AgentQuestion::sessionCancelled, noteCancelled},
 };
 
-bool smServerGetLFAttrs(SmSession& sess, const Verb& verb)
+bool peerServerGetLFAttrs(SmSession& sess, const Verb& verb)
 {
     constexpr std::uint8_t newest = 2;
     const std::uint16_t wanted = verb[kind];

@@ -20,7 +20,7 @@
 
 static bool doPing(SmSession& sess, const Verb&)
 {
-    admResUpdateSess(sess.sessNum, sess.id);
+    smResUpdateSess(sess.sessNum, sess.id);
     return smSendVerb(sess, VerbBuilder(VB_Ping).finish());
 }
 
@@ -47,8 +47,8 @@ static bool doCancelOldSess(SmSession& sess, const Verb& verb)
     for (const Session& other : smSessions())
         if (other->sessNum != sess.sessNum && other->startDate < start && isOf(*other, sess.id))
             (void)smCancelSessionByNum(other->sessNum);
-    smAbortStaTxns(sess.id, start);
-    smEndAgentUses(sess.id);
+    peerAbortStaTxns(sess.id, start);
+    peerEndAgentUses(sess.id);
     pvrFreeAllSharedDrives(sess.id);
     return true;
 }
@@ -73,8 +73,8 @@ static constexpr AgentVerb agentVerbs[] = {
     {VB_TimeQry, doTime},
     {VB_CancelOldSessions, doCancelOldSess},
     {VB_QueryServerOption, doGetServerOption},
-    {VB_AssignIDRequest, smDoAssignIds},
-    {VB_LFAttrMgr, smServerGetLFAttrs},
+    {VB_AssignIDRequest, peerDoAssignIds},
+    {VB_LFAttrMgr, peerServerGetLFAttrs},
     {VB_LFConfigMgr, doSendConfigInfo},
     {VB_PmLoadDomain, doLoadDomain},
     {VB_PmUnLoadDomain, doUnLoadDomain},
@@ -86,8 +86,8 @@ static bool hasLostLastPath(SmSession& sess, const Verb& verb)
     const bool beginsWork = verb.code() == VB_BeginTxn || verb.code() == VB_LFAttrMgr;
     if (!beginsWork || smIsAgent(sess.id)) return false;
     outMsgf(SM_STA_NO_PATH, static_cast<int>(sess.sessNum), sess.id);
-    smAbortStaTxns(sess.id);
-    smEndAgentUses(sess.id);
+    peerAbortStaTxns(sess.id);
+    peerEndAgentUses(sess.id);
     return true;
 }
 
@@ -111,13 +111,13 @@ static void endAgentSession(const SmSession& sess)
         const Locked lock(mutex);
         if (--sessionCounts[sess.id]) return;
     }
-    smEndAgentRest(sess.id);
+    nodeEndAgentRest(sess.id);
     if (sess.termReason != TermReason::severed) return; // the agent's transactions can go on in another session
-    smAbortStaTxns(sess.id);
-    smEndAgentUses(sess.id);
+    peerAbortStaTxns(sess.id);
+    peerEndAgentUses(sess.id);
 }
 
-void smDatabaseServerSession(SmSession& sess, SignOn&)
+void peerDatabaseServerSession(SmSession& sess, SignOn&)
 {
     {
         const Locked lock(mutex);

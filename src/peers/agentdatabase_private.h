@@ -14,9 +14,9 @@ bool doTableOperation(SmSession& sess, const Verb& verb);
 bool doDatabaseBatch(SmSession& sess, const Verb& verb);
 std::uint32_t doInventoryOp(SmSession& sess, const Verb& batch); // returns the answer's rc
 bool doGetServerOption(SmSession& sess, const Verb& verb);
-bool smDoAssignIds(SmSession& sess, const Verb& verb);
-bool smServerGetLFAttrs(SmSession& sess, const Verb& verb);
+bool peerDoAssignIds(SmSession& sess, const Verb& verb);
+bool peerServerGetLFAttrs(SmSession& sess, const Verb& verb);
 bool doSendConfigInfo(SmSession& sess, const Verb& verb);
 
-void smOpenToAgents(const std::string& table); // lets agents change all of the table, for tests
-void smEndAgentUses(const std::string& agent); // nodes and administrators no longer count as in use at the agent
+void peerOpenToAgents(const std::string& table); // lets agents change all of the table, for tests
+void peerEndAgentUses(const std::string& agent); // nodes and administrators no longer count as in use at the agent

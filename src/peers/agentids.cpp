@@ -2,7 +2,7 @@
 #include "peers/agentdatabase_private.h"
 #include "session/assignid.h"
 
-bool smDoAssignIds(SmSession& sess, const Verb& verb)
+bool peerDoAssignIds(SmSession& sess, const Verb& verb)
 {
     namespace V = vb::AssignIDRequestResp;
     constexpr std::uint32_t most = 32;

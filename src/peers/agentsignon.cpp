@@ -27,11 +27,11 @@ static void doSignOnByAgent(SmSession& sess, const Verb& verb, SignOn& signOn)
     const RelayedClient client{verb[isAdmin] ? std::string(verb[userId]) : std::string(), verb[sessNum],
                                keySizeOf(verb[encKeyType])};
     const bool moves = verb[osLevel] == "LANFREE"; // the agent moves the client's data
-    if (moves) signOn.agent = smMakeAgent(sess);
+    if (moves) signOn.agent = nodeMakeAgent(sess);
     smRunRelayed(sess, smRecvVerb(sess), client, signOn);
 }
 
-void smAgentSession(SmSession& sess, SignOn& signOn)
+void peerAgentSession(SmSession& sess, SignOn& signOn)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb || verbIsSignOff(verb.code())) return;
@@ -39,7 +39,7 @@ void smAgentSession(SmSession& sess, SignOn& signOn)
     doSignOnByAgent(sess, verb, signOn);
 }
 
-bool smHasAgentPath(const std::string& server)
+bool peerHasAgentPath(const std::string& server)
 {
     std::vector<PathPointer> paths;
     return naListPathsFrom({server}, paths) == naOk && !paths.empty();
@@ -50,7 +50,7 @@ bool smHasAgentPath(const std::string& server)
 static int doLFPing(NodeSession& session, const Verb& verb)
 {
     if (session.sess.agentName.empty()) return nodeRefuse(session, verb);
-    return smAnswerPing(session.sess) ? nodeSessionLost : nodeOk;
+    return nodeAnswerPing(session.sess) ? nodeSessionLost : nodeOk;
 }
 
 static const NodeVerbs verbs{{VB_LFPing, NodeRule::always, doLFPing}};

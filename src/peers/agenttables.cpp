@@ -51,7 +51,7 @@ static OpenTables& openTables() // changes only while components start
     return tables;
 }
 
-void smOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
+void peerOpenToAgents(const std::string& table) { openTables()[table].isWhole = true; }
 
 static bool mayChange(TableOp operation, const std::string& name, std::size_t column)
 {

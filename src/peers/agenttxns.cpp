@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "command/operands.h"
-#include "kernel/format.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "output/trace.h"
 #include "platform/mutex.h"
@@ -92,7 +92,7 @@ const StaTable* StaTables::find(std::uint32_t number) const NO_THREAD_SAFETY_ANA
 
 static ResourceWaiter waiterOf(const StaTxnEntry& entry)
 {
-    const auto abort = [agent = entry.agent, index = entry.index] { smEndStaTxn(agent, index, false); };
+    const auto abort = [agent = entry.agent, index = entry.index] { peerEndStaTxn(agent, index, false); };
     return {.kind = WaitKind::agentTxn, .agent = entry.agent, .txn = tmGetTsn(entry.txn), .abort = abort};
 }
 
@@ -101,7 +101,7 @@ StaTxnEntry::StaTxnEntry(std::string agent, TmTxnDesc* txn)
 {
 }
 
-TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index)
+TmRc peerBeginStaTxn(const std::string& agent, std::uint64_t& index)
 {
     TmTxnDesc* txn;
     if (const TmRc rc = tmBegin(HERE, txn)) return rc;
@@ -126,7 +126,7 @@ static void awaitVerbsInTxn(StaTxnEntry& entry)
     }
 }
 
-std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits)
+std::optional<TmRc> peerEndStaTxn(const std::string& agent, std::uint64_t index, bool commits)
 {
     Entry entry;
     {
@@ -167,16 +167,16 @@ static void abortAll(const Condition& isMeant)
             while ((entry = findAny(isMeant)) && entry->isEnding) changed.wait(mutex);
         }
         if (!entry) return;
-        (void)smEndStaTxn(entry->agent, entry->index, false);
+        (void)peerEndStaTxn(entry->agent, entry->index, false);
     }
 }
 
-void smAbortStaTxns(const std::string& agent, Date begunUntil)
+void peerAbortStaTxns(const std::string& agent, Date begunUntil)
 {
     abortAll([&](const StaTxnEntry& entry) { return entry.agent == agent && entry.begun <= begunUntil; });
 }
 
-void smAbortAllStaTxns()
+void peerAbortAllStaTxns()
 {
     abortAll([](const StaTxnEntry&) { return true; });
 }

@@ -53,9 +53,9 @@ private:
     const std::shared_ptr<StaTxnEntry> entry;
 };
 
-[[nodiscard]] TmRc smBeginStaTxn(const std::string& agent, std::uint64_t& index);
+[[nodiscard]] TmRc peerBeginStaTxn(const std::string& agent, std::uint64_t& index);
 // Ends a transaction after its running verbs, whose waits for locks fail. None: it is unknown, or ending already.
-std::optional<TmRc> smEndStaTxn(const std::string& agent, std::uint64_t index, bool commits);
+std::optional<TmRc> peerEndStaTxn(const std::string& agent, std::uint64_t index, bool commits);
 
-void smAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);
-void smAbortAllStaTxns(); // at the halt
+void peerAbortStaTxns(const std::string& agent, Date begunUntil = foreverDate);
+void peerAbortAllStaTxns(); // at the halt

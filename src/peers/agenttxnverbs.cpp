@@ -6,11 +6,11 @@ bool doBeginTransaction(SmSession& sess, const Verb&)
 {
     enum : std::uint32_t { begun = 0, noMemory = 18 };
     std::uint64_t index = 0;
-    const TmRc rc = smBeginStaTxn(sess.id, index);
+    const TmRc rc = peerBeginStaTxn(sess.id, index);
     VerbBuilder answer(VB_BeginTxnResp);
     answer.set(vb::BeginTxnResp::txnIndex, index).set(vb::BeginTxnResp::rc, rc ? noMemory : begun);
     if (smSendVerb(sess, answer)) return true;
-    (void)smEndStaTxn(sess.id, index, false);
+    (void)peerEndStaTxn(sess.id, index, false);
     return false;
 }
 
@@ -19,7 +19,7 @@ bool doEndTransaction(SmSession& sess, const Verb& verb)
     enum : std::uint8_t { committed = 1, notCommitted = 2 };
     constexpr std::uint8_t unknown = 1;
     const bool commits = verb[vb::TmEnd::abort] == 0;
-    const std::optional<TmRc> rc = smEndStaTxn(sess.id, verb[vb::TmEnd::txnIndex], commits);
+    const std::optional<TmRc> rc = peerEndStaTxn(sess.id, verb[vb::TmEnd::txnIndex], commits);
     VerbBuilder answer(VB_EndTxn);
     answer.set(vb::EndTxn::vote, commits && rc == tmOk ? committed : notCommitted)
         .set(vb::EndTxn::reason, rc ? static_cast<std::uint8_t>(*rc) : unknown);

@@ -139,7 +139,7 @@ std::string EventServer::write(const Event& event)
     const std::string name = admGetIdentity().eventServer;
     if (name.empty()) {
         outMsgf(ADM_NO_EVENT_SERVER_DEFINED);
-        (void)admEndReceiver(receiverEventServer);
+        (void)outEndReceiver(receiverEventServer);
         return reason = "no event server is defined";
     }
     const std::string trail = trailOf(event);
@@ -156,21 +156,21 @@ std::string EventServer::write(const Event& event)
 
 // ---- Start and halt ------------------------------------------------------------------------------------------------
 
-void smStartEventReceiver()
+void peerStartEventReceiver()
 {
-    const bool isBegun = admGetActiveReceivers() >> receiverEventServer & 1;
+    const bool isBegun = outGetActiveReceivers() >> receiverEventServer & 1;
     if (isBegun && admGetIdentity().eventServer.empty()) {
-        admElSetActive(receiverEventServer, false);
-        admElHalt(1u << receiverEventServer);
+        outElSetActive(receiverEventServer, false);
+        outElHalt(1u << receiverEventServer);
     } else if (isBegun) {
-        outMsgf(EVENTLOG_STARTED, admElReceiverName(receiverEventServer));
+        outMsgf(EVENTLOG_STARTED, outElReceiverName(receiverEventServer));
     }
     isStarted = true;
 }
 
-void smHaltEventReceiver()
+void peerHaltEventReceiver()
 {
-    admElHalt(1u << receiverEventServer);
+    outElHalt(1u << receiverEventServer);
     isStarted = false;
 }
 

@@ -2,5 +2,5 @@
 #pragma once
 
 // Start step, when other servers can be reached: lets the receiver send events.
-void smStartEventReceiver();
-void smHaltEventReceiver(); // ends the receiver when the server halts
+void peerStartEventReceiver();
+void peerHaltEventReceiver(); // ends the receiver when the server halts

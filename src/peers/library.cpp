@@ -12,8 +12,8 @@
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "device/pvrmanager.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/schedule.h"
 #include "messages/session.h"
@@ -67,7 +67,7 @@ static bool serve(LibrarySession& session, const Verb& verb)
     return found->second(session, verb);
 }
 
-void smLibraryServerSession(SmSession& sess, SignOn&)
+void peerLibraryServerSession(SmSession& sess, SignOn&)
 {
     LibrarySession session{sess};
     for (;;) {

@@ -39,7 +39,7 @@ static void handleEventLogVerb(const SmSession& sess, const Verb& verb, bool isF
     const auto textOf = [&verb](std::string_view field) {
         std::string result(field);
         if (verb[charset] == ebcdic) cvtEbcdicToAscii(result);
-        return admElInOneLine(result);
+        return outElInOneLine(result);
     };
     Event event;
     event.number = verb[vb::EventLog::event];
@@ -64,10 +64,10 @@ static void handleEventLogVerb(const SmSession& sess, const Verb& verb, bool isF
         event.insertCount = verb[insertCount];
         event.inserts = bytesAsText(bytes);
     }
-    if (!isFirst || !isLogged(event)) admPutEvent(*receivers, event);
+    if (!isFirst || !isLogged(event)) outPutEvent(*receivers, event);
 }
 
-void smEventLogSession(SmSession& sess, SignOn&)
+void peerEventLogSession(SmSession& sess, SignOn&)
 {
     for (bool isFirst = true;; isFirst = false) {
         const Verb verb = smRecvVerb(sess);

@@ -3,9 +3,9 @@
 
 #include "session/signon/smkind.h"
 
-void smLibraryServerSession(SmSession& sess, SignOn&);
-void smEventLogSession(SmSession& sess, SignOn&);
-void smDatabaseServerSession(SmSession& sess, SignOn&); // a storage agent works with this server's tables
-void smAgentSession(SmSession& sess, SignOn& signOn);   // a storage agent passes on the session of a client
+void peerLibraryServerSession(SmSession& sess, SignOn&);
+void peerEventLogSession(SmSession& sess, SignOn&);
+void peerDatabaseServerSession(SmSession& sess, SignOn&); // a storage agent works with this server's tables
+void peerAgentSession(SmSession& sess, SignOn& signOn);   // a storage agent passes on the session of a client
 
-bool smHasAgentPath(const std::string& server); // whether the server is a storage agent
+bool peerHasAgentPath(const std::string& server); // whether the server is a storage agent

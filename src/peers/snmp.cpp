@@ -337,7 +337,7 @@ static void exchange(std::shared_ptr<SnmpInfo> other)
     subagent.swap(other);
 }
 
-int smSnmpStart()
+int peerSnmpStart()
 {
     const std::vector<std::string> methods = platformOptions.commMethods.get();
     if (std::find(methods.begin(), methods.end(), "SNMP") == methods.end()) return 0;
@@ -351,13 +351,13 @@ int smSnmpStart()
         return 0; // the server works without a subagent
     }
     exchange(info);
-    admElBeginAtStart(receiverSnmp);
+    outElBeginAtStart(receiverSnmp);
     return 0;
 }
 
-void smSnmpHalt()
+void peerSnmpHalt()
 {
-    admElHalt(1u << receiverSnmp);
+    outElHalt(1u << receiverSnmp);
     const std::shared_ptr<SnmpInfo> info = current();
     exchange(nullptr);
     if (info) info->halt();

@@ -9,7 +9,7 @@
 
 static int resultOf(int answer) { return answer < 0 ? errno : 0; }
 
-int psFileGetLAT(const std::string& path, std::int64_t& seconds)
+int fileGetLAT(const std::string& path, std::int64_t& seconds)
 {
     struct stat status;
     if (stat(path.c_str(), &status) != 0) return errno;
@@ -17,7 +17,7 @@ int psFileGetLAT(const std::string& path, std::int64_t& seconds)
     return 0;
 }
 
-int psFileSetLAT(const std::string& path, std::int64_t seconds)
+int fileSetLAT(const std::string& path, std::int64_t seconds)
 {
     const timespec times[] = {{seconds, 0}, {0, UTIME_OMIT}};
     return resultOf(utimensat(AT_FDCWD, path.c_str(), times, 0));
@@ -25,13 +25,13 @@ int psFileSetLAT(const std::string& path, std::int64_t seconds)
 
 static constexpr mode_t writing = 0222;
 
-bool psFileIsRO(const std::string& path)
+bool fileIsRO(const std::string& path)
 {
     struct stat status;
     return stat(path.c_str(), &status) == 0 && !(status.st_mode & writing);
 }
 
-int psFileSetRO(const std::string& path)
+int fileSetRO(const std::string& path)
 {
     static constexpr mode_t permissions = 07777;
     struct stat status;
@@ -41,7 +41,7 @@ int psFileSetRO(const std::string& path)
 }
 
 // Write-once file systems refuse to rename folders.
-int psIsSLDir(const std::string& folder, bool& isWriteOnce)
+int folderIsWriteOnce(const std::string& folder, bool& isWriteOnce)
 {
     isWriteOnce = false;
     std::string made = folder + "/korbXXXXXX";

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <string>
 
-[[nodiscard]] int psFileGetLAT(const std::string& path, std::int64_t& seconds); // the time of last access, since 1970
-[[nodiscard]] int psFileSetLAT(const std::string& path, std::int64_t seconds);
-[[nodiscard]] int psFileSetRO(const std::string& path);
-bool psFileIsRO(const std::string& path);
-[[nodiscard]] int psIsSLDir(const std::string& folder, bool& isWriteOnce);
+[[nodiscard]] int fileGetLAT(const std::string& path, std::int64_t& seconds); // the time of last access, since 1970
+[[nodiscard]] int fileSetLAT(const std::string& path, std::int64_t seconds);
+[[nodiscard]] int fileSetRO(const std::string& path);
+bool fileIsRO(const std::string& path);
+[[nodiscard]] int folderIsWriteOnce(const std::string& folder, bool& isWriteOnce);

@@ -5,37 +5,37 @@
 #include <cerrno>
 #include <utility>
 
-#include "kernel/admavail.h"
 #include "kernel/paths.h"
 #include "kernel/pkmem.h"
+#include "kernel/serverstate.h"
 #include "messages/admin.h"
 #include "messages/storage.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 
-PsVolumeFormat::PsVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
+ProcVolumeFormat::ProcVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes)
     : path(path), sizeBytes(sizeMegabytes << 20), name(path)
 {
     countsItems = false;
 }
 
-bool PsVolumeFormat::isNew() const { return name && !fileExists(path) && !folderExists(path); }
+bool ProcVolumeFormat::isNew() const { return name && !fileExists(path) && !folderExists(path); }
 
-void PsVolumeFormat::tellNewFolder(OutStreamDesc* out) const
+void ProcVolumeFormat::tellNewFolder(OutStreamDesc* out) const
 {
     const std::string folder = folderOf(path);
     if (!folderExists(folder)) outTextf(out, FMT_DIR_IS_NEW, path, folder);
 }
 
-std::string PsVolumeFormat::text()
+std::string ProcVolumeFormat::text()
 {
     static constexpr Message<> states[] = {ADM_FMT_STATUS_ALLOCATING, ADM_FMT_STATUS_WRITING_LAST_BYTE,
                                            ADM_FMT_DEFINING_VOLUME, ADM_FMT_CANCELLING};
     return outGetMsgText(states[static_cast<int>(state.load())]) + outGetMsgText(ADM_FMT_VOL_NAME, path);
 }
 
-bool PsVolumeFormat::advance(FormatState to)
+bool ProcVolumeFormat::advance(FormatState to)
 {
     FormatState now = state;
     while (now != FormatState::cancelling && !state.compare_exchange_weak(now, to)) {
@@ -50,13 +50,13 @@ static FmtRc writeResult(int error)
     return error == ENOSPC || error == EDQUOT || error == EFBIG ? FMT_NO_SPACE : FMT_WRITE_FAILED;
 }
 
-static FmtRc fill(File& file, PsVolumeFormat& volume)
+static FmtRc fill(File& file, ProcVolumeFormat& volume)
 {
     const CheckedBuffer megabyte(HERE, 1 << 20);
     // Allocate first: this fails at once when the disk is too small. File systems without allocation answer EINVAL.
     if (const int error = file.allocate(volume.sizeBytes); error && error != EINVAL) return writeResult(error);
     for (; volume.bytes < volume.sizeBytes; volume.bytes += megabyte.size()) {
-        if (admIsHalting() || !volume.advance(FormatState::allocating)) return FMT_CANCELLED;
+        if (pkIsHalting() || !volume.advance(FormatState::allocating)) return FMT_CANCELLED;
         if (const int error = file.write(megabyte.bytes())) return writeResult(error);
     }
     if (!volume.advance(FormatState::writingLastByte)) return FMT_CANCELLED;
@@ -64,7 +64,7 @@ static FmtRc fill(File& file, PsVolumeFormat& volume)
     return writeResult(file.close());
 }
 
-FmtRc psFormatVolumeSerially(PsVolumeFormat& volume)
+FmtRc procFormatVolumeSerially(ProcVolumeFormat& volume)
 {
     const std::string& path = volume.path;
     if (!volume.isNew()) return FMT_EXISTS;
@@ -79,19 +79,19 @@ FmtRc psFormatVolumeSerially(PsVolumeFormat& volume)
     return rc;
 }
 
-bool psMakeVolume(PsVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define)
+bool procMakeVolume(ProcVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define)
 {
-    const FmtRc rc = psFormatVolumeSerially(volume);
+    const FmtRc rc = procFormatVolumeSerially(volume);
     volume.result = rc;
     if (!rc && !volume.advance(FormatState::definingVolume)) volume.result = FMT_CANCELLED;
-    psTellFormatFault(out, volume.path, volume.result);
+    procTellFormatFault(out, volume.path, volume.result);
     const bool isTaken = !volume.result && define();
     if (!rc && !isTaken) (void)fileRemove(volume.path);
     volume.name.release();
     return isTaken;
 }
 
-void psTellFormatFault(OutStreamDesc* out, const std::string& path, FmtRc rc)
+void procTellFormatFault(OutStreamDesc* out, const std::string& path, FmtRc rc)
 {
     switch (rc) {
     case FMT_OK:
@@ -112,26 +112,26 @@ void psTellFormatFault(OutStreamDesc* out, const std::string& path, FmtRc rc)
     outTextLogf(out, FMT_OTHER_ERROR, path, rc);
 }
 
-std::string PsVolumeGrowth::text()
+std::string ProcVolumeGrowth::text()
 {
     const Locked lock(mutex);
     return files.empty() ? std::string() : files.back()->text();
 }
 
-void PsVolumeGrowth::cancel()
+void ProcVolumeGrowth::cancel()
 {
     const Locked lock(mutex);
     for (const auto& file : files) file->cancel();
 }
 
-void PsVolumeGrowth::show(std::shared_ptr<PsVolumeFormat> next)
+void ProcVolumeGrowth::show(std::shared_ptr<ProcVolumeFormat> next)
 {
     const Locked lock(mutex);
     if (isCancelled()) next->cancel();
     files.push_back(std::move(next));
 }
 
-std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix)
+std::string procNewVolumeName(const std::string& prefix, const char* letter, const char* suffix)
 {
     const std::string beginning = psInInstance(prefix) + letter;
     for (std::int64_t seconds = clockSeconds();; seconds++) {
@@ -140,6 +140,6 @@ std::string psNewVolumeName(const std::string& prefix, const char* letter, const
         for (int digit = 0; digit < 7; digit++, rest /= 10) name += static_cast<char>('0' + rest % 10);
         name += suffix;
         // A name that cannot be reserved belongs to a file that another process is making.
-        if (!fileExists(name) && PsVolumeName(name)) return name;
+        if (!fileExists(name) && ProcVolumeName(name)) return name;
     }
 }

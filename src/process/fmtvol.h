@@ -26,10 +26,10 @@ enum FmtRc : int { // fixed
 enum class FormatState { allocating, writingLastByte, definingVolume, cancelling };
 
 // The making of a new volume, as its process shows it.
-class PsVolumeFormat : public ProcStatus
+class ProcVolumeFormat : public ProcStatus
 {
 public:
-    PsVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes);
+    ProcVolumeFormat(const std::string& path, std::uint64_t sizeMegabytes);
     std::string text() override;
     void cancel() override { state = FormatState::cancelling; }
     bool advance(FormatState to); // false: the process was cancelled
@@ -39,33 +39,34 @@ public:
 
     const std::string path;
     const std::uint64_t sizeBytes;
-    PsVolumeName name;
-    FmtRc result = FMT_OK; // of psMakeVolume()
+    ProcVolumeName name;
+    FmtRc result = FMT_OK; // of procMakeVolume()
 
 private:
     std::atomic<FormatState> state{FormatState::allocating};
 };
 
 // Makes the file and its folder, and fills the file with zeros. After an error no new file remains.
-[[nodiscard]] FmtRc psFormatVolumeSerially(PsVolumeFormat& volume);
+[[nodiscard]] FmtRc procFormatVolumeSerially(ProcVolumeFormat& volume);
 // Makes the file, then calls `define` to take it as a volume. False, and no new file: the file could not be made, or
 // `define` has refused it.
-[[nodiscard]] bool psMakeVolume(PsVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define);
-void psTellFormatFault(OutStreamDesc* out, const std::string& path, FmtRc rc); // to the stream and to the server's log
+[[nodiscard]] bool procMakeVolume(ProcVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define);
+void procTellFormatFault(OutStreamDesc* out, const std::string& path,
+                         FmtRc rc); // to the stream and to the server's log
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
-class PsVolumeGrowth final : public ProcStatus // a process that makes several files, and shows the newest one
+class ProcVolumeGrowth final : public ProcStatus // a process that makes several files, and shows the newest one
 {
 public:
     std::string text() override;
     void cancel() override;
-    void show(std::shared_ptr<PsVolumeFormat> next);
+    void show(std::shared_ptr<ProcVolumeFormat> next);
 
 private:
     PkMutex mutex{"volumes being formatted"};
-    std::vector<std::shared_ptr<PsVolumeFormat>> files GUARDED_BY(mutex);
+    std::vector<std::shared_ptr<ProcVolumeFormat>> files GUARDED_BY(mutex);
 };
 
 // Makes a name for a new volume.
-std::string psNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);
+std::string procNewVolumeName(const std::string& prefix, const char* letter, const char* suffix);

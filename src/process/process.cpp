@@ -5,14 +5,14 @@
 #include <utility>
 #include <vector>
 
-#include "kernel/admavail.h"
 #include "kernel/atend.h"
-#include "kernel/format.h"
+#include "kernel/serverstate.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
 #include "messages/kernel.h"
 #include "messages/server.h"
+#include "output/format.h"
 #include "output/instrument.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -66,7 +66,7 @@ void ProcessTable::add(const ProcessPointer& process)
 {
     const Locked lock(mutex);
     process->number = ++lastNumber;
-    if (admIsHalting()) process->status->end = End::interrupted; // procHalt has missed this process
+    if (pkIsHalting()) process->status->end = End::interrupted; // procHalt has missed this process
     processes.push_back(process);
 }
 

@@ -86,10 +86,10 @@ bool ccDropObject(OutStreamDesc* out, const ProfileObject& object, CcDeletion re
     std::erase(managing, object.profile);
     if (!rc && (!isFrom || !managing.empty())) return true;
     AdmAnswer answer = rc ? admAnswerOfTable(rc) : ccObjectKind(object.type).remove(txn, object.name, reason, fate);
-    if (!answer && !ccStays(fate)) answer = admAnswerOfTxn(txn.end());
+    if (!answer && !admStays(fate)) answer = admAnswerOfTxn(txn.end());
     if (answer)
         ccTellFailure(out, answer, object.name);
     else
         ccTellFate(out, object.type, reason, fate, object.name);
-    return !answer && !ccStays(fate);
+    return !answer && !admStays(fate);
 }

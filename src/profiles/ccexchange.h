@@ -11,11 +11,11 @@
 
 struct SignOn;
 
-void smConfigSession(SmSession& sess, SignOn&);
+void ccConfigSession(SmSession& sess, SignOn&);
 
 [[nodiscard]] ServRc ccOpenSession(const std::string& server, ServerSession& session);
 
-[[nodiscard]] ServRc smRefreshConfig(SmServSess& manager, const std::string& name);
+[[nodiscard]] ServRc ccRefreshConfig(SmServSess& manager, const std::string& name);
 
 struct CcRemoteProfile {
     std::string name{}, description{};

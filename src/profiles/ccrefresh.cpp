@@ -42,7 +42,7 @@ static ServRc refresh(const std::string& manager)
     ServerSession server;
     if (const ServRc rc = ccOpenSession(manager, server)) return rc;
     outMsgf(CC_REFRESH_STARTED, manager);
-    const ServRc rc = smRefreshConfig(*server, manager);
+    const ServRc rc = ccRefreshConfig(*server, manager);
     if (!rc) outMsgf(CC_REFRESH_ENDED, manager);
     return rc;
 }

@@ -199,7 +199,7 @@ static void handlePingSubscriber(SmSession& sess, const Verb& call)
     (void)end(sess, VB_PingSubscriberAck, vb::PingSubscriberAck::status, isOurs ? 0 : 65535);
 }
 
-void smConfigSession(SmSession& sess, SignOn&)
+void ccConfigSession(SmSession& sess, SignOn&)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb) return void(loseSession(sess));

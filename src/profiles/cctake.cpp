@@ -96,7 +96,7 @@ ServRc Refresh::receivePieces(Pieces& pieces)
     return servOk;
 }
 
-static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || ccStays(object.fate); }
+static bool isLeftOut(const CcReceived& object, AdmAnswer answer) { return answer || admStays(object.fate); }
 
 // Records the object at once: DELETE SUBSCRIPTION must find it even if the refresh fails later.
 static AdmAnswer note(TmTxnDesc* txn, const Profile& profile, const ProfileObject& object)
@@ -296,7 +296,7 @@ ServRc Refresh::run()
     return verb && verb.code() == VB_EndRefConfigResp ? finish(verb) : breakOff(verb);
 }
 
-ServRc smRefreshConfig(SmServSess& server, const std::string& manager) { return Refresh(server, manager).run(); }
+ServRc ccRefreshConfig(SmServSess& server, const std::string& manager) { return Refresh(server, manager).run(); }
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 

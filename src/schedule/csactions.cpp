@@ -44,7 +44,7 @@ static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::ui
     Association association{awaited.domain, awaited.schedule, node};
     const TbRc rc = scheduleEvents.fetch(txn, event);
     if (rc == tbOk && (event.hasEnded() || event.status == EventStatus::missed)) return event.result;
-    if (rc || smIsSchedOpRunning(event))
+    if (rc || csIsSchedOpRunning(event))
         leftSince = {};
     else if (leftSince.isNone())
         leftSince = localDate();

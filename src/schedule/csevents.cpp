@@ -141,7 +141,7 @@ static EventStatus statusOf(const ShownEvent& event, Date now, Date deletedBefor
     if (event.hasRow) {
         if (csIsInterrupted(event)) return EventStatus::severed;
         const bool isLate = event.node != csServerNode && event.isOpen() && now > event.deadline;
-        return isLate && !smIsSchedOpRunning(event) ? EventStatus::inProgress : event.status;
+        return isLate && !csIsSchedOpRunning(event) ? EventStatus::inProgress : event.status;
     }
     if (now < event.start) return EventStatus::future;
     if (now < event.deadline) return EventStatus::pending;

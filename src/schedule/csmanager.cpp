@@ -11,12 +11,12 @@
 #include "command/rc.h"
 #include "command/scripts.h"
 #include "db/db.h"
-#include "kernel/admavail.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "platform/mutex.h"
@@ -266,7 +266,7 @@ static void csRunCmdThread(const PendingEntry& entry, const Schedule& schedule)
         hasFailed = true;
         outMsgf(CS_SCHCMD_COMPLETE_FAILURE, schedule.name);
     }
-    if (hasFailed && admIsHalting() && !work->hasHalted) return; // the command begins again after the next start
+    if (hasFailed && pkIsHalting() && !work->hasHalted) return; // the command begins again after the next start
     keepEnd(entry, hasFailed && result == RC_OK ? int{RC_ERROR} : result, hasFailed);
 }
 
@@ -275,7 +275,7 @@ static bool startCommand(const PendingEntry& entry)
     Schedule schedule;
     {
         const Locked locked(mutex);
-        if (halts || admIsHalting() || !running.insert(entry.schedule).second) return true;
+        if (halts || pkIsHalting() || !running.insert(entry.schedule).second) return true;
     }
     if (beginCommand(entry, schedule)) {
         if (csBeginThread("CsRunCmdThread", [entry, schedule] { csRunCmdThread(entry, schedule); })) return true;

@@ -6,8 +6,8 @@
 #include <set>
 
 #include "accounts/accounts.h"
-#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "platform/mutex.h"
@@ -163,7 +163,7 @@ static Date callDueNodes() // returns the time of the next look
     int room = csFreeSessions(), restSeconds = oftenSeconds;
     for (const DueNode& one : due) {
         const auto node = nodeDirectory.find(one.address.node);
-        if (room <= 0 || !(admGetSessionsEnabled() & clientSessions)) break;
+        if (room <= 0 || !(pkGetSessionsEnabled() & clientSessions)) break;
         if (!node || isLocked(*node)) continue;
         if (isBusy(node->id)) {
             restSeconds = soonSeconds;

@@ -5,8 +5,8 @@
 
 #include "accounts/accounts.h"
 #include "accounts/serverdate.h"
-#include "kernel/admavail.h"
 #include "kernel/numbers.h"
+#include "kernel/serverstate.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
 #include "policy/pmdomain.h"
@@ -41,7 +41,7 @@ void csEndSession()
 
 int csFreeSessions() { return csMostSessions() - sessionsInUse; }
 
-bool smIsSchedOpRunning(const ScheduleEvent& event)
+bool csIsSchedOpRunning(const ScheduleEvent& event)
 {
     for (const Session& sess : smSessions()) {
         const Locked locked(sess->mutex);
@@ -173,7 +173,7 @@ static void csRecordEventResult(SmSession& sess)
 {
     if (isStorageAgent() || !smHasEnded(sess) || sess.schedule.empty()) return;
     ScheduleEvent event{sess.nodeId, pmDomainNameForNode(sess.nodeId), sess.schedule, sess.scheduleDate};
-    if (smIsSchedOpRunning(event)) return;
+    if (csIsSchedOpRunning(event)) return;
     TmTxn txn(HERE);
     if (csLockWindow(txn, event.domain, event.schedule, event.node) != admOk) return;
     if (scheduleEvents.fetch(txn, event) != tbOk || !event.isOpen()) return;

@@ -30,4 +30,4 @@ void csEndSession();
 int csFreeSessions(); // how many more would be accepted
 
 // Whether a session of the event's node works for the event's window now.
-bool smIsSchedOpRunning(const ScheduleEvent& event);
+bool csIsSchedOpRunning(const ScheduleEvent& event);

@@ -3,7 +3,7 @@
 #include <array>
 #include <atomic>
 
-std::string imFormatId(std::uint64_t id) { return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX); }
+std::string smFormatId(std::uint64_t id) { return std::to_string(id >> 32) + "." + std::to_string(id & UINT32_MAX); }
 
 static std::array<std::atomic<IdSource>, 2> sources;
 

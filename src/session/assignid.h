@@ -7,7 +7,7 @@
 
 enum class IdKind : std::uint32_t { object = 0, volume = 1 }; // fixed: sent
 
-std::string imFormatId(std::uint64_t id); // "0.17"
+std::string smFormatId(std::uint64_t id); // "0.17"
 
 using IdSource = int (*)(std::uint64_t& id); // 0, or an error code
 void smSetIdSource(IdKind kind, IdSource source);

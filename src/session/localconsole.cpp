@@ -7,12 +7,12 @@
 #include "accounts/serverdate.h"
 #include "accounts/settings.h"
 #include "command/command.h"
-#include "kernel/format.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/console.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "session/smruncommand.h"
 
@@ -21,7 +21,7 @@ static ThreadIndex sessionThread;
 CommandOutcome smRunConsoleCommand(std::string_view text, const std::shared_ptr<AdmSessionState>& session)
 {
     CommandOutcome outcome;
-    CommandRun run{serverConsole, std::string(text), pkConsoleWidth(), psConsolePuts, session};
+    CommandRun run{serverConsole, std::string(text), outConsoleWidth(), outConsolePuts, session};
     run.isAtConsole = true;
     (void)smExecuteCommand(run, &outcome);
     return outcome;
@@ -32,11 +32,11 @@ static void runInBackground(const std::string& text)
     static std::atomic<unsigned> lastNumber;
     const unsigned number = ++lastNumber;
     const auto run = [text, number] {
-        psConsolePuts("[" + std::to_string(number) + "] Started.");
+        outConsolePuts("[" + std::to_string(number) + "] Started.");
         const auto session = std::make_shared<AdmSessionState>();
         session->mayWait = true;
         smRunConsoleCommand(text, session);
-        psConsolePuts("[" + std::to_string(number) + "] Ended.");
+        outConsolePuts("[" + std::to_string(number) + "] Ended.");
         return 0;
     };
     if (pkCreateThread("SmBackgroundCommand", run))
@@ -57,7 +57,7 @@ static int readConsole()
     const auto session = std::make_shared<AdmSessionState>();
     std::string line, previous;
     bool isAsked = false; // whether the previous command is meant; a batch may have its next command there
-    while (pkConsoleGetLine(isAsked ? "Yes or no: " : product.acronym + (":" + admGetServerName()) + "> ", line)) {
+    while (outConsoleGetLine(isAsked ? "Yes or no: " : product.acronym + (":" + admGetServerName()) + "> ", line)) {
         const std::string answer = std::exchange(isAsked, false) ? strUpper(strTrim(line)) : "";
         const bool isMeant = strAbbrevMatch(answer, "YES", 1);
         if (strAbbrevMatch(answer, "NO", 1)) continue;

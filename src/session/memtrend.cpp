@@ -14,7 +14,7 @@ static PkMutex mutex("memory trend");
 static std::deque<std::size_t> samples GUARDED_BY(mutex); // megabytes, the newest in front
 static std::uint64_t nextNs GUARDED_BY(mutex) = 0;
 
-void pkNoteMemory(std::uint64_t nowNs)
+void smNoteMemory(std::uint64_t nowNs)
 {
     const Locked lock(mutex);
     if (nowNs < nextNs) return;
@@ -23,7 +23,7 @@ void pkNoteMemory(std::uint64_t nowNs)
     if (samples.size() > mostSamples) samples.pop_back();
 }
 
-void pkShowMemoryTrend(OutStreamDesc* out)
+void smShowMemoryTrend(OutStreamDesc* out)
 {
     std::deque<std::size_t> shown;
     {

@@ -5,5 +5,5 @@
 
 class OutStreamDesc;
 
-void pkNoteMemory(std::uint64_t nowNs); // takes a sample if the last one is half an hour old
-void pkShowMemoryTrend(OutStreamDesc* out);
+void smNoteMemory(std::uint64_t nowNs); // takes a sample if the last one is half an hour old
+void smShowMemoryTrend(OutStreamDesc* out);

@@ -73,7 +73,7 @@ void ResourceWait::pause()
     waiters.at(number).isPaused = true;
 }
 
-bool admResUpdateSess(std::uint32_t session, std::string_view agent)
+bool smResUpdateSess(std::uint32_t session, std::string_view agent)
 {
     const auto isMeant = [&](const Entry& entry) {
         if (entry.isPaused) return false;
@@ -92,7 +92,7 @@ bool admResUpdateSess(std::uint32_t session, std::string_view agent)
 
 // ---- Ending waits --------------------------------------------------------------------------------------------------
 
-void admResCheckStatus(std::uint64_t nowNs)
+void smResCheckStatus(std::uint64_t nowNs)
 {
     std::vector<std::function<void()>> aborts;
     {
@@ -126,7 +126,7 @@ static std::string describe(const ResourceWaiter& waiter)
     }
 }
 
-void admResShowWaiters(OutStreamDesc* out)
+void smResShowWaiters(OutStreamDesc* out)
 {
     std::vector<Entry> entries;
     {

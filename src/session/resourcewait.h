@@ -42,6 +42,6 @@ private:
 
 // Restarts the time of a session's waits after a sign of life. With `agent`, also restarts the time of all waits for
 // this storage agent's next steps. False: there are no such waits.
-bool admResUpdateSess(std::uint32_t session, std::string_view agent = {});
-void admResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long
-void admResShowWaiters(OutStreamDesc* out);
+bool smResUpdateSess(std::uint32_t session, std::string_view agent = {});
+void smResCheckStatus(std::uint64_t nowNs = clockMonotonicNs()); // ends waits that last too long
+void smResShowWaiters(OutStreamDesc* out);

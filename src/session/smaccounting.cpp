@@ -76,7 +76,7 @@ static std::string lineOf(const SmSession& sess, std::string_view node)
 
 // ---- The file ------------------------------------------------------------------------------------------------------
 
-void psWriteAccountingRecord(const SmSession& sess, std::string_view node)
+void smWriteAccountingRecord(const SmSession& sess, std::string_view node)
 {
     const std::string path = psGetAccountingFileName(), line = lineOf(sess, node);
     File file;

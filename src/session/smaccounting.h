@@ -4,4 +4,4 @@
 #include "session/session.h"
 
 // Appends the session's line. Errors are only logged. Callers ask admIsAccountingOn first.
-void psWriteAccountingRecord(const SmSession& sess, std::string_view node);
+void smWriteAccountingRecord(const SmSession& sess, std::string_view node);

@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "accounts/actsummary.h"
-#include "kernel/format.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
 #include "process/media.h"

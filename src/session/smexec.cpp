@@ -3,10 +3,10 @@
 
 #include "accounts/admin.h"
 #include "accounts/settings.h"
-#include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/controls.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
@@ -141,7 +141,7 @@ static SignOnCode checkEnabled(const SmSession& sess, const SignOn&)
 {
     const auto wanted = sess.clientType == ClientType::node ? clientSessions : serverSessions;
     const bool isEnabled =
-        sess.clientType == ClientType::admin ? smIsAdminEnabled(sess.id) : admGetSessionsEnabled() & wanted;
+        sess.clientType == ClientType::admin ? smIsAdminEnabled(sess.id) : pkGetSessionsEnabled() & wanted;
     if (isEnabled || smFindKind(sess.kind)->has(isEssential)) return signOnAccepted;
     return refuse(sess, SESS_REFU_DISABLED, signOnNotNow);
 }

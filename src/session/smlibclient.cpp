@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "accounts/settings.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "messages/lanfree.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"

@@ -175,11 +175,11 @@ static int watchSessions()
 {
     const Locked locked(SMV->mutex);
     while (!isStopping) {
-        pkNoteMemory(clockMonotonicNs());
+        smNoteMemory(clockMonotonicNs());
         rest();
         const Unlocked unlocked(SMV->mutex);
         smMonitorPass(clockMonotonicNs());
-        admResCheckStatus(); // ends other waits that last too long
+        smResCheckStatus(); // ends other waits that last too long
     }
     return 0;
 }

@@ -106,7 +106,7 @@ int smExecuteCommand(const CommandRun& run, CommandOutcome* outcome)
 int smRunSchedCommand(const SchedCommand& command, bool& hasFailed)
 {
     constexpr int decoration = 3; // around the schedule's name
-    const int width = std::max(20, pkConsoleWidth() - static_cast<int>(command.schedule.size()) - decoration);
+    const int width = std::max(20, outConsoleWidth() - static_cast<int>(command.schedule.size()) - decoration);
     const auto log = [&command, width](std::string_view lines) {
         for (const std::string& line : formatWrapText(lines, width)) outMsgf(CS_SCHCMD_OUTPUT, command.schedule, line);
     };

@@ -2,9 +2,9 @@
 #include <utility>
 
 #include "accounts/settings.h"
-#include "kernel/admavail.h"
 #include "kernel/crypt.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"

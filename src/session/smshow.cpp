@@ -1,6 +1,6 @@
 // Displays of sessions, for SHOW SESSIONS and for reports of faults.
 #include "kernel/check.h"
-#include "kernel/format.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
 #include "platform/clock.h"

@@ -393,5 +393,5 @@ bool SqlDb::declareSyscat()
 // ---- The server's catalogue ----------------------------------------------------------------------------------------
 
 static std::unique_ptr<SqlDb> serversCatalog; // changes only at the start and during the halt
-SqlDb* admSqlCatalog() { return serversCatalog.get(); }
-void admSetSqlCatalog(std::unique_ptr<SqlDb> catalog) { serversCatalog = std::move(catalog); }
+SqlDb* sqlCatalog() { return serversCatalog.get(); }
+void sqlSetCatalog(std::unique_ptr<SqlDb> catalog) { serversCatalog = std::move(catalog); }

@@ -110,5 +110,5 @@ private:
 };
 
 // Null before the start, after the halt, and on a storage agent.
-SqlDb* admSqlCatalog();
-void admSetSqlCatalog(std::unique_ptr<SqlDb> catalog);
+SqlDb* sqlCatalog();
+void sqlSetCatalog(std::unique_ptr<SqlDb> catalog);

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "sql/sqllex.h"
 #include "sql/sqlvalue.h"
 
@@ -35,7 +35,7 @@ struct SqlRun {
     bool isCancelled()
     {
         constexpr unsigned between = 1024;
-        if (++looks % between == 0 && (admIsHalting() || (mustEnd && mustEnd()))) cancelled = true;
+        if (++looks % between == 0 && (pkIsHalting() || (mustEnd && mustEnd()))) cancelled = true;
         return cancelled.load(std::memory_order_relaxed) && !status.set(sqlCancelled, nullptr);
     }
 };

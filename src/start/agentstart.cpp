@@ -2,8 +2,8 @@
 
 #include "accounts/settings.h"
 #include "admin/deviceconfig/devconfig.h"
-#include "kernel/admavail.h"
 #include "kernel/optiontable.h"
+#include "kernel/serverstate.h"
 #include "lanfree/dbsession.h"
 #include "messages/lanfree.h"
 #include "output/outmsg.h"
@@ -16,7 +16,7 @@
 #include "session/smcancel.h"
 #include "session/verbs/verbs.h"
 
-int smStartIdentity()
+int startIdentity()
 {
     admInitAgent();
     const bool isSetUp = ssReadDevConfig() == 0 && admHasServerPassword() && !options.agentServerName.get().empty();
@@ -32,7 +32,7 @@ static bool smCancelOldSess(DbExchange& exchange)
 {
     VerbBuilder verb(VB_CancelOldSessions);
     verb.set(vb::CancelOldSessions::version, 1)
-        .set(vb::CancelOldSessions::startTime, applyServerTimeOffset(admGetStartDate()))
+        .set(vb::CancelOldSessions::startTime, applyServerTimeOffset(pkGetStartDate()))
         .set(vb::CancelOldSessions::stAgentName, admGetServerName());
     return exchange.tell(verb);
 }
@@ -80,7 +80,7 @@ static bool serveEarly(SmSession& client)
 {
     constexpr std::uint32_t momentMs = 20;
     const bool hasPath = askServer() == servOk;
-    while (hasPath && !admGetSessionsEnabled() && !admIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
+    while (hasPath && !pkGetSessionsEnabled() && !pkIsHalting() && !smHasEnded(client)) threadSleep(momentMs);
     if (hasPath || client.clientType != ClientType::admin) return false; // goes on, and is refused without a path
     smAnswerAgentNotReady(client,
                           outMsgIdentifier(AGENT_AWAITS_PATH.number) + ' ' +
@@ -96,17 +96,17 @@ static void awaitPath()
     outMsgf(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get());
     smServeEarly = serveEarly;
     std::uint64_t askedNs = clockMonotonicNs();
-    while (!isAgent && !admWaitForHalt(momentMs)) {
+    while (!isAgent && !pkWaitForHalt(momentMs)) {
         if (clockMonotonicNs() - askedNs < minuteNs) continue;
         (void)askServer();
         askedNs = clockMonotonicNs();
     }
 }
 
-int smConnectToServer()
+int connectToServer()
 {
     awaitPath();
-    if (admIsHalting()) return 0;
+    if (pkIsHalting()) return 0;
     if (greetServer() && admReadSettings() == admOk) return 0;
     outMsgf(AGENT_SERVER_AWAY, options.agentServerName.get());
     return 1;

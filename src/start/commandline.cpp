@@ -101,7 +101,7 @@ static std::string asTyped(const std::string& word)
 {
     if (word.find(' ') == word.npos || word.find_first_of("\"'") != word.npos) return word;
     const std::size_t value = word.find('=') + 1;
-    return word.substr(0, value) + admQuote(word.substr(value));
+    return word.substr(0, value) + pkQuote(word.substr(value));
 }
 
 AdmRc readModeCommand(const StartRequest& request, AdmCmdDesc& cmd)

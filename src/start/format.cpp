@@ -119,13 +119,13 @@ static bool provideFile(const Volume& volume, std::vector<std::string>& made)
         outMsgf(START_VOLUME_MISSING, volume.path);
         return false;
     }
-    PsVolumeFormat status(volume.path, volume.megabytes);
+    ProcVolumeFormat status(volume.path, volume.megabytes);
     status.tellNewFolder(nullptr);
-    const FmtRc rc = psFormatVolumeSerially(status);
+    const FmtRc rc = procFormatVolumeSerially(status);
     if (rc == FMT_OK)
         made.push_back(volume.path);
     else
-        psTellFormatFault(nullptr, volume.path, rc);
+        procTellFormatFault(nullptr, volume.path, rc);
     return rc == FMT_OK;
 }
 

@@ -33,7 +33,7 @@ constinit const TmUsers tmUsers{smWatchLockWait, smIsSessionOver, smMonitorSoon}
 BfInventory& bfInventory() { return imServices(); }
 constinit const AdmInventory admInventory{imAddNode, imNodeHasUnicodeFs};
 constinit const MmsPools mmsPools{ssIsVolumeUsed, ssIsUsedWithoutDatabase, ssLocationOf, ssListLibraryVolumes};
-PvrRc (*const pvrAskClient)(const Media& what) = smMayWaitForMedia;
+PvrRc (*const pvrAskClient)(const Media& what) = nodeMayWaitForMedia;
 std::shared_ptr<void> (*const mediaKeepDrives)() = []() -> std::shared_ptr<void> {
     return std::make_shared<PvrKeep>();
 };
@@ -42,8 +42,8 @@ constinit const AdmWatch admWatch{admMayChange, admNoteChange, admNoteAdmin, adm
 constinit const std::span<const CcObjectKind> ccObjectKinds = ccKinds;
 AdmRc (*const admRunElsewhere)(AdmCmdDesc& cmd, std::string_view servers) = admRouteCommand;
 
-bool (*const smIsAgent)(const std::string& server) = smHasAgentPath;
-bool (*const smKeepServerAwake)() = smDoLFPing;
+bool (*const smIsAgent)(const std::string& server) = peerHasAgentPath;
+bool (*const smKeepServerAwake)() = lfPing;
 
 // ---- Sessions ------------------------------------------------------------------------------------------------------
 
@@ -51,21 +51,21 @@ constinit ScheduledSessions smScheduledSessions{csStartSession, csEndSession};
 
 constinit SessionRoutines smSessionRoutines = [] {
     SessionRoutines of;
-    of[SessionKind::none] = smWebProxySession;
+    of[SessionKind::none] = htProxySession;
     of[SessionKind::openRegistration] = [](SmSession& sess, SignOn&) { smOpenRegSession(sess); };
     of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SmSession& sess, SignOn& signOn) {
         (void)smPwUpdateSession(sess, signOn.password); // the peer knows the result
     };
-    of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = smNodeSession;
+    of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = nodeServeSession;
     of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = smAdminSession;
     of[SessionKind::remoteConsole] = [](SmSession& sess, SignOn&) { smRemoteConsoleSession(sess); };
     of[SessionKind::mountConsole] = [](SmSession& sess, SignOn&) { smMountConsoleSession(sess); };
-    of[SessionKind::eventServer] = smEventLogSession;
-    of[SessionKind::configManager] = smConfigSession;
-    of[SessionKind::libraryClient] = smLibraryServerSession;
-    of[SessionKind::serverExport] = smXiImportSession;
-    of[SessionKind::agentDatabase] = smDatabaseServerSession;
-    of[SessionKind::agentNode] = of[SessionKind::agentProxy] = smAgentSession;
+    of[SessionKind::eventServer] = peerEventLogSession;
+    of[SessionKind::configManager] = ccConfigSession;
+    of[SessionKind::libraryClient] = peerLibraryServerSession;
+    of[SessionKind::serverExport] = xiImportSession;
+    of[SessionKind::agentDatabase] = peerDatabaseServerSession;
+    of[SessionKind::agentNode] = of[SessionKind::agentProxy] = peerAgentSession;
     return of;
 }();
 
@@ -73,14 +73,14 @@ constinit SessionRoutines smSessionRoutines = [] {
 
 void joinServer()
 {
-    tmInit(&smServersTxns());
-    tbSetRemote(smTableOpen);
-    smSetIdSource(IdKind::object, smAssignObjectId);
-    smSetIdSource(IdKind::volume, smAssignVolumeId);
-    pmSetSource(smLoadDomain);
-    admSetRemote(&smServersAccounts());
-    smSetCancelNote(smTellCancelled);
-    smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = smStgAgentSession;
+    tmInit(&lfServersTxns());
+    tbSetRemote(lfTableOpen);
+    smSetIdSource(IdKind::object, lfAssignObjectId);
+    smSetIdSource(IdKind::volume, lfAssignVolumeId);
+    pmSetSource(lfLoadDomain);
+    admSetRemote(&lfServersAccounts());
+    smSetCancelNote(lfTellCancelled);
+    smSessionRoutines[SessionKind::node] = smSessionRoutines[SessionKind::scheduledNode] = lfStgAgentSession;
     smSessionRoutines[SessionKind::serverNode] = nullptr; // servers that store data must sign on at the server itself
 }
 

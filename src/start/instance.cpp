@@ -4,12 +4,12 @@
 #include <cerrno>
 
 #include "admin/deviceconfig/devconfig.h"
-#include "kernel/admavail.h"
 #include "kernel/listfile.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "log/lvm.h"
 #include "messages/start.h"

@@ -4,9 +4,9 @@
 #include <exception>
 
 #include "command/halt.h"
-#include "kernel/admavail.h"
 #include "kernel/check.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
 #include "output/repository.h"
@@ -62,7 +62,7 @@ static int runSafely(StartRequest& request, const std::vector<std::string>& argu
 int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments)
 {
     signalsHold();
-    admSetStorageAgent(kind == InstanceKind::storageAgent);
+    pkSetStorageAgent(kind == InstanceKind::storageAgent);
     if (const std::string fault = outLoadMessages(psMessageFileName()); !fault.empty()) {
         outConsolef("%s~", fault.c_str());
         return exitFailed;
@@ -73,7 +73,7 @@ int enterKorbMain(InstanceKind kind, std::vector<std::string> arguments)
     request.key = kind == InstanceKind::server ? "server1" : "agent1";
     const int code = runSafely(request, arguments);
     if (pkTermThreads()) processLeave(code); // threads that still run use objects that would be destroyed now
-    admEndHalt();
+    pkEndHalt();
     return code;
 }
 

@@ -1,5 +1,5 @@
 // The normal start, with a console or as a service.
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "messages/start.h"
 #include "output/logfile.h"
 #include "output/outmsg.h"
@@ -10,7 +10,7 @@
 static int runUntilHalt(const StartRequest& request)
 {
     if (startSteps(request)) return 1;
-    admWaitForHalt();
+    pkWaitForHalt();
     haltSteps();
     return 0;
 }

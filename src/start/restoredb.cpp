@@ -12,7 +12,6 @@
 #include "db/icvolhist.h"
 #include "device/pvrbegun.h"
 #include "inventory/imfsdelete.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/pipeline.h"
@@ -24,6 +23,7 @@
 #include "messages/log.h"
 #include "messages/start.h"
 #include "messages/storage.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -249,8 +249,8 @@ static void tellSize(const Backup& backup)
 static bool addVolume(const std::string& prefix, std::uint32_t pages)
 {
     const std::string name = strFormat("D%07X.DBV", static_cast<unsigned>(clockSeconds() & 0xFFFFFFF));
-    PsVolumeFormat status(psInInstance(prefix + name), pages / lvmPagesPerMB + 1);
-    return psMakeVolume(status, nullptr, [&status] {
+    ProcVolumeFormat status(psInInstance(prefix + name), pages / lvmPagesPerMB + 1);
+    return procMakeVolume(status, nullptr, [&status] {
         const LvmRc rc = lvmAddVol(lvDb, status.path);
         rc ? outMsgf(START_VOLUME_REFUSED, status.path, rc) : outMsgf(ADM_DBVOL_DEFINED, status.path);
         return !rc;

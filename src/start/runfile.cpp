@@ -4,9 +4,9 @@
 #include "command/command.h"
 #include "command/halt.h"
 #include "command/scriptline.h"
-#include "kernel/admavail.h"
 #include "kernel/paths.h"
 #include "kernel/pkfile.h"
+#include "kernel/serverstate.h"
 #include "messages/command.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
@@ -33,7 +33,7 @@ static bool giveCommands(const std::vector<ScriptCommand>& commands)
     session->mayWait = true;
     bool isGood = true;
     for (const ScriptCommand& command : commands) {
-        if (admIsHalting()) return false;
+        if (pkIsHalting()) return false;
         const auto work = std::make_shared<BegunWork>();
         const Scheduled scheduled({{}, {}, work});
         const CommandOutcome outcome = smRunConsoleCommand(command.text, session);

@@ -23,11 +23,11 @@
 #include "inventory/imfsdelete.h"
 #include "inventory/imimport.h"
 #include "inventory/imupgrade.h"
-#include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/product.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "lanfree/dbsession.h"
 #include "messages/command.h"
@@ -93,13 +93,13 @@ static void haltOutput()
 
 static int startEvents(const StartRequest&)
 {
-    admElInit();
-    admElStartReceivers();
+    outElInit();
+    outElStartReceivers();
     if (!isStorageAgent()) admOpenActivityLog(); // so that the log also has the messages of the start
     return 0;
 }
 
-static void haltEvents() { admElHalt(); }
+static void haltEvents() { outElHalt(); }
 
 static int showBanner(const StartRequest& request)
 {
@@ -116,12 +116,12 @@ static int showBanner(const StartRequest& request)
 static int startRemoteTables(const StartRequest&)
 {
     joinServer();
-    return smStartTbSessPool();
+    return lfStartTbSessPool();
 }
 
 static void haltRemoteTables()
 {
-    smHaltTbSessPool();
+    lfHaltTbSessPool();
     leaveServer();
 }
 
@@ -187,20 +187,20 @@ static void haltDeviceConfig() { admOnDeviceChange(nullptr); }
 
 static int startCluster(const StartRequest& request)
 {
-    return psCheckClusterStart(request.clusterBase, !request.console);
+    return smCheckClusterStart(request.clusterBase, !request.console);
 }
 
 static int startConsole(const StartRequest& request) { return request.console ? smStartLocalConsole() : 0; }
 
 static int openSessions(const StartRequest& request)
 {
-    admSetSessionsEnabled(allSessions | systemSessions);
+    pkSetSessionsEnabled(allSessions | systemSessions);
     smServeEarly = nullptr;
     outMsgf(START_READY, request.key);
     return 0;
 }
 
-static void closeSessions() { admSetSessionsEnabled(noSessions); }
+static void closeSessions() { pkSetSessionsEnabled(noSessions); }
 
 static constexpr StartStep allSteps[] = {
     {"instance", inBoth, startInstance, leaveInstance},
@@ -212,7 +212,7 @@ static constexpr StartStep allSteps[] = {
     {"recovery log", inServer, startLog, haltLog},
     {"transactions", inServer, startTransactions, haltTransactions},
     {"database", inServer, startDatabase, haltDatabase},
-    {"identity", inAgent, startBy<smStartIdentity>, admHaltSettings},
+    {"identity", inAgent, startBy<startIdentity>, admHaltSettings},
     {"administration", inServer, startAdministration, haltAdministration},
     {"space triggers", inServer, startSpaceTriggers, nullptr},
     {"activity log", inServer, startBy<admStartActivityLog>, admHaltActivityLog},
@@ -230,13 +230,13 @@ static constexpr StartStep allSteps[] = {
     {"SQL", inServer, startBy<admSqlInit>, admSqlHalt},
     {"old groups", inServer, removeOldGroups, nullptr}, // once data can be deleted
     {"expiration", inServer, startExpiration, imEndExpiration},
-    {"storage agents", inServer, nullptr, smAbortAllStaTxns},
+    {"storage agents", inServer, nullptr, peerAbortAllStaTxns},
     {"server's tables", inAgent, startRemoteTables, haltRemoteTables},
     {"volumes on other servers", inServer, nullptr, smEndVolumeDeletions},
     {"refresh of the configuration", inServer, nullptr, ccHaltRefresh}, // halted when its session has ended
     {"session manager", inBoth, [](const StartRequest&) { return smInit(); }, smHalt},
     {"session monitor", inBoth, startBy<smMonitorStart>, smMonitorStop},
-    {"session with the event server", inBoth, nullptr, smHaltEventReceiver}, // events are sent until this halt
+    {"session with the event server", inBoth, nullptr, peerHaltEventReceiver}, // events are sent until this halt
     {"schedules", inServer, startBy<csInit>, csHalt}, // commands can wait for processes, which are halted first
     {"processes", inBoth, nullptr, haltProcesses},
     {"migration", inServer, startBy<bfStartMigration>, bfHaltMigration}, // halted before the processes that it begins
@@ -245,11 +245,11 @@ static constexpr StartStep allSteps[] = {
     {"exports", inServer, startBy<xiInit>, nullptr},
     {"console", inBoth, startConsole, smEndLocalConsole},
     {"web interface", inServer, startBy<idInit>, nullptr},
-    {"communication", inBoth, startBy<psCommInit>, psCommHalt},
-    {"server", inAgent, startBy<smConnectToServer>, nullptr},
+    {"communication", inBoth, startBy<smCommInit>, smCommHalt},
+    {"server", inAgent, startBy<connectToServer>, nullptr},
     {"event rules", inAgent, startBy<admElStartRules>, nullptr},
-    {"event server", inBoth, [](const StartRequest&) { return smStartEventReceiver(), 0; }, nullptr},
-    {"SNMP", inServer, startBy<smSnmpStart>, smSnmpHalt},
+    {"event server", inBoth, [](const StartRequest&) { return peerStartEventReceiver(), 0; }, nullptr},
+    {"SNMP", inServer, startBy<peerSnmpStart>, peerSnmpHalt},
     {"NFS", inServer, startBy<nfsStart>, nfsServiceHalt},
     // These two come late, since a start that fails would cancel them.
     {"deletions of filespaces", inServer, startBy<imResumeFsDeletions>, nullptr},
@@ -260,7 +260,7 @@ static constexpr StartStep allSteps[] = {
     {"configuration refresh", inServer, startBy<ccStartRefresh>, nullptr},
     {"cluster", inServer, startCluster, nullptr},
     {"holds of the database", inServer, nullptr, admEndHolds}, // ended first, since other halts change the database
-    {"server's answers", inAgent, nullptr, smLimitTbSessWaits},
+    {"server's answers", inAgent, nullptr, lfLimitTbSessWaits},
 };
 
 static std::size_t stepsDone; // of allSteps; only the main thread starts and halts
@@ -269,10 +269,10 @@ static bool isUsed(const StartStep& step) { return step.use & (isStorageAgent() 
 
 int startSteps(const StartRequest& request)
 {
-    admSetStartDate(localDate());
+    pkSetStartDate(localDate());
     for (stepsDone = 0; stepsDone < std::size(allSteps); stepsDone++) {
         const StartStep& step = allSteps[stepsDone];
-        if (admIsHalting()) break;
+        if (pkIsHalting()) break;
         if (!isUsed(step) || !step.start) continue;
         TRACE(STARTUP, "start step %s", step.name);
         if (const int rc = step.start(request)) {

@@ -196,7 +196,7 @@ static int extractToVolumes(const AdmCmdDesc& cmd, const Extraction& extraction,
                          static_cast<int>(devClass->mountLimit));
     VolumeOutput output({devClass, extraction.volumes, extraction.scratch.value_or(true), ".EXT", false},
                         tbxiVolumeHeader());
-    TbxiRc rc = output.stream.open() != ssOk ? TbxiRc::failed : tbExtract(parms, output);
+    TbxiRc rc = output.stream.open() != ssOk ? TbxiRc::failed : tbxiExtract(parms, output);
     if (rc != TbxiRc::failed && output.stream.close() != ssOk) rc = TbxiRc::failed;
     if (rc == TbxiRc::failed) return resultOf(rc);
     output.stream.keep();
@@ -210,7 +210,7 @@ static int extractToServer(const Extraction& extraction, const TbxiParms& parms)
     TbxiServer output(parms.command);
     TbxiRc rc = TbxiRc::failed;
     if (output.open(extraction.highAddress, extraction.lowAddress)) {
-        rc = tbExtract(parms, output);
+        rc = tbxiExtract(parms, output);
         if (!output.close()) rc = TbxiRc::failed;
     }
     return resultOf(rc);

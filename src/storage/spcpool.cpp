@@ -180,14 +180,14 @@ static SsRc define(const std::string& pool, const std::string& name)
 
 enum class Made { yes, no, cancelled };
 
-static Made makeVolume(PsVolumeGrowth& growth, const std::string& pool, const std::string& path,
+static Made makeVolume(ProcVolumeGrowth& growth, const std::string& pool, const std::string& path,
                        std::uint64_t megabytes)
 {
-    const std::string name = psNewVolumeName(path, "", ".BFS");
-    const auto file = std::make_shared<PsVolumeFormat>(name, megabytes);
+    const std::string name = procNewVolumeName(path, "", ".BFS");
+    const auto file = std::make_shared<ProcVolumeFormat>(name, megabytes);
     growth.show(file);
     SsRc rc = ssOk;
-    if (psMakeVolume(*file, nullptr, [&] { return !(rc = define(pool, name)); })) {
+    if (procMakeVolume(*file, nullptr, [&] { return !(rc = define(pool, name)); })) {
         outMsgf(SPC_STG_VOL_DEFINED, name, pool);
         spcStgP.volumesMade++;
         return Made::yes;
@@ -224,7 +224,7 @@ namespace
 class VolumeMakers // creates volumes in parallel
 {
 public:
-    VolumeMakers(PsVolumeGrowth& growth, const std::string& pool, const NewVolumes& plan)
+    VolumeMakers(ProcVolumeGrowth& growth, const std::string& pool, const NewVolumes& plan)
         : growth(growth), pool(pool), plan(plan)
     {
     }
@@ -236,7 +236,7 @@ private:
     void end(Made made);
     int work(std::uint64_t maker);
 
-    PsVolumeGrowth& growth;
+    ProcVolumeGrowth& growth;
     const std::string& pool;
     const NewVolumes& plan;
     PkMutex mutex{"growth of a pool"};
@@ -297,7 +297,7 @@ void VolumeMakers::tell(GrowthRun& run)
     if (run.hasFailed) outMsgf(SPC_STG_EXPAND_DISABLED, pool, static_cast<int>(failures));
 }
 
-static bool grow(PsVolumeGrowth& growth, GrowthRun& run, const NewVolumes& plan)
+static bool grow(ProcVolumeGrowth& growth, GrowthRun& run, const NewVolumes& plan)
 {
     (void)POINT("spc.pool.growth");
     VolumeMakers makers(growth, run.pool, plan);
@@ -313,7 +313,7 @@ static void beginGrowth(const std::string& pool, const SpcPoolTrigger& trigger, 
     const auto megabytes = static_cast<std::uint64_t>(std::max(wanted, 1.0));
     outMsgf(SPC_STG_TRIGGERED, pool, std::to_string(std::llround(capacity)), static_cast<int>(trigger.expansionPct),
             std::to_string(megabytes));
-    const auto growth = std::make_shared<PsVolumeGrowth>();
+    const auto growth = std::make_shared<ProcVolumeGrowth>();
     // `work` owns the GrowthRun, which therefore ends even if no thread can be created or an exception is thrown.
     const auto work = [=, plan = planFor(megabytes, trigger, files),
                        run = std::make_shared<GrowthRun>(pool)](ProcStatus&) { return grow(*growth, *run, plan); };

@@ -17,7 +17,7 @@ static SsRc checkDirectories(const ClassDefinition& devClass, std::vector<std::s
 {
     for (const std::string& directory : devClass.directories) {
         bool isWriteOnce = false;
-        if (const int error = psIsSLDir(directory, isWriteOnce)) {
+        if (const int error = folderIsWriteOnce(directory, isWriteOnce)) {
             outMsgf(PVR_WORM_DIR_CHECK_ERROR, error, directory);
             return ssBadForClass;
         }

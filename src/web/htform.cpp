@@ -195,7 +195,7 @@ static std::string asWord(std::string_view value)
     static constexpr std::string_view plain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_.-+*?,/";
     std::string text;
     for (const char character : strTrim(value)) text += static_cast<unsigned char>(character) < ' ' ? ' ' : character;
-    return text.empty() || text.find_first_not_of(plain) != std::string::npos ? admQuote(text) : text;
+    return text.empty() || text.find_first_not_of(plain) != std::string::npos ? pkQuote(text) : text;
 }
 
 static bool isKeyword(std::string_view name) // other names could add words to the command
@@ -273,7 +273,7 @@ void CommandBuilder::end()
     if (hasLines) {
         std::string_view left = lines;
         for (std::string_view line; strTokenize(left, "\r\n", line);)
-            if (!line.empty()) commands.push_back(begin + " " + admQuote(line) + rest);
+            if (!line.empty()) commands.push_back(begin + " " + pkQuote(line) + rest);
     } else if (words.size() == 1 && keywords.empty())
         commands.emplace_back(strTrim(words.front().value));
     else if (!words.empty())

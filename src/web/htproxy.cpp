@@ -137,7 +137,7 @@ static bool serve(SmSession& sess, const std::string& request) // false: the ses
     return replyPage(sess, page.text);
 }
 
-void smWebProxySession(SmSession& sess, SignOn&)
+void htProxySession(SmSession& sess, SignOn&)
 {
     std::string request;
     for (bool goesOn = true; goesOn && receive(sess, request); smForget(request)) goesOn = serve(sess, request);

@@ -319,7 +319,7 @@ static void webConsole(SmSession& sess, const Verb& first)
     });
 }
 
-void smServeBrowsers()
+void htServeBrowsers()
 {
     smRegisterConversation(httpRequest, smHttpSession);
     smRegisterConversation(VB_WebConsoleOpen, webConsole);

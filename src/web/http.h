@@ -29,6 +29,6 @@ struct HttpRequest {
 bool httpTransfer(SmSession& sess, SessState state, const std::function<bool()>& call);
 
 // From now on browsers get pages.
-void smServeBrowsers();
+void htServeBrowsers();
 
-void smWebProxySession(SmSession& sess, SignOn&); // a web proxy, which requests pages for browsers
+void htProxySession(SmSession& sess, SignOn&); // a web proxy, which requests pages for browsers

@@ -966,6 +966,6 @@ int idInit()
     if (rc == tbNotFound) rc = idDefineAll(txn);
     if (rc == tbOk) rc = txn.end();
     if (rc && !areThere) outMsgf(HT_RUN_IDL); // browsers can still give commands
-    smServeBrowsers();
+    htServeBrowsers();
     return 0;
 }

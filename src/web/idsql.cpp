@@ -51,7 +51,7 @@ static bool report(const SqlQuery& query, const std::string& statement)
 bool idExecSQL(TmTxnDesc* txn, const std::string& administrator, const std::string& statement,
                const std::function<bool(const IdRow&)>& take)
 {
-    SqlDb* const db = admSqlCatalog();
+    SqlDb* const db = sqlCatalog();
     if (!db) return false;
     if (admMayQuery(administrator) != admOk) return true; // without the right to query there are no rows
     SqlQuery query(*db, "KORB");
@@ -69,7 +69,7 @@ static std::shared_ptr<const SqlTableDesc> findTable(std::string_view name)
 {
     const std::string full = strUpper(name);
     const std::size_t point = full.find('.');
-    SqlDb* const db = admSqlCatalog();
+    SqlDb* const db = sqlCatalog();
     if (!db) return nullptr;
     return point == std::string::npos ? db->findBaseTable("KORB", full)
                                       : db->findBaseTable(full.substr(0, point), full.substr(point + 1));
@@ -152,7 +152,7 @@ IdNames idSplitName(std::string_view name)
 
 static std::string doubled(std::string_view text)
 {
-    const std::string quoted = admQuote(text, '\'');
+    const std::string quoted = pkQuote(text, '\'');
     return quoted.substr(1, quoted.size() - 2);
 }
 
@@ -165,7 +165,7 @@ static bool isNumber(std::string_view text)
 static std::string condition(const SqlColumnDesc& column, const std::string& value)
 {
     if (value.empty()) return column.name + " IS NULL";
-    if (!column.type.isNumber()) return column.name + "=" + admQuote(value, '\'');
+    if (!column.type.isNumber()) return column.name + "=" + pkQuote(value, '\'');
     return isNumber(value) ? column.name + "=" + value : column.name + " IS NULL"; // no number equals such a text
 }
 
@@ -279,7 +279,7 @@ public:
             std::replace(pattern.begin(), pattern.end(), '?', '_');
             for (const SqlColumnDesc* const column : columns)
                 any += (any.empty() ? "UPPER(CAST(" : " OR UPPER(CAST(") + column->name + " AS VARCHAR(2000))) LIKE " +
-                       admQuote(pattern, '\'');
+                       pkQuote(pattern, '\'');
             add("(" + any + ")");
         }
     }

@@ -14,7 +14,7 @@ protected:
     ~EventRules() override
     {
         for (const EventSource source : {EventSource::own, EventSource::node}) remove(source);
-        admElInit();
+        outElInit();
     }
     void remove(EventSource source) // other tests expect no rules
     {
@@ -33,7 +33,7 @@ protected:
     }
 };
 
-static bool gets(int receiver, int number) { return admGetEventReceivers(number) >> receiver & 1; }
+static bool gets(int receiver, int number) { return outGetEventReceivers(number) >> receiver & 1; }
 
 TEST_F(EventRules, SayWhatAllOfThemSaidOneAfterTheOther)
 {
@@ -43,7 +43,7 @@ TEST_F(EventRules, SayWhatAllOfThemSaidOneAfterTheOther)
     std::map<std::pair<std::string, std::string>, ClientEventVector> model;
     for (const std::string& node : nodes)
         for (const std::string& receiver : receivers)
-            model[{node, receiver}] = admElEventsFor(*admElLookupReceiver(receiver), EventSource::node, node).client;
+            model[{node, receiver}] = admElEventsFor(*outElLookupReceiver(receiver), EventSource::node, node).client;
 
     const unsigned seed = std::random_device()();
     SCOPED_TRACE("seed " + std::to_string(seed));
@@ -62,7 +62,7 @@ TEST_F(EventRules, SayWhatAllOfThemSaidOneAfterTheOther)
             ASSERT_EQ(admElStartRules(), 0);
         }
         for (const auto& [key, expected] : model)
-            ASSERT_EQ(admElEventsFor(*admElLookupReceiver(key.second), EventSource::node, key.first).client, expected)
+            ASSERT_EQ(admElEventsFor(*outElLookupReceiver(key.second), EventSource::node, key.first).client, expected)
                 << "round " << round << ", " << key.first << ", " << key.second;
     }
     EXPECT_LT(admElRules(EventSource::node).size(), 90u) << "what is covered goes";
@@ -71,7 +71,7 @@ TEST_F(EventRules, SayWhatAllOfThemSaidOneAfterTheOther)
 TEST_F(EventRules, RouteTheServersOwnMessages)
 {
     const int error = DIAG_TB_OPEN.number;
-    admElSetActive(receiverFile, true);
+    outElSetActive(receiverFile, true);
     add(EventSource::server, {{}, 0, "FILE", "ALL", 255, "*"});
     EXPECT_FALSE(gets(receiverFile, error)) << "that rule is for other servers";
     EXPECT_TRUE(admElReceiversOf(EventSource::server, "OTHER", "KVQ0101") >> receiverFile & 1);
@@ -82,11 +82,11 @@ TEST_F(EventRules, RouteTheServersOwnMessages)
         EXPECT_FALSE(gets(receiverConsole, error));
         EXPECT_TRUE(gets(receiverConsole, error + 1));
         if (!isNew) break;
-        admElInit();
+        outElInit();
         restart();
         ASSERT_EQ(admElStartRules(), 0);
     }
-    admElSetActive(receiverFile, false);
+    outElSetActive(receiverFile, false);
 }
 
 TEST_F(EventRules, TellClientsWhatToReport)
@@ -95,7 +95,7 @@ TEST_F(EventRules, TellClientsWhatToReport)
     add(EventSource::node, {{}, 0, "EVENTSERVER", "ALL", 0, "ANN"});
     add(EventSource::node, {{}, 0, "NTEVENTLOG", "ALL", 0, "ANN"});
     add(EventSource::node, {{}, 0, "FILE", "KVJ4001", 255, "ANN"});
-    const std::vector<std::byte> ofAnn = admElClientVector("ANN"), ofBob = admElClientVector("BOB");
+    const std::vector<std::byte> ofAnn = outElClientVector("ANN"), ofBob = outElClientVector("BOB");
     ASSERT_EQ(ofAnn.size(), 125u);
     EXPECT_EQ(ofAnn[0], std::byte{0x40});
     EXPECT_EQ(ofAnn[123], std::byte{0x01}) << "events of applications always count";

@@ -28,7 +28,7 @@ protected:
     ActivityLog()
     {
         EXPECT_EQ(outStart(""), 0);
-        admElDisableVector(receiverConsole, EventVector().set());
+        outElDisableVector(receiverConsole, EventVector().set());
         EXPECT_EQ(admStartActivityLog(), 0);
     }
     ~ActivityLog() override
@@ -36,7 +36,7 @@ protected:
         admHaltActivityLog();
         outCloseStream(heard);
         outStop();
-        admElInit();
+        outElInit();
     }
     void halt()
     {
@@ -127,7 +127,7 @@ static void putEvent(EventOrigin origin, const std::string& from, const std::str
     event.session = 12;
     (origin == EventOrigin::client ? event.node : event.server) = from;
     event.text = text;
-    admPutEvent(1 << receiverActlog, event);
+    outPutEvent(1 << receiverActlog, event);
 }
 
 TEST_F(ActivityLog, KeepsLongTextsAndSingleLines)

@@ -70,7 +70,7 @@ TEST_F(AllCommands, AreRefusedWithoutTheRight)
             EXPECT_EQ(run(command, administrator), RC_NOAUTH) << administrator << " gave " << command;
             EXPECT_EQ(name, command);
             if (!info.object) continue;
-            EXPECT_EQ(run(admQuote(command), administrator), RC_UNKNOWN) << "two words are no name";
+            EXPECT_EQ(run(pkQuote(command), administrator), RC_UNKNOWN) << "two words are no name";
         }
     }
     EXPECT_TRUE(server.says(ADM_NOT_AUTHORIZED));

@@ -49,7 +49,7 @@ struct DamagedCopies : testing::TestWithParam<Case> {
             files.push_back(
                 store(BackupObject{node, fs, ImState::active, ImObject::file, "/", std::to_string(i)}, size));
         for (const std::uint64_t id : files)
-            EXPECT_EQ(storeBitfile(session, txn, id, size, "BACKUPPOOL", node, bfGroupOf(ImCopy::backup, fs)), bfOk);
+            EXPECT_EQ(storeBitfile(session, txn, id, size, "BACKUPPOOL", node, imGroupOf(ImCopy::backup, fs)), bfOk);
         EXPECT_EQ(txn.end(), tmOk);
     }
     std::vector<std::string> volumesOf(const std::string& pool)

@@ -39,7 +39,7 @@ TEST_F(FileNames, BelongToOneVolumeFromTheCommandToItsDefinition)
 {
     const std::string define = "DEFINE VOLUME BACKUPPOOL new FORMATSIZE=5 WAIT=YES", path = psInInstance("new");
     {
-        const PsVolumeName taken(path);
+        const ProcVolumeName taken(path);
         for (const std::string& command : {define, std::string("DEFINE DBVOLUME ./new FORMATSIZE=5 WAIT=YES"),
                                            std::string("BACKUP DEVCONFIG FILENAMES=new")})
             EXPECT_NE(joe->run(command).rc, RC_OK) << command;

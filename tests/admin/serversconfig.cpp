@@ -18,7 +18,7 @@ static AdmRc defineFrom(const std::string& lines) // runs the last DEFINE SERVER
     AdmCmdDesc cmd;
     cmd.name = "DEFINE SERVER";
     cmd.text = lines.substr(begin, end - begin);
-    EXPECT_EQ(admTokenizeCommand(cmd.text, cmd.tokens), TokenRc::ok);
+    EXPECT_EQ(pkTokenizeCommand(cmd.text, cmd.tokens), TokenRc::ok);
     return admDefineServerFromConfig(cmd);
 }
 

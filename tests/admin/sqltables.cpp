@@ -198,7 +198,7 @@ protected:
     static Answer ask(const std::string& statement)
     {
         Answer answer;
-        SqlQuery query(*admSqlCatalog(), "KORB");
+        SqlQuery query(*sqlCatalog(), "KORB");
         TmTxn txn(HERE);
         int offset = 0;
         const SqlMoment now = sqlCurrentMoment(offset);
@@ -236,7 +236,7 @@ bool suits(const SqlValue& value, const SqlType& type)
     case SqlContent::timestamp:
         return type.code == SqlTypeCode::timestamp;
     case SqlContent::enumerated:
-        return !admSqlCatalog()->valueText(type.length, value.ordinal()).empty();
+        return !sqlCatalog()->valueText(type.length, value.ordinal()).empty();
     default:
         return false;
     }
@@ -270,7 +270,7 @@ std::vector<std::string> allSecrets() // as clear text, as they are stored, and 
 std::string literal(const SqlValue& value, const SqlType& type)
 {
     SqlSettings settings;
-    settings.enums = admSqlCatalog();
+    settings.enums = sqlCatalog();
     const std::string text = sqlText(value, type, settings);
     if (type.isExact()) return text;
     return (type.code == SqlTypeCode::timestamp ? "TIMESTAMP '" : "'") + text + "'";
@@ -287,7 +287,7 @@ TEST_F(SqlTables, GiveAllTheirRows)
     admHaltActivityLog(); // the log does not change while it is read
     const std::vector<std::string> secrets = allSecrets();
     EXPECT_GT(secrets.size(), 6u);
-    SqlDb& db = *admSqlCatalog();
+    SqlDb& db = *sqlCatalog();
     int count = 0;
     for (auto table = db.nextBaseTable("", ""); table; table = db.nextBaseTable(table->schema, table->name), count++) {
         const std::string name = table->schema + "." + table->name;
@@ -407,7 +407,7 @@ TEST_F(SqlTables, TellWhatTheirComponentsKnow)
         {"SELECT COUNT(*) FROM DB, LOG WHERE DB.CAPACITY_MB > 0 AND LOG.PCT_UTILIZED < 100", "1|\n"},
     };
     SqlSettings settings;
-    settings.enums = admSqlCatalog();
+    settings.enums = sqlCatalog();
     for (const auto& [statement, expected] : cases) {
         const Answer answer = ask(statement);
         std::string text;
@@ -459,7 +459,7 @@ TEST_F(SqlTables, AnswerLikeAnotherDatabase)
         return query.prepare(statement) && query.open(txn, {{2024, 5, 6}, {}}, 0, "JOE");
     };
     for (const std::string table : {"NODES", "ADMINS", "ACTLOG", "TABLES", "COLUMNS"}) {
-        SqlQuery query(*admSqlCatalog(), "KORB");
+        SqlQuery query(*sqlCatalog(), "KORB");
         ASSERT_TRUE(open(query, "SELECT * FROM " + table));
         peer.copy(table, query);
     }
@@ -496,7 +496,7 @@ TEST_F(SqlTables, AnswerLikeAnotherDatabase)
          "SELECT COUNT(*) FROM ACTLOG WHERE CAST(julianday('2024-06-01') - julianday(DATE_TIME) AS INTEGER) > 90"},
     };
     for (const auto& [statement, peers] : cases) {
-        SqlQuery query(*admSqlCatalog(), "KORB");
+        SqlQuery query(*sqlCatalog(), "KORB");
         SqlAnswer answer, expected = peer.ask(peers ? peers : statement);
         if (open(query, statement)) answer = sqlAnswer(query);
         EXPECT_EQ(query.status().code, sqlEnd) << statement;

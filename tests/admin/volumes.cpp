@@ -402,7 +402,7 @@ struct PoolRestores : VolumeAudit {
         TmTxn txn(HERE);
         for (const std::uint64_t id : ids)
             EXPECT_EQ(
-                storeBitfile(session, txn, id, size, "BACKUPPOOL", node, bfGroupOf(ImCopy::backup, fs), activePools),
+                storeBitfile(session, txn, id, size, "BACKUPPOOL", node, imGroupOf(ImCopy::backup, fs), activePools),
                 bfOk);
         EXPECT_EQ(txn.end(), tmOk);
         files.insert(files.end(), ids.begin(), ids.end());

@@ -5,8 +5,8 @@
 #include "accounts/admin.h"
 #include "accounts/serverdate.h"
 #include "command/txn.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "platform/clock.h"
 #include "process/scheduled.h"
 
@@ -143,6 +143,6 @@ TEST_F(AnyCommand, CanBeTheHaltByAnotherWord)
     EXPECT_EQ(run("enough"), RC_UNKNOWN);
     options.haltAlias.set("Enough");
     EXPECT_EQ(run("enough"), RC_OK);
-    EXPECT_TRUE(admIsHalting());
-    admEndHalt();
+    EXPECT_TRUE(pkIsHalting());
+    pkEndHalt();
 }

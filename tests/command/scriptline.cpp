@@ -68,7 +68,7 @@ TEST(ScriptLines, ParametersCannotAddOperands)
 
     std::vector<AdmToken> tokens;
     const std::string difficult = "it's \"quoted\"";
-    EXPECT_EQ(admTokenizeCommand(admQuote(difficult), tokens), TokenRc::ok);
+    EXPECT_EQ(pkTokenizeCommand(pkQuote(difficult), tokens), TokenRc::ok);
     EXPECT_EQ(tokens.size(), 1u);
     EXPECT_EQ(tokens[0].text, difficult);
 }

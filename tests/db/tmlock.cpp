@@ -5,8 +5,8 @@
 
 #include "db/tm_private.h"
 #include "db/tmwaits.h"
-#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "output/stream.h"
 #include "support/store.h"
 
@@ -158,9 +158,9 @@ TEST_F(TmLock, WaitsEndFromOutside)
     EXPECT_EQ(aborted.answer(), lockAborted);
     EXPECT_EQ(behind.answer(), lockGranted);
     EXPECT_TRUE(halted.isWaiting());
-    EXPECT_TRUE(admBeginHalt());
+    EXPECT_TRUE(pkBeginHalt());
     EXPECT_EQ(halted.answer(), lockAborted);
-    admEndHalt();
+    pkEndHalt();
 }
 
 TEST_F(TmLock, WhoWaitsLongHearsWhoHoldsIt)

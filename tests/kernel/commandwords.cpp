@@ -4,7 +4,7 @@ static std::string joined(const char* text)
 {
     std::vector<AdmToken> tokens;
     std::string result;
-    if (const TokenRc rc = admTokenizeCommand(text, tokens); rc != TokenRc::ok)
+    if (const TokenRc rc = pkTokenizeCommand(text, tokens); rc != TokenRc::ok)
         return "rc" + std::to_string(static_cast<int>(rc));
     for (const AdmToken& token : tokens) result += "[" + token.text + (token.isKeyword ? "=" + token.value : "") + "]";
     return result;
@@ -37,8 +37,8 @@ TEST(CommandTokens, FortyWordsAreTheLimit)
     std::string line;
     std::vector<AdmToken> tokens;
     for (int i = 0; i < 40; i++) line += "w ";
-    EXPECT_EQ(admTokenizeCommand(line, tokens), TokenRc::ok);
-    EXPECT_EQ(admTokenizeCommand(line + "w", tokens), TokenRc::tooManyTokens);
+    EXPECT_EQ(pkTokenizeCommand(line, tokens), TokenRc::ok);
+    EXPECT_EQ(pkTokenizeCommand(line + "w", tokens), TokenRc::tooManyTokens);
     EXPECT_EQ(tokens.size(), 40u);
-    EXPECT_EQ(admTokenizeCommand(std::string(1600, 'x'), tokens), TokenRc::tooLong);
+    EXPECT_EQ(pkTokenizeCommand(std::string(1600, 'x'), tokens), TokenRc::tooLong);
 }

@@ -4,8 +4,8 @@
 #include <stdexcept>
 #include <thread>
 
-#include "kernel/admavail.h"
 #include "kernel/check.h"
+#include "kernel/serverstate.h"
 #include "platform/mutex.h"
 
 class ThreadTest : public testing::Test
@@ -107,9 +107,9 @@ TEST_F(ThreadTest, TheHaltEndsEveryRest)
         ASSERT_EQ(pkCreateThread(
                       "resting", [] { return pkDelayThread(anHour) ? 1 : 0; }, &index),
                   0);
-    EXPECT_TRUE(admBeginHalt());
-    EXPECT_FALSE(admBeginHalt());
+    EXPECT_TRUE(pkBeginHalt());
+    EXPECT_FALSE(pkBeginHalt());
     for (ThreadIndex index : resting) EXPECT_EQ(pkJoinThread(index), 1);
     EXPECT_TRUE(pkDelayThread(anHour));
-    admEndHalt();
+    pkEndHalt();
 }

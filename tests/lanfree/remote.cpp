@@ -194,7 +194,7 @@ TEST(Remote, AHaltDoesNotWaitForWhatTheServerMayNeverAnswer)
     const TestAgent agent;
     TmTxn holder(HERE), waiter(HERE);
     EXPECT_EQ(tmLock(HERE, holder, LockType{1}, 0, "lock", LockMode::exclusive), lockGranted);
-    smLimitTbSessWaits();
+    lfLimitTbSessWaits();
     EXPECT_EQ(tmLock(HERE, waiter, LockType{1}, 0, "lock", LockMode::exclusive), lockServerFailed);
 }
 
@@ -209,7 +209,7 @@ TEST(Remote, ThePoolShrinksToItsLimit)
     }
     while (!agent.examineServer().ends_with(" 2")) {
     }
-    smTbCheckSessionPool();
+    lfTbCheckSessionPool();
     EXPECT_TRUE(agent.examineServer().ends_with(" 2"));
 }
 

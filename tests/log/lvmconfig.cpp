@@ -7,9 +7,9 @@
 #include <thread>
 
 #include "buildfolder.h"
-#include "kernel/admavail.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
+#include "kernel/serverstate.h"
 #include "log/lvm_private.h"
 #include "output/repository.h"
 #include "output/stream.h"
@@ -405,11 +405,11 @@ TEST_F(LvmConfig, StaleCopiesAreFilledAfterTheNextStart)
     pointHold("lvm.copy.step");
     ASSERT_EQ(addCopy("c"), lvmOk);
     ASSERT_TRUE(pointAwait("lvm.copy.step"));
-    ASSERT_TRUE(admBeginHalt());
+    ASSERT_TRUE(pkBeginHalt());
     procCancelProcess(added.process);
     pointRelease("lvm.copy.step");
     awaitProcesses();
-    admEndHalt();
+    pkEndHalt();
     EXPECT_EQ(describe(), "+a+b~c:2/3") << "the halt does not cost a copy";
     {
         const Locked lock(LVMV->mutex);

@@ -326,7 +326,7 @@ TEST_F(ArchiveRequests, MigrateFilesAndRecallThem)
         EXPECT_EQ(ssFindPool(txn, pool), ssOk);
         EXPECT_EQ(bfQueryOccupancy(txn, ann, {pool.id}, found), bfOk);
     }
-    EXPECT_EQ(found.count(bfGroupOf(ImCopy::spaceManaged, fs)), 1u) << "it is kept apart from the backups";
+    EXPECT_EQ(found.count(imGroupOf(ImCopy::spaceManaged, fs)), 1u) << "it is kept apart from the backups";
     const auto recall = [&](TestClient& who, std::string_view id, std::uint64_t offset, std::uint64_t length) {
         using namespace vb::MigrRtrvPartial;
         const bool isWhole = !offset && !length;

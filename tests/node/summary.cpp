@@ -32,7 +32,7 @@ struct ClientSession : SmSession {
 
     void end()
     {
-        smWriteSessionSummary(*this);
+        nodeWriteSessionSummary(*this);
         smLeaveAffinityCluster(*this);
     }
 };

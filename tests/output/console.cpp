@@ -179,7 +179,7 @@ TEST_F(OutputService, ConsoleAndLogTellTheTime)
     options.consoleMessageTime = false;
     outMsgf(START_READY, "two");
     outFlush(5000); // else the answer could overtake the message
-    psConsolePuts("answer");
+    outConsolePuts("answer");
     stop();
     std::string logged;
     EXPECT_EQ(fileReadAll(logName, logged), 0);

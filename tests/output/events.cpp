@@ -1,10 +1,10 @@
 #include "output/events.h"
 
 #include "kernel/bytes.h"
-#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/kernel.h"
 #include "messages/output.h"
+#include "output/format.h"
 #include "output/receivers/receiver.h"
 #include "output/receivers/record.h"
 #include "platform/file.h"
@@ -16,35 +16,35 @@ static constexpr ReceiverSet withoutRules = 1 << receiverConsole | 1 << receiver
 class EventRulesTest : public testing::Test
 {
 protected:
-    EventRulesTest() { admElInit(); }
+    EventRulesTest() { outElInit(); }
     ~EventRulesTest() override
     {
-        admElInit();
-        for (int receiver = receiverFile; receiver < receiverAny; receiver++) admElSetActive(receiver, false);
-        for (const int receiver : {receiverConsole, receiverActlog}) admElSetActive(receiver, true);
+        outElInit();
+        for (int receiver = receiverFile; receiver < receiverAny; receiver++) outElSetActive(receiver, false);
+        for (const int receiver : {receiverConsole, receiverActlog}) outElSetActive(receiver, true);
     }
 };
 
-static bool gets(int receiver, int number) { return admGetEventReceivers(number) >> receiver & 1; }
+static bool gets(int receiver, int number) { return outGetEventReceivers(number) >> receiver & 1; }
 
 TEST_F(EventRulesTest, ReceiversGetWhatTheirVectorsSayWhileTheyAreActive)
 {
     const int info = PROC_USING_INPUT_VOL.number, error = DIAG_TB_OPEN.number;
-    const auto receivers = [](int number) { return admGetEventReceivers(number) & ~(1u << receiverAny); };
+    const auto receivers = [](int number) { return outGetEventReceivers(number) & ~(1u << receiverAny); };
     EXPECT_EQ(receivers(error), withoutRules) << "the others are not active";
 
-    admElSetActive(receiverSyslog, true);
-    admElSetActive(receiverFile, true);
+    outElSetActive(receiverSyslog, true);
+    outElSetActive(receiverFile, true);
     EXPECT_EQ(receivers(error), withoutRules | 1 << receiverSyslog);
     EXPECT_EQ(receivers(info), withoutRules);
 
-    admElEnableVector(receiverFile, admElSeverityVector("I"));
-    admElDisableVector(receiverConsole, admElSeverityVector("I"));
+    outElEnableVector(receiverFile, outElSeverityVector("I"));
+    outElDisableVector(receiverConsole, outElSeverityVector("I"));
     EXPECT_TRUE(gets(receiverFile, info));
     EXPECT_FALSE(gets(receiverFile, error));
     EXPECT_FALSE(gets(receiverConsole, info));
 
-    admElSetActive(receiverActlog, false);
+    outElSetActive(receiverActlog, false);
     EXPECT_TRUE(receivers(info) & 1 << receiverActlog) << "the activity log gets its messages all the same";
     EXPECT_FALSE(gets(receiverConsole, 10'000));
     EXPECT_TRUE(gets(receiverSnmp, EVENTLOG_ENDED.number)) << "everybody hears of an end";
@@ -52,12 +52,12 @@ TEST_F(EventRulesTest, ReceiversGetWhatTheirVectorsSayWhileTheyAreActive)
 
 TEST_F(EventRulesTest, CommandsFindReceiversByName)
 {
-    EXPECT_EQ(admElLookupReceiver("FILETEXT"), receiverFileText);
-    EXPECT_EQ(admElLookupReceiver("ADMIN"), std::nullopt);
-    EXPECT_EQ(admElLookupReceiver(""), std::nullopt);
-    EXPECT_EQ(admEndReceiver(receiverAny), -1);
-    EXPECT_EQ(psStartEventReceiver(receiverActlog, false), 1);
-    EXPECT_EQ(psStartEventReceiver(receiverSnmp, true), -1);
+    EXPECT_EQ(outElLookupReceiver("FILETEXT"), receiverFileText);
+    EXPECT_EQ(outElLookupReceiver("ADMIN"), std::nullopt);
+    EXPECT_EQ(outElLookupReceiver(""), std::nullopt);
+    EXPECT_EQ(outEndReceiver(receiverAny), -1);
+    EXPECT_EQ(outStartEventReceiver(receiverActlog, false), 1);
+    EXPECT_EQ(outStartEventReceiver(receiverSnmp, true), -1);
 }
 
 static void put(const std::string& text)
@@ -65,7 +65,7 @@ static void put(const std::string& text)
     Event event;
     event.number = 1;
     event.text = text;
-    admPutEvent(1 << receiverFile, event);
+    outPutEvent(1 << receiverFile, event);
 }
 
 class SlowWriter : public EventWriter
@@ -111,8 +111,8 @@ TEST_F(EventRulesTest, ASlowReceiverHoldsUpNobodyAndTellsWhatItMissed)
         log.changed.broadcast();
         while (log.texts.size() <= kept) log.changed.wait(log.mutex);
     }
-    admElHalt();
-    EXPECT_FALSE(admElIsRunning(receiverFile));
+    outElHalt();
+    EXPECT_FALSE(outElIsRunning(receiverFile));
     EXPECT_NE(testing::internal::GetCapturedStderr().find("FILE has missed 99 events"), std::string::npos);
     const Locked lock(log.mutex);
     ASSERT_EQ(log.texts.size(), kept + 1u);
@@ -125,29 +125,29 @@ TEST_F(EventRulesTest, AnEndedReceiverWritesWhatItHas)
     ASSERT_TRUE(beginReceiver(receiverFile, std::make_unique<SlowWriter>(log)));
     put("first");
     put("last");
-    psEndEventReceiver(receiverFile);
+    outEndEventReceiver(receiverFile);
     put("too late");
     {
         const Locked lock(log.mutex);
         log.isStuck = false;
         log.changed.broadcast();
     }
-    admElHalt();
+    outElHalt();
     const Locked lock(log.mutex);
     EXPECT_EQ(log.texts, (std::vector<std::string>{"first", "last"}));
 }
 
 static void logOneEvent(int receiver, const std::string& target, const std::string& text)
 {
-    psSetEventReceiver(receiver, target);
-    EXPECT_EQ(psStartEventReceiver(receiver, false), 0);
-    EXPECT_EQ(psStartEventReceiver(receiver, false), -1) << "it runs";
+    outSetEventReceiver(receiver, target);
+    EXPECT_EQ(outStartEventReceiver(receiver, false), 0);
+    EXPECT_EQ(outStartEventReceiver(receiver, false), -1) << "it runs";
     Event event;
     event.date = {124, 3, 25, 23, 5, 9};
     event.text = text;
-    admPutEvent(1u << receiver, event);
-    admElHalt();
-    psSetEventReceiver(receiver, {});
+    outPutEvent(1u << receiver, event);
+    outElHalt();
+    outSetEventReceiver(receiver, {});
 }
 
 static std::string contentOf(const std::string& path)
@@ -187,10 +187,10 @@ TEST_F(EventRulesTest, AUserExitIsCalledWithTheRecord)
     EXPECT_EQ(contentOf(seen), "KVQ0001I text");
 
     testing::internal::CaptureStderr();
-    psSetEventReceiver(receiverUserExit, folder / "missing.so");
-    EXPECT_EQ(psStartEventReceiver(receiverUserExit, true), -1);
-    psSetEventReceiver(receiverUserExit, {});
-    EXPECT_EQ(psStartEventReceiver(receiverUserExit, false), -1);
+    outSetEventReceiver(receiverUserExit, folder / "missing.so");
+    EXPECT_EQ(outStartEventReceiver(receiverUserExit, true), -1);
+    outSetEventReceiver(receiverUserExit, {});
+    EXPECT_EQ(outStartEventReceiver(receiverUserExit, false), -1);
     const std::string said = testing::internal::GetCapturedStderr();
     EXPECT_NE(said.find("missing.so"), std::string::npos) << said;
     EXPECT_NE(said.find("USEREXIT is not set up"), std::string::npos) << said;

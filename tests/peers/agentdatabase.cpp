@@ -126,7 +126,7 @@ protected:
             definePathFrom(name);
         }
         set(&ServerSettings::serverPassword, std::string("OWN"));
-        smOpenToAgents(items.name);
+        peerOpenToAgents(items.name);
     }
     static bool hasRow(std::uint32_t id)
     {
@@ -436,7 +436,7 @@ TEST_F(DatabaseSessions, KeepTheTransactionsOfAnAgentThatLives)
     const std::uint64_t before = clockMonotonicNs();
     Agent next(server);
     EXPECT_TRUE(next.isServed());
-    admResCheckStatus(inMinutes(before, options.resourceTimeoutMinutes));
+    smResCheckStatus(inMinutes(before, options.resourceTimeoutMinutes));
     EXPECT_EQ(other.end(silent), 1);
     EXPECT_EQ(next.end(kept), 100);
     EXPECT_TRUE(hasRow(1));
@@ -453,7 +453,7 @@ TEST_F(DatabaseSessions, EndAWaitForALockAndNotItsTransaction)
         const Locked lock(tmMutex);
         return !tmFindTxn({0, txn})->waits.empty();
     }));
-    admResCheckStatus(inMinutes(clockMonotonicNs(), options.resourceTimeoutMinutes));
+    smResCheckStatus(inMinutes(clockMonotonicNs(), options.resourceTimeoutMinutes));
     EXPECT_EQ(agent.receive()[vb::RC::rc], static_cast<std::uint32_t>(lockAborted));
     EXPECT_EQ(agent.run(Agent::insertion(txn, agent.open(txn), 1)), tbOk);
     EXPECT_EQ(agent.end(txn), 100);

@@ -72,9 +72,9 @@ TEST_F(Administrators, WaitForALockAsLongAsTheyMay)
     EXPECT_FALSE(isShown());
     EXPECT_TRUE(waiter.give("update node ann contact=you"));
     EXPECT_TRUE(untilTrue(isShown));
-    admResCheckStatus();
+    smResCheckStatus();
     EXPECT_TRUE(isShown());
-    admResCheckStatus(afterResourceTimeout());
+    smResCheckStatus(afterResourceTimeout());
     EXPECT_TRUE(waiter.answer().says(ADM_CMD_LOCK_CONFLICT));
     EXPECT_TRUE(server.says(ADM_RES_TIMEOUT));
     EXPECT_FALSE(isShown());

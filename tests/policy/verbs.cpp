@@ -118,7 +118,7 @@ protected:
         EXPECT_EQ(commit([&](TmTxnDesc* txn) {
                       AdmAnswer answer = pmDeleteManagedDomain(txn, as, reason, fate);
                       for (Verb verb = next(); verb.code() != VB_EndAssocObject; verb = next())
-                          if (!answer && !ccStays(fate)) answer = take(txn, verb, as);
+                          if (!answer && !admStays(fate)) answer = take(txn, verb, as);
                       return answer;
                   }),
                   admOk);
@@ -213,7 +213,7 @@ TEST_F(PolicyVerbs, AClientLearnsThePolicyOfItsNode)
     const auto ask = [this](const std::string& node) {
         VerbBuilder question(VB_PSQry);
         question.set(vb::PSQry::node, node);
-        return smSendPSQryResp(pair.server, Verb(question.finish()));
+        return nodeSendPSQryResp(pair.server, Verb(question.finish()));
     };
     EXPECT_EQ(ask("BOB"), queryNothing);
     ASSERT_EQ(ask("ANN"), queryAnswered);

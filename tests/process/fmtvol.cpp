@@ -13,10 +13,10 @@ TEST(FormatVolume, makesAFileWithRealSpaceOrNone)
     const TestFolder folder;
     const std::string place = folder / "new", path = place + "/volume";
     {
-        PsVolumeFormat volume(path, 3);
-        ASSERT_EQ(psFormatVolumeSerially(volume), FMT_OK);
+        ProcVolumeFormat volume(path, 3);
+        ASSERT_EQ(procFormatVolumeSerially(volume), FMT_OK);
         EXPECT_EQ(volume.bytes, 3u << 20);
-        EXPECT_EQ(psFormatVolumeSerially(volume), FMT_EXISTS);
+        EXPECT_EQ(procFormatVolumeSerially(volume), FMT_EXISTS);
     }
     struct stat status;
     ASSERT_EQ(stat(path.c_str(), &status), 0);
@@ -36,28 +36,28 @@ TEST(FormatVolume, makesAFileWithRealSpaceOrNone)
     };
     for (const auto& [expected, fault] : cases) {
         fileFail(fault);
-        PsVolumeFormat failing(path, 3);
-        EXPECT_EQ(psFormatVolumeSerially(failing), expected);
+        ProcVolumeFormat failing(path, 3);
+        EXPECT_EQ(procFormatVolumeSerially(failing), expected);
         EXPECT_FALSE(fileExists(path));
         filesForgetFaults();
     }
     filesSetSpace(2 << 20);
-    PsVolumeFormat tooLarge(path, 3);
-    EXPECT_EQ(psFormatVolumeSerially(tooLarge), FMT_NO_SPACE);
+    ProcVolumeFormat tooLarge(path, 3);
+    EXPECT_EQ(procFormatVolumeSerially(tooLarge), FMT_NO_SPACE);
     EXPECT_EQ(tooLarge.bytes, 0u) << "which shows at once";
     filesForgetFaults();
     ASSERT_EQ(fileReplace(folder / "plain", ""), 0);
-    PsVolumeFormat nowhere(folder / "plain/volume", 3);
-    EXPECT_EQ(psFormatVolumeSerially(nowhere), FMT_NO_FOLDER);
+    ProcVolumeFormat nowhere(folder / "plain/volume", 3);
+    EXPECT_EQ(procFormatVolumeSerially(nowhere), FMT_NO_FOLDER);
 }
 
 TEST(FormatVolume, endsWhenItIsCancelled)
 {
     ASSERT_EQ(outLoadMessages(psMessageFileName()), "");
     const TestFolder folder;
-    PsVolumeFormat volume(folder / "volume", 3);
+    ProcVolumeFormat volume(folder / "volume", 3);
     EXPECT_NE(volume.text().find(volume.path), std::string::npos);
     volume.cancel();
-    EXPECT_EQ(psFormatVolumeSerially(volume), FMT_CANCELLED);
+    EXPECT_EQ(procFormatVolumeSerially(volume), FMT_CANCELLED);
     EXPECT_FALSE(fileExists(volume.path));
 }

@@ -1,7 +1,7 @@
 #include "process/process.h"
 
-#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
 
@@ -117,10 +117,10 @@ TEST(Processes, TheHaltKnowsOfOneThatDoesNotEnd)
 
 TEST(Processes, WhatBeginsDuringTheHaltEndsToo)
 {
-    ASSERT_TRUE(admBeginHalt());
+    ASSERT_TRUE(pkBeginHalt());
     EXPECT_TRUE(procHalt(10'000));
     ASSERT_EQ(procBeginProcess("LATE", std::make_shared<WaitingStatus>(), waitsInStatus), procOk);
     EXPECT_FALSE(procIsRunning("LATE"));
-    admEndHalt();
+    pkEndHalt();
     EXPECT_TRUE(procHalt(10'000));
 }

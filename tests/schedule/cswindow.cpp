@@ -1,7 +1,7 @@
 // The times at which schedules run.
 #include <gtest/gtest.h>
 
-#include "kernel/format.h"
+#include "output/format.h"
 #include "schedule/cswindow.h"
 
 static Date at(int year, int month, int day, int hour = 0, int minute = 0, int second = 0)

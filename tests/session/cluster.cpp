@@ -16,7 +16,7 @@ protected:
         EXPECT_EQ(psOpenRegistry(engine.folder / "registry"), 0);
         psSetInstance(InstanceKind::server, "x");
     }
-    ~Cluster() override { psCommHalt(); }
+    ~Cluster() override { smCommHalt(); }
 
     std::string ask(std::string_view request) const
     {
@@ -33,16 +33,16 @@ protected:
 
 TEST_F(Cluster, getsItsAnswers)
 {
-    EXPECT_EQ(psCheckClusterStart("", true), 0);
-    EXPECT_EQ(psCheckClusterStart("base", false), 0);
+    EXPECT_EQ(smCheckClusterStart("", true), 0);
+    EXPECT_EQ(smCheckClusterStart("base", false), 0);
     EXPECT_EQ(ask("123\n"), "nobody there");
-    ASSERT_EQ(psCheckClusterStart("base", true), 0);
+    ASSERT_EQ(smCheckClusterStart("base", true), 0);
     const std::pair<const char*, const char*> answers[] = {
         {"115\n", "117\n"}, {"119", "121\n"}, {"123\n", "125\n"}, {"124\n", "111\n"}, {"x", "111\n"}};
     for (const auto& [request, answer] : answers) EXPECT_EQ(ask(request), answer) << request;
     const TmTxn lasting(HERE); // stays the oldest transaction
     for (int i = 0; i < 3; i++) EXPECT_EQ(ask("123\n"), "125\n");
-    EXPECT_NE(psCheckClusterStart("base", true), 0); // the name is in use
-    psCommHalt();
+    EXPECT_NE(smCheckClusterStart("base", true), 0); // the name is in use
+    smCommHalt();
     EXPECT_FALSE(fileExists(engine.folder / "base.cluster"));
 }

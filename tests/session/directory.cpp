@@ -21,7 +21,7 @@ protected:
     }
     ~DirectoryEntry() override
     {
-        psAdUnregister();
+        smAdUnregister();
         nodeDirectory.clear();
         platformOptions.directoryRegister = platformOptions.directoryUnregister = false;
         platformOptions.directoryController.set("");
@@ -54,18 +54,18 @@ TEST_F(DirectoryEntry, followsTheNodes)
 {
     setNode("ADA", 1);
     setNode("OTHERSERVER", 2, NodeType::server);
-    ASSERT_EQ(psAdRegister(), 0);
+    ASSERT_EQ(smAdRegister(), 0);
     EXPECT_TRUE(entry().starts_with("[Server/" + server + "]\nComment = Third floor\nTcpIp = ")) << entry();
     EXPECT_EQ(nodesOfEntry(), "Node = ADA\n");
     setNode("BEN", 3);
-    psAdFollowNode("BEN", true);
+    smAdFollowNode("BEN", true);
     EXPECT_EQ(nodesOfEntry(), "Node = ADA\nNode = BEN\n");
     nodeDirectory.publish("ADA", nullptr);
-    psAdFollowNode("ADA", false);
+    smAdFollowNode("ADA", false);
     EXPECT_EQ(nodesOfEntry(), "Node = BEN\n");
-    psAdFollowPort(4711);
+    smAdFollowPort(4711);
     EXPECT_NE(entry().find(" 4711\n"), std::string::npos);
-    EXPECT_EQ(psAdUnregister(), 0);
+    EXPECT_EQ(smAdUnregister(), 0);
     EXPECT_EQ(entry(), "");
 }
 
@@ -73,19 +73,19 @@ TEST_F(DirectoryEntry, whatWasMissedComesLater)
 {
     platformOptions.directoryController.set("shared");
     ASSERT_EQ(fileReplace(folder / "shared", "in the way"), 0);
-    EXPECT_NE(psAdRegister(), 0);
+    EXPECT_NE(smAdRegister(), 0);
     ASSERT_EQ(fileRemove(folder / "shared"), 0);
     ASSERT_EQ(folderMake(folder / "shared"), 0);
     setNode("BEN", 2);
-    psAdFollowNode("BEN", true);
+    smAdFollowNode("BEN", true);
     EXPECT_TRUE(fileExists(folder / ("shared/" + server)));
 }
 
 TEST_F(DirectoryEntry, isNotMadeUnlessWanted)
 {
     platformOptions.directoryRegister = false;
-    EXPECT_EQ(psAdRegister(), 0);
-    psAdFollowNode("ADA", true);
+    EXPECT_EQ(smAdRegister(), 0);
+    smAdFollowNode("ADA", true);
     EXPECT_FALSE(fileExists(folder / "directory"));
 }
 

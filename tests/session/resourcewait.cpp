@@ -19,15 +19,15 @@ TEST(ResourceWaits, AreEndedOnceWhenTheirTimeIsOver)
     wait = std::make_unique<ResourceWait>(
         ResourceWaiter{.kind = WaitKind::lock, .txn = {0, 9}, .timeoutMinutes = 3, .abort = abort});
     const std::uint64_t now = clockMonotonicNs();
-    admResCheckStatus(now + 3 * minute - minute / 2);
+    smResCheckStatus(now + 3 * minute - minute / 2);
     EXPECT_EQ(ended, 0);
-    admResCheckStatus(now + 3 * minute);
+    smResCheckStatus(now + 3 * minute);
     EXPECT_EQ(ended, 1);
-    admResCheckStatus(now + 5 * minute);
-    admResCheckStatus(now + 6 * minute);
+    smResCheckStatus(now + 5 * minute);
+    smResCheckStatus(now + 6 * minute);
     EXPECT_EQ(ended, 11);
-    EXPECT_TRUE(admResUpdateSess(7));
-    admResCheckStatus(now + 6 * minute);
+    EXPECT_TRUE(smResUpdateSess(7));
+    smResCheckStatus(now + 6 * minute);
     EXPECT_EQ(ended, 21);
 }
 
@@ -46,12 +46,12 @@ TEST(ResourceWaits, ASignOfLifeReachesTheRightWaitsAlone)
     };
     const ResourceWait agentTxn(waiter(WaitKind::agentTxn, 1, "")), lock(waiter(WaitKind::lock, 2, "A"));
     const auto endedLater = [&] {
-        admResCheckStatus(clockMonotonicNs() + 2 * minute);
+        smResCheckStatus(clockMonotonicNs() + 2 * minute);
         return std::exchange(ended, {});
     };
     EXPECT_EQ(endedLater(), "12");
-    EXPECT_FALSE(admResUpdateSess(7, "OTHER"));
-    EXPECT_TRUE(admResUpdateSess(8, "STA")); // any session of the agent is a sign of life
+    EXPECT_FALSE(smResUpdateSess(7, "OTHER"));
+    EXPECT_TRUE(smResUpdateSess(8, "STA")); // any session of the agent is a sign of life
     EXPECT_EQ(endedLater(), "1");
     {
         const ResourceWait next(waiter(WaitKind::lock, 3, "B"));

@@ -196,9 +196,9 @@ TEST_F(SignOns, WhoDoesNotFitGetsOneAnswerAndPeopleReadWhy)
 TEST_F(SignOns, TheStateOfServerAndNodeDecidesToo)
 {
     const TestSignOn ann{.name = "ANN"}, joe = asAdmin("JOE");
-    admSetSessionsEnabled(noSessions);
+    pkSetSessionsEnabled(noSessions);
     expectAll({{ann, signOnNotNow, "0420 "}, {joe, signOnNotNow, "0420 "}}, told);
-    admSetSessionsEnabled(allSessions);
+    pkSetSessionsEnabled(allSessions);
 
     set(&ServerSettings::archiveRetentionProtection, true);
     EXPECT_TRUE(smServerFunctions().has(hasRetention));

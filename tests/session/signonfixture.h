@@ -7,7 +7,7 @@
 #include "accounts/node.h"
 #include "accounts/tables.h"
 #include "buildfolder.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "output/repository.h"
 #include "session/signon/smkind.h"
 #include "session/signon/smrequest.h"
@@ -22,7 +22,7 @@ protected:
     {
         EXPECT_EQ(outLoadMessages(KORB_BUILD_FOLDER "/generated/qvtameng.txt"), "");
         EXPECT_EQ(smInit(), 0);
-        admSetSessionsEnabled(allSessions);
+        pkSetSessionsEnabled(allSessions);
         served.clear();
         for (const SessionKind kind : {SessionKind::node, SessionKind::admin, SessionKind::serverNode,
                                        SessionKind::libraryClient, SessionKind::agentProxy})

@@ -309,7 +309,7 @@ protected:
     }
     ~TcpPorts() override
     {
-        psCommHalt();
+        smCommHalt();
         platformOptions.tcpPort = 1500;
         platformOptions.tcpAdminPort = platformOptions.sslTcpPort = 0;
         platformOptions.sslFipsMode = false;
@@ -326,12 +326,12 @@ protected:
 TEST_F(TcpPorts, allThatAreNamedAreOpened)
 {
     const std::int64_t ports[] = {platformOptions.tcpPort, platformOptions.tcpAdminPort, platformOptions.sslTcpPort};
-    EXPECT_EQ(psCommInit(), 0);
+    EXPECT_EQ(smCommInit(), 0);
     for (const std::int64_t each : ports) EXPECT_TRUE(isTaken(each));
-    psCommHalt();
+    smCommHalt();
     for (const std::int64_t each : ports) EXPECT_FALSE(isTaken(each));
     platformOptions.commMethods.set({"NONE"});
-    EXPECT_EQ(psCommInit(), 0);
+    EXPECT_EQ(smCommInit(), 0);
     for (const std::int64_t each : ports) EXPECT_FALSE(isTaken(each));
 }
 
@@ -339,7 +339,7 @@ TEST_F(TcpPorts, whatCannotBeOpenedIsToldOnceAndTheRestWorks)
 {
     platformOptions.tcpPort = port->number;
     EXPECT_EQ(fileReplace(folder / "cert.kdb", "rubbish"), 0);
-    const std::string text = told(psCommInit);
+    const std::string text = told(smCommInit);
     EXPECT_EQ(countOf(text, "8208"), 1U) << text;
     EXPECT_EQ(countOf(text, "8198"), 1U) << text;
     EXPECT_TRUE(isTaken(platformOptions.tcpAdminPort));
@@ -353,7 +353,7 @@ TEST_F(TcpPorts, oneThatIsTakenIsOpenedWhenItIsFree)
 {
     const std::int64_t wanted = port->number;
     platformOptions.tcpPort = wanted;
-    psCommInit();
+    smCommInit();
     port.reset();
     EXPECT_FALSE(isTaken(wanted));
     smMonitorPass(clockMonotonicNs());
@@ -362,7 +362,7 @@ TEST_F(TcpPorts, oneThatIsTakenIsOpenedWhenItIsFree)
 
 TEST_F(TcpPorts, aNewPortIsTakenBeforeTheOldOneIsLeft)
 {
-    psCommInit();
+    smCommInit();
     const std::int64_t first = platformOptions.tcpPort, second = freePort();
     EXPECT_FALSE(takes(port->number));
     EXPECT_EQ(platformOptions.tcpPort, first);

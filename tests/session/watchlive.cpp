@@ -48,7 +48,7 @@ TEST_F(WatchedServer, ConsolesGetWhatTheServerSays)
         return all.size() == 2 && std::all_of(all.begin(), all.end(), isWatching);
     }));
 
-    admElEnableVector(receiverConsole, EventVector().set(CS_SCHCMD_COMPLETE_SUCCESS.number));
+    outElEnableVector(receiverConsole, EventVector().set(CS_SCHCMD_COMPLETE_SUCCESS.number));
     outMsgf(CS_SCHCMD_COMPLETE_SUCCESS, "NIGHTLY");
     outMountMsgf(CS_SCHCMD_COMPLETE_SUCCESS, "TAPE " + std::string(40'000, 'x'));
     EXPECT_EQ(lineWith(remote, "NIGHTLY"), "KVQ2751I Schedule NIGHTLY has completed.~");

@@ -395,9 +395,9 @@ TEST_F(Rows, EndWhenTheirStatementIsCancelledOrTheServerHalts)
         files.onRead = nullptr;
     }
     ASSERT_TRUE(query.prepare("SELECT COUNT(*) FROM FILES A, FILES B, FILES C"));
-    ASSERT_TRUE(admBeginHalt());
+    ASSERT_TRUE(pkBeginHalt());
     (void)(query.open(nullptr, {}, 0, "ME") && query.fetch());
-    admEndHalt();
+    pkEndHalt();
     EXPECT_EQ(query.status().code, sqlCancelled);
 }
 

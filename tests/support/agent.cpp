@@ -6,9 +6,9 @@
 
 #include "accounts/settings.h"
 #include "db/tbtree.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
 #include "kernel/optiontable.h"
+#include "kernel/serverstate.h"
 #include "lanfree/dbsession.h"
 #include "peers/agentdatabase_private.h"
 #include "platform/file.h"
@@ -56,7 +56,7 @@ void TestAgent::define(TestServer& server)
     definePathFrom("AGENT");
     for (const char* const table : {"Test.Bits", "Test.Filespaces", "Test.Kinds", "Test.Others", "Test.Parts",
                                     "Test.Rows", "Test.Shared", "Test.Waits", policyDomains.name})
-        smOpenToAgents(table);
+        peerOpenToAgents(table);
     set(&ServerSettings::serverPassword, std::string("SERVERS"));
 }
 
@@ -103,14 +103,14 @@ void TestAgent::connect(const std::string& port, const TestFolder& folder)
                               "LLADDRESS=" +
                               port + " SERVERPASSWORD=SERVERS\n";
     ASSERT_EQ(fileReplace(folder / "devices", lines), 0);
-    admSetStorageAgent(true);
-    admSetStartDate(localDate());
-    ASSERT_EQ(smStartIdentity(), 0);
+    pkSetStorageAgent(true);
+    pkSetStartDate(localDate());
+    ASSERT_EQ(startIdentity(), 0);
     joinServer();
-    ASSERT_EQ(smStartTbSessPool(), 0);
+    ASSERT_EQ(lfStartTbSessPool(), 0);
     ASSERT_EQ(smInit(), 0);
     ASSERT_EQ(smRegisterCommMethod(commTcp, tcpOpen), 0);
-    ASSERT_EQ(smConnectToServer(), 0);
+    ASSERT_EQ(connectToServer(), 0);
 }
 
 TestAgent::TestAgent(bool queuesChanges)
@@ -137,10 +137,10 @@ TestAgent::TestAgent(bool queuesChanges)
 TestAgent::~TestAgent()
 {
     smHalt();
-    smHaltTbSessPool();
+    lfHaltTbSessPool();
     leaveServer();
     admHaltSettings();
-    admSetStorageAgent(false);
+    pkSetStorageAgent(false);
     close(toServer);
     int status = 0;
     EXPECT_EQ(waitpid(process, &status, 0), process);

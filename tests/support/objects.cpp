@@ -77,7 +77,7 @@ void storeData(const std::vector<std::uint64_t>& ids, std::uint64_t bytes)
             left -= received;
             return 0;
         };
-        const std::uint32_t group = bfGroupOf(object.copy, object.fs);
+        const std::uint32_t group = imGroupOf(object.copy, object.fs);
         EXPECT_EQ(bfCreate(session, txn, {id, bytes, object.node, group, "BACKUPPOOL"}, source), bfOk);
     }
     EXPECT_EQ(txn.end(), tmOk);

@@ -12,9 +12,9 @@
 #include "accounts/tables.h"
 #include "command/command.h"
 #include "command/halt.h"
-#include "kernel/admavail.h"
 #include "kernel/optionfile.h"
 #include "kernel/optiontable.h"
+#include "kernel/serverstate.h"
 #include "messages/start.h"
 #include "messages/storage.h"
 #include "output/events.h"
@@ -119,7 +119,7 @@ void TestServer::start()
     ASSERT_EQ(startSteps(request), 0);
     isRunning = true;
     EXPECT_TRUE(says(START_READY));
-    admElDisableVector(receiverConsole, EventVector().set()); // the terminal is for the results of the tests
+    outElDisableVector(receiverConsole, EventVector().set()); // the terminal is for the results of the tests
 }
 
 void TestServer::halt()
@@ -127,7 +127,7 @@ void TestServer::halt()
     if (isRunning) {
         admHaltServer(START_CAUSE_CALL);
         haltSteps();
-        admEndHalt();
+        pkEndHalt();
         EXPECT_TRUE(says(START_ENDED));
     }
     isRunning = false;

@@ -28,7 +28,7 @@ int StartModes::start(int (*mode)(StartRequest&), const std::vector<std::string>
         File file;
         if (file.open(output, fileWrite | fileCreate | fileTruncate)) _exit(99);
         if (end) pointEnd(end, pass);
-        admElEnableVector(receiverConsole, EventVector().set());
+        outElEnableVector(receiverConsole, EventVector().set());
         StartRequest request;
         request.registryFile = server.folder / "registry";
         request.key = "server1";

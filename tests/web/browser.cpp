@@ -6,11 +6,11 @@
 #include "accounts/serverdate.h"
 #include "bitfile/bftables.h"
 #include "inventory/imfs.h"
-#include "kernel/format.h"
 #include "messages/command.h"
 #include "messages/session.h"
 #include "messages/web.h"
 #include "output/events.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/filecalls.h"
@@ -685,7 +685,7 @@ TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
         EXPECT_EQ(ssFindPool(txn, pool), ssOk);
         pool.changed = addDays(localDate(), -one.defined);
         EXPECT_EQ(storagePools.update(txn, pool, &StoragePool::changed), tbOk);
-        const SequentialCluster files{pool.id, admGetNodeId("ANN").value_or(0), bfGroupOf(ImCopy::backup, 1), 95};
+        const SequentialCluster files{pool.id, admGetNodeId("ANN").value_or(0), imGroupOf(ImCopy::backup, 1), 95};
         EXPECT_EQ(sequentialClusters.insert(txn, files), tbOk);
     }
     Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = "/home"};
@@ -786,7 +786,7 @@ TEST_F(Browser, ConsoleProgramsGetWhatTheServerSays)
         const auto sessions = smSessions();
         return std::any_of(sessions.begin(), sessions.end(), listens);
     }));
-    admElEnableVector(receiverConsole, EventVector().set(ADM_CMD_ECHO.number));
+    outElEnableVector(receiverConsole, EventVector().set(ADM_CMD_ECHO.number));
     joe.run("QUERY STATUS");
     EXPECT_NE(readUntil(console, "QUERY STATUS~").find("JOE issued: QUERY STATUS~"), std::string::npos);
     open(stranger, url + "0");

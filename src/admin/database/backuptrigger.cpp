@@ -10,8 +10,8 @@
 #include "command/change.h"
 #include "db/db.h"
 #include "db/table.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "log/log.h"
 #include "messages/admin.h"
 #include "messages/device.h"
@@ -71,7 +71,7 @@ static std::atomic<LogLsn> keptFrom; // oldest log record that was kept when the
 // Called after a triggered backup.
 static void endBackup()
 {
-    if (admIsHalting()) return icExpectBackup(false);
+    if (pkIsHalting()) return icExpectBackup(false);
     dbCheckpointAndWait();
     BackupTrigger trigger;
     const bool isLogFull = readTrigger(trigger) && logUsedPct() >= trigger.logFullPct;

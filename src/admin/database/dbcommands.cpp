@@ -6,8 +6,8 @@
 #include "command/operands.h"
 #include "db/buf.h"
 #include "db/db.h"
-#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
 #include "session/session.h"
@@ -38,7 +38,7 @@ static std::map<std::uint32_t, Hold> holders GUARDED_BY(mutex);
 static bool keep(Hold& hold)
 {
     const Locked lock(mutex);
-    if (admIsHalting()) return false;
+    if (pkIsHalting()) return false;
     holders[pkGetThreadContext().session].swap(hold);
     return true;
 }
@@ -47,7 +47,7 @@ static AdmRc quiesce(AdmCmdDesc& cmd)
 {
     static constexpr int tries = 3;
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
-    for (int i = 1; i <= tries && !admIsHalting(); i++) {
+    for (int i = 1; i <= tries && !pkIsHalting(); i++) {
         auto hold = std::make_unique<DbHold>();
         if (*hold && keep(hold)) {
             bufFullFlush();

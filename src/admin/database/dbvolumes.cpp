@@ -149,7 +149,7 @@ static AdmRc add(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volum
 
 static AdmRc startMaking(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
-    const auto file = std::make_shared<PsVolumeFormat>(volume.name, volume.megabytes);
+    const auto file = std::make_shared<ProcVolumeFormat>(volume.name, volume.megabytes);
     if (!file->name) return admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
     file->tellNewFolder(cmd.out);
     return admMakeVolume(cmd, file, volume.waits, [&kind, volume](const AdmCmdDesc& worker, AdmRc& rc) {
@@ -216,7 +216,7 @@ template <const Kind& kind> static AdmRc defineVolume(AdmCmdDesc& cmd)
     NewVolume volume;
     if (const AdmRc rc = readDefinition(cmd, kind, volume)) return rc;
     if (volume.megabytes) return startMaking(cmd, kind, volume);
-    const PsVolumeName name(volume.name);
+    const ProcVolumeName name(volume.name);
     return name ? add(cmd, kind, volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, volume.name);
 }
 

@@ -7,7 +7,6 @@
 #include "device/pvr.h"
 #include "inventory/imids.h"
 #include "inventory/imtables.h"
-#include "kernel/format.h"
 #include "kernel/options.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -15,6 +14,7 @@
 #include "messages/log.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
+#include "output/format.h"
 #include "peers/library.h"
 #include "storage/sequential/assdstream.h"
 
@@ -224,7 +224,7 @@ static AdmRc releaseSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Deletion& w
         if (rc == tbNotFound) rc = tbOk;
     }
     const auto count = static_cast<int>(members.size());
-    const std::string name = imFormatId(container);
+    const std::string name = smFormatId(container);
     if (!rc && count > 0 && !wanted.isForced.value_or(false))
         return admTell(cmd, RC_ISREFERENCED, IC_VOLHIST_INVALID_BACKUPSET, wanted.volume, count, name);
     for (const MixedGroupMember& member : members)

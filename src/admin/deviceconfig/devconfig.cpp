@@ -107,7 +107,7 @@ bool ssIsDevConfig(std::string_view start)
     std::vector<AdmToken> tokens;
     const std::string word(strNextWord(start));
     if (word.starts_with("/*")) return true;
-    return admTokenizeCommand(word + " " + std::string(strNextWord(start)), tokens) == TokenRc::ok && !tokens.empty() &&
+    return pkTokenizeCommand(word + " " + std::string(strNextWord(start)), tokens) == TokenRc::ok && !tokens.empty() &&
            findStatement(tokens);
 }
 
@@ -130,7 +130,7 @@ static bool take(const ScriptCommand& line, const std::string& file, const std::
 {
     AdmCmdDesc cmd;
     cmd.text = line.text;
-    const TokenRc rc = admTokenizeCommand(cmd.text, cmd.tokens);
+    const TokenRc rc = pkTokenizeCommand(cmd.text, cmd.tokens);
     if (rc != TokenRc::ok && isUnneeded(cmd.text, deviceClass)) return true;
     const bool isReadable = rc == TokenRc::ok && !cmd.tokens.empty();
     const ConfigStatement* const statement = isReadable ? findStatement(cmd.tokens) : nullptr;

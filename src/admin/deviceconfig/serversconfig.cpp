@@ -22,7 +22,7 @@
 static std::string asWord(const std::string& text)
 {
     const bool isPlain = text.find_first_of("\"' =/\\") == text.npos && !text.ends_with("-");
-    return isPlain ? text : admQuote(text);
+    return isPlain ? text : pkQuote(text);
 }
 
 std::vector<std::string> admKeyConfigLines()
@@ -136,7 +136,7 @@ static int writeDefinition(const StorageServer& definition) // 0, or an error th
 
 static AdmRc takeSecret(const AdmCmdDesc& cmd, const std::string& keyword, std::string& secret)
 {
-    const bool isThere = !secret.empty() || pkConsoleGetSecret(keyword + ": ", secret);
+    const bool isThere = !secret.empty() || outConsoleGetSecret(keyword + ": ", secret);
     if (!isThere || secret.empty()) return admTell(cmd, RC_SYNTAX, ADM_MISSING_VALUE, keyword);
     secret = strUpper(secret);
     return admIsObjectName(secret, 64) ? RC_OK : admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, keyword);

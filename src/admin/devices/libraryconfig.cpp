@@ -25,7 +25,7 @@ template <auto field, typename Row> static std::string number(const Row& row)
 template <auto field, typename Row> static std::string text(const Row& row)
 {
     const std::string value = (row.*field).value_or("");
-    return value.empty() ? value : admQuote(value);
+    return value.empty() ? value : pkQuote(value);
 }
 
 static std::string labels(const Library& library)

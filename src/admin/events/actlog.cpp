@@ -53,7 +53,7 @@ std::uint32_t LogKeeper::putMark()
     Event mark;
     mark.origin = EventOrigin::client;
     mark.session = ++lastMark;
-    admPutEvent(1 << receiverActlog, mark);
+    outPutEvent(1 << receiverActlog, mark);
     return lastMark;
 }
 

@@ -2,11 +2,11 @@
 #include "accounts/tables.h"
 #include "admin/admquery.h"
 #include "command/change.h"
-#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "output/format.h"
 #include "output/receivers/record.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------

@@ -8,9 +8,9 @@
 #include "accounts/settings.h"
 #include "db/datedrows.h"
 #include "db/db.h"
-#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "output/receivers/record.h"
 #include "platform/clock.h"
@@ -175,8 +175,8 @@ static bool leaveRoom(const std::vector<LogEntry>& entries)
 
 static TbRc insertBehind(TmTxnDesc* txn, Date lastDate, std::uint16_t lastSequence, LogEntry& entry)
 {
-    if (entry.date != lastDate || lastSequence == admLastOfSecond)
-        return admInsertDated(txn, activityLog, entry, &LogEntry::date);
+    if (entry.date != lastDate || lastSequence == tbLastOfSecond)
+        return tbInsertDated(txn, activityLog, entry, &LogEntry::date);
     entry.sequence = static_cast<std::uint16_t>(lastSequence + 1);
     return activityLog.insert(txn, entry);
 }

@@ -4,12 +4,12 @@
 #include "accounts/eventrules.h"
 #include "admin/admquery.h"
 #include "command/change.h"
-#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/schedule.h"
 #include "messages/storage.h"
+#include "output/format.h"
 #include "output/stream.h"
 
 using Words = std::vector<std::string>;
@@ -43,7 +43,7 @@ template <typename Operand> static EventSource sourceOf(const Operand& node, con
 
 // ---- ENABLE EVENTS, DISABLE EVENTS ---------------------------------------------------------------------------------
 
-static bool isReceiver(const std::string& item) { return item == "ALL" || admElLookupReceiver(item); }
+static bool isReceiver(const std::string& item) { return item == "ALL" || outElLookupReceiver(item); }
 
 // The receivers that the command names. For this server's messages, "ALL" does not include the activity log.
 static Words receiversOf(const AdmCmdDesc& cmd, const Words& items, EventSource source, bool enables)
@@ -52,10 +52,10 @@ static Words receiversOf(const AdmCmdDesc& cmd, const Words& items, EventSource 
     const bool isAll = std::find(items.begin(), items.end(), "ALL") != items.end();
     for (int receiver = 0; isAll && receiver < receiverAny; receiver++)
         if (receiver != receiverAdmin && !(source == EventSource::own && receiver == receiverActlog))
-            receivers.emplace_back(admElReceiverName(receiver));
+            receivers.emplace_back(outElReceiverName(receiver));
     if (isAll) return receivers;
     for (const std::string& item : items) {
-        const std::optional<int> receiver = admElLookupReceiver(item);
+        const std::optional<int> receiver = outElLookupReceiver(item);
         if (!receiver)
             outTextf(cmd.out, EVENTLOG_INVALID_RECEIVER, cmd.name, item);
         else if (receiver == receiverActlog && source == EventSource::own && !enables)
@@ -175,7 +175,7 @@ static void showEnabled(OutStreamDesc* out, const std::string& receiver, EventSo
     };
     const EventSet all = allOf(source);
     EventSet others = all, events = all;
-    others.remove(admElEventsFor(*admElLookupReceiver(receiver), source, partner));
+    others.remove(admElEventsFor(*outElLookupReceiver(receiver), source, partner));
     events.remove(others);
     if (others.count() == 0) return tell(texts.all);
     if (events.count() == 0) return tell(texts.none);
@@ -200,7 +200,7 @@ static AdmRc queryEnabled(AdmCmdDesc& cmd)
         return rc;
     if (const AdmAnswer answer = admElFollowServer()) return admReply(cmd, answer);
     if (!node.empty() && !server.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_AND_SERVER_SPECIFIED);
-    if (!admElLookupReceiver(receiver)) return admRefuse(cmd, RC_SYNTAX, EVENTLOG_INVALID_RECEIVER, receiver);
+    if (!outElLookupReceiver(receiver)) return admRefuse(cmd, RC_SYNTAX, EVENTLOG_INVALID_RECEIVER, receiver);
     if (!node.empty() && !nodeDirectory.find(node)) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_NOT_DEFINED, node);
     if (!server.empty() && !serverDirectory.find(server))
         return admRefuse(cmd, RC_SYNTAX, ADM_VVOLS_SERVER_NOT_DEFINED, server);

@@ -30,7 +30,7 @@ static AdmRc readReceivers(AdmCmdDesc& cmd, std::vector<std::string>& items, boo
 static bool hasEnded(int receiver)
 {
     constexpr std::uint32_t restMs = 100, patienceMs = 10'000;
-    for (std::uint32_t waitedMs = 0; admElIsRunning(receiver); waitedMs += restMs)
+    for (std::uint32_t waitedMs = 0; outElIsRunning(receiver); waitedMs += restMs)
         if (waitedMs >= patienceMs || pkDelayThread(restMs)) return false;
     return true;
 }
@@ -45,21 +45,21 @@ static bool mayBegin(const AdmCmdDesc& cmd, int receiver, bool quiet)
 
 static bool beginReceiver(const AdmCmdDesc& cmd, int receiver, bool quiet)
 {
-    const bool isActive = admGetActiveReceivers() >> receiver & 1;
+    const bool isActive = outGetActiveReceivers() >> receiver & 1;
     if (receiver < receiverFile || isActive) return true;
     if (!hasEnded(receiver)) {
-        tell(cmd, EVENTLOG_STARTED_WARN, admElReceiverName(receiver));
+        tell(cmd, EVENTLOG_STARTED_WARN, outElReceiverName(receiver));
         return false;
     }
     OutStreamDesc* const out = cmd.administrator == serverConsole ? nullptr : cmd.out;
-    return mayBegin(cmd, receiver, quiet) && psStartEventReceiver(receiver, quiet, out) == 0;
+    return mayBegin(cmd, receiver, quiet) && outStartEventReceiver(receiver, quiet, out) == 0;
 }
 
 static void begin(const AdmCmdDesc& cmd, int receiver, bool quiet)
 {
     if (!beginReceiver(cmd, receiver, quiet)) return;
-    admElSetActive(receiver, true);
-    if (receiver != receiverAdmin) tell(cmd, EVENTLOG_STARTED, admElReceiverName(receiver));
+    outElSetActive(receiver, true);
+    if (receiver != receiverAdmin) tell(cmd, EVENTLOG_STARTED, outElReceiverName(receiver));
 }
 
 static AdmRc beginLogging(AdmCmdDesc& cmd)
@@ -72,7 +72,7 @@ static AdmRc beginLogging(AdmCmdDesc& cmd)
         return RC_OK;
     }
     for (const std::string& item : items)
-        if (const std::optional<int> receiver = admElLookupReceiver(item))
+        if (const std::optional<int> receiver = outElLookupReceiver(item))
             begin(cmd, *receiver, false);
         else
             outTextf(cmd.out, EVENTLOG_INVALID_RECEIVER, cmd.name, item);
@@ -87,17 +87,17 @@ static void end(ReceiverSet receivers, const std::function<void()>& tellIt)
     constexpr std::uint32_t patienceMs = 1000;
     (void)outFlush(patienceMs);
     for (int receiver = 0; receiver < receiverCount; receiver++)
-        if (receivers >> receiver & 1) admElSetActive(receiver, false);
+        if (receivers >> receiver & 1) outElSetActive(receiver, false);
     tellIt();
     (void)outFlush(patienceMs);
     for (int receiver = 0; receiver < receiverCount; receiver++)
-        if (receivers >> receiver & 1) psEndEventReceiver(receiver);
+        if (receivers >> receiver & 1) outEndEventReceiver(receiver);
 }
 
 static AdmRc endAll(const AdmCmdDesc& cmd)
 {
     constexpr ReceiverSet all = (1u << receiverCount) - 1;
-    if (admGetActiveReceivers() >> receiverAny & 1)
+    if (outGetActiveReceivers() >> receiverAny & 1)
         end(all & ~(1u << receiverAdmin), [&] { tell(cmd, EVENTLOG_ENDED_ALL); });
     else
         outTextf(cmd.out, EVENTLOG_NOT_ACTIVE, "any receiver");
@@ -106,10 +106,10 @@ static AdmRc endAll(const AdmCmdDesc& cmd)
 
 static bool endOne(const AdmCmdDesc& cmd, const std::string& name)
 {
-    const std::optional<int> receiver = admElLookupReceiver(name);
+    const std::optional<int> receiver = outElLookupReceiver(name);
     if (!receiver)
         outTextf(cmd.out, EVENTLOG_INVALID_RECEIVER, cmd.name, name);
-    else if (!(admGetActiveReceivers() >> *receiver & 1))
+    else if (!(outGetActiveReceivers() >> *receiver & 1))
         outTextf(cmd.out, EVENTLOG_NOT_ACTIVE, name);
     else {
         end(1u << *receiver, [&] {
@@ -160,7 +160,7 @@ static AdmRc deleteEventServer(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         ServerSettings settings;
         if (const AdmAnswer answer = admGetSettingsForChange(change, settings)) return admReply(cmd, answer);
-        const bool isActive = admGetActiveReceivers() >> receiverEventServer & 1;
+        const bool isActive = outGetActiveReceivers() >> receiverEventServer & 1;
         if (settings.eventServer.empty() || isActive)
             return admTell(cmd, RC_OK, isActive ? ADM_EVENT_SERVER_ACTIVE : ADM_NO_EVENT_SERVER_DEFINED);
         settings.eventServer.clear();

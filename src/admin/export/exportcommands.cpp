@@ -7,7 +7,6 @@
 #include "export/xiexportdefs.h"
 #include "export/xisessions.h"
 #include "kernel/crypt.h"
-#include "kernel/format.h"
 #include "kernel/optiontable.h"
 #include "kernel/secretoptions.h"
 #include "messages/admin.h"
@@ -15,6 +14,7 @@
 #include "messages/export.h"
 #include "messages/schedule.h"
 #include "messages/storage.h"
+#include "output/format.h"
 
 namespace
 {

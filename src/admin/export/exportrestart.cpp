@@ -50,7 +50,7 @@ static AdmRc readAgain(const AdmCmdDesc& cmd, const ExportSession& session, XiPa
     saved.administrator = cmd.administrator;
     saved.text = session.command;
     saved.name = admNameOfLine(session.command);
-    if (admTokenizeCommand(saved.text, saved.tokens) != TokenRc::ok) {
+    if (pkTokenizeCommand(saved.text, saved.tokens) != TokenRc::ok) {
         outDiagf(HERE, "Internal command parser error detected on Restarted Export.~");
         return RC_ERROR;
     }

@@ -7,7 +7,6 @@
 #include "inventory/imbackupquery.h"
 #include "inventory/imgroups.h"
 #include "kernel/convert.h"
-#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
@@ -17,6 +16,7 @@
 #include "messages/nas.h"
 #include "messages/output.h"
 #include "output/displayname.h"
+#include "output/format.h"
 #include "session/assignid.h"
 
 namespace
@@ -72,8 +72,8 @@ static constexpr AdmColumn<TocFile> columns[] = {
     {{HD_OBJECT_MOD_DATE, 20, alignCentre}, inAll, [](F f) { return dateOf(f.modified); }},
     {{HD_OBJECT_CHANGE_DATE, 20, alignCentre}, inDebug, [](F f) { return dateOf(f.changed); }},
     {{HD_OBJECT_ACCESS_DATE, 20, alignCentre}, inDebug, [](F f) { return dateOf(f.accessed); }},
-    {{HD_OBJECT_FH_INFO, 42}, inDebug, [](F f) -> Cell { return imFormatId(f.position); }},
-    {{HD_NDMP_NODE_ID, 42}, inDebug, [](F f) -> Cell { return imFormatId(f.number); }},
+    {{HD_OBJECT_FH_INFO, 42}, inDebug, [](F f) -> Cell { return smFormatId(f.position); }},
+    {{HD_NDMP_NODE_ID, 42}, inDebug, [](F f) -> Cell { return smFormatId(f.number); }},
     {{HD_HEX_TOKEN_NAME, 42}, inDebug, [](F f) { return admTextOrNone(strToHex(f.tokenPath + f.token)); }},
 };
 

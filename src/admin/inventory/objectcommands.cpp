@@ -10,7 +10,6 @@
 #include "inventory/imrange.h"
 #include "inventory/imretention.h"
 #include "kernel/convert.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "kernel/unicode.h"
 #include "messages/admin.h"
@@ -18,6 +17,7 @@
 #include "messages/inventory.h"
 #include "messages/schedule.h"
 #include "output/displayname.h"
+#include "output/format.h"
 #include "output/stream.h"
 
 // ---- DELETE OBJECT -------------------------------------------------------------------------------------------------
@@ -33,7 +33,7 @@ static AdmRc deleteObject(AdmCmdDesc& cmd)
         return rc;
     const std::uint64_t high = second ? first : 0, low = second.value_or(first);
     deletion.id = high << 32 | low;
-    const std::string shown = imFormatId(deletion.id);
+    const std::string shown = smFormatId(deletion.id);
     std::uint32_t deleted = 0;
     TmSteps steps(HERE);
     if (const ImRc rc = imDeleteWithDependents(steps, deletion, deleted))
@@ -65,7 +65,7 @@ static AdmRc signalObject(AdmCmdDesc& cmd)
         if (rc == imNotFound) return admNothingFits(cmd);
         return admReplyIm(cmd, rc,
                           {{imHeldAlready, ADM_OBJECT_IS_HELD, RC_ERROR}, {imIsSet, ADM_OBJECT_IS_SET, RC_ERROR}},
-                          imFormatId(id));
+                          smFormatId(id));
     });
 }
 
@@ -236,8 +236,8 @@ static AdmRc setObjectRange(AdmCmdDesc& cmd)
     ImObjectSpan found;
     if (const ImRc rc = imSetObjectRange(txn, begin, end, found))
         return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
-    outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, dateTimeStr(begin), dateTimeStr(end), imFormatId(found.first.id),
-                dateTimeStr(found.first.inserted), imFormatId(found.last.id + 1), dateTimeStr(found.last.inserted));
+    outTextLogf(cmd.out, ADM_OBJECTRANGE_SET, dateTimeStr(begin), dateTimeStr(end), smFormatId(found.first.id),
+                dateTimeStr(found.first.inserted), smFormatId(found.last.id + 1), dateTimeStr(found.last.inserted));
     return RC_OK;
 }
 

@@ -11,7 +11,6 @@
 #include "inventory/imids.h"
 #include "inventory/imlongname.h"
 #include "kernel/convert.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -19,6 +18,7 @@
 #include "nas/images/nasimage.h"
 #include "output/displayname.h"
 #include "output/dump.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "policy/pmset.h"
 
@@ -158,7 +158,7 @@ static void showGroups(const AdmCmdDesc& cmd, TmTxnDesc* txn, const BackupObject
         outPrintf(cmd.out, "  Error %d obtaining group information~", rc);
     for (const ImGroupRole& group : groups)
         outPrintf(cmd.out, "  %s Group %s, GroupId: %s~", groupName(group.type),
-                  group.leader == row.id ? "Leader" : "Member", imFormatId(group.leader).c_str());
+                  group.leader == row.id ? "Leader" : "Member", smFormatId(group.leader).c_str());
 }
 
 // Shows a backup version. `isLoaded`: it comes from a loaded table of contents.
@@ -173,7 +173,7 @@ static void showVersion(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string
     else
         outPrintf(cmd.out, "Inactive, Inserted %s, Deactivated %s~", dateTimeStr(row.inserted).c_str(),
                   shownDate(row.deactivated.value_or(noDate)).c_str());
-    outPrintf(cmd.out, "ObjId: %s, GroupMap %08x, objType 0x%02x, bypassRecogToken %s~", imFormatId(row.id).c_str(),
+    outPrintf(cmd.out, "ObjId: %s, GroupMap %08x, objType 0x%02x, bypassRecogToken %s~", smFormatId(row.id).c_str(),
               imGetGroupMap(row), static_cast<unsigned>(row.type),
               !row.bypassesToken   ? "NULL"
               : *row.bypassesToken ? "True"
@@ -214,7 +214,7 @@ static void showArchive(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string
               outDisplayName(row.high).c_str(), outDisplayName(row.low).c_str(),
               className(txn, row.managementClass).c_str());
     if (isDetailed)
-        outPrintf(cmd.out, " (%s) dir=%x (%s) (%s)~", imFormatId(row.id).c_str(), row.attribute.value_or(0),
+        outPrintf(cmd.out, " (%s) dir=%x (%s) (%s)~", smFormatId(row.id).c_str(), row.attribute.value_or(0),
                   row.owner.c_str(), outDisplayName(row.description).c_str());
     outPrintf(cmd.out, "Inserted %s", shownDate(row.inserted).c_str());
     if (!imIsObjectSet(row.type))
@@ -422,7 +422,7 @@ static AdmRc showObject(AdmCmdDesc& cmd)
     std::string fs;
     if (imGetFsName(txn, object.node, object.fs, fs) != imOk) fs = "(fsId=" + std::to_string(object.fs) + ")";
     fs = outDisplayName(fs);
-    outPrintf(cmd.out, "OBJECT: %s (%s):~  Node: %s Filespace: %s.~", imFormatId(object.id).c_str(),
+    outPrintf(cmd.out, "OBJECT: %s (%s):~  Node: %s Filespace: %s.~", smFormatId(object.id).c_str(),
               copyName(object.copy), admNodeNameForId(object.node).c_str(), fs.c_str());
     if (object.copy == ImCopy::spaceManaged)
         outPrintf(cmd.out, "  ExtObjId %s, Alias %s~", strToHex(object.high).c_str(),
@@ -445,7 +445,7 @@ static AdmRc showEncryption(AdmCmdDesc& cmd)
     StoredObject object;
     if (const AdmRc rc = readObject(cmd, txn, object)) return rc;
     const bool isEncrypted = object.clientKey && !object.clientKey->empty();
-    outPrintf(cmd.out, "Object %s is %sencrypted.~", imFormatId(object.id).c_str(), isEncrypted ? "" : "not ");
+    outPrintf(cmd.out, "Object %s is %sencrypted.~", smFormatId(object.id).c_str(), isEncrypted ? "" : "not ");
     return RC_OK;
 }
 
@@ -462,7 +462,7 @@ static AdmRc showRelationships(AdmCmdDesc& cmd, const Table<Row>& table, std::ui
     const ImRc missing = imGetObject(txn, id, object);
     if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
     if (missing)
-        outPrintf(cmd.out, "Object %s is not known, scanning entire %s table.~", imFormatId(id).c_str(), table.name);
+        outPrintf(cmd.out, "Object %s is not known, scanning entire %s table.~", smFormatId(id).c_str(), table.name);
     const std::array key{TbColValue(object.node), TbColValue(object.fs), TbColValue(id)};
     const TbColumns bound = TbColumns(key).first(missing ? 0 : key.size());
     TbRc rc;
@@ -480,8 +480,8 @@ static AdmRc showGroupMembers(AdmCmdDesc& cmd)
 {
     return showRelationships(
         cmd, groupLeaders, &GroupLeader::member, [&](std::uint64_t id, const GroupLeader& row, bool isFirst) {
-            if (isFirst) outPrintf(cmd.out, "Member %s is in the following groups:~", imFormatId(id).c_str());
-            outPrintf(cmd.out, "  %s type=%s~", imFormatId(row.leader).c_str(), groupName(row.type));
+            if (isFirst) outPrintf(cmd.out, "Member %s is in the following groups:~", smFormatId(id).c_str());
+            outPrintf(cmd.out, "  %s type=%s~", smFormatId(row.leader).c_str(), groupName(row.type));
         });
 }
 
@@ -491,9 +491,9 @@ static AdmRc showGroupLeaders(AdmCmdDesc& cmd)
     return showRelationships(cmd, groupMembers, &GroupMember::leader,
                              [&](std::uint64_t id, const GroupMember& row, bool isFirst) {
                                  if (isFirst || row.type != last)
-                                     outPrintf(cmd.out, "Group %s is a %s group with members:~", imFormatId(id).c_str(),
+                                     outPrintf(cmd.out, "Group %s is a %s group with members:~", smFormatId(id).c_str(),
                                                groupName(row.type));
-                                 outPrintf(cmd.out, "  %s~", imFormatId(row.member).c_str());
+                                 outPrintf(cmd.out, "  %s~", smFormatId(row.member).c_str());
                                  last = row.type;
                              });
 }
@@ -508,8 +508,8 @@ static AdmRc showDuplicates(AdmCmdDesc& cmd)
     const auto what = [](const StoredObject& row) { return std::tie(row.copy, row.node, row.fs, row.high, row.low); };
     for (const StoredObject& row : storedObjects.scan(txn, rc)) {
         if (inspected++ && row.id == last.id + 1 && what(row) == what(last)) {
-            outPrintf(cmd.out, "Objects %s and %s are duplicates.~", imFormatId(last.id).c_str(),
-                      imFormatId(row.id).c_str());
+            outPrintf(cmd.out, "Objects %s and %s are duplicates.~", smFormatId(last.id).c_str(),
+                      smFormatId(row.id).c_str());
             duplicates++;
         }
         last = row;

@@ -102,7 +102,7 @@ static AdmRc removeSuspect(AdmCmdDesc& cmd)
     bool deletes = false;
     if (const AdmRc rc = admOperands(cmd, 1, {anObjectId(id)}, {{"DELOBJECT", aYesNo(deletes)}})) return rc;
     if (const AdmRc rc = demandList(cmd)) return rc;
-    const std::string shown = imFormatId(id);
+    const std::string shown = smFormatId(id);
     std::optional<DamagedReclamation> found;
     TmSteps steps(HERE);
     TbRc rc;

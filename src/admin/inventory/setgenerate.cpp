@@ -7,7 +7,6 @@
 #include "inventory/imbackupquery.h"
 #include "inventory/imids.h"
 #include "inventory/imobjectset.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/inventory.h"
@@ -15,6 +14,7 @@
 #include "messages/schedule.h"
 #include "movement/backupset.h"
 #include "output/displayname.h"
+#include "output/format.h"
 #include "policy/pmtables.h"
 
 namespace

@@ -4,7 +4,6 @@
 #include "command/change.h"
 #include "device/pvrclass.h"
 #include "inventory/imarchivequery.h"
-#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -12,6 +11,7 @@
 #include "messages/inventory.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
+#include "output/format.h"
 
 // ---- Operands ------------------------------------------------------------------------------------------------------
 

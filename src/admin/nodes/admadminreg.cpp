@@ -233,7 +233,7 @@ AdmAnswer admDeleteAdminObj(TmTxnDesc* txn, const std::string& name, CcFate& fat
     if (!schedules.empty()) fate = ccLeavesSchedules;
     if (isLast) fate = ccLastSystemAdmin;
     if (!isFree) fate = ccInUse;
-    if (ccStays(fate)) return admOk;
+    if (admStays(fate)) return admOk;
     if (const AdmAnswer answer = removeTraces(txn, admin)) return answer;
     return admAnswerOfTable(administrators.remove(txn, admin));
 }

@@ -4,10 +4,10 @@
 #include "admin/database/backuptrigger.h"
 #include "command/change.h"
 #include "db/ic.h"
-#include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "kernel/pattern.h"
 #include "kernel/product.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
@@ -26,7 +26,7 @@ Message<> admSessionsAllowed()
         // indexed by the sum of the SessionKinds
         RESP_DISABLED,       RESP_ENABLED_CLIENT,        RESP_ENABLED_ADMIN,        RESP_ENABLED_CLIENT_ADMIN,
         RESP_ENABLED_SERVER, RESP_ENABLED_CLIENT_SERVER, RESP_ENABLED_ADMIN_SERVER, RESP_ENABLED};
-    return texts[admGetSessionsEnabled() & allSessions];
+    return texts[pkGetSessionsEnabled() & allSessions];
 }
 
 static AdmRc changeSessions(AdmCmdDesc& cmd, bool enable)
@@ -42,8 +42,8 @@ static AdmRc changeSessions(AdmCmdDesc& cmd, bool enable)
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
     {
         const Locked lock(mutex);
-        const unsigned now = admGetSessionsEnabled();
-        admSetSessionsEnabled(enable ? now | kinds : now & ~kinds);
+        const unsigned now = pkGetSessionsEnabled();
+        pkSetSessionsEnabled(enable ? now | kinds : now & ~kinds);
     }
     outTextf(cmd.out, ADM_SESSIONS_STATE, admSessionsAllowed());
     return RC_OK;
@@ -74,7 +74,7 @@ static constexpr AdmColumn<ServerSettings> statusColumns[] = {
     {{HD_SERVER_URL, 20}, inAll, [](S s) { return admTextOrNone(s.url); }},
     {{HD_SERVER_PWD_SET, 20}, inAll, [](S s) { return admYesNo(!s.serverPassword.empty()); }},
     {{HD_INSTALL_DATE, 20}, inAll, [](S s) -> Cell { return s.installDate; }},
-    {{HD_RESTART_DATE, 20}, inAll, [](S) -> Cell { return admGetStartDate(); }},
+    {{HD_RESTART_DATE, 20}, inAll, [](S) -> Cell { return pkGetStartDate(); }},
     {{HD_AUTHENTICATION, 20}, inAll, [](S s) { return onOff(s.authentication); }},
     {{HD_PASSEXP, 20}, inAll, [](S s) -> Cell { return int{s.passwordDays}; }},
     {{HD_INVALIDPWLIMIT, 20},

@@ -1,11 +1,11 @@
 // Commands for diagnosis.
 #include "admin/show.h"
 #include "command/change.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "messages/db.h"
 #include "messages/log.h"
+#include "output/format.h"
 #include "output/instrument.h"
 #include "output/output.h"
 #include "output/repository.h"

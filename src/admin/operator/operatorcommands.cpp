@@ -1,8 +1,8 @@
 // Small commands for operators: ISSUE MESSAGE, the server's date, and QUERY SYSTEM.
 #include "accounts/serverdate.h"
 #include "command/change.h"
-#include "kernel/format.h"
 #include "messages/command.h"
+#include "output/format.h"
 #include "output/stream.h"
 
 // ---- ISSUE MESSAGE -------------------------------------------------------------------------------------------------

@@ -6,13 +6,13 @@
 #include "command/change.h"
 #include "db/dbshow.h"
 #include "kernel/crypt.h"
-#include "kernel/format.h"
 #include "kernel/latch.h"
 #include "kernel/numbers.h"
 #include "kernel/options.h"
 #include "kernel/pkmem.h"
 #include "kernel/product.h"
 #include "messages/admin.h"
+#include "output/format.h"
 #include "output/repository.h"
 #include "output/stream.h"
 #include "session/memtrend.h"
@@ -116,12 +116,12 @@ static const AdmCommands commands{
     {"SHOW DEVELOPERS", show<showDevelopers>},
     {"SHOW LANGUAGES", show<outShowLanguages>},
     {"SHOW LATCH", show<write<latchShowMonitor>>},
-    {"SHOW MEMTREND", show<pkShowMemoryTrend>},
+    {"SHOW MEMTREND", show<smShowMemoryTrend>},
     {"SHOW MESSAGES", showMessages},
     {"SHOW NUMSESSIONS", show<showSessionCount>},
     {"SHOW OUTQUEUES", show<outShowStreams>},
     {"SHOW PRODUCT", show<showProduct>},
-    {"SHOW RESQUEUE", show<admResShowWaiters>},
+    {"SHOW RESQUEUE", show<smResShowWaiters>},
     {"SHOW RESTEST", show<refuseWaiterTest>},
     {"SHOW SNAPLOCK", show<showRetentionOptions>},
     {"SHOW SRVSUPPORTS", showFunction},

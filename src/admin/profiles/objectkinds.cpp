@@ -164,7 +164,7 @@ static AdmAnswer takeAdmin(CcReceived& object, const Verb& verb)
 static AdmAnswer removeAdmin(TmTxnDesc* txn, const std::string& name, CcDeletion reason, CcFate& fate)
 {
     Administrator row;
-    if (!ccReplaces(reason)) return admDeleteAdminObj(txn, name, fate);
+    if (!admReplaces(reason)) return admDeleteAdminObj(txn, name, fate);
     const AdmAnswer answer = admLockAdmin(txn, name, row);
     fate = answer == admNoAdmin ? ccAbsent : ccGone;
     return answer == admNoAdmin ? admOk : answer;
@@ -463,7 +463,7 @@ static AdmAnswer removeOptionSet(TmTxnDesc* txn, const std::string& name, CcDele
     TbRc rc = optionSets.fetch(txn, set);
     fate = rc ? ccAbsent : ccGone;
     if (rc) return rc == tbNotFound ? admOk : admAnswerOfTable(rc);
-    if (ccReplaces(reason)) return admOk;
+    if (admReplaces(reason)) return admOk;
     for (const Node& node : nodes.scan(txn, rc))
         if (node.optionSet == name) fate = ccInUse;
     if (rc || fate) return admAnswerOfTable(rc);

@@ -10,13 +10,13 @@
 #include "device/mms/mmsmounted.h"
 #include "device/pvr.h"
 #include "drm/drmmedia.h"
-#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "messages/schedule.h"
+#include "output/format.h"
 #include "process/process.h"
 
 using State = DrmMediaState;
@@ -85,7 +85,7 @@ static AdmCommandVolume describe(M media, const std::string& location)
 static TbRc readSettings(DrmSettings& settings)
 {
     TmTxn txn(HERE);
-    return drmReadSettings(txn, settings);
+    return admReadDrmSettings(txn, settings);
 }
 
 static std::string fileOf(const Request& request, const DrmSettings& settings)
@@ -232,7 +232,7 @@ bool MediaMove::run()
     request.wanted.batches->out = cmd.out;
     {
         TmTxn txn(HERE);
-        if (drmReadSettings(txn, settings) != tbOk || drmListMedia(txn, request.wanted, found) != tbOk) {
+        if (admReadDrmSettings(txn, settings) != tbOk || drmListMedia(txn, request.wanted, found) != tbOk) {
             outTextLogf(cmd.out, ADM_CMD_FAILED, cmd.name);
             return false;
         }
@@ -356,8 +356,8 @@ static AdmRc showMacros(const AdmCmdDesc& cmd, const MediaList& found)
     std::string lines;
     for (M media : found)
         if (media.state != State::vault && media.state != State::remote)
-            lines += " move drmedia " + admQuote(media.name) +
-                     " \\\n     wherestate=" + drmMediaStateName(media.state) + "\n";
+            lines += " move drmedia " + pkQuote(media.name) + " \\\n     wherestate=" + drmMediaStateName(media.state) +
+                     "\n";
     if (lines.empty()) return admNothingFits(cmd);
     outWriteText(cmd.out, lines);
     return RC_OK;

@@ -70,7 +70,7 @@ static std::string macroOf(View machine)
     std::string text =
         "DEFINE MACHINE " + machine.name + " \\\n     KORBSERVER=" + (machine.holdsServer ? "YES" : "NO");
     const auto add = [&text](const char* keyword, const std::string& value) {
-        if (!value.empty()) text += std::string(" \\\n     ") + keyword + "=" + admQuote(value, '\'');
+        if (!value.empty()) text += std::string(" \\\n     ") + keyword + "=" + pkQuote(value, '\'');
     };
     add("DESCRIPTION", machine.description);
     add("BUILDING", placeOf(machine.building));

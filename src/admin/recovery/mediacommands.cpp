@@ -134,7 +134,7 @@ static std::string macroOf(View media)
                                                               {"PRODUCTINFORMATION", media.productInformation},
                                                               {"VOLUMENAMES", media.volumes}};
     for (const auto& [keyword, value] : all)
-        if (!value.empty()) text += std::string(" \\\n     ") + keyword + "=" + admQuote(value, '\'');
+        if (!value.empty()) text += std::string(" \\\n     ") + keyword + "=" + pkQuote(value, '\'');
     text += media.isOnsite ? "" : " \\\n     ACCESS=OFFSITE";
     return text + " \\\n     TYPE=" + (media.isBoot ? "BOOT" : "OTHER") + "\n\n";
 }

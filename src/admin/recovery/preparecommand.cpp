@@ -55,7 +55,7 @@ static AdmRc findDevClass(const AdmCmdDesc& cmd, const std::string& name, DevCla
 static AdmRc readSettings(const AdmCmdDesc& cmd, DrmSettings& settings)
 {
     TmTxn txn(HERE);
-    return drmReadSettings(txn, settings) != tbOk ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
+    return admReadDrmSettings(txn, settings) != tbOk ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED) : RC_OK;
 }
 
 static std::string describeClass(const DevClass& one)

@@ -109,7 +109,7 @@ static AdmRc setSetting(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = drmLock(cmd, change)) return rc;
         change.tell(DRM_SET_COMPLETE, cmd.name);
-        return drmReply(cmd, drmWriteSetting(change, row.setting, values));
+        return drmReply(cmd, admWriteDrmSetting(change, row.setting, values));
     });
 }
 
@@ -148,7 +148,7 @@ static AdmRc queryStatus(AdmCmdDesc& cmd)
     {
         TmTxn txn(HERE);
         if (const AdmRc rc = drmLock(cmd, txn, LockMode::shared)) return rc;
-        if (const TbRc rc = drmReadSettings(txn, read)) return drmReply(cmd, rc);
+        if (const TbRc rc = admReadDrmSettings(txn, read)) return drmReply(cmd, rc);
     }
     AdmTable<DrmSettings> table(cmd, columns, format);
     table.put(read);
@@ -165,14 +165,14 @@ static const AdmCommands commands = [] {
 static TbRc readStatus(TmTxnDesc* txn, std::vector<DrmSettings>& rows)
 {
     rows.emplace_back();
-    return drmReadSettings(txn, rows.back());
+    return admReadDrmSettings(txn, rows.back());
 }
 
 template <std::vector<std::string> DrmSettings::*pools>
 static TbRc readPoolNames(TmTxnDesc* txn, std::vector<std::string>& names)
 {
     DrmSettings read;
-    const TbRc rc = drmReadSettings(txn, read);
+    const TbRc rc = admReadDrmSettings(txn, read);
     names = read.*pools;
     return rc;
 }

@@ -6,13 +6,13 @@
 #include "admin/storagereply.h"
 #include "command/names.h"
 #include "drm/drmremote.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/drm.h"
 #include "messages/export.h"
 #include "messages/output.h"
+#include "output/format.h"
 #include "session/signon/outbound.h"
 
 using Plans = std::vector<DrmStoredPlan>;

@@ -2,12 +2,12 @@
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
 #include "command/names.h"
-#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
+#include "output/format.h"
 #include "schedule/csevents.h"
 
 // ---- QUERY EVENT ---------------------------------------------------------------------------------------------------

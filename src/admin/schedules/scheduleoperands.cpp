@@ -1,9 +1,9 @@
 // The operands of schedules, and which are valid together. The enhanced style uses sets of days, weeks and months.
 #include "admin/admoperand.h"
 #include "admin/schedules/schedulecommands.h"
-#include "kernel/format.h"
 #include "kernel/strings.h"
 #include "messages/schedule.h"
+#include "output/format.h"
 #include "schedule/cswindow.h"
 
 // ---- Sets ----------------------------------------------------------------------------------------------------------

@@ -4,12 +4,12 @@
 #include "admin/managing.h"
 #include "admin/schedules/schedulecommands.h"
 #include "command/names.h"
-#include "kernel/format.h"
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/output.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
+#include "output/format.h"
 #include "schedule/cswords.h"
 
 // The schedule's command, with its passwords masked unless the administrator may see them.
@@ -161,7 +161,7 @@ static std::vector<C> columnsFor(bool isOfServer, bool showsNodes)
 
 static std::string quoted(const std::string& text)
 {
-    return admQuote(text, text.find('"') == std::string::npos ? '"' : '\'');
+    return pkQuote(text, text.find('"') == std::string::npos ? '"' : '\'');
 }
 
 static std::vector<std::string> definitionOf(View s)

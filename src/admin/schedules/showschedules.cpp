@@ -1,7 +1,7 @@
 // SHOW commands for the scheduler's plan and settings.
 #include "accounts/accounts.h"
 #include "command/change.h"
-#include "kernel/format.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "schedule/csmanager.h"
 #include "schedule/cssettings.h"

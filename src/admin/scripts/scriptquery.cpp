@@ -62,7 +62,7 @@ static std::string macroLines(const Rows& rows)
     std::string_view defined;
     for (const StoredCommand& row : rows) {
         text += row.script == defined ? "UPDATE SCRIPT  " : "DEFINE SCRIPT  ";
-        text += row.script + (row.line ? " " : " DESC=") + admQuote(row.text) + "\n";
+        text += row.script + (row.line ? " " : " DESC=") + pkQuote(row.text) + "\n";
         defined = row.script;
     }
     return text;

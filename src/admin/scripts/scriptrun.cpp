@@ -7,9 +7,9 @@
 #include "admin/scripts/scriptcheck.h"
 #include "command/change.h"
 #include "command/outcome.h"
-#include "kernel/admavail.h"
 #include "kernel/atend.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "messages/command.h"
 #include "output/stream.h"
 #include "output/streamerror.h"
@@ -126,7 +126,7 @@ public:
     int run(const std::vector<ScriptCommand>& commands);
 
 private:
-    bool mustStop() const { return admIsHalting() || (cmd.out && outStreamIsCancelled(*cmd.out)); }
+    bool mustStop() const { return pkIsHalting() || (cmd.out && outStreamIsCancelled(*cmd.out)); }
     bool isReached(const ScriptLine& line, int number);
     void obey(const ScriptLine& line, int number);
     void give(std::string text, int number);

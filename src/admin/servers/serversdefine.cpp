@@ -281,7 +281,7 @@ AdmAnswer admDeleteServerObj(TmTxnDesc* txn, const std::string& name, CcDeletion
     TbRc rc = serverInfos.fetch(txn, info);
     if (rc && rc != tbNotFound) return admAnswerOfTable(rc);
     fate = rc ? ccAbsent : ccGone;
-    if (ccReplaces(reason)) return findReplaced(txn, info, reason, fate);
+    if (admReplaces(reason)) return findReplaced(txn, info, reason, fate);
     if (fate == ccAbsent) return admOk;
     if (const AdmAnswer answer = findUse(txn, name, fate); answer || fate) return answer;
     rc = admLeaveServerGroups(txn, name);

@@ -41,11 +41,11 @@ AdmAnswer admDeleteServerGroupObj(TmTxnDesc* txn, const std::string& name, CcDel
     if (const TbRc rc = admKindOfServerName(txn, name, kind)) return admAnswerOfTable(rc);
     fate = ccGone;
     if (kind != ServerNameKind::group) {
-        fate = kind == ServerNameKind::server && ccReplaces(reason) ? ccNameTaken : ccAbsent;
+        fate = kind == ServerNameKind::server && admReplaces(reason) ? ccNameTaken : ccAbsent;
         return admOk;
     }
     TbRc rc = serverGroupMembers.removeAll(txn, name);
-    if (!rc && !ccReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a group that is replaced stays a member
+    if (!rc && !admReplaces(reason)) rc = admLeaveServerGroups(txn, name); // a group that is replaced stays a member
     return admAnswerOfTable(rc ? rc : serverGroups.remove(txn, {name}));
 }
 

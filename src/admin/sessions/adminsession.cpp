@@ -218,7 +218,7 @@ struct AdminSession {
     SmSession& sess;
     const OutStream out;
     AdmCmdDesc cmd{};
-    std::unique_ptr<SmExchange> exchange{}; // of a program that exports or imports
+    std::unique_ptr<XiExchange> exchange{}; // of a program that exports or imports
 
     explicit AdminSession(SmSession& sess);
     ~AdminSession();
@@ -301,7 +301,7 @@ bool AdminSession::mayRun()
 {
     if (sess.kind != SessionKind::snmpAdmin) return true;
     std::vector<AdmToken> words;
-    if (admTokenizeCommand(cmd.text, words) == TokenRc::ok && words.size() > 1 && strUpper(words[0].text) == "RUN")
+    if (pkTokenizeCommand(cmd.text, words) == TokenRc::ok && words.size() > 1 && strUpper(words[0].text) == "RUN")
         return true;
     outMsgf(SESS_SNMP_COMMAND_BAD);
     smAbortSession(sess, TermReason::protocol);
@@ -342,7 +342,7 @@ AdminSession::AdminSession(SmSession& sess)
     cmd.out = out.get();
     cmd.administrator = sess.id;
     cmd.session->mustAcceptDate = !admCheckServerDate();
-    if (sess.kind == SessionKind::exportImport) exchange = smMakeExchange(sess);
+    if (sess.kind == SessionKind::exportImport) exchange = xiMakeExchange(sess);
     const Locked locked(sess.mutex);
     sess.adminStream = out; // an abort of the session ends the output
 }

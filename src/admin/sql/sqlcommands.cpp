@@ -29,7 +29,7 @@ struct Cursor {
     bool isAtEnd = false;
 
     Cursor(std::string name, std::string statement, const SqlSettings& settings)
-        : name(std::move(name)), statement(std::move(statement)), query(*admSqlCatalog(), "KORB", settings)
+        : name(std::move(name)), statement(std::move(statement)), query(*sqlCatalog(), "KORB", settings)
     {
     }
 };
@@ -179,7 +179,7 @@ static AdmRc admSelect(AdmCmdDesc& cmd)
 {
     const AdmSqlSession& session = sessionOf(cmd);
     const std::string statement = convertEscapes(cmd.text);
-    SqlQuery query(*admSqlCatalog(), "KORB", session.settings);
+    SqlQuery query(*sqlCatalog(), "KORB", session.settings);
     const bool isPrepared = query.prepare(statement);
     if (const AdmRc rc = report(cmd, query, statement); !isPrepared) return rc;
     if (cmd.confirms && query.status().code == sqlReadsMuch) return askFirst(cmd);

@@ -182,7 +182,7 @@ static MapRc admCreateSqlTableMap(const std::string& name, const std::string& sq
     const auto table = std::make_shared<const MappedTable>(lookAt(name, row, scan->counts().keyColumns));
     SqlTableDesc desc = describe(*table, sqlName);
     desc.open = [table](TmTxnDesc* query, int& failure) { return openMapped(table, query, failure); };
-    if (sqlDeclareListed(*admSqlCatalog(), std::move(desc)) != sqlOk) return mapFailed;
+    if (sqlDeclareListed(*sqlCatalog(), std::move(desc)) != sqlOk) return mapFailed;
     const Locked lock(mutex);
     mappedNames[sqlName] = name;
     return mapOk;
@@ -224,7 +224,7 @@ static AdmRc admDropSqlTable(AdmCmdDesc& cmd)
         const Locked lock(mutex);
         isMapped = mappedNames.erase(sqlName) > 0;
     }
-    if (const int rc = isMapped ? admSqlCatalog()->dropBaseTable("KORB", sqlName) : int{sqlUnknownTable}) {
+    if (const int rc = isMapped ? sqlCatalog()->dropBaseTable("KORB", sqlName) : int{sqlUnknownTable}) {
         outPrintf(cmd.out, "Error %d encountered in dropping SQL table %s.~", rc, sqlName.c_str());
         return RC_ERROR;
     }

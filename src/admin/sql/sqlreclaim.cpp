@@ -53,7 +53,7 @@ int sqlDeclareReclaim(SqlDb& db)
          {"HL_NAME", [](S suspect) { return outDisplayName(suspect.high); }},
          {"LL_NAME", [](S suspect) { return outDisplayName(suspect.low); }},
          {"OBJTYPE", typeOf},
-         {"ID", [](S suspect) { return imFormatId(suspect.id); }},
+         {"ID", [](S suspect) { return smFormatId(suspect.id); }},
          {"AUDIT_STATE", [](S suspect) { return suspect.isMarked ? "Marked Damaged" : "Identified"; }}},
         isStillThere};
     return sqlDeclareAll(db, suspects);

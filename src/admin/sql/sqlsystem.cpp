@@ -5,9 +5,9 @@
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "db/ic.h"
-#include "kernel/admavail.h"
 #include "kernel/optiontable.h"
 #include "kernel/product.h"
+#include "kernel/serverstate.h"
 #include "messages/admin.h"
 #include "messages/device.h"
 #include "messages/output.h"
@@ -37,7 +37,7 @@ static std::string activeReceivers(const ServerSettings&)
     constexpr std::size_t room = 1500;
     std::vector<std::string> names;
     for (int receiver = 0; receiver < receiverAny; receiver++)
-        if (admGetActiveReceivers() >> receiver & 1) names.emplace_back(admElReceiverName(receiver));
+        if (outGetActiveReceivers() >> receiver & 1) names.emplace_back(outElReceiverName(receiver));
     return sqlNameList(names, room);
 }
 
@@ -96,7 +96,7 @@ int sqlDeclareSystem(SqlDb& db)
          {"SERVER_URL", &ServerSettings::url},
          {"SERVER_PASSSET", [](S s) { return s.serverPassword.empty() ? RESP_NO : RESP_YES; }},
          {"INSTALL_DATE", &ServerSettings::installDate},
-         {"RESTART_DATE", [](S) { return admGetStartDate(); }},
+         {"RESTART_DATE", [](S) { return pkGetStartDate(); }},
          {"AUTHENTICATION", onOff<&ServerSettings::authentication>},
          {"PASSEXP", &ServerSettings::passwordDays},
          {"INVALIDPWLIMIT", &ServerSettings::invalidPasswordLimit},

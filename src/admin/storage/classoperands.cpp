@@ -116,7 +116,7 @@ static std::string describeFile(const DevClass& one)
     const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
     const std::string library = one.library.empty() ? "" : " LIBRARY=" + one.library;
     return "FORMAT=DRIVE MAXCAP=" + std::to_string(one.capacity >> 10) + "K MOUNTL=" + limit + library +
-           " DIR=" + admQuote(strJoin(one.directories, ",")) + (one.isShared ? " SHARE=YES" : "");
+           " DIR=" + pkQuote(strJoin(one.directories, ",")) + (one.isShared ? " SHARE=YES" : "");
 }
 
 static constexpr ClassKeyword fileKeywords[] = {{"FORMAT", takeFileFormat},       {"MOUNTLIMIT", admTakeMountLimit},
@@ -300,7 +300,7 @@ static AdmRc checkCenteraClass(const AdmCmdDesc& cmd, const ClassChanges& to)
 static std::string describeCenteraClass(const DevClass& one)
 {
     const std::string limit = one.mountLimit == pvrAllDrives ? "DRIVES" : std::to_string(one.mountLimit);
-    return "MOUNTL=" + limit + " HLADDRESS=" + admQuote(one.addresses);
+    return "MOUNTL=" + limit + " HLADDRESS=" + pkQuote(one.addresses);
 }
 
 static constexpr ClassKeyword centeraKeywords[] = {

@@ -195,7 +195,7 @@ static std::string macroOf(View group)
 {
     static constexpr std::size_t longest = 1500;
     std::string text = "\nDEFINE COLLOCGROUP " + group.name + " ";
-    if (!group.description.empty()) text += "\\\n     DESCRIPTION=" + admQuote(group.description, '\'') + " ";
+    if (!group.description.empty()) text += "\\\n     DESCRIPTION=" + pkQuote(group.description, '\'') + " ";
     std::size_t begin = 0; // start of the last command
     for (const std::string& member : group.members) {
         const bool isFirst = begin == 0 || text.size() - begin + member.size() > longest;

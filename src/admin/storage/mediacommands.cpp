@@ -391,7 +391,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     if (form == Form::commands) return writeCommands(cmd, found, request);
     if (form == Form::macro) {
         for (M medium : found)
-            outWriteText(cmd.out, " move media " + admQuote(medium.name) + " \\\n     primstgpool=" + medium.poolName);
+            outWriteText(cmd.out, " move media " + pkQuote(medium.name) + " \\\n     primstgpool=" + medium.poolName);
         return RC_OK;
     }
     return admShowAll(cmd, columns, static_cast<AdmFormat>(form), found);

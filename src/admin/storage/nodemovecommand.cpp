@@ -29,7 +29,7 @@ static AdmRc addFilespaces(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& no
     if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
     const ImRc rc = admForEachFs(txn, node.id, names, [&](const Filespace& fs) {
         for (const ImCopy copy : {ImCopy::backup, ImCopy::archive, ImCopy::spaceManaged})
-            if (wanted == ImCopy::any || wanted == copy) groups.insert(bfGroupOf(copy, fs.id));
+            if (wanted == ImCopy::any || wanted == copy) groups.insert(imGroupOf(copy, fs.id));
         outMsgf(ADM_MOVENODE_FILESPACE, cmd.name, node.name, outDisplayName(fs.name), static_cast<int>(fs.id));
         return true;
     });
@@ -43,7 +43,7 @@ static AdmFsNames namesOf(std::string_view item, FsNameType type)
     return {"*", FsNameType::server, type == FsNameType::unicode ? FsCodeType::unicode : FsCodeType::both};
 }
 
-// Adds the node to the request, with the groups (see bfGroupOf) of the data that moves. No groups: all its data moves.
+// Adds the node to the request, with the groups (see imGroupOf) of the data that moves. No groups: all its data moves.
 static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& node, const MoveOperands& operands,
                      NodeMoveRequest& request)
 {

@@ -54,7 +54,7 @@ static AdmAnswer readShares(TmTxnDesc* txn, const Node& node, const Wanted& want
     if (found.empty()) return admOk;
     const ImRc rc = admForEachFs(txn, node.id, wanted.filespaces, [&](const Filespace& fs) {
         for (const ImCopy copy : copies) {
-            const auto group = found.find(bfGroupOf(copy, fs.id));
+            const auto group = found.find(imGroupOf(copy, fs.id));
             if (group == found.end() || (wanted.copy != ImCopy::any && wanted.copy != copy)) continue;
             for (const BfOccupancy& space : group->second)
                 if (space.files)
@@ -196,7 +196,7 @@ static AdmAnswer findSequential(TmTxnDesc* txn, const Node& node, const Wanted& 
     if (const AdmAnswer answer = readShares(txn, node, wanted, shares)) return answer;
     for (const Share& share : shares) {
         BfVolumes ids;
-        if (bfQueryGroupVolumes(txn, share.space.pool, node.id, bfGroupOf(share.copy, share.fs), ids) != bfOk)
+        if (bfQueryGroupVolumes(txn, share.space.pool, node.id, imGroupOf(share.copy, share.fs), ids) != bfOk)
             return admInternal;
         for (const PoolVolume& volume : volumesOf(txn, ids))
             if (volume.strategy == Strategy::sequential) names.insert(volume.name);
@@ -307,7 +307,7 @@ AdmAnswer ShareReader::spread(std::uint32_t node)
     std::vector<Share> spread;
     for (Share& share : shares) {
         BfVolumes ids;
-        const BfRc rc = bfQueryGroupVolumes(txn, share.space.pool, node, bfGroupOf(share.copy, share.fs), ids);
+        const BfRc rc = bfQueryGroupVolumes(txn, share.space.pool, node, imGroupOf(share.copy, share.fs), ids);
         if (rc) return rc == bfNoMemory ? admNoMemory : admInternal;
         for (const PoolVolume& volume : volumesOf(txn, ids)) {
             share.volume = volume.name;

@@ -2,8 +2,8 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bforphans.h"
 #include "inventory/imids.h"
-#include "kernel/format.h"
 #include "messages/command.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
 #include "process/process.h"
@@ -63,7 +63,7 @@ static AdmRc reset(const AdmCmdDesc& cmd)
 {
     std::uint64_t last = 0;
     if (const BfRc rc = bfResetOrphans(last)) return admBitfileReply(cmd, rc);
-    outPrintf(cmd.out, "Repair Orphans: Resetting restart from %s to 0.0.~", imFormatId(last).c_str());
+    outPrintf(cmd.out, "Repair Orphans: Resetting restart from %s to 0.0.~", smFormatId(last).c_str());
     return RC_OK;
 }
 

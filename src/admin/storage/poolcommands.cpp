@@ -331,7 +331,7 @@ static AdmRc renamePool(AdmCmdDesc& cmd)
         if (const AdmAnswer answer = moveRights(change, from, to)) return admReply(cmd, answer);
         if (const AdmAnswer answer = pmRenamePool(change, from, to)) return admReply(cmd, answer);
         if (drmLockUniverse(change, LockMode::exclusive) != lockGranted) return admReply(cmd, admLockConflict);
-        return admReply(cmd, admAnswerOfTable(drmRenamePool(change, from, to)));
+        return admReply(cmd, admAnswerOfTable(admRenameDrmPool(change, from, to)));
     });
 }
 

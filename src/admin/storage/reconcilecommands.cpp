@@ -6,10 +6,10 @@
 #include "db/icvolhist.h"
 #include "device/pvr.h"
 #include "inventory/imids.h"
-#include "kernel/format.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "platform/mutex.h"
 #include "process/process.h"
@@ -333,7 +333,7 @@ static AdmRc reconcileVolumes(AdmCmdDesc& cmd)
 static void showObject(OutStreamDesc* out, const VolumeObject& one)
 {
     outPrintf(out, "  HL=%s,  LL=%s,  objId=%s,  firstObjId=%s~", one.high.c_str(), one.low.c_str(),
-              imFormatId(one.id).c_str(), imFormatId(one.info.first).c_str());
+              smFormatId(one.id).c_str(), smFormatId(one.info.first).c_str());
     outPrintf(out, "  objSize=%llu,  numObjects=%llu,  when: %s~", static_cast<unsigned long long>(one.info.size),
               static_cast<unsigned long long>(one.info.count), dateTimeStr(one.info.written).c_str());
     const std::string marked = one.info.isMarked ? ", when: " + dateTimeStr(one.info.marked) : "";

@@ -12,7 +12,7 @@
 #include "storage/ssformat.h"
 
 struct PoolWork;
-class PsVolumeFormat;
+class ProcVolumeFormat;
 
 // The answer of a command that starts processes on a pool.
 [[nodiscard]] AdmRc bfReplyToRun(const AdmCmdDesc& cmd, BfRc rc, const PoolWork& work);
@@ -67,7 +67,8 @@ AdmValue stateList(std::vector<VolumeState>& to);
 // Makes a new volume's file and takes it as a volume. Unless the command waits, this is done in the background. `take`
 // gets the command as its process sees it, sets the return code, and says whether the file is kept.
 using AdmTakeVolume = std::function<bool(const AdmCmdDesc& worker, AdmRc& rc)>;
-AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<PsVolumeFormat>& file, bool waits, AdmTakeVolume take);
+AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<ProcVolumeFormat>& file, bool waits,
+                    AdmTakeVolume take);
 
 // Tells how to create the volume's file if it is missing.
 void admTellMissingFile(const AdmCmdDesc& cmd, const std::string& volume);

@@ -1,7 +1,7 @@
 // SHOW TRANSFERSTATS: times and amounts of a pool's latest migration, backup and reclamation.
 #include "admin/storage/storagecommands.h"
-#include "kernel/format.h"
 #include "movement/poolrun.h"
+#include "output/format.h"
 #include "output/stream.h"
 
 static unsigned seconds(std::uint64_t ns) { return static_cast<unsigned>(ns / 1'000'000'000); }

@@ -8,14 +8,14 @@
 #include "inventory/imgroups.h"
 #include "inventory/imresolve.h"
 #include "inventory/imretention.h"
-#include "kernel/admavail.h"
 #include "kernel/bytes.h"
-#include "kernel/format.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "movement/moveprocess.h"
+#include "output/format.h"
 #include "output/stream.h"
 #include "platform/point.h"
 #include "process/process.h"
@@ -382,7 +382,7 @@ static AdmRc beginNext(const AdmCmdDesc& cmd, const AuditRunPointer& run)
 {
     AdmRc skipped = RC_OK;
     ProcessNumber process = 0;
-    while (!process && !admIsHalting()) {
+    while (!process && !pkIsHalting()) {
         const std::size_t next = run->next++;
         if (next >= run->volumes.size()) return skipped;
         if (const AdmRc rc = beginAudit(cmd, run, run->volumes[next], process)) {

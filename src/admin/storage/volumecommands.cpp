@@ -68,14 +68,15 @@ static AdmRc define(const AdmCmdDesc& cmd, VolumeRequest volume)
     return RC_OK;
 }
 
-AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<PsVolumeFormat>& file, bool waits, AdmTakeVolume take)
+AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<ProcVolumeFormat>& file, bool waits,
+                    AdmTakeVolume take)
 {
     const auto result = std::make_shared<AdmRc>(RC_ERROR);
     AdmCmdDesc worker = cmd;
     if (!waits) worker.out = nullptr;
     const auto work = [=](ProcStatus&) {
         AdmRc rc = RC_NOTAVAILABLE;
-        const bool isTaken = psMakeVolume(*file, worker.out, [&] { return take(worker, rc); });
+        const bool isTaken = procMakeVolume(*file, worker.out, [&] { return take(worker, rc); });
         *result = !isTaken && file->result == FMT_CANCELLED ? RC_CANCELED : rc;
         return *result == RC_OK;
     };
@@ -87,7 +88,7 @@ AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<PsVolumeFormat>
     return RC_OK;
 }
 
-static AdmRc make(const AdmCmdDesc& cmd, const Definition& definition, const std::shared_ptr<PsVolumeFormat>& file)
+static AdmRc make(const AdmCmdDesc& cmd, const Definition& definition, const std::shared_ptr<ProcVolumeFormat>& file)
 {
     VolumeRequest volume = definition.volume;
     volume.name = file->path;
@@ -103,7 +104,7 @@ static AdmRc refuseName(const AdmCmdDesc& cmd, const std::string& name)
     TmTxn txn(HERE);
     if (const SsRc rc = ssCheckVolumeFree(txn, name, false)) return refuse(cmd, rc, name);
     if (!fileExists(name) && !folderExists(name)) return refuse(cmd, ssVolInUse, name);
-    psTellFormatFault(cmd.out, name, FMT_EXISTS);
+    procTellFormatFault(cmd.out, name, FMT_EXISTS);
     return refuse(cmd, ssVolNotAvailable, name);
 }
 
@@ -117,7 +118,7 @@ static AdmRc makeAll(const AdmCmdDesc& cmd, const Definition& definition)
         if (number == (definition.count > 1 ? mostNumbers : 1))
             return definition.count > 1 ? refuse(cmd, ssVolNotAvailable, base) : refuseName(cmd, base);
         const std::string suffix = definition.count > 1 ? strFormat("%03X", number) : "";
-        const auto file = std::make_shared<PsVolumeFormat>(base + suffix, definition.megabytes);
+        const auto file = std::make_shared<ProcVolumeFormat>(base + suffix, definition.megabytes);
         if (!file->isNew()) continue;
         file->tellNewFolder(cmd.out);
         if (const AdmRc rc = make(cmd, definition, file)) return rc;
@@ -162,7 +163,7 @@ static AdmRc makeOrDefine(const AdmCmdDesc& cmd, Definition& definition)
         const AdmRc rc = checkNewFiles(cmd, pool, definition);
         return rc ? rc : makeAll(cmd, definition);
     }
-    const PsVolumeName name(full);
+    const ProcVolumeName name(full);
     return name ? define(cmd, definition.volume) : admRefuse(cmd, RC_INUSE, ADM_VOLUME_IN_USE, full);
 }
 

@@ -5,12 +5,12 @@
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfquery.h"
 #include "inventory/im.h"
-#include "kernel/format.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
 #include "messages/admin.h"
 #include "messages/drm.h"
 #include "messages/export.h"
+#include "output/format.h"
 #include "platform/file.h"
 #include "process/process.h"
 

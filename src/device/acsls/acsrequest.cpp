@@ -8,8 +8,8 @@
 #include <optional>
 #include <utility>
 
-#include "device/pkmodule.h"
 #include "kernel/options.h"
+#include "kernel/pkmodule.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "output/stream.h"

@@ -7,8 +7,8 @@
 #include <list>
 #include <utility>
 
-#include "device/pkmodule.h"
 #include "kernel/paths.h"
+#include "kernel/pkmodule.h"
 #include "messages/device.h"
 #include "messages/nas.h"
 #include "output/outmsg.h"

@@ -11,7 +11,7 @@
 #include "device/pvrmanager.h"
 #include "device/pvropen.h"
 #include "device/tape/pvrtape.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"

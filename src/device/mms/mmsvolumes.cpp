@@ -2,7 +2,7 @@
 
 #include "db/icvolhist.h"
 #include "device/mms/mms_private.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 
 bool mmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }
 

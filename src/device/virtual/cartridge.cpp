@@ -83,7 +83,7 @@ Cartridge::Kind Cartridge::kindOf(const std::string& path, const Kind& ofNew)
 
 int Cartridge::open(const std::string& path, const Kind& ofNew)
 {
-    isReadOnly = psFileIsRO(path);
+    isReadOnly = fileIsRO(path);
     itsKind = ofNew, isFlushed = true, key = {};
     if (const int error = file.open(path, isReadOnly ? fileRead : fileRead | fileWrite)) return error;
     Page page{};

@@ -29,7 +29,7 @@ static void describeNew(std::string_view text, OpticalDisk::Kind& kind)
 
 int OpticalDisk::open(const std::string& path, const Kind& ofNew)
 {
-    isReadOnly = psFileIsRO(path);
+    isReadOnly = fileIsRO(path);
     itsKind = ofNew;
     if (const int error = file.open(path, isReadOnly ? fileRead : fileRead | fileWrite)) return error;
     std::array<char, page> header{};

@@ -64,7 +64,7 @@ static void removeObject(AuditTables& tables, std::uint64_t id)
     ImRc rc = imDeleteObject(txn, {.id = id, .isForced = true, .ignoresRetention = true}, deleted);
     if (!rc) rc = imCommit(HERE, txn);
     if (!rc) return;
-    outDiagf(HERE, "Error %d deleting object %s.", rc, imFormatId(id).c_str());
+    outDiagf(HERE, "Error %d deleting object %s.", rc, smFormatId(id).c_str());
     if (rc == imNoMemory || rc == imNoDbSpace || rc == imNoLogSpace) tables.fail(rc);
 }
 

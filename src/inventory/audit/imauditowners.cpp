@@ -26,7 +26,7 @@ private:
 
 std::unique_ptr<AuditOwners> imAuditOwners(AuditTables& tables) { return std::make_unique<InventoryOwners>(tables); }
 
-// Reads the ids of a node's objects that are in the group; see bfGroupOf.
+// Reads the ids of a node's objects that are in the group; see imGroupOf.
 void InventoryOwners::readCluster(std::uint32_t node, std::uint32_t group)
 {
     lastNode = node;
@@ -65,7 +65,7 @@ bool InventoryOwners::findCluster(std::uint64_t bitfile, std::uint32_t& node, st
         StoredObject object{id};
         if (!tables.find(storedObjects, object)) continue;
         node = object.node;
-        group = object.fs < imObjectSetFs ? bfGroupOf(object.copy, object.fs) : 0;
+        group = object.fs < imObjectSetFs ? imGroupOf(object.copy, object.fs) : 0;
         return true;
     }
     return false;

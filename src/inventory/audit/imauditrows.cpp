@@ -193,7 +193,7 @@ bool RowAudit::isPlausible(const AuditedName& name, std::uint64_t id)
                         name.copyGroup <= CopyGroup().id && nodeDirectory.find(name.node) &&
                         isFilespace(tables, name.node, name.fs);
     if (!exists || name.fs == imObjectSetFs || !imFindData(tables, id, data)) return exists;
-    return data.node == name.node && data.group == bfGroupOf(name.copy, name.fs);
+    return data.node == name.node && data.group == imGroupOf(name.copy, name.fs);
 }
 
 bool RowAudit::isWrong(const AuditedName& name, std::uint64_t id)

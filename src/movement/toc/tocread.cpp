@@ -2,11 +2,11 @@
 // for backups.
 #include "inventory/imfs.h"
 #include "inventory/imtoc.h"
-#include "kernel/format.h"
 #include "messages/nas.h"
 #include "movement/toc/toc_private.h"
 #include "movement/toc/tocformat.h"
 #include "output/displayname.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "policy/policy.h"
 

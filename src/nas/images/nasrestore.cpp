@@ -4,10 +4,10 @@
 
 #include "inventory/imgroups.h"
 #include "inventory/imvfs.h"
-#include "kernel/format.h"
 #include "messages/bitfile.h"
 #include "nas/images/nasprocess.h"
 #include "output/displayname.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 
 namespace

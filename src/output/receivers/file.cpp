@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "kernel/bytes.h"
-#include "kernel/format.h"
 #include "kernel/paths.h"
+#include "output/format.h"
 #include "output/logfile.h"
 #include "output/receivers/receiver.h"
 #include "output/receivers/record.h"

@@ -98,7 +98,7 @@ void ReceiverThread::tellLost()
 {
     const unsigned count = lost.exchange(0);
     if (count)
-        outMsgf(EVENTLOG_EVENTS_LOST, admElReceiverName(receiver), count, reason.empty() ? "too many waited" : reason);
+        outMsgf(EVENTLOG_EVENTS_LOST, outElReceiverName(receiver), count, reason.empty() ? "too many waited" : reason);
     reason.clear();
 }
 
@@ -142,12 +142,12 @@ bool beginReceiver(int receiver, std::unique_ptr<EventWriter> writer)
         begun.remove(thread->receiver);
         return 0;
     };
-    if (pkCreateThread("Events " + std::string(admElReceiverName(receiver)), work) == 0) return true;
+    if (pkCreateThread("Events " + std::string(outElReceiverName(receiver)), work) == 0) return true;
     begun.remove(receiver);
     return false;
 }
 
-void psSetEventReceiver(int receiver, const std::string& target)
+void outSetEventReceiver(int receiver, const std::string& target)
 {
     const Locked lock(begun.mutex);
     begun.targets[receiver] = target;
@@ -159,10 +159,10 @@ static std::string targetOf(int receiver)
     return begun.targets[receiver];
 }
 
-int psStartEventReceiver(int receiver, bool quiet, OutStreamDesc* out)
+int outStartEventReceiver(int receiver, bool quiet, OutStreamDesc* out)
 {
     if (receiver < receiverFile || receiver > receiverFileText) return 1;
-    if (admElIsRunning(receiver)) return -1;
+    if (outElIsRunning(receiver)) return -1;
     const ReceiverType& type = receiverTypes[receiver];
     std::string reason;
     std::unique_ptr<EventWriter> writer = type.open ? type.open(targetOf(receiver), reason) : nullptr;
@@ -174,7 +174,7 @@ int psStartEventReceiver(int receiver, bool quiet, OutStreamDesc* out)
     return -1;
 }
 
-void psEndEventReceiver(int receiver)
+void outEndEventReceiver(int receiver)
 {
     const Locked lock(begun.mutex);
     if (const auto& thread = begun.threads[receiver]) thread->end();
@@ -190,13 +190,13 @@ bool sleepUnlessEnded(int receiver, std::uint32_t milliseconds)
     return true;
 }
 
-bool admElIsRunning(int receiver)
+bool outElIsRunning(int receiver)
 {
     const Locked lock(begun.mutex);
     return receiver >= 0 && receiver < receiverCount && begun.threads[receiver];
 }
 
-void admPutEvent(ReceiverSet receivers, const Event& event)
+void outPutEvent(ReceiverSet receivers, const Event& event)
 {
     static constexpr ReceiverSet byMessage = 1 << receiverConsole | 1 << receiverAdmin | 1 << receiverActlog;
     receivers &= ~(1u << receiverAny);
@@ -209,7 +209,7 @@ void admPutEvent(ReceiverSet receivers, const Event& event)
         if (thread && receivers >> thread->receiver & 1) thread->put(shared);
 }
 
-void admElHalt(ReceiverSet receivers)
+void outElHalt(ReceiverSet receivers)
 {
     static constexpr std::uint64_t patienceNs = 2'000'000'000;
     const std::uint64_t until = clockMonotonicNs() + patienceNs;
@@ -222,12 +222,12 @@ void admElHalt(ReceiverSet receivers)
         if (!begun.ended.waitUntil(begun.mutex, until)) return;
 }
 
-std::string_view admElReceiverName(int receiver)
+std::string_view outElReceiverName(int receiver)
 {
     return receiver >= 0 && receiver < receiverCount ? receiverTypes[receiver].name : std::string_view();
 }
 
-std::optional<int> admElLookupReceiver(std::string_view name)
+std::optional<int> outElLookupReceiver(std::string_view name)
 {
     for (int receiver = 0; receiver < receiverAny; receiver++)
         if (receiver != receiverAdmin && name == receiverTypes[receiver].name) return receiver;

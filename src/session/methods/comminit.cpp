@@ -3,8 +3,8 @@
 
 #include <algorithm>
 
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "output/outmsg.h"
 #include "platform/socket.h"
 #include "session/methods/cluster.h"
@@ -26,7 +26,7 @@ static bool isWanted(const std::string& method)
     return isNamed(method) || isNamed("DEFAULT") || std::none_of(std::begin(others), std::end(others), isNamed);
 }
 
-int psCommInit()
+int smCommInit()
 {
     smShareFiles(socketAllowMany());
     if (isNamed("NONE")) return 0;
@@ -38,20 +38,20 @@ int psCommInit()
     }
     if (isWanted("NAMEDPIPE")) npInit();
     if (isWanted("SHAREDMEMORY")) shmInit();
-    (void)psAdRegister(); // errors have been reported
+    (void)smAdRegister(); // errors have been reported
     return 0;
 }
 
-void psCommHalt()
+void smCommHalt()
 {
     clusterHaltInterface();
     tcpHalt();
     npHalt();
     shmHalt();
-    (void)psAdUnregister();
+    (void)smAdUnregister();
 }
 
-int psCheckClusterStart(const std::string& clusterBase, bool isService)
+int smCheckClusterStart(const std::string& clusterBase, bool isService)
 {
     if (clusterBase.empty()) return 0;
     if (isService) return clusterStartInterface(clusterBase);

@@ -4,8 +4,8 @@
 #include <string>
 
 // Starts the methods that the options want. Always 0: a method that cannot start reports that.
-int psCommInit();
-void psCommHalt(); // refuses new connections; sessions go on
+int smCommInit();
+void smCommHalt(); // refuses new connections; sessions go on
 
 // Lets the cluster, if there is one, ask whether this server works. 0, or -1 after a message.
-int psCheckClusterStart(const std::string& clusterBase, bool isService);
+int smCheckClusterStart(const std::string& clusterBase, bool isService);

@@ -71,7 +71,7 @@ static int startEntry(const std::string& file, const std::string& description)
     return writeEntry();
 }
 
-int psAdRegister()
+int smAdRegister()
 {
     if (!platformOptions.directoryRegister) return 0;
     const std::string server = admGetServerName(), folder = directoryFolder(), file = folder + "/" + server;
@@ -79,7 +79,7 @@ int psAdRegister()
     if (!folderError) outMsgf(DIAG_AD_SERVER_NOERROR);
     // If the folder cannot be made now, later changes write the entry.
     const int entryError = startEntry(file, describeServer(server, platformOptions.tcpPort));
-    admOnNodeChange(psAdFollowNode);
+    admOnNodeChange(smAdFollowNode);
     const int error = folderError ? folderError : entryError;
     if (error)
         outMsgf(DIAG_AD_SERVER_ERROR, file, fileErrorText(error));
@@ -88,7 +88,7 @@ int psAdRegister()
     return error;
 }
 
-int psAdUnregister()
+int smAdUnregister()
 {
     admOnNodeChange(nullptr);
     const Locked locked(writing);
@@ -98,7 +98,7 @@ int psAdUnregister()
 
 // ---- Nodes ---------------------------------------------------------------------------------------------------------
 
-void psAdFollowNode(const std::string& name, bool exists)
+void smAdFollowNode(const std::string& name, bool exists)
 {
     int error;
     {
@@ -114,7 +114,7 @@ void psAdFollowNode(const std::string& name, bool exists)
         outMsgf(error ? DIAG_AD_NODE_NOTDELETED : DIAG_AD_NODE_DELETED, name);
 }
 
-void psAdFollowPort(std::int64_t port)
+void smAdFollowPort(std::int64_t port)
 {
     const Locked locked(writing);
     if (entryFile.empty()) return;

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <string>
 
-int psAdRegister();   // writes this server's entry, and keeps it up to date; 0, or the system's error, after a message
-int psAdUnregister(); // removes this server's entry, unless the options keep it; 0, or the system's error
+int smAdRegister();   // writes this server's entry, and keeps it up to date; 0, or the system's error, after a message
+int smAdUnregister(); // removes this server's entry, unless the options keep it; 0, or the system's error
 
-void psAdFollowNode(const std::string& name, bool exists); // a node was registered, renamed to this name, removed, ...
-void psAdFollowPort(std::int64_t port);
+void smAdFollowNode(const std::string& name, bool exists); // a node was registered, renamed to this name, removed, ...
+void smAdFollowPort(std::int64_t port);

@@ -187,6 +187,6 @@ int tcpSetNewPort(std::int64_t number)
     const Locked locked(mutex);
     if (clientKind) std::swap(ports[clients], port); // otherwise the ports were closed meanwhile
     stopMissing(clients);
-    psAdFollowPort(number);
+    smAdFollowPort(number);
     return 0;
 }

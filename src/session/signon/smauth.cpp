@@ -6,8 +6,8 @@
 #include "accounts/admin.h"
 #include "accounts/aes.h"
 #include "accounts/settings.h"
-#include "kernel/admavail.h"
 #include "kernel/crypt.h"
+#include "kernel/serverstate.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -401,6 +401,6 @@ int dualAuthServer(SmSession& sess)
 
 bool smIsAdminEnabled(std::string_view name)
 {
-    const unsigned enabled = admGetSessionsEnabled();
+    const unsigned enabled = pkGetSessionsEnabled();
     return enabled & adminSessions || (enabled & systemSessions && admAuthSystem(name) == admOk);
 }

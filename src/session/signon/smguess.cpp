@@ -3,7 +3,7 @@
 #include <map>
 
 #include "accounts/tables.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "platform/clock.h"
 
 using Times = std::map<SmTurn, std::uint64_t>;

@@ -1,9 +1,9 @@
 // Administrators, and programs that work with an administrator's rights.
 #include "accounts/admin.h"
 #include "command/queryright.h"
-#include "kernel/admavail.h"
 #include "kernel/atend.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/session.h"

@@ -77,7 +77,7 @@ static int runRegistration(SmSession& sess, std::span<const std::byte> text)
     cmd.text = bytesAsText(text);
     const bool isAgent = takeAgentName(cmd.text);
     std::vector<AdmToken> words;
-    if (admTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;
+    if (pkTokenizeCommand(cmd.text, words) != TokenRc::ok || !isDefinition(words)) return RC_NOAUTH;
     if (isAgent && hasPresentPassword(words)) {
         cmd.text.erase(0, cmd.text.find_first_not_of(' '));
         cmd.text.replace(0, words[0].text.size(), "UPDATE");

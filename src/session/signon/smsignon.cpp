@@ -191,7 +191,7 @@ static bool sendNodeAttributes(SmSession& sess, const NodeOpen* node, const User
     using namespace vb::SignOnEResp;
     VerbBuilder verb(VB_SignOnEResp);
     verb.set(userResult, hasUser ? user.result : std::uint8_t{0})
-        .set(eventVector, node ? admElClientVector(sess.id) : std::vector<std::byte>())
+        .set(eventVector, node ? outElClientVector(sess.id) : std::vector<std::byte>())
         .set(commTimeout, static_cast<std::uint32_t>(options.commTimeoutSeconds))
         .set(authority, hasUser ? user.authority : std::uint16_t{0})
         .set(affinityId, sess.affinityId)
@@ -243,7 +243,7 @@ bool smSendProxyResp(SmSession& sess, const ProxyAnswer& answer, const NodeOpen*
             .set(autoFsRename, renameAnswer(open))
             .set(maxMountPoints, mountPointsAnswer(open))
             .set(crcProtocol, open->validateProtocol)
-            .set(eventVector, admElClientVector(answer.node));
+            .set(eventVector, outElClientVector(answer.node));
     if (answer.op == ProxyOp::begin) verb.set(affinityId, sess.affinityId);
     return smSendVerb(sess, verb);
 }

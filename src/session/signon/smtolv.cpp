@@ -1,7 +1,7 @@
 // The sign-on of clients of the former protocol level. They begin with a SignOn1 and send all names in EBCDIC.
 #include "accounts/settings.h"
-#include "kernel/admavail.h"
 #include "kernel/convert.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "session/signon/smauth.h"
@@ -75,7 +75,7 @@ static std::uint8_t admit(const SmSession& sess, const Verb& verb)
         return refuse(sess, answer);
     if (names > tolvNames) return refuse(sess, SESS_REFU_DLCLIENTW, tolvWrongLevel);
     if (!smFindPlace(sess)) return tolvNoRoom;
-    if (!(admGetSessionsEnabled() & clientSessions)) return refuse(sess, SESS_REFU_DISABLED, tolvDisabled);
+    if (!(pkGetSessionsEnabled() & clientSessions)) return refuse(sess, SESS_REFU_DISABLED, tolvDisabled);
     return signOnAccepted;
 }
 

@@ -4,9 +4,9 @@
 
 #include "accounts/accounts.h"
 #include "db/tmwaits.h"
-#include "kernel/admavail.h"
 #include "kernel/latch.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
 #include "process/process.h"
@@ -101,7 +101,7 @@ static const bool isWatched =
 bool smIsVolumeWorkUnwanted(const ThreadContext& user)
 {
     const Session sess = user.session ? smFindSession(user.session) : nullptr;
-    return admIsHalting() || tmIsUnwanted() || (sess && smHasEnded(*sess)) ||
+    return pkIsHalting() || tmIsUnwanted() || (sess && smHasEnded(*sess)) ||
            (user.process && !procIsActive(user.process));
 }
 

@@ -6,7 +6,6 @@
 #include "accounts/settings.h"
 #include "db/buf.h"
 #include "db/dldump.h"
-#include "kernel/format.h"
 #include "kernel/pkthread.h"
 #include "kernel/product.h"
 #include "kernel/strings.h"
@@ -14,6 +13,7 @@
 #include "messages/export.h"
 #include "messages/log.h"
 #include "messages/output.h"
+#include "output/format.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
@@ -348,7 +348,7 @@ std::vector<std::byte> tbxiVolumeHeader()
     return header;
 }
 
-TbxiRc tbExtract(const TbxiParms& parms, IcOutput& output)
+TbxiRc tbxiExtract(const TbxiParms& parms, IcOutput& output)
 {
     outMsgf(XI_PROCESS_STARTED_CONSOLE, parms.command, "ADMINISTRATOR", processNumber);
     outMsgf(DL_DB_CHECKPOINT_START, parms.command);

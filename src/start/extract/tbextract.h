@@ -16,5 +16,5 @@ enum class TbxiRc {
     failed
 };
 // Writes the extract to `output`. The database must be open, and must not change meanwhile.
-[[nodiscard]] TbxiRc tbExtract(const TbxiParms& parms, IcOutput& output);
+[[nodiscard]] TbxiRc tbxiExtract(const TbxiParms& parms, IcOutput& output);
 std::vector<std::byte> tbxiVolumeHeader();

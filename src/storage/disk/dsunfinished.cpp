@@ -3,7 +3,7 @@
 // stores there.
 #include <algorithm>
 
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "storage/disk/ds_private.h"
 
 static constexpr std::size_t mostIdle = 16; // regions that stay recorded without a writer
@@ -124,7 +124,7 @@ void dsShredUnfinished(const DsVolumePointer& volume)
     }
     for (const NotedRegion& row : rows) {
         const DsRegion region{row.volume, row.region};
-        if (admIsHalting() || dsEnterRegion(region) != ssOk) continue;
+        if (pkIsHalting() || dsEnterRegion(region) != ssOk) continue;
         TmTxn txn(HERE);
         StoragePool pool;
         DsPlace place{volume};

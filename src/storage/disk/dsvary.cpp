@@ -1,6 +1,6 @@
 // Varying disk volumes online and offline. A volume goes offline when its last user has left it.
-#include "kernel/admavail.h"
 #include "kernel/pkthread.h"
+#include "kernel/serverstate.h"
 #include "messages/storage.h"
 #include "storage/disk/ds_private.h"
 
@@ -112,7 +112,7 @@ static int bringOnline(const DiskVolume& row, OutStreamDesc* out)
         arriving = hold(volume);
     }
     dsShredUnfinished(arriving);
-    if (admIsHalting()) return ssVolNotAvailable; // the next start overwrites the rest
+    if (pkIsHalting()) return ssVolNotAvailable; // the next start overwrites the rest
     {
         const Locked lock(dsMutex);
         if (volume->state == DsState::arriving) volume->state = DsState::online;

@@ -6,8 +6,8 @@
 #include "db/icvolhist.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvrbegun.h"
-#include "kernel/admavail.h"
 #include "kernel/pkworker.h"
+#include "kernel/serverstate.h"
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "storage/sequential/as_private.h"
@@ -204,7 +204,7 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
     if (asIsOutside(row) && !mayWait) { // its library's manager is asked, which may not answer for minutes
         txn.abort();
         mmsDoLater([id] {
-            if (!admIsHalting() && isBusy(check(id, true))) asCheckEmpty(id);
+            if (!pkIsHalting() && isBusy(check(id, true))) asCheckEmpty(id);
         });
         return ssOk;
     }

@@ -1,6 +1,6 @@
 // The rows of sequential volumes, and their locks.
 #include "device/mms/mms.h"
-#include "kernel/format.h"
+#include "output/format.h"
 #include "storage/sequential/as_private.h"
 
 const Table<SequentialVolume> sequentialVolumes{"AS.Volume.Status",

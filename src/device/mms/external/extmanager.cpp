@@ -7,7 +7,7 @@
 #include "device/mms/mms_private.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 #include "kernel/strings.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
@@ -67,7 +67,7 @@ int ExtManager::await(std::string& answer, std::uint32_t minutes)
     std::uint64_t end = clockMonotonicNs() + (minutes + ownMinutes) * nsPerMinute;
     int error = 0;
     while ((error = program.readLine(answer, longest, lookAgainMs)) == ETIMEDOUT && clockMonotonicNs() < end) {
-        if (admIsHalting()) end = std::min(end, clockMonotonicNs() + haltNs);
+        if (pkIsHalting()) end = std::min(end, clockMonotonicNs() + haltNs);
         if (minutes && tmIsUnwanted()) end = std::min(end, clockMonotonicNs() + robotNs);
     }
     owesAnswer = error != 0;

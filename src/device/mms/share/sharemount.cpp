@@ -12,8 +12,8 @@
 #include "device/pvropen.h"
 #include "device/pvrshare.h"
 #include "device/tape/pvrtape.h"
-#include "kernel/admavail.h"
 #include "kernel/options.h"
+#include "kernel/serverstate.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -444,7 +444,7 @@ static bool tellDismounted(const Library& library, const ShareVolume& one, const
     if (one.mountPoint) return tellClosed(library, *one.mountPoint, one.drive, {.volume = volume, .dismounts = true});
     if (!shareIsReady(library.name)) return false;
     ShareManager manager(library);
-    return manager && smDismountVol(*manager, volume, !admIsHalting()) == 0;
+    return manager && smDismountVol(*manager, volume, !pkIsHalting()) == 0;
 }
 
 void shareDismountVolume(MmsDrive& drive, const std::string& volume)

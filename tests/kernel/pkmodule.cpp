@@ -1,4 +1,4 @@
-#include "device/pkmodule.h"
+#include "kernel/pkmodule.h"
 
 #include "platform/module.h"
 

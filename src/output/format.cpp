@@ -1,5 +1,5 @@
 // Dates, times and numbers for people. Each option selects a row of a table; row 0 follows the machine's settings.
-#include "kernel/format.h"
+#include "output/format.h"
 
 #include <cmath>
 #include <ctime>

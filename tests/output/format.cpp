@@ -1,4 +1,4 @@
-#include "kernel/format.h"
+#include "output/format.h"
 
 #include "kernel/options.h"
 

@@ -1,5 +1,5 @@
 // The server's state as a whole. It can be read with any mutex held.
-#include "kernel/admavail.h"
+#include "kernel/serverstate.h"
 
 #include <atomic>
 
@@ -17,32 +17,32 @@ static PkCondition haltBegun;
 static std::atomic<bool> halting; // changed under haltMutex
 
 bool isStorageAgent() { return storageAgent; }
-void admSetStorageAgent(bool agent) { storageAgent = agent; }
+void pkSetStorageAgent(bool agent) { storageAgent = agent; }
 
-Date admGetStartDate()
+Date pkGetStartDate()
 {
     const Locked lock(dateMutex);
     return startDate;
 }
 
-void admSetStartDate(Date date)
+void pkSetStartDate(Date date)
 {
     const Locked lock(dateMutex);
     startDate = date;
 }
 
-unsigned admGetSessionsEnabled() { return sessionsEnabled; }
-void admSetSessionsEnabled(unsigned kinds) { sessionsEnabled = kinds; }
+unsigned pkGetSessionsEnabled() { return sessionsEnabled; }
+void pkSetSessionsEnabled(unsigned kinds) { sessionsEnabled = kinds; }
 
-bool admIsHalting() { return halting; }
+bool pkIsHalting() { return halting; }
 
-void admWaitForHalt()
+void pkWaitForHalt()
 {
     const Locked lock(haltMutex);
     while (!halting) haltBegun.wait(haltMutex);
 }
 
-bool admWaitForHalt(std::uint32_t milliseconds)
+bool pkWaitForHalt(std::uint32_t milliseconds)
 {
     const std::uint64_t limit = clockMonotonicNs() + milliseconds * std::uint64_t{1'000'000};
     const Locked lock(haltMutex);
@@ -51,7 +51,7 @@ bool admWaitForHalt(std::uint32_t milliseconds)
     return true;
 }
 
-bool admBeginHalt()
+bool pkBeginHalt()
 {
     const Locked lock(haltMutex);
     if (halting.exchange(true)) return false;
@@ -59,7 +59,7 @@ bool admBeginHalt()
     return true;
 }
 
-void admEndHalt()
+void pkEndHalt()
 {
     const Locked lock(haltMutex);
     halting = false;
