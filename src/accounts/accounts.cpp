@@ -86,13 +86,13 @@ AdmAnswer admRefreshOwnView(TmTxnDesc* txn)
     return changes ? admAnswerOfTable(changes->publishOwn(txn)) : admInternal;
 }
 
-static thread_local TmTxnDesc* seenTxn;
+static thread_local const TmTxn* seenTxn;
 
-AdmSight::AdmSight(TmTxnDesc* txn) : before(std::exchange(seenTxn, txn)), within(txn ? tmGetTsn(txn) : Tsn{}) {}
+AdmSight::AdmSight(const TmTxn* txn) : before(std::exchange(seenTxn, txn)), within(txn ? tmGetTsn(*txn) : Tsn{}) {}
 
 AdmSight::~AdmSight() { seenTxn = before; }
 
-TmTxnDesc* AdmSight::txn() { return seenTxn; }
+TmTxnDesc* AdmSight::txn() { return seenTxn ? static_cast<TmTxnDesc*>(*seenTxn) : nullptr; }
 
 const AdmOwnEntries& admOwnEntries(const void* place)
 {

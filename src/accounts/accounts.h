@@ -88,18 +88,19 @@ template <typename T> std::shared_ptr<const T> admOwnValue(const void* place)
     return own.empty() ? nullptr : std::static_pointer_cast<const T>(own.begin()->second);
 }
 
-// While an AdmSight exists, directories and settings show its thread the uncommitted changes of this transaction.
+// While an AdmSight exists, directories and settings show its thread the uncommitted changes of this transaction, until
+// that ends.
 class AdmSight
 {
 public:
-    explicit AdmSight(TmTxnDesc* txn); // null: none
+    explicit AdmSight(const TmTxn* txn); // null: none
     ~AdmSight();
     AdmSight(const AdmSight&) = delete;
     AdmSight& operator=(const AdmSight&) = delete;
     static TmTxnDesc* txn();
 
 private:
-    TmTxnDesc* const before;
+    const TmTxn* const before;
     const TmWithin within;
 };
 

@@ -297,7 +297,7 @@ AdmRc admCommand(AdmCmdDesc& cmd)
     if (!isApart)
         if (const AdmRc rc = admJoinTxn(cmd)) return rc;
     const std::shared_ptr<const AdmCmdTxn> txn = cmd.session->txn; // lives on when the command ends it
-    const AdmSight sight(txn ? static_cast<TmTxnDesc*>(*txn) : nullptr);
+    const AdmSight sight(txn.get());
     const AdmRc rc = run(cmd, command);
     return isApart ? rc : admLeaveTxn(cmd, rc);
 }

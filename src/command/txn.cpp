@@ -21,7 +21,7 @@ void admTellDeviceChange()
 
 TmRc AdmCmdTxn::end()
 {
-    const TmRc rc = txn.end();
+    const TmRc rc = TmTxn::end();
     if (!rc && changesDevices) admTellDeviceChange();
     return rc;
 }

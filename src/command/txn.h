@@ -4,19 +4,14 @@
 #include "command/command.h"
 #include "db/tm.h"
 
-class AdmCmdTxn
+class AdmCmdTxn : public TmTxn
 {
 public:
-    AdmCmdTxn() : txn(HERE) {}
-    explicit operator bool() const { return static_cast<bool>(txn); }
-    operator TmTxnDesc*() const { return txn; }
+    AdmCmdTxn() : TmTxn(HERE) {}
     [[nodiscard]] TmRc end(); // commits, and writes the device configuration files if changesDevices is set
 
     bool hasFailed = false;      // the transaction can only be rolled back
     bool changesDevices = false; // something that the device configuration files record
-
-private:
-    TmTxn txn;
 };
 
 // Sets the routine that writes the device configuration files.

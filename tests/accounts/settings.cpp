@@ -1,6 +1,7 @@
 // The server's settings, the rules for passwords, and definitions of other servers.
 #include "accounts/settings.h"
 
+#include "accounts/accounts.h"
 #include "accounts/accountsfixture.h"
 #include "accounts/server.h"
 
@@ -43,6 +44,21 @@ TEST_F(Settings, ChangesAreSeenWhenTheyCommitAndStay)
         EXPECT_EQ(admGetDefaultServerKey(), key);
         restart();
     }
+}
+
+TEST_F(Settings, ACommandSeesItsOwnChangesUntilItsTransactionEnds)
+{
+    TmTxn txn(HERE);
+    const AdmSight sight(&txn);
+    ServerSettings settings;
+    ASSERT_EQ(admGetSettingsForChange(txn, settings), admOk);
+    settings.serverName = "BERLIN";
+    ASSERT_EQ(admChangeSettings(txn, settings), admOk);
+    ASSERT_EQ(admRefreshOwnView(txn), admOk);
+    EXPECT_EQ(admGetServerName(), "BERLIN");
+    ASSERT_EQ(txn.end(), tmOk);
+    EXPECT_EQ(AdmSight::txn(), nullptr); // it has gone, and its view with it
+    EXPECT_EQ(admGetServerName(), "BERLIN");
 }
 
 TEST_F(Settings, PasswordsFollowTheRulesAndAreReadWithTheirSeedAlone)
