@@ -213,13 +213,15 @@ TEST_F(Rows, OfManySortsShareTheirMemory)
     const LittleMemory memory(all);
     const std::string statement = "SELECT B.LL_NAME, A.ID, B.ID FROM FILES A, FILES B WHERE A.ID < 25 ORDER BY 1, 2, 3";
     ask(statement); // fills the buffers of the database
-    const std::size_t before = memOfProcess();
+    [[maybe_unused]] const std::size_t before = memOfProcess();
     std::vector<std::unique_ptr<SqlQuery>> queries;
     for (int i = 0; i < 12; i++) { // together they need more than `all`
         SqlQuery& query = *queries.emplace_back(std::make_unique<SqlQuery>(*db, "T"));
         ASSERT_TRUE(query.prepare(statement) && query.open(nullptr, {{2024, 5, 6}, {}}, 0, "ME") && query.fetch());
     }
+#ifndef __SANITIZE_ADDRESS__                     // it keeps what is released
     EXPECT_LT(memOfProcess() - before, 2 * all); // the queries need memory besides their rows
+#endif
     const Answer expected = peer.ask(statement);
     for (const auto& query : queries) {
         EXPECT_EQ(query->value(0).text(), expected[0][0]);
