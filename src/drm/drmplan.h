@@ -95,7 +95,8 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 // Enters the primary pools or the copy pools in the plan.
 [[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, TmTxnDesc* txn, PoolType type);
 
-std::string drmPrQuote(std::string_view text); // quotes the text for the shell
+std::string drmPrQuote(std::string_view text);      // quotes the text for the shell
+std::string drmPrMarkLost(const std::string& pool); // the command for those of its volumes that are not there
 
 struct DrmPrLabel {
     Message<> head;

@@ -222,7 +222,7 @@ DrmPrRc drmPrCopiesDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
     return drmPrOk;
 }
 
-static std::string markLost(const std::string& pool)
+std::string drmPrMarkLost(const std::string& pool)
 {
     return " upd vol * wherestg=" + pool + " acc=DESTR wherestat=OFFL";
 }
@@ -238,7 +238,7 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
             if (pool.classId == 0) body += " vary offline " + pkQuote(volume.name) + " wait=yes\n";
             body += update(pool, volume.name, "DESTROYED");
         }
-        body += markLost(pool.name) + "\n\n";
+        body += drmPrMarkLost(pool.name) + "\n\n";
     }
     // The second script gives the answers to the server: some pools can be newer than the plan.
     body += " set sqldisplaymode wide\n";
@@ -247,7 +247,7 @@ DrmPrRc drmPrPrimaryDestroyed(DrmPlan& plan, TmTxnDesc*, std::string& body)
     for (std::string pattern : patterns) {
         std::replace(pattern.begin(), pattern.end(), '*', '%');
         std::replace(pattern.begin(), pattern.end(), '?', '_');
-        body += " select '" + markLost("' || stgpool_name || '") +
+        body += " select '" + drmPrMarkLost("' || stgpool_name || '") +
                 "' from stgpools where pooltype='PRIMARY' and stgpool_name like '" + strUpper(pattern) + "'\n";
     }
     return drmPrOk;

@@ -237,6 +237,8 @@ DrmPrRc drmPrDisasterScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
 
 DrmPrRc drmPrNormalScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
+    std::string known; // these pools are not newer than the plan, even if people have taken out their lines
+    for (const DrmPrPool& pool : plan.primaryPools) known += drmPrMarkLost(pool.name) + "\n";
     body = outGetMsgText(DRM_SCR_NORMAL_MODE_001) + outGetMsgText(DRM_SCR_NORMAL_MODE_002) +
            outGetMsgText(DRM_SCR_NORMAL_MODE_003) + makeHead(plan) + steps + checkIdle() +
            endIf("[ -e \"$home\"recovery.begun ]", // this file exists until the database is restored
@@ -250,7 +252,7 @@ DrmPrRc drmPrNormalScript(DrmPlan& plan, TmTxnDesc*, std::string& body)
            fileOf(DRM_PRVOLS_REPL_001, ".CMD") + " " + fileOf(DRM_PRVOLS_REPL_000, ".MAC") + "\ndone\nrc=0\n\n" +
            run(DRM_SCR_DISASTER_MODE_012, DRM_PRVOLS_DEST_000) + outGetMsgText(DRM_SCR_NORMAL_MODE_006) +
            "{\n    cat " + fileOf(DRM_STGPOOL_REST_000, ".MAC") + "\n    grep '^ upd ' " +
-           fileOf(DRM_PRVOLS_DEST_000, ".LOG") + " | grep -vxFf " + fileOf(DRM_PRVOLS_DEST_000, ".MAC") +
+           fileOf(DRM_PRVOLS_DEST_000, ".LOG") + " | grep -vxF " + drmPrQuote(known) +
            " |\n        sed 's/.* wherestg=\\([^ ]*\\) .*/&\\n restore stgp \\1 wait=yes/'\n} >\"$plan\"POOLS.MAC\n"
            "run POOLS\n"
            // Not after a failure: the next start of the script can take all versions from the copy pools.

@@ -170,10 +170,13 @@ TEST_F(RecoveryPlan, AnOldOneBringsBackWhatWasMadeLater)
     run("DEFINE STGPOOL ACTIVE FILES POOLTYPE=ACTIVEDATA MAXSCRATCH=50");
     run("UPDATE DOMAIN STANDARD ACTIVEDESTINATION=ACTIVE");
     run("SET DRMPRIMSTGPOOL BACKUPPOOL,L?T*");
+    for (int number = 10; number < 70; number++) // together their names are longer than a command may be
+        run("DEFINE STGPOOL LUTE_OF_THE_LARGE_ORCHESTRA_" + std::to_string(number) + " FILES MAXSCRATCH=1");
     run("BACKUP DB DEVCLASS=FILES TYPE=FULL WAIT=YES");
     ASSERT_EQ(folderMake(folderOf(prefix)), 0);
     prepare();
     takeApart();
+    EXPECT_EQ(shell("sed -i '/^ upd .*LUTE/d' *.PRIMARY.VOLUMES.DESTROYED.MAC"), 0) << told; // they still exist
     run("DEFINE STGPOOL LATER FILES MAXSCRATCH=50");
     run("DEFINE VOLUME COPIES copy FORMATSIZE=1 ACCESS=READONLY WAIT=YES");
     run("DEFINE VOLUME BACKUPPOOL disk FORMATSIZE=9 WAIT=YES");
@@ -205,6 +208,7 @@ TEST_F(RecoveryPlan, AnOldOneBringsBackWhatWasMadeLater)
         ASSERT_EQ(other.listen(static_cast<std::uint16_t>(server.port)), 0);
         ASSERT_EQ(script("RECOVERY.SCRIPT.NORMAL.MODE"), 0) << told;
     }
+    EXPECT_EQ(shell("grep 'LUTE.* acc=DESTR' *.POOLS.MAC"), 1) << told;
     server.start();
     enter();
     for (const char* const pool : {"COPIES", "ACTIVE"})
