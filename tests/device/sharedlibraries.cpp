@@ -290,6 +290,21 @@ TEST_F(SharedLibrary, GivesBackATapeThatHasJustBecomeIdle)
     EXPECT_EQ(countSound(1), 3U << 20);
 }
 
+// The agreement lets the manager take the drive, which has to be closed for that.
+TEST_F(SharedLibrary, ClosesTheDriveOfATapeThatBecomesIdleDuringAnAgreement)
+{
+    definePool();
+    pointHold("share.rest");
+    auto stored = std::async([] { return store(1, 3 << 20); });
+    EXPECT_TRUE(pointAwait("share.rest"));
+    shareSynchronizeSoon("ROBOT");
+    EXPECT_TRUE(untilTrue([] { return !shareIsAway("ROBOT"); }));
+    std::this_thread::sleep_for(std::chrono::seconds(1)); // the manager tries to empty the drive
+    pointRelease("share.rest");
+    EXPECT_TRUE(untilTrue([] { return shareIsReady("ROBOT"); })) << "the drive is still open";
+    EXPECT_EQ(stored.get(), bfOk);
+}
+
 // The manager mounts a volume for a user who gives up before its answer comes.
 TEST_F(SharedLibrary, GivesADriveBackWhoseVolumeItDoesNotKnow)
 {

@@ -434,9 +434,11 @@ bool shareRestVolume(const MmsDrive& drive, const std::string& volume, std::uint
                                    {.volume = volume, .retentionMinutes = retentionMinutes}))
         return false;
     (void)POINT("share.rest");
-    const Locked lock(shareMutex);
-    shareVolumes[{library->name, volume}].mountPoint = nullptr;
-    return true;
+    {
+        const Locked lock(shareMutex);
+        shareVolumes[{library->name, volume}].mountPoint = nullptr;
+    }
+    return shareIsReady(library->name); // else the manager takes back the drives of idle volumes
 }
 
 static bool tellDismounted(const Library& library, const ShareVolume& one, const std::string& volume)
