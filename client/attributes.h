@@ -11,7 +11,7 @@ struct Attributes {
     std::uint32_t mode = 0, owner = 0, group = 0;
     std::int64_t changedNs = 0;
     std::uint64_t size = 0;
-    std::string more{};     // of a link: its target; of a file: its ctime
+    std::string more{};     // of a link: its target; of a file: its ctime, or "0" if later changes can have the same
     std::string sum{};      // of a file: a checksum of its contents
     std::string extended{}; // extended attributes, ACLs among them: "NAME\0LENGTH VALUE" each
 

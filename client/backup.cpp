@@ -140,7 +140,8 @@ std::set<std::string> Backup::findAway()
 
 constexpr const char* isLinkNow = "it is a link now. Back up by itself what it leads to, or --exclude it";
 
-// Leaves what the server has of a path as it is, until what lies there now is stored, too.
+// Leaves what the server has of a path as it is, until what lies there now is stored, too. Tells it, unless that comes
+// next in this command.
 void Backup::leaveOut(const std::string& there, const std::string& real, const char* why)
 {
     const auto comesNext = [&](auto& other) { return !Folder{other}.contains(path) && isPart(real, {other}); };
@@ -250,7 +251,7 @@ void Backup::compare()
     for (Version& link : links) {
         const auto now = tree->files.find(link.path);
         const std::string real = fileResolve(link.path);
-        const bool isLinkStored = now == tree->files.end(); // else it would have to be sent
+        const bool isLinkStored = now == tree->files.end(); // the files to send are left there
         if (isLinkStored || (real != link.path && isStored(real, now->second))) {
             movedCount +=
                 std::ranges::count_if(gone, [&](auto& one) { return Folder{link.path}.contains(one.second.path); });
@@ -334,8 +335,8 @@ bool Backup::sendAll()
 }
 
 // Whether the server may forget a version of `folder` that is not found here, or one of another place, whose files are
-// stored in `folder` by then. Nothing else decides that. compare() asks when it has looked, to tell how many are gone.
-// forget() asks again: in the hours between, restores and other backups can have brought them back.
+// stored in `folder` by then. Nothing is forgotten without it. compare() asks when it has looked, to tell how many are
+// gone. forget() asks again: in the hours between, restores and other backups can have brought them back.
 bool Backup::mayForget(const Folder& kept, const Version& version)
 {
     const std::string around = folderOf(version.path);
@@ -389,11 +390,12 @@ void Backup::giveUpElsewhere()
 {
     restored.clear();
     std::error_code error;
-    for (Folder other : all) {
-        if (other.number == folder.number || isAway(other) || isShared(other)) continue;
-        const std::string name = std::exchange(other.name, fileResolve(other.name));
-        const bool isKnown = name == other.name && !other.disk.empty(); // else its disk can be away: it is empty then
-        std::string left = other.name;                                  // the innermost folder of it that is there
+    for (const Folder& kept : all) {
+        if (kept.number == folder.number || isAway(kept) || isShared(kept)) continue;
+        Folder other = kept; // by the names to which links in its path lead
+        other.name = fileResolve(kept.name);
+        const bool isKnown = other.name == kept.name && !kept.disk.empty(); // else it is empty while its disk is away
+        std::string left = other.name;                                      // the innermost folder of it that is there
         while (!fs::exists(fs::symlink_status(left, error))) left = folderOf(left);
         if (fs::is_symlink(left, error) || (!isKnown && fs::is_empty(left, error))) continue;
         if (!isPart(left, {path}) && !other.contains(path)) continue;

@@ -10,7 +10,6 @@
 #include <atomic>
 #include <chrono>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <set>
 
@@ -31,6 +30,7 @@ struct Restored {
     Attributes as{};
     std::int64_t replacedNs = 0;
     std::vector<std::byte> data{};
+    int error = 0; // of writing its contents
 
     // Each restore has its own, since several can bring the same version at once. The file's name tells later ones
     // whose half an interrupted one has left. There is no room for a long one, since encrypted folders take few longer
@@ -68,8 +68,7 @@ private:
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void setFolder(const Version& folder, std::uint32_t more = 0);
     bool stays(const std::string& path, std::int64_t changedNs, std::int64_t& replacedNs);
-    void finish(Restored& file, int error);
-    int make(const Restored& file);
+    void finish(Restored& file);
     void make(Batch& given);
     void handOver(Restored file);
     void handOver();
@@ -93,8 +92,12 @@ private:
     std::map<std::string, Version> folders;   // by their new paths
     std::size_t done = 0;                     // files that have come
     std::vector<Restored> withoutData;        // made last: nothing may be written through a link
-    // The newest version of each file in a backup set, whose folders can have the same files: its time and its id.
-    std::map<std::string, std::pair<Date, std::uint64_t>> newest;
+    struct Newest {
+        Date stored{};
+        std::uint64_t id = 0;
+        std::int64_t changedNs = 0;
+    };
+    std::map<std::string, Newest> newest; // version of each file in a backup set, whose folders can have the same files
     std::map<std::string, bool, std::greater<>> madeFolders; // whether they are new, and have no newer files
     std::set<std::string> keptPlaces;                        // in which files or links lie that stay
     bool hasSign = false;
@@ -129,9 +132,9 @@ void Restore::miss(const std::string& path, const std::string& why)
     if (!isThere && !(isOwn && error == std::errc::permission_denied)) isPartial = true;
 }
 
-// Whether the file here is newer than that time, and stays, which is told. With --replace only what has come since the
-// restore began does: a copy keeps its time, but gets a ctime of its own. `replacedNs` gets the time of what was here
-// before, whose ctime can change, too: with its rights, and when another hard link to it is replaced. Of what is
+// Whether the file here is newer than that time, and stays, which is told. One with the time `replacedNs` does not: an
+// older version that this restore has brought, or with --replace what was here when it began. That is told by the first
+// look at the ctime, which changes with the rights, and when another hard link to the file is replaced. Of what is
 // excluded the server can have an old one alone.
 bool Restore::stays(const std::string& path, std::int64_t changedNs, std::int64_t& replacedNs)
 {
@@ -266,8 +269,8 @@ void Restore::setAttributes(const std::string& path, Attributes as, const std::s
 
 void Restore::setFolder(const Version& folder, std::uint32_t more) // gives it more rights than it had
 {
+    if (folder.path == to && !getsRights) return; // it keeps its own
     Attributes as = Attributes::of(folder.attributes);
-    if (!as.mode || (folder.path == to && !getsRights)) return; // another program has stored it, or it keeps its own
     as.mode |= more;
     setAttributes(folder.path == to ? to + "/." : folder.path, as, folder.path);
 }
@@ -283,21 +286,21 @@ static int awaitWrites(const std::string& path)
     return error == ENOSYS ? 0 : error;
 }
 
-void Restore::finish(Restored& file, int error) // 0: its contents are there
+void Restore::finish(Restored& file) // gives it its name, if its contents are there
 {
     const std::string made = file.temporary();
+    int error = file.error;
     if (!error && S_ISREG(file.as.mode)) error = awaitWrites(made);
     if (!error) setAttributes(made, file.as, file.path);
     (void)POINT("client.restored");
     if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) == 0) return;
-    const bool isLate = !error && stays(file.path, file.as.changedNs, file.replacedNs); // somebody has just brought it
-    if (!error && !isLate && rename(made.c_str(), file.path.c_str()) != 0) error = errno;
+    if (!error && !stays(file.path, file.as.changedNs, file.replacedNs) && rename(made.c_str(), file.path.c_str()) != 0)
+        error = errno;
     if (error) miss(file.path, fileErrorText(error));
-    if (error || isLate) unlink(made.c_str());
+    unlink(made.c_str()); // if it did not get its name
 }
 
-// Makes the file under its temporary name, and answers with the error.
-int Restore::make(const Restored& file)
+static int writeHalf(const Restored& file) // makes it under its temporary name
 {
     const std::string made = file.temporary();
     unlink(made.c_str()); // left by an interrupted restore
@@ -314,9 +317,8 @@ int Restore::make(const Restored& file)
 // order.
 void Restore::make(Batch& given)
 {
-    std::vector<int> errors;
-    for (const Restored& file : given.files) errors.push_back(make(file));
-    for (std::size_t i = 0; i < errors.size(); i++) finish(given.files[i], errors[i]);
+    for (Restored& file : given.files) file.error = writeHalf(file);
+    for (Restored& file : given.files) finish(file);
 }
 
 void Restore::handOver(Restored file)
@@ -345,13 +347,13 @@ bool Restore::needsData(Version& version)
 {
     const Attributes as = Attributes::of(version.attributes);
     const std::string folder = version.isFolder || version.path == to ? version.path : folderOf(version.path);
-    if (!hasSign && (count || version.isFolder)) { // a single file that is not complete tells backups itself
+    // A single file that is not complete tells backups itself. All else comes after the sign.
+    if (!hasSign && (count || version.isFolder || folder != to)) {
         hasSign = makeFolder(to);
         if (const int error = File().open(unfinished(), newFile); error && error != EEXIST)
             std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
                          unfinished().c_str(), fileErrorText(error).c_str());
-        const std::string own = unfinished() + '-'; // root's sign replaces that of a user, whose restore leaves it
-        if (geteuid() == 0) (void)File().open(own, newFile), rename(own.c_str(), unfinished().c_str());
+        (void)lchown(unfinished().c_str(), geteuid(), getegid()); // root takes over a user's: miss() asks whose it is
     }
     if (!makeFolder(folder)) return false;
     count++;
@@ -359,6 +361,9 @@ bool Restore::needsData(Version& version)
     if (!as.mode) {
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");
     } else if (version.isFolder) {
+        // A folder that people use gets its rights at once. A backup could store those that a new system gave it, and
+        // this restore would bring these when it is given again.
+        if (!madeFolders[folder] && !attributesOf(folder).isUnfinished()) setFolder(version, geteuid() ? S_IRWXU : 0);
         folders[version.path] = std::move(version);
     } else if (!madeFolders[folder] && stays(version.path, as.changedNs, version.replacedNs)) {
         return false;
@@ -373,7 +378,7 @@ bool Restore::needsData(Version& version)
 static std::string programOf(const std::string& process)
 {
     std::string name;
-    std::ifstream("/proc/" + process + "/comm") >> name;
+    (void)fileReadAll("/proc/" + process + "/comm", name);
     return name;
 }
 
@@ -395,9 +400,10 @@ void Restore::removeHalves()
 
 Outcome Restore::finishAll()
 {
-    for (Restored& file : withoutData) { // a folder counts more than a link to it
+    // They are made once: when the session is lost at its end, all of this is done again.
+    for (Restored& file : std::exchange(withoutData, {})) { // a folder counts more than a link to it
         const auto its = newest.find(file.path);
-        const bool isOld = its != newest.end() && its->second.second != file.id;
+        const bool isOld = its != newest.end() && its->second.id != file.id;
         if (!isOld && !(S_ISLNK(file.as.mode) && madeFolders.contains(file.path))) handOver(std::move(file));
     }
     wait();
@@ -434,8 +440,7 @@ void Restore::receive(const Version& version)
     Restored file{version.id, version.path, Attributes::of(version.attributes), version.replacedNs};
     const bool isLarge = file.as.size > mostInMemory;
     File handle;
-    if (isLarge) unlink(file.temporary().c_str());
-    int error = isLarge ? handle.open(file.temporary(), newFile) : 0;
+    if (isLarge) unlink(file.temporary().c_str()), file.error = handle.open(file.temporary(), newFile);
     static constexpr std::uint64_t writtenAtOnce = 16 << 20;
     std::uint64_t written = 0;
     Verb verb = next(goOn);
@@ -446,8 +451,8 @@ void Restore::receive(const Version& version)
         addProgress(0, data.size());
         if (!isLarge)
             file.data.insert(file.data.end(), data.begin(), data.end());
-        else if (!error)
-            error = handle.write(data);
+        else if (!file.error)
+            file.error = handle.write(data);
         written += data.size();
         if (isLarge && written % writtenAtOnce < data.size()) handle.beginSync(); // so that the end is soon on the disk
     }
@@ -455,17 +460,15 @@ void Restore::receive(const Version& version)
     if (!isOfSet && verb.code() != VB_EndObjData) throw Failure("The server sends something else than files.");
     addProgress(1, 0);
     done++;
-    const int result = verb[isOfSet ? vb::EndFramedData::status : vb::EndObjData::result];
-    if (result)
+    if (const int result = verb[isOfSet ? vb::EndFramedData::status : vb::EndObjData::result]) {
         miss(file.path, wordsFor(isOfSet ? int{nodeDataUnavailable} : result));
-    else
-        bytes += file.as.size;
-    if (!isLarge) return result ? void() : handOver(std::move(file));
-    if (!error) error = handle.close();
-    if (result)
         unlink(file.temporary().c_str());
-    else
-        finish(file, error);
+        return;
+    }
+    bytes += file.as.size;
+    if (!isLarge) return handOver(std::move(file));
+    if (!file.error) file.error = handle.close();
+    finish(file);
 }
 
 void Restore::fetch(std::span<const Version> next)
@@ -487,14 +490,6 @@ Outcome Restore::run(Date at)
     if (!count) { // else an earlier session has found them
         if (!at.isNone()) tellLimits(at);
         std::vector<Version> versions = find(at);
-        // Folders that people use get their rights first. A backup could store those that a new system gave them, and
-        // this restore would bring these when it is given again. What lies behind a link is another folder.
-        const std::string real = fileResolve(to);
-        for (const Version& one : versions)
-            if (const Attributes here = attributesOf(one.path);
-                at.isNone() && one.isFolder && S_ISDIR(here.mode) && !here.isUnfinished() &&
-                fileResolve(one.path) == real + one.path.substr(to.size()))
-                setFolder(one, geteuid() ? S_IRWXU : 0);
         if (to == path && versions.size() == 1 && !versions[0].isFolder)
             to = folderOf(path); // a single file, in its old place
         for (Version& version : versions)
@@ -542,10 +537,11 @@ int Restore::read(const BackupSet& set)
         const std::string& from = Folder{path}.contains(version.path) ? path : real;
         if (!Folder{from}.contains(version.path)) continue;
         version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
-        auto& [stored, id] = newest[version.path];
-        if (stored > version.stored) continue;
-        if (id) wait(); // else the older one could be written last
-        stored = version.stored, id = version.id;
+        Newest& its = newest[version.path];
+        if (its.stored > version.stored) continue;
+        if (its.id) wait(); // else the older one could be written last
+        version.replacedNs = its.changedNs;
+        its = {version.stored, version.id, Attributes::of(version.attributes).changedNs};
         if (needsData(version)) receive(version);
     }
 }

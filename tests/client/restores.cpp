@@ -142,8 +142,11 @@ TEST_F(ClientRestores, OfADateGiveFoldersTheRightsThatAreLeft)
 
 TEST_F(ClientRestores, OfABackupSetBringAllWhenTheServerHasNothingElse)
 {
-    sh("mkdir -p docs/in docs/empty; touch docs/in/a; echo 1 >docs/b; truncate -s 2M docs/film");
+    sh("mkdir -p docs/in docs/empty; echo old >docs/in/a; echo 1 >docs/b; truncate -s 2M docs/film");
     EXPECT_EQ(backUp("docs/in"), 0);
+    pretend("docs/in", Was::onAnotherMachine); // so that two places have the file
+    now();
+    sh("echo new >docs/in/a; touch -d 2001-01-01 docs/in/a");
     EXPECT_EQ(backUp("docs"), 0);
     administrate("GENERATE BACKUPSET ANN YEAR DEVCLASS=FILES WAIT=YES");
     administrate("DELETE FILESPACE ANN * WAIT=YES");
