@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <map>
 #include <set>
+#include <utility>
 
 #include "kernel/pattern.h"
 #include "kernel/pipeline.h"
@@ -67,7 +68,8 @@ private:
     bool makeFolder(const std::string& folder);
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void setFolder(const Version& folder, std::uint32_t more = 0);
-    bool stays(const std::string& path, std::int64_t changedNs, std::int64_t& replacedNs);
+    std::int64_t replacedNsOf(const std::string& path) const;
+    bool stays(const std::string& path, std::int64_t changedNs, std::int64_t replacedNs);
     void finish(Restored& file);
     void make(Batch& given);
     void handOver(Restored file);
@@ -132,18 +134,24 @@ void Restore::miss(const std::string& path, const std::string& why)
     if (!isThere && !(isOwn && error == std::errc::permission_denied)) isPartial = true;
 }
 
-// Whether the file here is newer than that time, and stays, which is told. One with the time `replacedNs` does not: an
-// older version that this restore has brought, or with --replace what was here when it began. That is told by the first
-// look at the ctime, which changes with the rights, and when another hard link to the file is replaced. Of what is
-// excluded the server can have an old one alone.
-bool Restore::stays(const std::string& path, std::int64_t changedNs, std::int64_t& replacedNs)
+// The time of the file here, if --replace goes for it: it was here when the restore began. A copy keeps its time, but
+// gets a ctime of its own. Later the ctime tells nothing: it also changes with the rights, and when another hard link
+// to the file is replaced.
+std::int64_t Restore::replacedNsOf(const std::string& path) const
 {
     struct stat here = {};
-    if (lstat(path.c_str(), &here) != 0 || S_ISDIR(here.st_mode)) return false;
+    if (keepsNewer || lstat(path.c_str(), &here) != 0) return 0;
     const auto came = std::chrono::seconds(here.st_ctim.tv_sec) + std::chrono::nanoseconds(here.st_ctim.tv_nsec);
-    const std::int64_t hereNs = Attributes::of(here).changedNs;
-    if (!keepsNewer && came <= begun) replacedNs = hereNs;
-    const bool isNewer = hereNs > changedNs && hereNs != replacedNs;
+    return came <= begun ? Attributes::of(here).changedNs : 0;
+}
+
+// Whether the file here is newer than that time, and stays, which is told. One with the time `replacedNs` does not:
+// --replace goes for it, or this restore has brought it as an older version. Of what is excluded the server can have an
+// old one alone.
+bool Restore::stays(const std::string& path, std::int64_t changedNs, std::int64_t replacedNs)
+{
+    const Attributes here = attributesOf(path);
+    const bool isNewer = here.mode && !S_ISDIR(here.mode) && here.changedNs > changedNs && here.changedNs != replacedNs;
     if (isNewer) tell(path, "it is newer here, and stays as it is. --replace replaces it");
     return isNewer;
 }
@@ -271,26 +279,29 @@ void Restore::setFolder(const Version& folder, std::uint32_t more) // gives it m
 {
     if (folder.path == to && !getsRights) return; // it keeps its own
     Attributes as = Attributes::of(folder.attributes);
+    const std::string here = folder.path == to ? to + "/." : folder.path;
     as.mode |= more;
-    setAttributes(folder.path == to ? to + "/." : folder.path, as, folder.path);
+    if (S_ISDIR(attributesOf(here).mode)) setAttributes(here, as, folder.path); // else somebody has replaced it
 }
 
 // Waits until the contents of a new file are on the disk. If it got its name before, it would be empty after a power
-// failure, and the next backup would take that for new work.
-static int awaitWrites(const std::string& path)
+// failure, and the next backup would take that for new work. Another size is the half of a restore in another
+// container, whose process has the same number.
+static int awaitWrites(const std::string& path, std::uint64_t size)
 {
     constexpr unsigned all = SYNC_FILE_RANGE_WAIT_BEFORE | SYNC_FILE_RANGE_WRITE | SYNC_FILE_RANGE_WAIT_AFTER;
     const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
     const int error = file < 0 || sync_file_range(file, 0, 0, all) != 0 ? errno : 0;
     close(file);
-    return error == ENOSYS ? 0 : error;
+    if (error && error != ENOSYS) return error;
+    return attributesOf(path).size == size ? 0 : EBUSY;
 }
 
 void Restore::finish(Restored& file) // gives it its name, if its contents are there
 {
     const std::string made = file.temporary();
     int error = file.error;
-    if (!error && S_ISREG(file.as.mode)) error = awaitWrites(made);
+    if (!error && S_ISREG(file.as.mode)) error = awaitWrites(made, file.as.size);
     if (!error) setAttributes(made, file.as, file.path);
     (void)POINT("client.restored");
     if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) == 0) return;
@@ -358,6 +369,7 @@ bool Restore::needsData(Version& version)
     if (!makeFolder(folder)) return false;
     count++;
     if (version.path == to && !version.isFolder) version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
+    if (const std::int64_t found = replacedNsOf(version.path)) version.replacedNs = found;
     if (!as.mode) {
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");
     } else if (version.isFolder) {
@@ -392,7 +404,7 @@ void Restore::removeHalves()
             int process = 0, name = 0;
             const std::string half = entry->path().filename();
             (void)std::sscanf(half.c_str(), ".korb-%*u.%d-%n", &process, &name);
-            if (!name || programOf(std::to_string(process)) == programOf("self")) continue;
+            if (!name || (process != getpid() && programOf(std::to_string(process)) == programOf("self"))) continue;
             const std::string its = fs::path(folder) / half.substr(static_cast<std::size_t>(name));
             if (attributesOf(its).mode || std::ranges::count(files, its, &Version::path)) unlink(entry->path().c_str());
         }
@@ -465,7 +477,8 @@ void Restore::receive(const Version& version)
         unlink(file.temporary().c_str());
         return;
     }
-    bytes += file.as.size;
+    file.as.size = written; // backups of a growing file at once can have stored the size that another one has seen
+    bytes += written;
     if (!isLarge) return handOver(std::move(file));
     if (!file.error) file.error = handle.close();
     finish(file);
@@ -548,7 +561,8 @@ int Restore::read(const BackupSet& set)
 
 Outcome Restore::run(const std::string& set)
 {
-    count = bytes = 0, folders.clear(), withoutData.clear(), newest.clear(); // of a lost session
+    wait(); // a lost session can have brought files that come again now
+    count = bytes = 0, folders.clear(), withoutData.clear(), newest.clear();
     const std::vector<BackupSet> all = keptSets(session);
     const auto found = std::ranges::find(all, strUpper(set), &BackupSet::name);
     if (found == all.end())

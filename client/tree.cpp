@@ -100,7 +100,7 @@ bool Tree::isRestored(std::string path) const
 bool Tree::isBeingMade(const std::string& path, Attributes& now) const
 {
     struct stat status = {};
-    if (!now.isUnfinished()) return false;
+    if (!S_ISDIR(now.mode) || !(now.mode & S_ISVTX)) return false; // a chmod can have added rights since it was made
     if (isRestored(path)) return true;
     // People have given it this mode, or the restore has ended just now.
     if (lstat(path.c_str(), &status) == 0) now = Attributes::of(status);

@@ -50,13 +50,16 @@ TEST_F(ClientRestores, BringWhatIsAskedForAndLeaveNewerFilesAlone)
 
 TEST_F(ClientRestores, LeaveWhatIsSavedWhileTheyWork)
 {
-    sh("mkdir docs; echo old >docs/plan; touch -d 2001-01-01 docs/plan");
+    sh("mkdir -p docs/new docs/box; truncate -s 2M docs/film; echo old >docs/new/plan; touch -d 2001-01-01 "
+       "docs/new/plan");
     EXPECT_EQ(backUp("docs"), 0);
     for (const char* const words : {"docs back", "--replace docs back"}) { // which goes for what was there before
-        pointDo("client.restored", [&] { sh("echo new >copy; touch -d 2002-02-02 copy; mv copy back/plan"); });
+        sh("mkdir new; echo new >new/plan; touch -d 2002-02-02 new/plan; sleep .01");
+        pointDo("client.restored",
+                [&] { sh("rm -r back/new back/box; mv new back; install -m 600 /dev/null back/box"); });
         EXPECT_EQ(restore(words), 2);
         EXPECT_TRUE(says("plan: it is newer here")) << said;
-        sh("grep -q new back/plan; echo newer >back/plan; sleep .01");
+        sh("[ $(stat -c %a back/box) = 600 ]; grep -q new back/new/plan; echo newer >back/new/plan; sleep .01");
     }
 }
 
@@ -142,11 +145,11 @@ TEST_F(ClientRestores, OfADateGiveFoldersTheRightsThatAreLeft)
 
 TEST_F(ClientRestores, OfABackupSetBringAllWhenTheServerHasNothingElse)
 {
-    sh("mkdir -p docs/in docs/empty; echo old >docs/in/a; echo 1 >docs/b; truncate -s 2M docs/film");
+    sh("mkdir -p docs/in docs/empty; echo old >docs/in/a; touch docs/in/c; echo 1 >docs/b; truncate -s 2M docs/film");
     EXPECT_EQ(backUp("docs/in"), 0);
     pretend("docs/in", Was::onAnotherMachine); // so that two places have the file
     now();
-    sh("echo new >docs/in/a; touch -d 2001-01-01 docs/in/a");
+    sh("echo new | tee docs/in/a >docs/in/c; touch -d 2001-01-01 docs/in/a");
     EXPECT_EQ(backUp("docs"), 0);
     administrate("GENERATE BACKUPSET ANN YEAR DEVCLASS=FILES WAIT=YES");
     administrate("DELETE FILESPACE ANN * WAIT=YES");
@@ -154,6 +157,8 @@ TEST_F(ClientRestores, OfABackupSetBringAllWhenTheServerHasNothingElse)
     const std::string set = said.substr(said.find("YEAR."), said.find(" of ") - said.find("YEAR."));
     EXPECT_EQ(restore("docs back " + set), 0) << said;
     EXPECT_EQ(restore("docs/in in " + set), 0) << said;
+    sh("echo newer | tee back/in/a >back/in/c; sleep .01");
+    EXPECT_EQ(restore("--replace docs back " + set), 0) << said;
     sh("diff -r docs back; diff -r docs/in in");
     EXPECT_EQ(restore("docs back YEAR.0"), 1);
     EXPECT_TRUE(says("is no backup set")) << said;
