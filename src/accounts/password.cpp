@@ -1,13 +1,11 @@
 // Stored passwords, and the rules for new ones. A password is encrypted with a number from its row and with the
 // server's key, which is in the option PASSWORDKEY or the file password.key.
-#include <array>
 
 #include "accounts/accounts_private.h"
 #include "accounts/serverdate.h"
 #include "kernel/crypt.h"
 #include "kernel/des.h"
 #include "kernel/optionfile.h"
-#include "kernel/options.h"
 #include "kernel/paths.h"
 #include "kernel/secretoptions.h"
 #include "kernel/strings.h"

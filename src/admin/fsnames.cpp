@@ -1,6 +1,5 @@
 #include "admin/fsnames.h"
 
-#include "command/change.h"
 #include "kernel/convert.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"

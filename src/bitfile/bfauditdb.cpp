@@ -3,7 +3,6 @@
 
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfinventory.h"
-#include "bitfile/bfquery.h"
 #include "kernel/bytes.h"
 #include "messages/bitfile.h"
 

@@ -3,7 +3,6 @@
 #include <set>
 
 #include "bitfile/bfauditdb_private.h"
-#include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
 #include "messages/bitfile.h"
 

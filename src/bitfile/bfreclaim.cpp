@@ -5,7 +5,6 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfaudit.h"
 #include "bitfile/bfinventory.h"
-#include "bitfile/bfquery.h"
 #include "output/format.h"
 #include "output/stream.h"
 #include "process/process.h"

@@ -24,7 +24,6 @@
 #include "messages/schedule.h"
 #include "messages/start.h"
 #include "output/outmsg.h"
-#include "output/stream.h"
 #include "output/streamerror.h"
 #include "process/scheduled.h"
 

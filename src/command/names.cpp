@@ -3,7 +3,6 @@
 
 #include <algorithm>
 
-#include "command/change.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
 #include "messages/command.h"

@@ -6,8 +6,6 @@
 
 #include "log/lvm.h"
 
-class OutStreamDesc;
-
 [[nodiscard]] int dbFormat(); // makes an empty database on new volumes; the log must exist. 0, or -1 after a message
 // Starts the engine, and recovers the data with the log. 0, or -1 after a message. After a restore of pages, `restore`
 // must bring them to one consistent state.

@@ -1,12 +1,10 @@
 // Log records of the database: their header, how a transaction writes them, and the log space reserved for rollbacks.
-#include <cstdio>
 
 #include "db/db_private.h"
 #include "db/ic.h"
 #include "kernel/check.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
-#include "output/trace.h"
 #include "platform/point.h"
 
 // ---- Header --------------------------------------------------------------------------------------------------------

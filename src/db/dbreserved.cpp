@@ -4,7 +4,6 @@
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/tbsplit.h"
-#include "db/tbtree.h"
 #include "kernel/pkthread.h"
 
 // ---- Reserved pages ------------------------------------------------------------------------------------------------

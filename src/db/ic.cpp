@@ -3,8 +3,6 @@
 // A page is marked already if its LSN is not below the LSN of the last reset of the marks.
 #include "db/ic.h"
 
-#include <cstdio>
-
 #include "db/db.h"
 #include "db/db_private.h"
 #include "db/dbsmp.h"

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "db/db_private.h"
 #include "db/icstream.h"
 #include "kernel/options.h"
 #include "messages/output.h"

@@ -3,14 +3,12 @@
 #include "db/spc.h"
 
 #include "db/db.h"
-#include "db/db_private.h"
 #include "db/ic.h"
 #include "messages/admin.h"
 #include "messages/db.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "platform/file.h"
 #include "platform/point.h"
 #include "process/fmtvol.h"
 

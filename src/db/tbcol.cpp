@@ -8,7 +8,6 @@
 #include "kernel/convert.h"
 #include "kernel/strings.h"
 #include "output/outmsg.h"
-#include "output/stream.h"
 #include "output/trace.h"
 
 using namespace tbcol;

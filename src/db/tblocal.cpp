@@ -6,7 +6,6 @@
 #include "db/tblimits.h"
 #include "db/tbshow.h"
 #include "db/tbsplit.h"
-#include "kernel/check.h"
 #include "output/outmsg.h"
 
 static constexpr std::size_t longestKey = 1900; // so that two separators always fit into a node

@@ -29,7 +29,6 @@ struct DrmStoredPlan {
 [[nodiscard]] SsRc drmReadPlanThere(const DevClassPointer& devClass, const std::string& name, DrmPlanText& text);
 [[nodiscard]] BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text); // bfDamaged: the plan is not complete
 
-class DrmPrParms;
 struct DrmPlan;
 enum DrmPrRc : int;
 // Stores the plan on the other server, and enters its volumes in the volume history. `name` gets the plan's name.

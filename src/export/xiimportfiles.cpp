@@ -4,8 +4,6 @@
 #include <algorithm>
 
 #include "accounts/node.h"
-#include "bitfile/bfquery.h"
-#include "inventory/imgroups.h"
 #include "inventory/imids.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"

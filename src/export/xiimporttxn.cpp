@@ -1,5 +1,4 @@
 // The transactions of an import. Each commits the rows and data of many files.
-#include "bitfile/bfquery.h"
 #include "export/xiimportfiles.h"
 #include "inventory/imdelete.h"
 #include "inventory/imretention.h"

@@ -5,7 +5,6 @@
 #include "export/xiobjects.h"
 #include "export/xisessions.h"
 #include "kernel/options.h"
-#include "kernel/product.h"
 #include "messages/export.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"

@@ -10,7 +10,6 @@
 #include "messages/storage.h"
 #include "output/format.h"
 #include "platform/clock.h"
-#include "platform/file.h"
 
 static constexpr std::uint32_t volumeMark = 0x4B584950, volumeVersion = 1; // fixed: stored
 static constexpr std::size_t pieceHeader = 8; // in front of a record: its size, and the checksum

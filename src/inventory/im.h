@@ -6,7 +6,6 @@
 #include <string_view>
 
 #include "inventory/imtables.h"
-#include "kernel/message.h"
 
 class OutStreamDesc;
 class TmTxnDesc;

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "accounts/node.h"
-#include "inventory/im_private.h"
 #include "inventory/imgroups.h"
 #include "kernel/pattern.h"
 #include "messages/inventory.h"

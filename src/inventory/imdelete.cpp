@@ -8,7 +8,6 @@
 #include "inventory/imretention.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
-#include "process/process.h"
 #include "storage/ss.h" // for active-data pools
 
 static ImRc unlessForced(ImRc rc, bool isForced)

@@ -1,5 +1,4 @@
 // How messages and displays name an object in one line.
-#include "inventory/im_private.h"
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
 #include "messages/output.h"

@@ -3,9 +3,7 @@
 
 #include "accounts/node.h"
 #include "inventory/im_private.h"
-#include "inventory/imgroups.h"
 #include "inventory/imimport.h"
-#include "inventory/imlongname.h"
 #include "inventory/imresolve.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"

@@ -9,7 +9,6 @@
 #include "inventory/imlongname.h"
 #include "kernel/unicode.h"
 #include "output/outmsg.h"
-#include "output/stream.h"
 #include "process/process.h"
 
 // ---- Entries -------------------------------------------------------------------------------------------------------

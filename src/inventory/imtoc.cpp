@@ -10,7 +10,6 @@
 #include "inventory/imgroups.h"
 #include "inventory/imlonginfo.h"
 #include "inventory/imlongname.h"
-#include "output/trace.h"
 
 static const Table<ObjectPosition> positions{
     "Object.Position",

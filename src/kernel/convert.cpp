@@ -2,7 +2,6 @@
 #include "kernel/convert.h"
 
 #include <array>
-#include <cstdio>
 
 #include "kernel/strings.h"
 #include "kernel/unicode.h"

@@ -5,7 +5,6 @@
 #include "lanfree/dbsession.h"
 #include "output/outmsg.h"
 #include "session/agentattr.h"
-#include "session/smcancel.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"
 

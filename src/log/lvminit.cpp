@@ -5,7 +5,6 @@
 #include "log/lvm_private.h"
 #include "messages/log.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 #include "platform/file.h"
 
 // ---- Choosing the valid tables -------------------------------------------------------------------------------------

@@ -7,8 +7,6 @@
 #include "movement/restoreplan.h"
 #include "storage/ss.h"
 
-struct ImObjectNames;
-
 class OffsiteVolumes // of one pool; the caller holds leases of them
 {
 public:

@@ -2,7 +2,6 @@
 
 #include "messages/bitfile.h"
 #include "output/outmsg.h"
-#include "storage/ss.h"
 
 // ---- Volumes -------------------------------------------------------------------------------------------------------
 

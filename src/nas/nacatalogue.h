@@ -9,7 +9,6 @@
 
 #include "accounts/accounts.h"
 #include "db/table.h"
-#include "kernel/message.h"
 #include "nas/na.h"
 
 extern const Table<NaPath> naPaths;

@@ -1,7 +1,6 @@
 // Stores objects of clients. Each object is bound to its policy and its filespace, gets an id, and goes into the
 // storage behind a header that describes it by names.
 #include "accounts/settings.h"
-#include "bitfile/bfquery.h"
 #include "inventory/imfs.h"
 #include "inventory/imgroups.h"
 #include "inventory/imids.h"

@@ -1,5 +1,4 @@
 // Answers queries about proxy nodes, and stores the addresses where clients listen for work.
-#include "accounts/accounts.h"
 #include "accounts/clientacceptor.h"
 #include "accounts/proxy.h"
 #include "kernel/strings.h"

@@ -1,6 +1,5 @@
 // Clients of the former protocol level store and delete objects. Most of their verbs are translated into newer ones,
 // which do the work.
-#include "accounts/node.h"
 #include "inventory/imfs.h"
 #include "inventory/imimport.h"
 #include "kernel/convert.h"

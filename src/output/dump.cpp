@@ -1,6 +1,5 @@
 #include "output/dump.h"
 
-#include <cstdio>
 #include <cstring>
 
 #include "kernel/bytes.h"

@@ -1,7 +1,6 @@
 // Performance instrumentation. Each thread has counters of its own, so that counting takes no lock.
 #include "output/instrument.h"
 
-#include <cstdio>
 #include <memory>
 #include <vector>
 

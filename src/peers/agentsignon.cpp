@@ -5,7 +5,6 @@
 #include "node/agent.h"
 #include "node/nodesession.h"
 #include "peers/sessions.h"
-#include "session/resourcewait.h"
 #include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"

@@ -13,7 +13,6 @@
 #include "db/tb.h"
 #include "kernel/date.h"
 
-class OutStreamDesc;
 struct StaTxnEntry;
 
 class StaTxn // a verb at work in a transaction, which cannot end meanwhile

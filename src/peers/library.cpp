@@ -6,11 +6,9 @@
 
 #include "accounts/accounts.h"
 #include "accounts/settings.h"
-#include "device/mms/mmsinventory.h"
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsshared.h"
 #include "device/mms/mmsvolumes.h"
-#include "device/pvr.h"
 #include "device/pvrmanager.h"
 #include "kernel/options.h"
 #include "kernel/serverstate.h"

@@ -18,7 +18,6 @@
 #include "messages/schedule.h"
 #include "output/format.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 #include "platform/mutex.h"
 #include "process/procoutcome.h"
 #include "schedule/cs_private.h"
@@ -27,7 +26,6 @@
 #include "schedule/csplan.h"
 #include "schedule/csprompter.h"
 #include "schedule/cssettings.h"
-#include "schedule/cswindow.h"
 #include "session/session.h"
 #include "session/smruncommand.h"
 

@@ -14,7 +14,6 @@
 #include "schedule/csmanager.h"
 #include "schedule/csplan.h"
 #include "schedule/cssettings.h"
-#include "schedule/cswindow.h"
 #include "session/smunauthenticated.h"
 
 // ---- The limit of scheduled sessions -------------------------------------------------------------------------------

@@ -13,7 +13,6 @@
 #include "platform/thread.h"
 #include "session/signon/adminrelay.h"
 #include "session/signon/smkind.h"
-#include "session/smcancel.h"
 #include "session/verbs/verbs.h"
 
 int startIdentity()

@@ -2,7 +2,6 @@
 #include "start/dumpdb.h"
 
 #include "admin/admoperand.h"
-#include "admin/database/dbcommands.h"
 #include "command/operands.h"
 #include "db/db.h"
 #include "db/dldump.h"

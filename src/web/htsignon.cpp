@@ -1,4 +1,3 @@
-#include "accounts/settings.h"
 #include "kernel/strings.h"
 #include "messages/web.h"
 #include "output/outmsg.h"

@@ -2,7 +2,6 @@
 #include "web/http.h"
 
 #include "accounts/aes.h"
-#include "accounts/settings.h"
 #include "command/queryright.h"
 #include "kernel/options.h"
 #include "kernel/pkfile.h"
@@ -10,7 +9,6 @@
 #include "kernel/strings.h"
 #include "messages/kernel.h"
 #include "messages/server.h"
-#include "messages/session.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "output/tableformat.h"

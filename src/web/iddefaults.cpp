@@ -4,7 +4,6 @@
 #include <set>
 
 #include "command/commandinfo.h"
-#include "command/txn.h"
 #include "kernel/check.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"

@@ -9,7 +9,6 @@
 #include "admin/triggers.h"
 #include "command/change.h"
 #include "db/db.h"
-#include "db/table.h"
 #include "kernel/options.h"
 #include "kernel/serverstate.h"
 #include "log/log.h"

@@ -4,7 +4,6 @@
 #include "kernel/message.h"
 
 class SqlDb;
-class TmTxnDesc;
 
 void admStartBackupTrigger(); // called when tables can be read
 void admDeferBackups();       // for a server that only runs a command file: no backup starts before the log is full

@@ -12,10 +12,8 @@
 #include "device/pvrclass.h"
 #include "kernel/atend.h"
 #include "kernel/options.h"
-#include "kernel/paths.h"
 #include "messages/admin.h"
 #include "messages/log.h"
-#include "platform/file.h"
 #include "storage/sequential/assdstream.h"
 
 static constexpr const char* processName = "DATABASE BACKUP";

@@ -1,7 +1,6 @@
 // XDUMP DB: dumps the database while the server is running. A consistent dump has the state of one moment.
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
-#include "command/change.h"
 #include "db/buf.h"
 #include "db/db.h"
 #include "db/dbsnapshot.h"

@@ -10,7 +10,6 @@
 #include "messages/command.h"
 #include "messages/log.h"
 #include "messages/storage.h"
-#include "platform/file.h"
 #include "process/fmtvol.h"
 
 namespace

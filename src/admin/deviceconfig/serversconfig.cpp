@@ -6,8 +6,6 @@
 #include "admin/servers/servers_private.h"
 #include "command/change.h"
 #include "kernel/optionfile.h"
-#include "kernel/options.h"
-#include "kernel/paths.h"
 #include "kernel/secretoptions.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

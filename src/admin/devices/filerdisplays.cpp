@@ -1,5 +1,4 @@
 // SHOW NASINFO, NASFS and NASDEV: information from a file server about itself.
-#include "admin/admquery.h"
 #include "admin/devices/devicecommands.h"
 #include "nas/ndmp/ndmp.h"
 #include "output/stream.h"

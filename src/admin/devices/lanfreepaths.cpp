@@ -2,7 +2,6 @@
 // manager of a shared library whether it knows a path.
 #include "accounts/accounts.h"
 #include "admin/admquery.h"
-#include "admin/devices/librarycommands.h"
 #include "bitfile/bfagent.h"
 #include "command/names.h"
 #include "messages/admin.h"

@@ -2,7 +2,6 @@
 #include <atomic>
 
 #include "accounts/accounts.h"
-#include "accounts/settings.h"
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/volumeselection.h"
 #include "command/txn.h"

@@ -4,7 +4,6 @@
 #include "admin/devices/librarycommands.h"
 #include "admin/devices/pathconfig.h"
 #include "device/mms/mms.h"
-#include "device/pvr.h"
 #include "device/scsi/scsidevice.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"

@@ -2,7 +2,6 @@
 #include <tuple>
 
 #include "admin/admquery.h"
-#include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/change.h"

@@ -1,9 +1,7 @@
 // Devices that the operating system knows: QUERY OSDEVICES, and for storage networks QUERY SAN, SHOW SAN, table SAN.
 #include "admin/admquery.h"
-#include "admin/devices/devicecommands.h"
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
-#include "command/names.h"
 #include "device/scsi/changer.h"
 #include "kernel/options.h"
 #include "messages/admin.h"

@@ -1,7 +1,6 @@
 // QUERY ACTLOG.
 #include "accounts/tables.h"
 #include "admin/admquery.h"
-#include "command/change.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

@@ -6,7 +6,6 @@
 #include "command/change.h"
 #include "kernel/pattern.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/schedule.h"
 #include "messages/storage.h"
 #include "output/format.h"

@@ -1,6 +1,5 @@
 // Commands for the expiration.
 #include "accounts/admin.h"
-#include "accounts/node.h"
 #include "command/change.h"
 #include "command/names.h"
 #include "inventory/imexpire.h"

@@ -1,7 +1,6 @@
 // AUDIT RECLAIM, which lists files that may have lost data, and the commands that belong to it.
 #include "admin/fsnames.h"
 #include "bitfile/bfreclaim.h"
-#include "command/change.h"
 #include "command/names.h"
 #include "inventory/imdelete.h"
 #include "inventory/imids.h"

@@ -1,6 +1,5 @@
 // REPAIR BACKDEAC: checks the deactivation dates of old backup versions and corrects them on request.
 #include "accounts/node.h"
-#include "command/change.h"
 #include "command/names.h"
 #include "inventory/imbackdates.h"
 #include "kernel/strings.h"

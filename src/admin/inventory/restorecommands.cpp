@@ -3,7 +3,6 @@
 #include "admin/admquery.h"
 #include "admin/fsnames.h"
 #include "admin/inventory/restorelist.h"
-#include "command/change.h"
 #include "command/names.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"

@@ -1,9 +1,6 @@
 // CONVERT ZPXFILESPACE: converts the file names of mainframe nodes from EBCDIC to ASCII. After an interruption the
 // nodes stay locked.
-#include "accounts/lock.h"
-#include "accounts/node.h"
 #include "admin/fsnames.h"
-#include "command/change.h"
 #include "command/names.h"
 #include "inventory/imzpx.h"
 #include "kernel/pattern.h"

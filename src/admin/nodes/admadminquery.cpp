@@ -1,7 +1,6 @@
 // QUERY ADMIN.
 #include "accounts/email.h"
 #include "admin/admquery.h"
-#include "command/change.h"
 #include "command/names.h"
 #include "command/rights.h"
 #include "messages/admin.h"

@@ -4,7 +4,6 @@
 #include "accounts/aes.h"
 #include "accounts/clientacceptor.h"
 #include "accounts/email.h"
-#include "accounts/eventrules.h"
 #include "accounts/lock.h"
 #include "admin/fsnames.h"
 #include "admin/storagereply.h"

@@ -2,7 +2,6 @@
 #include "accounts/email.h"
 #include "accounts/proxy.h"
 #include "admin/admquery.h"
-#include "command/change.h"
 #include "command/names.h"
 #include "messages/admin.h"
 #include "messages/node.h"

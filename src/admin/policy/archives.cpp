@@ -2,7 +2,6 @@
 
 #include "accounts/settings.h"
 #include "admin/fsnames.h"
-#include "command/change.h"
 #include "inventory/imretention.h"
 #include "messages/admin.h"
 

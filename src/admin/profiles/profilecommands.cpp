@@ -1,7 +1,6 @@
 // Commands on configuration profiles and their contents.
 #include <algorithm>
 
-#include "accounts/admin.h"
 #include "accounts/settings.h"
 #include "admin/admquery.h"
 #include "admin/managing.h"

@@ -1,5 +1,4 @@
 // DEFINE, UPDATE, DELETE and INSERT MACHINE, and what the commands for disaster recovery share.
-#include "accounts/accounts.h"
 #include "admin/recovery/recoverycommands.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

@@ -4,7 +4,6 @@
 #include "admin/admoperand.h"
 #include "admin/deviceconfig/devconfig.h"
 #include "admin/storage/classoperands.h"
-#include "command/change.h"
 #include "device/pvrclass.h"
 #include "drm/drmplan.h"
 #include "drm/drmprepare.h"

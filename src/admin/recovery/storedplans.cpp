@@ -13,7 +13,6 @@
 #include "messages/export.h"
 #include "messages/output.h"
 #include "output/format.h"
-#include "session/signon/outbound.h"
 
 using Plans = std::vector<DrmStoredPlan>;
 using P = const DrmStoredPlan&;

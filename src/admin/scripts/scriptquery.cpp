@@ -1,9 +1,7 @@
 // QUERY SCRIPT: as tables, raw lines, or a macro that defines the script again.
 #include "admin/admquery.h"
 #include "admin/managing.h"
-#include "command/change.h"
 #include "command/names.h"
-#include "command/scripts.h"
 #include "kernel/listfile.h"
 #include "kernel/paths.h"
 #include "kernel/pkfile.h"

@@ -17,7 +17,6 @@
 #include "output/table.h"
 #include "platform/locale.h"
 #include "process/process.h"
-#include "session/smcancel.h"
 #include "session/smissue.h"
 #include "session/verbs/smcipher.h"
 #include "session/verbs/verbs.h"

@@ -2,7 +2,6 @@
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "inventory/imids.h"
-#include "inventory/imreclaim.h"
 #include "output/displayname.h"
 
 static bool isStillThere(const DamagedReclamation& suspect)

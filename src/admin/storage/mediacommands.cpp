@@ -12,7 +12,6 @@
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/drm.h"
 #include "process/process.h"

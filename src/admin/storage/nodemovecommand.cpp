@@ -1,7 +1,6 @@
 // MOVE NODEDATA: moves the data of nodes or filespaces within a pool or to another one.
 #include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
-#include "bitfile/bfquery.h"
 #include "command/names.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"

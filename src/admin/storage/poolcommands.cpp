@@ -1,7 +1,6 @@
 // DEFINE, UPDATE, RENAME and DELETE STGPOOL.
 #include <algorithm>
 
-#include "accounts/accounts.h"
 #include "accounts/drmsettings.h"
 #include "accounts/settings.h"
 #include "accounts/tables.h"

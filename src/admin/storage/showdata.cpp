@@ -1,8 +1,6 @@
 // SHOW commands for stored objects, their copies, and volumes on disk.
-#include "admin/fsnames.h"
 #include "admin/storage/storagecommands.h"
 #include "bitfile/bfcollgrp.h"
-#include "bitfile/bfquery.h"
 #include "bitfile/bfshred.h"
 #include "command/names.h"
 #include "messages/admin.h"

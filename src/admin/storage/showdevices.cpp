@@ -1,6 +1,5 @@
 // SHOW commands for device classes and mount points.
 #include "admin/show.h"
-#include "command/operands.h"
 #include "device/pvr.h"
 #include "kernel/strings.h"
 #include "output/stream.h"

@@ -1,5 +1,4 @@
 // DEFINE and UPDATE VOLUME, and VARY for volumes on disk.
-#include <cstdio>
 
 #include "admin/storage/storagecommands.h"
 #include "device/pvr.h"

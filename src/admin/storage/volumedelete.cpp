@@ -9,7 +9,6 @@
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/bitfile.h"
-#include "messages/command.h"
 #include "messages/device.h"
 #include "messages/storage.h"
 #include "output/format.h"

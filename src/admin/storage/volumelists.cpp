@@ -11,7 +11,6 @@
 #include "messages/drm.h"
 #include "messages/export.h"
 #include "output/format.h"
-#include "platform/file.h"
 #include "process/process.h"
 
 namespace

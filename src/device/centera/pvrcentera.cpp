@@ -1,7 +1,5 @@
 #include "device/centera/pvrcentera.h"
 
-#include <cstdio>
-
 #include "device/centera/spicentera.h"
 #include "kernel/strings.h"
 #include "output/outmsg.h"

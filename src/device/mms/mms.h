@@ -18,7 +18,6 @@
 #include "device/mms/mmstables.h"
 #include "device/pvrclass.h"
 #include "device/scsi/scsidevice.h"
-#include "kernel/message.h"
 #include "kernel/pkthread.h"
 
 enum MmsRc : int { // fixed: shown by traces

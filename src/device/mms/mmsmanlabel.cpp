@@ -2,7 +2,6 @@
 #include "device/mms/mmslibrarywork.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsrobot.h"
-#include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
 #include "messages/device.h"
 #include "output/outmsg.h"

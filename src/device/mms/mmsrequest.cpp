@@ -4,7 +4,6 @@
 
 #include <list>
 
-#include "device/pvr.h"
 #include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/device.h"

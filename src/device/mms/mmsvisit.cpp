@@ -2,7 +2,6 @@
 #include "db/tmwaits.h"
 #include "device/mms/mmsrobot.h"
 #include "device/scsi/mediumdrive.h"
-#include "device/scsi/tapeformats.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"

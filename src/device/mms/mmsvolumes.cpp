@@ -1,7 +1,6 @@
 #include "device/mms/mmsvolumes.h"
 
 #include "db/icvolhist.h"
-#include "device/mms/mms_private.h"
 #include "kernel/serverstate.h"
 
 bool mmsKnowsVolumes() { return mmsHasTables() || isStorageAgent(); }

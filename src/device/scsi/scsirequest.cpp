@@ -6,7 +6,6 @@
 #include <cerrno>
 
 #include "device/mms/mmstables.h"
-#include "device/pvr.h"
 #include "device/scsi/devicetrace.h"
 #include "device/scsi/scsimodels.h"
 #include "device/scsi/scsisense.h"
@@ -18,7 +17,6 @@
 #include "output/trace.h"
 #include "platform/clock.h"
 #include "platform/eventlog.h"
-#include "platform/file.h"
 #include "platform/thread.h"
 
 static constexpr unsigned recoveredError = 1, unitAttention = 6; // sense keys

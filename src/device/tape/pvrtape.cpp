@@ -8,7 +8,6 @@
 #include "db/icvolhist.h"
 #include "device/labelledmedia.h"
 #include "device/mms/mms.h"
-#include "device/scsi/tapeformats.h"
 #include "device/tape/loadedtape.h"
 #include "device/tape/tapekey.h"
 #include "kernel/bytes.h"

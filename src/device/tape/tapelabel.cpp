@@ -1,7 +1,6 @@
 #include "device/tape/tapelabel.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "device/tapetypes.h"
 #include "kernel/convert.h"

@@ -1,6 +1,5 @@
 // The audit of the entries by which expiration finds objects.
 #include "inventory/audit/imaudit_private.h"
-#include "inventory/imgroups.h"
 #include "messages/inventory.h"
 #include "policy/policy.h"
 

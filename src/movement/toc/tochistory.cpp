@@ -1,6 +1,5 @@
 #include "movement/toc/tochistory.h"
 
-#include "inventory/imtables.h"
 #include "kernel/bytes.h"
 #include "kernel/convert.h"
 #include "messages/nas.h"

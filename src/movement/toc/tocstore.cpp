@@ -1,11 +1,9 @@
 // Stores a table of contents, record by record, from its collected entries.
 #include <algorithm>
 
-#include "accounts/settings.h"
 #include "inventory/imchange.h"
 #include "inventory/imdelete.h"
 #include "inventory/imids.h"
-#include "inventory/imobjectset.h"
 #include "inventory/imtoc.h"
 #include "inventory/imtocsets.h"
 #include "kernel/atend.h"

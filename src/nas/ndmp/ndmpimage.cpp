@@ -2,7 +2,6 @@
 // or go to tapes of the file server.
 #include <algorithm>
 
-#include "kernel/options.h"
 #include "messages/nas.h"
 #include "nas/ndmp/ndmptape.h"
 #include "output/outmsg.h"

@@ -1,7 +1,6 @@
 // A server's entry in the directory. Each change writes the whole entry anew.
 #include "session/methods/directory.h"
 
-#include <cstdio>
 #include <set>
 #include <utility>
 

@@ -14,7 +14,6 @@
 #include "session/signon/smguess.h"
 #include "session/signon/smkind_private.h"
 #include "session/signon/smsignon.h"
-#include "session/smunauthenticated.h"
 #include "session/verbs/verbs.h"
 
 // ---- Sessions that stay --------------------------------------------------------------------------------------------

@@ -11,7 +11,6 @@
 #include "kernel/product.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 #include "session/signon/outbound_private.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smsignon.h"

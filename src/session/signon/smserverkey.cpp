@@ -7,7 +7,6 @@
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 #include "session/signon/outbound_private.h"
 #include "session/verbs/nodereason.h"
 #include "session/verbs/smcipher.h"

@@ -3,7 +3,6 @@
 
 #include <utility>
 
-#include "kernel/check.h"
 #include "kernel/crc.h"
 #include "kernel/options.h"
 #include "messages/session.h"

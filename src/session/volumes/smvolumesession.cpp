@@ -2,13 +2,11 @@
 #include <algorithm>
 #include <functional>
 
-#include "accounts/settings.h"
 #include "kernel/pattern.h"
 #include "kernel/product.h"
 #include "messages/policy.h"
 #include "messages/session.h"
 #include "output/outmsg.h"
-#include "output/trace.h"
 #include "session/verbs/smtrans_private.h"
 #include "session/verbs/verbs.h"
 #include "session/volumes/volumesession.h"

@@ -1,6 +1,5 @@
 // Shredding: overwrites deleted data on disk volumes before its blocks are allocated again. A mark in frame headers
 // warns sessions that still read the data.
-#include <cerrno>
 #include <cstring>
 #include <set>
 

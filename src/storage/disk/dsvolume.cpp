@@ -1,11 +1,9 @@
 // Defines, changes and deletes disk volumes. The first megabyte of a file must be empty for it to become a volume.
 #include <cerrno>
-#include <cstdio>
 
 #include "kernel/paths.h"
 #include "kernel/strings.h"
 #include "messages/storage.h"
-#include "platform/file.h"
 #include "storage/disk/ds_private.h"
 
 const Table<DiskVolume> diskVolumes{"DS.Volume.Status",

@@ -4,7 +4,6 @@
 #include <list>
 
 #include "device/mms/mmsmounted.h"
-#include "device/pvr.h"
 #include "kernel/options.h"
 #include "storage/sequential/as_private.h"
 
