@@ -27,8 +27,8 @@ enum Cipher : std::uint8_t { byDes = 1, byAes = 2, byAesHash = 3, byOwnKey = 4 }
 std::string admCheckPassword(std::string_view password)
 {
     const std::size_t least = std::max<std::size_t>(admGetSettings().minPasswordLength, 1);
-    if (password.size() > longestPassword) return outGetMsgText(RESP_PW_TOO_LONG, static_cast<int>(longestPassword));
-    if (password.size() < least) return outGetMsgText(RESP_PW_TOO_SHORT, static_cast<int>(least));
+    if (password.size() > longestPassword) return outGetMsgText(RESP_PW_TOO_LONG, longestPassword);
+    if (password.size() < least) return outGetMsgText(RESP_PW_TOO_SHORT, least);
     AdmSecret upper{strUpper(password)};
     const char bad = strFirstInvalidChar(upper.text);
     return bad ? outGetMsgText(RESP_PW_BAD_CHAR, "'" + std::string(1, bad) + "'") : "";

@@ -4,6 +4,7 @@
 
 #include "bitfile/bfauditdb_private.h"
 #include "bitfile/bfshred.h"
+#include "kernel/bytes.h"
 #include "messages/bitfile.h"
 
 static bool isSame(const VolumeContent& row, const BitfileSegment& segment)
@@ -248,8 +249,8 @@ template <typename Row> bool FileAudit<Row>::tellDamage(const File& file)
     VolumeName volume{file.segments.empty() ? 0 : file.segments.front().volume};
     if (tables.find(volumeNames, volume))
         return control.found(BF_AUDIT_INTEG_CANTFIX, BF_AUDIT_INTEG_CANTFIX, volume.name);
-    return control.found(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, BF_AUDIT_INTEG_CANTFIX_UNKNOWN,
-                         static_cast<std::uint32_t>(file.row.id >> 32), static_cast<std::uint32_t>(file.row.id));
+    return control.found(BF_AUDIT_INTEG_CANTFIX_UNKNOWN, BF_AUDIT_INTEG_CANTFIX_UNKNOWN, highOf(file.row.id),
+                         lowOf(file.row.id));
 }
 
 template <typename Row> bool FileAudit<Row>::checkSegment(const File& file, const BitfileSegment& segment)

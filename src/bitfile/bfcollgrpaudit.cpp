@@ -58,7 +58,7 @@ void CollocationAudit::checkGroup(const CollocationGroup& group)
     CollocationGroupName name{group.id};
     const bool isFound = tables.find(collocationGroupNames, name);
     if ((!isFound || name.name != group.name) &&
-        control.found(BF_AUDIT_BAD_COLLOCGRP_NAME, BF_AUDIT_BAD_COLLOCGRP_NAME_FIX, static_cast<int>(group.id)))
+        control.found(BF_AUDIT_BAD_COLLOCGRP_NAME, BF_AUDIT_BAD_COLLOCGRP_NAME_FIX, group.id))
         tables.replace(collocationGroupNames, {group.id, group.name});
 }
 
@@ -71,8 +71,7 @@ void CollocationAudit::checkMember(const CollocationMember& row)
     if (isNode && (!hasRow || !isGroup(node.group))) {
         if (control.found(BF_AUDIT_BAD_COLLOCGRP, BF_AUDIT_BAD_COLLOCGRP_FIX))
             tables.replace(collocatedNodes, {row.node, row.group, localDate(), serverConsole});
-    } else if (control.found(BF_AUDIT_BAD_COLLOCGRP_MEMBER, BF_AUDIT_BAD_COLLOCGRP_MEMBER_FIX,
-                             static_cast<int>(row.group))) {
+    } else if (control.found(BF_AUDIT_BAD_COLLOCGRP_MEMBER, BF_AUDIT_BAD_COLLOCGRP_MEMBER_FIX, row.group)) {
         tables.remove(collocationMembers, row);
     }
 }
@@ -81,9 +80,7 @@ void CollocationAudit::checkNode(const CollocatedNode& row)
 {
     CollocationMember member{row.group, row.node};
     if (!nodeDirectory.find(row.node)) {
-        if (!control.found(BF_AUDIT_BAD_COLLOCGRP_MEMBER, BF_AUDIT_BAD_COLLOCGRP_MEMBER_FIX,
-                           static_cast<int>(row.group)))
-            return;
+        if (!control.found(BF_AUDIT_BAD_COLLOCGRP_MEMBER, BF_AUDIT_BAD_COLLOCGRP_MEMBER_FIX, row.group)) return;
         tables.remove(collocatedNodes, row);
         return tables.remove(collocationMembers, member);
     }

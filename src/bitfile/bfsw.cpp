@@ -33,7 +33,7 @@ static BfRc lose(TmTxnDesc* txn, const BfTxn::Open& open, std::int32_t pool, SsR
         return bfCopyFailed;
     }
     open.copyPools->lost.insert({open.cluster.pool, pool});
-    outMsgf(BF_REMOVE_COPYPOOL, name, static_cast<int>(pkGetThreadContext().session), kind);
+    outMsgf(BF_REMOVE_COPYPOOL, name, pkGetThreadContext().session, kind);
     return bfOk;
 }
 

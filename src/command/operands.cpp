@@ -209,6 +209,6 @@ AdmRc admMayWait(const AdmCmdDesc& cmd, bool waits)
 AdmRc admReplyProcess(const AdmCmdDesc& cmd, ProcRc rc, ProcessNumber process)
 {
     if (rc == procNoThread) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
-    if (process) outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    if (process) outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, process);
     return rc ? RC_ERROR : RC_OK;
 }

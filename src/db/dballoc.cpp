@@ -260,7 +260,7 @@ static bool promisePage(DbTxnDesc& txn, std::uint32_t& group)
         space.count(group, -1);
         toTell = useToTell();
     }
-    if (toTell) outMsgf(DB_FILLING_WARNING, static_cast<unsigned>(toTell));
+    if (toTell) outMsgf(DB_FILLING_WARNING, toTell);
     return true;
 }
 

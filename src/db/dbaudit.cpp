@@ -63,10 +63,9 @@ try {
     control.tell(DB_AUDIT_BEGIN);
     int damages = 0;
     const Pages used = dbUsedPages(nullptr, damages), before = dbTakenPages(nullptr, damages);
-    if (damages > 0) control.found(DB_AUDIT_DAMAGED, static_cast<std::uint32_t>(damages));
+    if (damages > 0) control.found(DB_AUDIT_DAMAGED, damages);
     const std::size_t lost = damages > 0 ? 0 : countOnlyIn(before, used), unmarked = countOnlyIn(used, before);
-    if (lost + unmarked > 0 && control.found(DB_AUDIT_MAPS_WRONG, DB_AUDIT_MAPS_WRONG_FIX,
-                                             static_cast<std::uint32_t>(lost), static_cast<std::uint32_t>(unmarked))) {
+    if (lost + unmarked > 0 && control.found(DB_AUDIT_MAPS_WRONG, DB_AUDIT_MAPS_WRONG_FIX, lost, unmarked)) {
         Pages taken = used;
         if (damages > 0) std::transform(used.begin(), used.end(), before.begin(), taken.begin(), std::logical_or<>());
         if (const int rc = correctMaps(before, taken)) return rc;

@@ -89,16 +89,16 @@ void DlDump::tellProgress()
     static constexpr std::uint64_t quietNs = 30'000'000'000;
     if (clockMonotonicNs() - told < quietNs) return;
     told = clockMonotonicNs();
-    outMsgf(DL_ROWS_DUMPED, command, static_cast<std::uint32_t>(writer.counts.rows));
+    outMsgf(DL_ROWS_DUMPED, command, writer.counts.rows);
 }
 
 void dlReportDumpCounts(const DlDump& dump)
 {
     const DlWriter& written = dump.written();
     outMsgf(DL_PAGES_READ, dump.pagesRead);
-    outMsgf(DL_BV_READ, static_cast<std::uint32_t>(written.counts.bitPages));
+    outMsgf(DL_BV_READ, written.counts.bitPages);
     if (dump.badPages > 0) outMsgf(DL_BADPAGES_READ, dump.badPages);
-    outMsgf(DL_ENTRIES_READ, static_cast<std::uint32_t>(written.counts.rows));
+    outMsgf(DL_ENTRIES_READ, written.counts.rows);
     outMsgf(DL_BYTES_COPIED, std::to_string(written.bytes));
 }
 

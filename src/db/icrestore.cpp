@@ -91,9 +91,7 @@ bool IcRestore::readPages(bool toDatabase)
     }
     if (!demand(reader.type == IcRecordType::pagesEnd) || (writer && !writer->end())) return false;
     endLsn = le64(&reader.items[0].bytes[8]);
-    if (toDatabase)
-        outMsgf(IC_RESTORE_DATA_COMPLETE, count, static_cast<int>(content.id.series),
-                static_cast<int>(content.id.number));
+    if (toDatabase) outMsgf(IC_RESTORE_DATA_COMPLETE, count, content.id.series, content.id.number);
     return true;
 }
 

@@ -30,7 +30,7 @@ private:
     void checkOwner(const Table<Row>& table, Message<Text, Int> fault, Message<Text, Int> corrected)
     {
         tables.each(table, [&](const Row& row) {
-            if (!machineIds.contains(row.machine) && control.found(fault, corrected, static_cast<int>(row.machine)))
+            if (!machineIds.contains(row.machine) && control.found(fault, corrected, row.machine))
                 tables.remove(table, row);
         });
     }
@@ -130,12 +130,12 @@ void RecoveryAudit::checkMachineReferences()
     checkOwner(machineMedia, DRM_AUD_NO_MACHINE_RM_ASSOC, DRM_AUD_NO_MACHINE_RM_ASSOC_FIX);
     tables.each(machineNodes, [&](const MachineNode& row) {
         if (machineIds.contains(row.machine) && !nodeDirectory.find(row.node) &&
-            control.found(DRM_AUD_NO_NODE_ASSOC, DRM_AUD_NO_NODE_ASSOC_FIX, static_cast<int>(row.node)))
+            control.found(DRM_AUD_NO_NODE_ASSOC, DRM_AUD_NO_NODE_ASSOC_FIX, row.node))
             tables.remove(machineNodes, row);
     });
     tables.each(machineMedia, [&](const MachineMedia& row) {
         if (machineIds.contains(row.machine) && !mediaIds.contains(row.media) &&
-            control.found(DRM_AUD_NO_RECOV_MEDIA_ASSOC, DRM_AUD_NO_RECOV_MEDIA_ASSOC_FIX, static_cast<int>(row.media)))
+            control.found(DRM_AUD_NO_RECOV_MEDIA_ASSOC, DRM_AUD_NO_RECOV_MEDIA_ASSOC_FIX, row.media))
             tables.remove(machineMedia, row);
     });
 }

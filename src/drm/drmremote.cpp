@@ -122,8 +122,7 @@ DrmPrRc drmPrStoreRPFInVirtualVol(const DrmPlan& plan, const std::string& text, 
     if (const SsRc rc = write(stream, parms, text)) return tellFailure(parms, rc);
     if (const DrmPrRc rc = enterInHistory(plan, stream.volumes())) return rc;
     stream.keep();
-    for (std::size_t i = 0; i < stream.volumes().size(); i++)
-        parms.tell(DL_DUMP_VOL_USED, static_cast<int>(i + 1), stream.volumes()[i]);
+    for (std::size_t i = 0; i < stream.volumes().size(); i++) parms.tell(DL_DUMP_VOL_USED, i + 1, stream.volumes()[i]);
     return drmPrOk;
 }
 

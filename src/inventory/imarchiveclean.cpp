@@ -221,6 +221,6 @@ ProcRc imBeginArchiveCleanup(const ImCleanupWork& work, OutStreamDesc* out, bool
     ProcessNumber number = 0;
     const auto run = [work](ProcStatus& status) { return cleanUp(work, status); };
     const ProcRc rc = procBeginProcess(work.text, std::make_shared<ProcStatus>(), run, &number, waits ? out : nullptr);
-    if (number) outTextf(out, IM_UPDATEARCH_STARTED_NOWAIT, work.text, work.nodeName, static_cast<int>(number));
+    if (number) outTextf(out, IM_UPDATEARCH_STARTED_NOWAIT, work.text, work.nodeName, number);
     return rc;
 }

@@ -244,8 +244,8 @@ void ExpirationThread::report(TmTxnDesc* txn, const ExpiringObject& row)
     reported = row;
     if (row.copy == ImCopy::objectSet) return outMsgf(IM_EXP_WHERE_AM_I2, admNodeNameForId(row.node));
     const ImPolicyNames names = imResolveMsgNames(txn, row.node, row.fs, row.managementClass);
-    outMsgf(IM_EXP_WHERE_AM_I, names.node, names.filespace, static_cast<int>(row.fs), names.domain,
-            names.managementClass, row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
+    outMsgf(IM_EXP_WHERE_AM_I, names.node, names.filespace, row.fs, names.domain, names.managementClass,
+            row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
 }
 
 // Reads the policy for a new group of entries. Returns `nothing`, or what to skip if the group cannot expire here.

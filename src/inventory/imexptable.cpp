@@ -11,6 +11,7 @@
 #include "inventory/imdelete.h"
 #include "inventory/imqualify.h"
 #include "kernel/atend.h"
+#include "kernel/bytes.h"
 #include "kernel/pkthread.h"
 #include "kernel/serverstate.h"
 #include "messages/inventory.h"
@@ -329,15 +330,14 @@ ImRc ExpirationRepair::isRight(TmTxnDesc* txn, const ExpiringObject& entry, bool
 
 bool ExpirationRepair::tell(Fault fault, const ExpiringObject& entry)
 {
-    const auto high = static_cast<unsigned>(entry.id >> 32), low = static_cast<unsigned>(entry.id);
+    const auto high = highOf(entry.id), low = lowOf(entry.id);
     switch (fault) {
     case Fault::noId:
         return control.found(IM_AUDIT_OBJECT_EXPIRE, IM_AUDIT_OBJECT_EXPIRE_FIX, high, low);
     case Fault::kind:
         return control.found(IM_AUDIT_COPYTYPE, IM_AUDIT_COPYTYPE_FIX, high, low);
     case Fault::place:
-        return control.found(IM_AUDIT_EXP_MATCH, IM_AUDIT_EXP_MATCH_FIX, static_cast<int>(entry.node),
-                             static_cast<int>(entry.fs), high, low);
+        return control.found(IM_AUDIT_EXP_MATCH, IM_AUDIT_EXP_MATCH_FIX, entry.node, entry.fs, high, low);
     case Fault::date:
         return control.found(IM_AUDIT_EXP_DATE, IM_AUDIT_EXP_DATE_FIX, high, low);
     case Fault::active:
@@ -381,16 +381,16 @@ template <typename Row> ImRc ExpirationRepair::isRight(TmTxnDesc* txn, const Row
 
 ImRc ExpirationRepair::correct(TmTxnDesc* txn, const BackupObject& row)
 {
-    const bool isCorrected = control.found(IM_AUDIT_EXPIRING_BACKUP, IM_AUDIT_EXPIRING_BACKUP_FIX,
-                                           static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
+    const bool isCorrected =
+        control.found(IM_AUDIT_EXPIRING_BACKUP, IM_AUDIT_EXPIRING_BACKUP_FIX, highOf(row.id), lowOf(row.id));
     return isCorrected ? insertEntry(txn, *neededBy(row)) : imOk;
 }
 
 // Adds an archive's missing entry, and records its date in the archive, since a deletion finds the entry by the date.
 ImRc ExpirationRepair::correct(TmTxnDesc* txn, const ArchiveObject& row)
 {
-    const bool isCorrected = control.found(IM_AUDIT_EXPIRING_ARCHIVE, IM_AUDIT_EXPIRING_ARCHIVE_FIX,
-                                           static_cast<unsigned>(row.id >> 32), static_cast<unsigned>(row.id));
+    const bool isCorrected =
+        control.found(IM_AUDIT_EXPIRING_ARCHIVE, IM_AUDIT_EXPIRING_ARCHIVE_FIX, highOf(row.id), lowOf(row.id));
     if (!isCorrected) return imOk;
     const ExpiringObject entry = *neededBy(row);
     const ImRc rc = insertEntry(txn, entry);

@@ -104,7 +104,7 @@ Verb Relay::fromClient()
         return {};
     }
     if (!verb || !smTakeCrcFailure(client) || ctl.txnAbortRc) return verb;
-    outMsgf(SM_BADCRC, client.id, static_cast<int>(client.sessNum));
+    outMsgf(SM_BADCRC, client.id, client.sessNum);
     ctl.txnAbortRc = nodeCrcFailed;
     return verb;
 }
@@ -249,7 +249,7 @@ bool Relay::moveData(const Verb& order)
     if (isRead && action == AgentMedia::sendData) return ctl.retrieve->sendData(order);
     if (order.code() == VB_LFAgentOp && order[vb::LFAgentOp::storeAction] == closes && ctl.store)
         return ctl.store->close();
-    outMsgf(DBCLIENT_UNEXPECTED_VERB, static_cast<int>(order.code()));
+    outMsgf(DBCLIENT_UNEXPECTED_VERB, order.code());
     isServerLost = true;
     return false;
 }
@@ -343,7 +343,7 @@ void Relay::run()
 {
     if (doAgentSession() || smHasEnded(client)) return;
     if (!isServerLost && !ctl.server->isLost && !smHasEnded(ctl.proxy())) return; // the client has left
-    outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(client.sessNum), client.id, options.agentServerName.get());
+    outMsgf(AGENT_CLIENT_CUT_OFF, client.sessNum, client.id, options.agentServerName.get());
     smAbortSession(client, TermReason::severed);
 }
 
@@ -398,8 +398,7 @@ static void endLostClients()
     }
     for (const std::uint32_t number : lost)
         if (const Session client = smFindSession(number); client && !smHasEnded(*client)) {
-            outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(number), smGetWho(*client).name,
-                    options.agentServerName.get());
+            outMsgf(AGENT_CLIENT_CUT_OFF, number, smGetWho(*client).name, options.agentServerName.get());
             smAbortSession(*client, TermReason::severed);
         }
 }
@@ -477,7 +476,7 @@ void lfStgAgentSession(SmSession& sess, SignOn& signOn)
     served = &ctl;
     if (setupProxySession(ctl)) return Relay(ctl).run();
     if (smHasEnded(sess)) return;
-    outMsgf(AGENT_CLIENT_CUT_OFF, static_cast<int>(sess.sessNum), sess.id, options.agentServerName.get());
+    outMsgf(AGENT_CLIENT_CUT_OFF, sess.sessNum, sess.id, options.agentServerName.get());
     smAbortSession(sess, TermReason::severed);
 }
 

@@ -93,7 +93,7 @@ static int init(std::uint32_t poolPages, LvmWriteMode writes, bool isToRead)
     try {
         LOGV = std::make_unique<LogGlobals>(poolPages, writes);
     } catch (const std::bad_alloc&) {
-        outMsgf(LOG_POOL_NO_MEMORY, static_cast<std::uint32_t>(poolPages * (lvmPageSize / 1024)));
+        outMsgf(LOG_POOL_NO_MEMORY, poolPages * (lvmPageSize / 1024));
         return -1;
     }
     LOGV->lastReportedFull = static_cast<int>(options.logWarnFullPercent);

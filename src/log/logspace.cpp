@@ -73,7 +73,7 @@ bool logReserve(std::uint64_t records, std::uint64_t bytes)
         level = LOGV->lastReportedFull;
     }
     if (passed == 0) return true;
-    outMsgf(LOG_FILLING_WARNING, static_cast<std::uint32_t>(passed));
+    outMsgf(LOG_FILLING_WARNING, passed);
     if (level >= showTransactionsFrom && logUsers.showTransactions) logUsers.showTransactions();
     return true;
 }

@@ -14,8 +14,7 @@ static constexpr std::uint32_t stepPages = 2 * lvmMaxBatch;
 
 std::string LvmCopyStatus::text()
 {
-    return outGetMsgText(LVM_COPY_PROC_STATUS, volume, static_cast<std::uint32_t>(bytes >> 20),
-                         partitions * lvmPartitionMB);
+    return outGetMsgText(LVM_COPY_PROC_STATUS, volume, bytes >> 20, partitions * lvmPartitionMB);
 }
 
 // ---- One partition -------------------------------------------------------------------------------------------------
@@ -157,7 +156,7 @@ static LvmRc synchronize(LvmDisk& disk, LvmCopyStatus& status)
 {
     OutStreamDesc* const waits = procListener();
     const SyncMessages& messages = messagesOf(disk.volume);
-    outTextLogf(waits, messages.started, status.volume, static_cast<int>(pkGetThreadContext().process));
+    outTextLogf(waits, messages.started, status.volume, pkGetThreadContext().process);
     LvmRc rc;
     {
         const Locked lock(LVMV->mutex);

@@ -291,7 +291,7 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
     ImObjectNames names;
     if (imResolveObject(txn, backup.id, names) != imOk) names.object = outDisplayName(backup.low);
     outTextLogf(procListener(), IM_OBJSET_GEN_SKIP_SHREDDABLE, node.name, request.name, dataTypeOf(node), fsName,
-                static_cast<int>(backup.fs), names.object);
+                backup.fs, names.object);
     return true;
 }
 
@@ -723,9 +723,7 @@ bool BackupSet::make()
     output.keep();
     tellParts();
     const std::size_t left = storeContents();
-    if (left)
-        outTextLogf(procListener(), IM_BKSET_COMPLETED, request.command, static_cast<int>(left),
-                    static_cast<int>(request.nodes.size()));
+    if (left) outTextLogf(procListener(), IM_BKSET_COMPLETED, request.command, left, request.nodes.size());
     return left == parts.size();
 }
 

@@ -184,7 +184,7 @@ BfRc MigrationProcess::choose(MoveBatch& batch)
 void MigrationProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
 {
     outTextLogf(shared.listener(), BF_MIGRVOL_DAMAGED_BITFILE_SKIPPED, bfDiskVolumeOf(shared.pool, bitfile),
-                object.node, object.kind, object.filespace, object.object, static_cast<int>(object.fs));
+                object.node, object.kind, object.filespace, object.object, object.fs);
 }
 
 void bfTellMigrationEnd(const PoolRun& run, BfRc rc)
@@ -215,7 +215,7 @@ void bfTellMigrationStart(const PoolRun& run, const std::optional<std::uint32_t>
     if (ssFindPool(txn, run.pool, now) != ssOk) return;
     outTextLogf(run.listener(), BF_MIGRPOOL_STARTED, pkGetThreadContext().process, now.name,
                 outGetMsgText(run.isAutomatic() ? HD_AUTOMATICALLY : HD_MANUALLY), int{now.highMig},
-                static_cast<int>(lowMig.value_or(now.lowMig)), run.minutesText());
+                lowMig.value_or(now.lowMig), run.minutesText());
 }
 
 // ---- Begin and end -------------------------------------------------------------------------------------------------

@@ -135,7 +135,7 @@ bool RestoredFilespaces::has(TmTxnDesc* txn, const BfContent& bitfile)
     std::string name;
     (void)imGetFsName(txn, bitfile.node, bitfile.group, name);
     outTextLogf(out, BF_RESTORE_IN_PROGRESS, admNodeNameForId(bitfile.node), outDisplayName(name), volume,
-                static_cast<int>(bitfile.group));
+                bitfile.group);
     return true;
 }
 

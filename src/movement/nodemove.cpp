@@ -113,8 +113,8 @@ static std::string describe(const std::string& way, const std::map<std::uint32_t
 void NodeMove::ended(BfRc result)
 {
     const MoveFigures sum = figures();
-    outTextLogf(listener(), BF_MOVENODE_DONE, work.pool, target.name, static_cast<unsigned>(sum.files),
-                outFmtNumber64(sum.bytes), static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
+    outTextLogf(listener(), BF_MOVENODE_DONE, work.pool, target.name, sum.files, outFmtNumber64(sum.bytes),
+                sum.badFiles, outFmtNumber64(sum.badBytes));
     bfSummarizeMove("MOVE NODEDATA", describe(work.pool + " -> " + target.name, nodes), started, first, sum, result);
 }
 

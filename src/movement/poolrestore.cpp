@@ -136,7 +136,7 @@ void RestoreProcess::tellStart() const
     const Message<Text, Int> message = shared.isPreview
                                            ? (shared.isOfVolumes ? BF_RESTVOL_PREV_STARTED : BF_RESTPOOL_PREV_STARTED)
                                            : (shared.isOfVolumes ? BF_RESTVOL_STARTED : BF_RESTPOOL_STARTED);
-    outTextLogf(shared.listener(), message, shared.work.pool, static_cast<int>(pkGetThreadContext().process));
+    outTextLogf(shared.listener(), message, shared.work.pool, pkGetThreadContext().process);
 }
 
 void RestoreProcess::tellEnd(BfRc rc) const
@@ -203,8 +203,8 @@ void PoolRestore::tellSum(const MoveFigures& sum) const
     if (isPreview)
         return outTextLogf(listener(), isOfVolumes ? BF_RESTVOL_PREV_DONE : BF_RESTPOOL_PREV_DONE, work.pool, files,
                            size);
-    outTextLogf(listener(), isOfVolumes ? BF_RESTVOL_DONE : BF_RESTPOOL_DONE, work.pool, files, size,
-                static_cast<unsigned>(sum.badFiles), outFmtNumber64(sum.badBytes));
+    outTextLogf(listener(), isOfVolumes ? BF_RESTVOL_DONE : BF_RESTPOOL_DONE, work.pool, files, size, sum.badFiles,
+                outFmtNumber64(sum.badBytes));
 }
 
 void PoolRestore::ended(BfRc result)

@@ -137,7 +137,7 @@ static bool isProcessRunning(OutStreamDesc* out)
 {
     for (ProcInfo info; procNextInfo(info.number + 1, info);)
         if (info.name == processName) {
-            outTextf(out, BF_SHREDDING_PROCESS_ACTIVE, static_cast<int>(info.number));
+            outTextf(out, BF_SHREDDING_PROCESS_ACTIVE, info.number);
             return true;
         }
     return false;

@@ -68,7 +68,7 @@ void VolumeMove::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
                            object.filespace, object.object);
     const OffsiteLoss loss = bfExplainLoss(bitfile);
     outTextLogf(procListener(), loss.isDamaged ? BF_MOVEDATA_INTEGRITY_ERROR : BF_MOVEDATA_UNAVAIL_ERROR, loss.pool,
-                object.node, object.kind, object.filespace, object.object, static_cast<int>(object.fs));
+                object.node, object.kind, object.filespace, object.object, object.fs);
 }
 
 void VolumeMove::tellEnd(BfRc rc) const

@@ -151,8 +151,7 @@ void VolumeRunProcess::tellLoss(const ImObjectNames& object, std::uint64_t bitfi
         outTextLogf(shared.listener(), BF_RCLMVOL_UNAVAIL_ERROR, loss.pool, object.node, object.kind, object.filespace,
                     object.object, fs);
     if (count == mostTold + 1)
-        outTextLogf(shared.listener(), BF_RCLMVOL_UNAVAIL_ERROR_SUMMARY,
-                    static_cast<int>(pkGetThreadContext().process));
+        outTextLogf(shared.listener(), BF_RCLMVOL_UNAVAIL_ERROR_SUMMARY, pkGetThreadContext().process);
 }
 
 void VolumeRunProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bitfile)
@@ -164,7 +163,7 @@ void VolumeRunProcess::tellDamaged(const ImObjectNames& object, std::uint64_t bi
                     object.filespace, object.object);
     else
         outTextLogf(shared.listener(), BF_MIGRVOL_DAMAGED_BITFILE_SKIPPED, job.volume.name, object.node, object.kind,
-                    object.filespace, object.object, static_cast<int>(object.fs));
+                    object.filespace, object.object, object.fs);
 }
 
 void VolumeRunProcess::tellVolumeEnd(BfRc rc, bool isWhole) const
@@ -200,7 +199,7 @@ std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
         next.lease = lease;
         setJob(next);
         outTextLogf(shared.listener(), job.reclaims ? BF_RCLMVOL_STARTED : BF_MIGRVOL_STARTED, job.volume.name,
-                    shared.work.pool, static_cast<int>(pkGetThreadContext().process));
+                    shared.work.pool, pkGetThreadContext().process);
         tellNeeded();
         volumes.push_back({next});
         if (most == 1) break;
@@ -251,7 +250,7 @@ BfRc VolumeRunProcess::moveOffsiteVolumes()
     if (!shared.isOffsiteTold.exchange(true))
         for (const PoolVolume& volume : volumes)
             outTextLogf(shared.listener(), BF_RCLMVOL_STARTED, volume.name, shared.work.pool,
-                        static_cast<int>(pkGetThreadContext().process));
+                        pkGetThreadContext().process);
     isOffsite = true;
     const BfRc rc = moveOffsite(shared.offsite->plan);
     isOffsite = false;
@@ -349,8 +348,8 @@ void Reclamation::ended(BfRc result)
 {
     if (offsite) tellOffsiteEnd(result);
     const MoveFigures sum = figures();
-    outTextLogf(listener(), BF_RCLMPOOL_DONE, work.pool, static_cast<unsigned>(sum.files), std::to_string(sum.bytes),
-                static_cast<unsigned>(sum.rebuilt), static_cast<unsigned>(sum.badFiles));
+    outTextLogf(listener(), BF_RCLMPOOL_DONE, work.pool, sum.files, std::to_string(sum.bytes), sum.rebuilt,
+                sum.badFiles);
 }
 
 void Reclamation::tellOffsiteEnd(BfRc result) const
@@ -368,7 +367,7 @@ void Reclamation::tellOffsiteEnd(BfRc result) const
         if (isEmpty) summarize(work.pool + " (" + volume.name + ")", {0, 0, 0, 0, sum.processes, 1}, result);
     }
     if (emptied == static_cast<int>(offsite->volumes.size()))
-        outTextLogf(listener(), BF_RCLM_OFFSITE_ENDED, work.pool, static_cast<int>(sum.processes), emptied, seconds());
+        outTextLogf(listener(), BF_RCLM_OFFSITE_ENDED, work.pool, sum.processes, emptied, seconds());
     sum.offsiteVolumes = static_cast<std::uint32_t>(offsite->volumes.size());
     summarize(work.pool, sum, result);
 }
@@ -554,8 +553,7 @@ private:
     void ended(BfRc result) override
     {
         const MoveFigures sum = figures();
-        outTextLogf(listener(), BF_MIGRPOOL_DONE, work.pool, static_cast<unsigned>(sum.files),
-                    std::to_string(sum.bytes), static_cast<unsigned>(sum.badFiles));
+        outTextLogf(listener(), BF_MIGRPOOL_DONE, work.pool, sum.files, std::to_string(sum.bytes), sum.badFiles);
         bfSummarizeMove("MIGRATION", work.pool, started, first, sum, result);
         noteTransfer(Transfer::migration);
     }

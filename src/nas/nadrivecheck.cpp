@@ -111,7 +111,7 @@ NaRc naUpdateRemotePathInfo(const std::string& server, std::uint32_t destination
 {
     const bool isToDrive = destination == static_cast<std::uint32_t>(PathDestination::drive);
     if (!isToDrive && destination != static_cast<std::uint32_t>(PathDestination::library)) {
-        outMsgf(NA_PATH_INVALID_DEST_TYPE, server, to.library, static_cast<int>(destination));
+        outMsgf(NA_PATH_INVALID_DEST_TYPE, server, to.library, destination);
         return naInternal;
     }
     const PathTo path{to.library, isToDrive ? to.drive : std::string()};

@@ -206,7 +206,7 @@ int RpcService::start()
     int error = datagrams.listen(port);
     if (!error) error = listening.listen(port);
     if (error) {
-        outMsgf(NFS_PORT_IN_USE, program.name, static_cast<int>(port), fileErrorText(error));
+        outMsgf(NFS_PORT_IN_USE, program.name, port, fileErrorText(error));
         return -1;
     }
     for (int i = 0; i < datagramThreads; i++)

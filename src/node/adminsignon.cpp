@@ -82,7 +82,7 @@ SignOnCode AdminSignOn::lookUp()
         if (admin.passwordExpired) outMsgf(ADM_MANAGED_ADMIN_PW_EXPIRED, name, admin.managedBy);
         return right;
     }
-    if (!isOwnName()) outMsgf(refusal.message, static_cast<int>(sess.sessNum), name, sess.platform);
+    if (!isOwnName()) outMsgf(refusal.message, sess.sessNum, name, sess.platform);
     return refusal.code;
 }
 
@@ -144,7 +144,7 @@ int AdminSignOn::refuse()
 {
     if (isOwnName()) (void)admUpdateNodeSignOn(ownerName, session.signOn.note, false);
     if (hasUser) (void)admUpdateAdminSignOn(name, false);
-    outMsgf(SESS_REFU_BADPASSW_ADMIN, static_cast<int>(sess.sessNum), name, sess.platform);
+    outMsgf(SESS_REFU_BADPASSW_ADMIN, sess.sessNum, name, sess.platform);
     const int lost = sendResult();
     return lost ? lost : nodeBadPassword;
 }

@@ -131,7 +131,7 @@ bool Agent::lendVolume(const Verb& question, AsAgentStore& store)
     if (rc && unopened) {
         rc = ssUnavailable; // the pool's next pools may have space
         unopened = mostUnopened;
-        outMsgf(AGENT_LACKS_VOLUMES, name(), lent, static_cast<int>(sess.sessNum));
+        outMsgf(AGENT_LACKS_VOLUMES, name(), lent, sess.sessNum);
         rest(name());
     }
     VerbBuilder answer = agentMediaVerb(AgentMedia::useVolume, rc);

@@ -25,7 +25,7 @@ bool nodeIsOwner(const NodeSession& session, const std::string& name)
 int nodeDemandOwner(const NodeSession& session, const std::string& name)
 {
     if (nodeIsOwner(session, name)) return nodeOk;
-    outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(session.sess.sessNum), session.sess.userId, name);
+    outMsgf(SESS_NOT_AUTHORIZED, session.sess.sessNum, session.sess.userId, name);
     return nodeMayNotDelete;
 }
 

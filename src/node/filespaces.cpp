@@ -30,7 +30,7 @@ static int doFSAdd(NodeSession& session, const Verb& verb)
     fs.renamePrompt = !hasUnicodeTag(fs.name);
     const ImRc rc = imAddFs(*session.txn, fs);
     if (rc != imNoName && rc != imNameTooLong) return rc ? nodeReasonOf(session, rc) : nodeOk;
-    outMsgf(IMFS_INVALID_FSNAME, outDisplayName(fs.name), static_cast<int>(fs.name.size()), session.sess.id);
+    outMsgf(IMFS_INVALID_FSNAME, outDisplayName(fs.name), fs.name.size(), session.sess.id);
     return nodeInvalidVerb;
 }
 

@@ -90,8 +90,7 @@ static int admit(NodeSession& session, const Verb& verb, bool isArchive)
 {
     if (!session.protectsArchives) session.protectsArchives = admIsArchRetProt();
     if (isArchive || !*session.protectsArchives) return nodeOk;
-    outMsgf(SESS_ARCHRETPROT_VERB, static_cast<int>(session.sess.sessNum), session.sess.id, session.sess.platform,
-            verb.name());
+    outMsgf(SESS_ARCHRETPROT_VERB, session.sess.sessNum, session.sess.id, session.sess.platform, verb.name());
     return nodeArchivesProtected;
 }
 
@@ -171,7 +170,7 @@ int nodeAdmitChange(NodeSession& session, const ImObjectDesc& object)
     if (rc != imLockConflict) return nodeReasonOf(session, rc);
     std::string fsName;
     if (const int reason = findFsName(session, object.fs, fsName)) return reason;
-    outMsgf(SESS_FS_LOCKED_BY_RESTORE, static_cast<int>(session.sess.sessNum), session.sess.id, session.sess.platform,
+    outMsgf(SESS_FS_LOCKED_BY_RESTORE, session.sess.sessNum, session.sess.id, session.sess.platform,
             outDisplayName(fsName));
     return nodeRestoreRuns;
 }

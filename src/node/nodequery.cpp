@@ -53,12 +53,12 @@ int nodeSendPSQryResp(SmSession& sess, const Verb& question)
     if (!node) return queryNothing;
     const PolicyPointer policy = pmOpenDomain(node->domain);
     if (!policy) {
-        outMsgf(SESS_NO_ACTIVE_POLICYSET, static_cast<int>(sess.sessNum), sess.id, sess.platform, node->domain);
+        outMsgf(SESS_NO_ACTIVE_POLICYSET, sess.sessNum, sess.id, sess.platform, node->domain);
         return queryNothing;
     }
     std::vector<std::string> pieces;
     if (encode(sess, *policy, pieces)) return sendPieces(sess, pieces);
-    outMsgf(SESS_TXN_FAILED_INTERNAL_ERROR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    outMsgf(SESS_TXN_FAILED_INTERNAL_ERROR, sess.sessNum, sess.id, sess.platform);
     return queryFailed;
 }
 

@@ -40,13 +40,12 @@ int nodeHandle(NodeSession& session, const Verb& verb) { return handledVerbs().a
 
 void nodeTell(const NodeSession& session, Message<Int, Text, Text> message)
 {
-    outMsgf(message, static_cast<int>(session.sess.sessNum), session.sess.id, session.sess.platform);
+    outMsgf(message, session.sess.sessNum, session.sess.id, session.sess.platform);
 }
 
 int nodeRefuse(const NodeSession& session, const char* verb, const char* field, int offset)
 {
-    outMsgf(SESS_PROTO_BADVERB, static_cast<int>(session.sess.sessNum), session.sess.id, session.sess.platform, field,
-            verb, offset);
+    outMsgf(SESS_PROTO_BADVERB, session.sess.sessNum, session.sess.id, session.sess.platform, field, verb, offset);
     return nodeInternal;
 }
 
@@ -185,8 +184,7 @@ static int commit(NodeSession& session)
     }
     if (isInTheWay) return nodeReasonOf(session, imNoLogSpace);
     if (rc == tmAborted)
-        outMsgf(SESS_TXN_ABORTED, HERE, number, static_cast<int>(session.sess.sessNum), session.sess.id,
-                session.sess.platform);
+        outMsgf(SESS_TXN_ABORTED, HERE, number, session.sess.sessNum, session.sess.id, session.sess.platform);
     else
         outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
     return nodeInternal;
@@ -248,8 +246,7 @@ static int endIfNoMemory(const NodeSession& session)
 static void noteCrcFailure(NodeSession& session)
 {
     if (!smTakeCrcFailure(session.sess) || session.reason) return;
-    if (!std::exchange(session.isToldOfCrc, true))
-        outMsgf(SM_BADCRC, session.sess.id, static_cast<int>(session.sess.sessNum));
+    if (!std::exchange(session.isToldOfCrc, true)) outMsgf(SM_BADCRC, session.sess.id, session.sess.sessNum);
     session.reason = nodeCrcFailed;
 }
 
@@ -357,8 +354,7 @@ static int dropObject(NodeSession& session)
 static int admitChange(const NodeSession& session, const Verb& verb)
 {
     if (session.signOn.mayOnlyRead) {
-        outMsgf(SESS_NOT_AUTHORIZED, static_cast<int>(session.sess.sessNum), session.sess.userId,
-                session.sess.platform);
+        outMsgf(SESS_NOT_AUTHORIZED, session.sess.sessNum, session.sess.userId, session.sess.platform);
         return nodeNotAuthorized;
     }
     if (session.signOn.keyState != KeyState::differs || verb.code() == VB_ServerUpdKey) return nodeOk;

@@ -205,8 +205,7 @@ int RestoreTransfer::commit()
         share.hasCommitted();
         return nodeOk;
     }
-    outMsgf(SESS_TXN_ABORTED, HERE, number, static_cast<int>(session.sess.sessNum), session.sess.id,
-            session.sess.platform);
+    outMsgf(SESS_TXN_ABORTED, HERE, number, session.sess.sessNum, session.sess.id, session.sess.platform);
     return nodeInternal;
 }
 
@@ -268,7 +267,7 @@ int RestoreTransfer::passOver(int reason)
     if (endObject(nodeReadFailed) < 0) return nodeSessionLost;
     if (!session.sess.funcMap.has(canSkipMissingObjects)) return reason;
     static_cast<void>(imGetFsName(*session.txn, backup.node, backup.fs, fsName));
-    outMsgf(IM_NQR_RETRY_FAILURE, static_cast<int>(session.sess.sessNum), session.sess.id, outDisplayName(fsName),
+    outMsgf(IM_NQR_RETRY_FAILURE, session.sess.sessNum, session.sess.id, outDisplayName(fsName),
             outDisplayName(backup.high), outDisplayName(backup.low));
     return nodeOk;
 }

@@ -144,7 +144,7 @@ void nodeEndProxy(NodeSession& session)
     if (!session.proxy) return;
     SmSession& sess = session.sess;
     const std::string target = sess.id;
-    outMsgf(SESS_PROXY_ENDED, static_cast<int>(sess.sessNum), sess.signedOnAs, target);
+    outMsgf(SESS_PROXY_ENDED, sess.sessNum, sess.signedOnAs, target);
     session.storage.reset();
     smRemoveSessMountCount(sess);
     nodeWriteSessionSummary(sess);

@@ -21,8 +21,8 @@ static int tellMissing(NodeSession& session, std::uint64_t id)
     ImObjectNames names;
     TmTxn txn(HERE);
     if (txn && imResolveObject(txn, id, names) == imOk)
-        outMsgf(SESS_RTRV_FAILED_OBJECT, static_cast<int>(session.sess.sessNum), session.sess.id, session.sess.platform,
-                names.filespace, names.object);
+        outMsgf(SESS_RTRV_FAILED_OBJECT, session.sess.sessNum, session.sess.id, session.sess.platform, names.filespace,
+                names.object);
     else
         nodeTell(session, SESS_RTRV_FAILED_INTEGRITY);
     return nodeDataUnavailable;

@@ -109,7 +109,7 @@ static int find(NodeSession& session, SetRestore& restore)
     if (!rc && !restore.contents) rc = imGetObjectSetNames(*session.txn, restore.set, restore.names);
     if (rc == imLockConflict) return nodeFsLocked;
     if (rc != imNotFound) return nodeReasonOf(session, rc);
-    outMsgf(SESS_OBJSET_NOT_FOUND, restore.node, restore.name, static_cast<int>(session.sess.sessNum), session.sess.id,
+    outMsgf(SESS_OBJSET_NOT_FOUND, restore.node, restore.name, session.sess.sessNum, session.sess.id,
             imDataTypeName(restore.data));
     return nodeNoSet;
 }
@@ -205,8 +205,8 @@ static int sendAll(NodeSession& session, const SetRestore& restore, BfSetInput& 
         if (const int reason = nodeEndRestored(session)) return reason;
     if (!rc) rc = missing;
     if (rc)
-        outMsgf(SESS_OBJSET_SEND_FAILED, static_cast<int>(rc), restore.node, restore.name,
-                static_cast<int>(session.sess.sessNum), session.sess.id, imDataTypeName(restore.data));
+        outMsgf(SESS_OBJSET_SEND_FAILED, rc, restore.node, restore.name, session.sess.sessNum, session.sess.id,
+                imDataTypeName(restore.data));
     return reasonOf(rc);
 }
 
@@ -228,7 +228,7 @@ static int run(NodeSession& session, const SetRestore& restore, ObjectSetMode mo
     BfSetInput input(devClass, restore.volumes.names, imStreamOf(restore.set).set);
     const BfSetPlace begin = bfTakeSetPlace(imStreamOf(restore.set).place);
     if (const SsRc rc = devClass ? input.open(begin) : ssNoClass) {
-        outMsgf(SESS_OBJSET_OPEN_FAILED, static_cast<int>(rc), restore.node, restore.name, number, session.sess.id,
+        outMsgf(SESS_OBJSET_OPEN_FAILED, rc, restore.node, restore.name, number, session.sess.id,
                 imDataTypeName(restore.data));
         return reasonOf(rc);
     }

@@ -22,7 +22,7 @@ NodeDataPath nodeDataPathOf(const NodeSession& session, NodePath path)
 bool nodeIsPathAllowed(const NodeSession& session, NodePath path)
 {
     if (nodeDataPathOf(session, path) != NodeDataPath::lanFree) return true;
-    outMsgf(SESS_PATH_NOT_ALLOWED, static_cast<int>(session.sess.sessNum), session.sess.id,
+    outMsgf(SESS_PATH_NOT_ALLOWED, session.sess.sessNum, session.sess.id,
             path == NodePath::write ? RESP_WRITE_OP : RESP_READ_OP, RESP_SERVER_ROLE);
     return false;
 }
@@ -48,7 +48,7 @@ static std::optional<int> reasonOfPool(const NodeSession& session, BfRc rc, std:
         std::find_if(std::begin(answers), std::end(answers), [rc](const Answer& one) { return one.rc == rc; });
     if (answer == std::end(answers)) return {};
     const std::string named(rc == bfCopyFailed ? bfFailedCopyPool(*session.storage) : pool);
-    outMsgf(answer->message, static_cast<int>(session.sess.sessNum), session.sess.id, session.sess.platform, named);
+    outMsgf(answer->message, session.sess.sessNum, session.sess.id, session.sess.platform, named);
     return answer->reason;
 }
 

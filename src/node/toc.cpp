@@ -31,7 +31,7 @@ int nodeReasonOfToc(const NodeSession& session, TocRc rc)
                                              {tocUnavailable, nodeDataUnavailable, SESS_OP_FAILED_SEE_PREV}};
     if (rc == tocOk) return nodeOk;
     if (rc != tocOfOtherNode) return nodeReasonIn(session, answers, rc, SESS_TXN_FAILED_INTERNAL_ERROR);
-    outMsgf(SESS_TOC_SET_GONE, static_cast<int>(session.sess.sessNum), session.sess.id);
+    outMsgf(SESS_TOC_SET_GONE, session.sess.sessNum, session.sess.id);
     return nodeNoContents;
 }
 
@@ -184,8 +184,8 @@ int ChosenObjects::open(std::uint32_t handle)
 
 int ChosenObjects::tell(SsRc rc) const
 {
-    outMsgf(SESS_OBJSET_SEND_FAILED, static_cast<int>(rc), session.sess.id, set.high,
-            static_cast<int>(session.sess.sessNum), session.sess.id, imDataTypeName(set.setData.value_or(1)));
+    outMsgf(SESS_OBJSET_SEND_FAILED, rc, session.sess.id, set.high, session.sess.sessNum, session.sess.id,
+            imDataTypeName(set.setData.value_or(1)));
     return rc == ssReadFailed || rc == ssDamaged || rc == ssPastEnd ? nodeReadFailed : nodeDataUnavailable;
 }
 

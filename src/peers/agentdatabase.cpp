@@ -85,7 +85,7 @@ static bool hasLostLastPath(SmSession& sess, const Verb& verb)
 {
     const bool beginsWork = verb.code() == VB_BeginTxn || verb.code() == VB_LFAttrMgr;
     if (!beginsWork || smIsAgent(sess.id)) return false;
-    outMsgf(SM_STA_NO_PATH, static_cast<int>(sess.sessNum), sess.id);
+    outMsgf(SM_STA_NO_PATH, sess.sessNum, sess.id);
     peerAbortStaTxns(sess.id);
     peerEndAgentUses(sess.id);
     return true;

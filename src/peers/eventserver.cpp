@@ -56,7 +56,7 @@ static std::string trailOf(const Event& event)
     const std::string own = admGetServerName();
     std::string trail = previous.empty() ? own : previous + '>' + own;
     if (trail.size() <= longest) return trail;
-    outMsgf(EVENTLOG_MAX_SOURCETRAIL_EXCEEDED, static_cast<int>(longest));
+    outMsgf(EVENTLOG_MAX_SOURCETRAIL_EXCEEDED, longest);
     return previous.substr(0, previous.find('>')) + ">...>" + own;
 }
 

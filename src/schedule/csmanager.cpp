@@ -136,7 +136,7 @@ static void noteFull(Message<Int> message)
         nextTryNs = retryNs();
         if (std::exchange(isFull, true)) return;
     }
-    outMsgf(message, static_cast<int>(retrySeconds));
+    outMsgf(message, retrySeconds);
 }
 
 static void noteResult(const std::string& schedule, TbRc rc)

@@ -55,7 +55,7 @@ static void call(const PromptAddress& to, const std::string& name)
     (void)smCallClient(connection, to.node, [&name](SmSession& sess) {
         VerbBuilder ping(VB_CSSchedPing);
         ping.set(vb::CSSchedPing::node, name);
-        outMsgf(CS_PROMPT_PING_NODE, name, static_cast<int>(sess.sessNum));
+        outMsgf(CS_PROMPT_PING_NODE, name, sess.sessNum);
         return smSendVerb(sess, ping) && smFlushVerb(sess);
     });
 }

@@ -299,6 +299,6 @@ void smEndMessage(SmSession& sess)
 
 void smOutOfSequence(SmSession& sess, const Verb& verb)
 {
-    smTell(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess.sessNum), sess.id, sess.platform, verb.name());
+    smTell(SESS_PROTO_OUTOFSEQ, sess.sessNum, sess.id, sess.platform, verb.name());
     smAbortSession(sess, TermReason::protocol);
 }

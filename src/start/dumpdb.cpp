@@ -360,17 +360,17 @@ static bool addAll(const Wanted& wanted, DlLoad& load)
         (void)POINT("load.record");
         if (clockMonotonicNs() - told < quietNs) continue;
         told = clockMonotonicNs();
-        outMsgf(DL_ROWS_LOADED, wanted.mode, static_cast<std::uint32_t>(load.counts.rows));
+        outMsgf(DL_ROWS_LOADED, wanted.mode, load.counts.rows);
     }
     return load.end();
 }
 
 static void tell(const Wanted& wanted, const DlLoad& load, bool isConsistent)
 {
-    outMsgf(DL_BV_READ, static_cast<std::uint32_t>(load.counts.bitPages));
+    outMsgf(DL_BV_READ, load.counts.bitPages);
     if (load.badRecords > 0) outMsgf(DL_BADRECS_READ, load.badRecords);
     if (load.badRows > 0) outMsgf(DL_BADROWS_READ, load.badRows);
-    outMsgf(DL_ENTRIES_READ, static_cast<std::uint32_t>(load.counts.rows));
+    outMsgf(DL_ENTRIES_READ, load.counts.rows);
     const bool isWhole = isConsistent && load.badRecords + load.badRows == 0;
     outMsgf(isWhole ? DL_LOADED_CONSISTENT : DL_LOADED_INCONSISTENT, wanted.mode);
 }

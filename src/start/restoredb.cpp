@@ -171,7 +171,7 @@ static void tell(const Plan& plan)
         else if (backup.id.type == IcBackupType::snapshot)
             outMsgf(IC_PREVIEW_DBS_SERIES_DEVCLASS, series, backup.deviceClass);
         else
-            outMsgf(IC_PREVIEW_BACKUP_SERIES_DEVCLASS, series, static_cast<int>(backup.id.number), backup.deviceClass);
+            outMsgf(IC_PREVIEW_BACKUP_SERIES_DEVCLASS, series, backup.id.number, backup.deviceClass);
         int position = 0;
         for (const std::string& volume : backup.volumes) outMsgf(IC_PREVIEW_BACKUP_VOLUME_NAME, ++position, volume);
     }
@@ -225,7 +225,7 @@ static bool check(Plan& plan, IcContent& content, LogLsn& endLsn)
                                                                backup.content.databasePages == content.databasePages);
         one.id = reading.input.id;
         if (!follows || !(backup.content.id == one.id)) {
-            outMsgf(IC_RESTORE_WRONG_LOG_EPOCH, static_cast<int>(one.id.series), static_cast<int>(one.id.number));
+            outMsgf(IC_RESTORE_WRONG_LOG_EPOCH, one.id.series, one.id.number);
             return false;
         }
         content = backup.content;
@@ -444,7 +444,7 @@ static bool writePages(const Backup& one, IcRestore& backup, const Range& range)
 {
     backup.firstPage = range.first;
     backup.lastPage = range.last;
-    outMsgf(IC_RESTORE_IN_PROGRESS, static_cast<int>(one.id.series), static_cast<int>(one.id.number));
+    outMsgf(IC_RESTORE_IN_PROGRESS, one.id.series, one.id.number);
     return backup.readContent() && backup.readPages(true);
 }
 

@@ -193,7 +193,7 @@ static int extractToVolumes(const AdmCmdDesc& cmd, const Extraction& extraction,
     const auto streams = static_cast<std::uint32_t>(extraction.streams);
     if (streams > devClass->mountLimit)
         return admRefuse(cmd, RC_SYNTAX, DB_UPGRD_MOUNTLIMIT, extraction.streams, extraction.deviceClass,
-                         static_cast<int>(devClass->mountLimit));
+                         devClass->mountLimit);
     VolumeOutput output({devClass, extraction.volumes, extraction.scratch.value_or(true), ".EXT", false},
                         tbxiVolumeHeader());
     TbxiRc rc = output.stream.open() != ssOk ? TbxiRc::failed : tbxiExtract(parms, output);

@@ -294,7 +294,7 @@ void VolumeMakers::tell(GrowthRun& run)
     if (isCancelled) return;
     run.isDone = made == plan.count;
     run.hasFailed = !run.isDone;
-    if (run.hasFailed) outMsgf(SPC_STG_EXPAND_DISABLED, pool, static_cast<int>(failures));
+    if (run.hasFailed) outMsgf(SPC_STG_EXPAND_DISABLED, pool, failures);
 }
 
 static bool grow(ProcVolumeGrowth& growth, GrowthRun& run, const NewVolumes& plan)
@@ -311,7 +311,7 @@ static void beginGrowth(const std::string& pool, const SpcPoolTrigger& trigger, 
 {
     const double wanted = std::ceil(capacity * trigger.expansionPct / 100);
     const auto megabytes = static_cast<std::uint64_t>(std::max(wanted, 1.0));
-    outMsgf(SPC_STG_TRIGGERED, pool, std::to_string(std::llround(capacity)), static_cast<int>(trigger.expansionPct),
+    outMsgf(SPC_STG_TRIGGERED, pool, std::to_string(std::llround(capacity)), trigger.expansionPct,
             std::to_string(megabytes));
     const auto growth = std::make_shared<ProcVolumeGrowth>();
     // `work` owns the GrowthRun, which therefore ends even if no thread can be created or an exception is thrown.

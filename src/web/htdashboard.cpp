@@ -305,7 +305,7 @@ static void writeDays(HtPage& page, const std::map<std::string, Day>& days)
     page.html << "<section><h2>" << ID_DAYS << "</h2><div class=\"days\">";
     for (const auto& [date, day] : days) {
         page.html << "<a href=\"" << urlOf(page, "EVENT", {.day = date}) << "\">";
-        if (day.failed) page.html << "<b>" << outGetMsgText(ID_DAY_FAILED, static_cast<int>(day.failed)) << "</b>";
+        if (day.failed) page.html << "<b>" << outGetMsgText(ID_DAY_FAILED, day.failed) << "</b>";
         page.html << outFmtNumber64(day.bytes / megabyte)
                   << " MB<i style=\"height:" << static_cast<int>(day.bytes * highest / most) << "%\"></i>"
                   << date.substr(date.find('-') + 1) << "</a>";

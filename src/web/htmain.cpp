@@ -22,7 +22,7 @@ static void leadTo(HtPage& page, ProcessNumber process)
     if (!process || !procNextInfo(process, info) || info.number != process) return;
     const HtContext place = HtContext().with(HtType::ofClass, "PROCESS");
     page.html << "<p><a target=\"_top\" href=\"" << page.url(place) << "\">"
-              << outGetMsgText(XI_PROCESS_STARTED, info.name, static_cast<int>(process)) << "</a></p>";
+              << outGetMsgText(XI_PROCESS_STARTED, info.name, process) << "</a></p>";
 }
 
 // Each message's identifier, KVQ2020E, leads to its explanation. Clients' messages, KVJ4005E, have none.

@@ -103,7 +103,7 @@ static void httpSendFile(SmSession& sess, BrowserOutput& output, const std::stri
     constexpr std::size_t longestName = 255;
     const bool isName = !type.empty() && name.size() <= longestName;
     if (!isName || pkFopenWebFile(file, options.language.get(), name)) {
-        if (isName) smTell(SM_FILE_NOT_FOUND, name, static_cast<int>(sess.sessNum));
+        if (isName) smTell(SM_FILE_NOT_FOUND, name, sess.sessNum);
         const HtVisitor nobody;
         HtPage page(output, nobody);
         return ht404Page(page);

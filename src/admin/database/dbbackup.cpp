@@ -100,7 +100,7 @@ void admEndWaitingBackup()
         static_cast<std::uint32_t>(std::uint64_t{log.pagesInUse} * 100 / std::max(log.usablePages, 1U));
     const ProcessNumber process = whoAwaitsVolume();
     if (!process || percent < nearlyFullPct || icRollForwardBackupExists()) return;
-    if (procCancelProcess(process) == procOk) outMsgf(IC_BACKUP_GIVES_WAY, static_cast<int>(process), percent);
+    if (procCancelProcess(process) == procOk) outMsgf(IC_BACKUP_GIVES_WAY, process, percent);
 }
 
 static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& volumes)
@@ -264,7 +264,7 @@ static AdmRc backUpDatabase(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
     static constexpr Message<Int> started[] = {ADM_DBBKUP_FULL_STARTED, ADM_DBBKUP_INCR_STARTED,
                                                ADM_DBBKUP_DBS_STARTED};
-    outTextf(cmd.out, started[static_cast<int>(status->type) - 1], static_cast<int>(process));
+    outTextf(cmd.out, started[static_cast<int>(status->type) - 1], process);
     return RC_OK;
 }
 

@@ -112,7 +112,7 @@ static void noteVolumes(const std::string& deviceClass, const std::vector<std::s
     for (const std::string& volume : volumes) {
         entry.sequence++;
         entry.volume = volume;
-        outMsgf(DL_DUMP_VOL_USED, commandName, static_cast<int>(entry.sequence), volume);
+        outMsgf(DL_DUMP_VOL_USED, commandName, entry.sequence, volume);
         areNoted = areNoted && icInsertVolHist(txn, entry) == tbOk;
     }
     if (!areNoted || txn.end() != tmOk) outMsgf(DL_DUMP_VOL_TXN_ERROR, commandName);
@@ -174,7 +174,7 @@ static AdmRc dumpDatabase(AdmCmdDesc& cmd)
     ProcessNumber process = 0;
     if (procBeginProcess(commandName, std::make_shared<DumpStatus>(), run, &process) != procOk)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
-    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, process);
     return RC_OK;
 }
 

@@ -254,7 +254,7 @@ static AdmRc deleteOwned(AdmCmdDesc& cmd, Deletion& wanted)
         }
         if (rc) return admRefuse(cmd, RC_ERROR, ADM_IC_VH_DELETE_ERROR);
         icNoteHistoryChange(change);
-        change.tell(ADM_IC_VH_DELETED, cmd.name, static_cast<std::uint32_t>(found.size()));
+        change.tell(ADM_IC_VH_DELETED, cmd.name, found.size());
         return RC_OK;
     });
 }

@@ -65,7 +65,7 @@ static AdmRc beginAndTell(const AdmCmdDesc& cmd, const WorkPointer<Request>& wor
 {
     ProcessNumber process = 0;
     const AdmRc rc = begin(cmd, work, run, process);
-    if (!rc) outTextf(cmd.out, started, cmd.name, work->request.library, static_cast<int>(process));
+    if (!rc) outTextf(cmd.out, started, cmd.name, work->request.library, process);
     return rc;
 }
 
@@ -350,7 +350,7 @@ static AdmRc checkOut(AdmCmdDesc& cmd)
         cmd, work, [raw = work.get()] { return checkOutEach(*raw); }, process);
     if (rc) return rc;
     if (request.volume.empty()) return admReplyProcess(cmd, procOk, process);
-    outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, request.volume, request.library, static_cast<int>(process));
+    outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, request.volume, request.library, process);
     return RC_OK;
 }
 
@@ -506,7 +506,7 @@ static AdmRc cleanDrive(AdmCmdDesc& cmd)
         return clean(raw->request.library, drive) == mmsOk || raw->isCancelled();
     };
     const AdmRc rc = begin(cmd, work, run, process);
-    if (!rc) outTextf(cmd.out, MMS_CLEANING_STARTED, cmd.name, drive, library, static_cast<int>(process));
+    if (!rc) outTextf(cmd.out, MMS_CLEANING_STARTED, cmd.name, drive, library, process);
     return rc;
 }
 

@@ -217,8 +217,8 @@ static AdmRc checkDirectories(const AdmCmdDesc& cmd, const PathOperands& given, 
     if (classes.empty() && given.directories.size() > 1) return refuse(cmd, {{true, "DIRECTORY"}});
     for (const DevClassPointer& one : classes) {
         if (one->directories.size() == given.directories.size()) continue;
-        outTextf(cmd.out, DIRS_MISMATCH_COUNT, one->name, given.source, static_cast<int>(one->directories.size()),
-                 static_cast<int>(given.directories.size()));
+        outTextf(cmd.out, DIRS_MISMATCH_COUNT, one->name, given.source, one->directories.size(),
+                 given.directories.size());
         return refuse(cmd, {{true, "DIRECTORY"}});
     }
     return RC_OK;

@@ -146,7 +146,7 @@ static std::string typeName(Device device)
     case scsiGateway:
         return outGetMsgText(RESP_GATEWAY_CAP);
     default:
-        return outGetMsgText(RESP_UNKNOWN_INS, static_cast<unsigned>(device.type));
+        return outGetMsgText(RESP_UNKNOWN_INS, device.type);
     }
 }
 

@@ -171,9 +171,9 @@ static AdmRc begin(const AdmCmdDesc& cmd, const std::shared_ptr<XiParms>& parms)
     if (rc == RC_EXISTS) return admRefuse(cmd, rc, XI_IDENTIFIER_EXISTS, parms->identifier);
     if (rc) return admRefuse(cmd, rc, ADM_CMD_FAILED);
     if (parms->isRestartable)
-        outTextf(cmd.out, XI_RESTARTABLE_PROCESS_STARTED, parms->identifier, static_cast<int>(process));
+        outTextf(cmd.out, XI_RESTARTABLE_PROCESS_STARTED, parms->identifier, process);
     else
-        outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+        outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, process);
     return RC_OK;
 }
 

@@ -185,7 +185,7 @@ static AdmRc backUp(const AdmCmdDesc& cmd, const NasBackup& like, const std::vec
         const AdmRc failed = admTellImage(cmd, nasBegin(backup, process), backup, backup.pool);
         result = std::max(result, failed);
         if (failed) continue;
-        outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(nasNumberOf(*process)));
+        outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, nasNumberOf(*process));
         begun.emplace_back(std::move(backup), std::move(process));
     }
     for (const auto& [backup, process] : begun)

@@ -92,7 +92,7 @@ static AdmRc readList(const AdmCmdDesc& cmd, TextForm form, const std::string& n
     for (std::string line; file.gets(line);) {
         if (const AdmRc rc = readLine(cmd, form, line, files)) return rc;
         if (files.size() <= most) continue;
-        return admTell(cmd, RC_SYNTAX, ADM_LIST_FILE_TOO_BIG, name, static_cast<int>(most));
+        return admTell(cmd, RC_SYNTAX, ADM_LIST_FILE_TOO_BIG, name, most);
     }
     if (file.close() == 0) return RC_OK;
     return admTell(cmd, RC_IFILEOPEN, ADM_LIST_FILE_OPEN_FAILED, name);
@@ -185,7 +185,7 @@ static AdmRc restoreNode(AdmCmdDesc& cmd)
     if (const AdmRc rc = admChange(cmd, note)) return rc;
     NasProcessPointer process;
     if (const AdmRc rc = admTellImage(cmd, nasBegin(restore, process), restore, "")) return rc;
-    outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, static_cast<int>(nasNumberOf(*process)));
+    outTextf(cmd.out, ADM_PROCESS_STARTED, cmd.name, nasNumberOf(*process));
     return operands.waits ? admTellImage(cmd, nasWait(*process), restore, "") : RC_OK;
 }
 

@@ -26,9 +26,7 @@ static AdmRc expireInventory(AdmCmdDesc& cmd)
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (first.has_value() != last.has_value())
         return admRefuse(cmd, RC_SYNTAX, ADM_BEGINNODEID_ENDNODEID_BOTH_REQUIRED);
-    if (first > last)
-        return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, static_cast<int>(*first),
-                         static_cast<int>(*last));
+    if (first > last) return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, *first, *last);
     wanted.firstNode = first.value_or(0);
     wanted.lastNode = last.value_or(0);
     wanted.administrator = cmd.administrator;
@@ -60,9 +58,7 @@ static AdmRc cleanUpTable(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(
             cmd, 0, {}, {{"BEGINNODEID", aNumber(first, 1, most - 1)}, {"ENDNODEID", aNumber(last, 1, most - 1)}}))
         return rc;
-    if (first > last)
-        return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, static_cast<int>(first),
-                         static_cast<int>(last));
+    if (first > last) return admRefuse(cmd, RC_SYNTAX, ADM_INV_BEGINNODEID_ENDNODEID, first, last);
     const ImExpirationRc rc = imVerifyExpirationTable(first, last);
     if (rc != ImExpirationRc::runsAlready) return rc == ImExpirationRc::ok ? RC_OK : RC_NOTHREAD;
     outTextLogf(cmd.out, IM_EXPIRE_RUNNING);

@@ -107,8 +107,7 @@ static AdmRc displayObjectName(AdmCmdDesc& cmd)
     if (rc) return rc == imNotFound ? admNothingFits(cmd) : admReplyIm(cmd, rc);
     const std::vector<std::string> pieces = piecesOf(names);
     for (std::size_t i = 0; i < pieces.size(); i++)
-        outTextf(cmd.out, IM_DISPLAY_OBJNAME, static_cast<int>(i + 1), static_cast<int>(pieces.size()), text,
-                 pieces[i]);
+        outTextf(cmd.out, IM_DISPLAY_OBJNAME, i + 1, pieces.size(), text, pieces[i]);
     return RC_OK;
 }
 

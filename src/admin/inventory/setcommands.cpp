@@ -96,7 +96,7 @@ static AdmRc deleteOne(const AdmCmdDesc& cmd, const AdmFoundSet& one)
         outTextLogf(cmd.out, ADM_BACKUPSET_DELETED, name, one.node, type);
         return RC_OK;
     }
-    outTextLogf(cmd.out, ADM_BACKUPSET_NOT_DELETED, name, one.node, static_cast<int>(rc), type);
+    outTextLogf(cmd.out, ADM_BACKUPSET_NOT_DELETED, name, one.node, rc, type);
     return RC_ERROR;
 }
 

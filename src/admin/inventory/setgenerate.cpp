@@ -99,8 +99,8 @@ static bool isWanted(const AdmCmdDesc& cmd, const BackupSetRequest& request, con
     const std::string name = outDisplayName(fs.name);
     if (!name.starts_with("API:")) return isOfFiles;
     if (!isOfFiles && (name == "API:ExcData" || name == "API:SqlData" || fs.type == "cdpfs")) return true;
-    outTextf(cmd.out, isOfFiles ? IM_OBJSET_SKIPAPIFS : IM_OBJSET_SKIPAPIFS_UNSUPP, name, static_cast<int>(fs.id),
-             one.name, request.name, imDataTypeName(static_cast<std::uint8_t>(one.data)));
+    outTextf(cmd.out, isOfFiles ? IM_OBJSET_SKIPAPIFS : IM_OBJSET_SKIPAPIFS_UNSUPP, name, fs.id, one.name, request.name,
+             imDataTypeName(static_cast<std::uint8_t>(one.data)));
     return false;
 }
 

@@ -104,8 +104,7 @@ static AdmRc deleteSet(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aPattern(set.name)})) return rc;
     const std::vector<std::string> names = nodesWith(set.name);
     return admChange(cmd, [&](AdmChange& change) {
-        if (const AdmRc rc = admConfirm(cmd, ADM_OPTSET_DELETE_CONF, set.name, static_cast<int>(names.size())))
-            return rc;
+        if (const AdmRc rc = admConfirm(cmd, ADM_OPTSET_DELETE_CONF, set.name, names.size())) return rc;
         for (const std::string& name : names) // nodes are locked before option sets
             if (const AdmAnswer answer = forgetSet(change, name, set.name)) return admReply(cmd, answer);
         if (const AdmRc rc = lockSet(cmd, change, set)) return rc;

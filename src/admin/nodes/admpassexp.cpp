@@ -83,8 +83,7 @@ static AdmRc setPassExp(AdmCmdDesc& cmd)
     if (const AdmRc rc = findOwners(cmd, owners)) return rc;
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = changeOwners(cmd, change, owners, days)) return rc;
-        change.tell(ADM_PASSEXP_SET, static_cast<int>(owners.nodes.size()), static_cast<int>(owners.admins.size()),
-                    days);
+        change.tell(ADM_PASSEXP_SET, owners.nodes.size(), owners.admins.size(), days);
         return RC_OK;
     });
 }

@@ -20,7 +20,7 @@ AdmRc admParseEmails(const AdmCmdDesc& cmd, std::string_view text, std::vector<s
     for (std::string_view item; strNextCommaItem(text, item);) {
         const std::string address = strLower(strTrim(item));
         if (address.empty()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
-        if (address.size() > longest) return admRefuse(cmd, RC_SYNTAX, ADM_EMAIL_TOO_LONG, static_cast<int>(longest));
+        if (address.size() > longest) return admRefuse(cmd, RC_SYNTAX, ADM_EMAIL_TOO_LONG, longest);
         if (!isAddress(address)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_EMAIL);
         if (std::find(addresses.begin(), addresses.end(), address) == addresses.end()) addresses.push_back(address);
     }

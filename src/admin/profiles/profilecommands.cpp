@@ -17,9 +17,8 @@ AdmValue aProfile(std::string& to) { return aPattern(to); }
 
 AdmRc ccCheckProfile(const AdmCmdDesc& cmd, const std::string& name)
 {
-    return name.size() <= ccLongestProfile
-               ? RC_OK
-               : admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFNAME_EXCEEDED, static_cast<int>(ccLongestProfile));
+    return name.size() <= ccLongestProfile ? RC_OK
+                                           : admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFNAME_EXCEEDED, ccLongestProfile);
 }
 
 AdmRc ccReply(const AdmCmdDesc& cmd, TbRc tbRc, const std::string& profile)
@@ -51,7 +50,7 @@ static AdmRc defineProfile(AdmCmdDesc& cmd)
     if (const AdmRc rc = ccCheckProfile(cmd, profile.name)) return rc;
     if (!admIsObjectName(profile.name, ccLongestProfile)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_ARG, profile.name);
     if (profile.description.size() > longestDescription)
-        return admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFDESCR_EXCEEDED, static_cast<int>(longestDescription));
+        return admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFDESCR_EXCEEDED, longestDescription);
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         const TbRc rc = profiles.insert(change, profile);
         if (rc == tbExists) return admRefuse(cmd, RC_SYNTAX, CC_PROFILE_EXISTS, profile.name);
@@ -68,7 +67,7 @@ static AdmRc updateProfile(AdmCmdDesc& cmd)
         return rc;
     if (const AdmRc rc = admNeed(cmd, {{description.has_value(), "DESCRIPTION"}})) return rc;
     if (description->size() > longestDescription)
-        return admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFDESCR_EXCEEDED, static_cast<int>(longestDescription));
+        return admRefuse(cmd, RC_SYNTAX, CC_MAX_PROFDESCR_EXCEEDED, longestDescription);
     return ccChange(cmd, true, [&](AdmChange& change, const CcRole&) {
         TbRc rc = profiles.fetch(change, profile);
         profile.description = *description;
@@ -143,7 +142,7 @@ static AdmRc setLocks(const AdmCmdDesc& cmd, const std::string& pattern, std::op
                 if (profile.lockedUntil == foreverDate)
                     change.tell(CC_PROFILE_LOCKED_FOREVER, cmd.name, profile.name);
                 else
-                    change.tell(CC_PROFILE_ALREADY_LOCKED, cmd.name, profile.name, static_cast<int>(left));
+                    change.tell(CC_PROFILE_ALREADY_LOCKED, cmd.name, profile.name, left);
                 continue;
             }
             profile.lockedUntil = until;

@@ -119,8 +119,7 @@ static AdmRc defineSubscription(AdmCmdDesc& cmd)
     CcRole role;
     if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"SERVER", aPattern(server)}})) return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, profile)) return rc;
-    if (server.size() > longestServer)
-        return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
+    if (server.size() > longestServer) return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, longestServer);
     {
         TmTxn txn(HERE);
         if (ccReadRole(txn, role) != tbOk) return admReply(cmd, admInternal);
@@ -311,8 +310,7 @@ static AdmRc querySubscriber(AdmCmdDesc& cmd)
     std::string server = "*", pattern = "*";
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(server)}, {{"PROFILE", aPattern(pattern)}})) return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, pattern)) return rc;
-    if (server.size() > longestServer)
-        return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, static_cast<int>(longestServer));
+    if (server.size() > longestServer) return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, longestServer);
     return show(cmd, true, admNames(server), admNames(pattern));
 }
 

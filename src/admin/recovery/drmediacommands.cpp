@@ -68,7 +68,7 @@ AdmRc Request::check(const AdmCmdDesc& cmd) const
     if (wanted.copyPool && wanted.copyPool->size() > ssLongestName)
         return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, *wanted.copyPool);
     if (wanted.location && wanted.location->size() > longestLocation)
-        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));
+        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, longestLocation);
     if (const AdmRc rc = admCheckCommandText(cmd, text, file)) return rc;
     if (wanted.from < wanted.until) return RC_OK;
     return admRefuse(cmd, RC_SYNTAX, CS_INV_TIMERANGE, dateTimeStr(wanted.from), dateTimeStr(wanted.until));
@@ -248,10 +248,10 @@ bool MediaMove::run()
             hasFailed = true;
             break;
         }
-    outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
+    outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, items.load());
     file.tellWritten(cmd);
     if (tmIsUnwanted())
-        outTextLogf(cmd.out, DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
+        outTextLogf(cmd.out, DRM_ORM_MOVE_CANCELLED, cmd.name, pkGetThreadContext().process);
     else if (found.empty() && !request.wanted.batches->hasFailed)
         outTextLogf(cmd.out, DRM_ORM_NO_MATCHING_VOL, cmd.name);
     return !hasFailed && !request.wanted.batches->hasFailed && !tmIsUnwanted();
@@ -296,7 +296,7 @@ static AdmRc moveMedia(AdmCmdDesc& cmd)
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (const AdmRc rc = request.check(cmd)) return rc;
     if (place && place->size() > longestLocation)
-        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));
+        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, longestLocation);
     if (const AdmRc rc = checkWay(cmd, request, to)) return rc;
     if (const AdmRc rc = request.text.empty() ? RC_OK : admDemandFiles(cmd)) return rc;
 

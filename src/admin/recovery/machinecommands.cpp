@@ -17,8 +17,7 @@ AdmRc drmLock(const AdmCmdDesc& cmd, TmTxnDesc* txn, LockMode mode)
 AdmRc drmCheckLimits(const AdmCmdDesc& cmd, std::initializer_list<DrmLimit> limits)
 {
     for (const DrmLimit& limit : limits)
-        if (limit.text.size() > limit.most)
-            return admRefuse(cmd, RC_SYNTAX, limit.isTooLong, static_cast<int>(limit.most));
+        if (limit.text.size() > limit.most) return admRefuse(cmd, RC_SYNTAX, limit.isTooLong, limit.most);
     return RC_OK;
 }
 
@@ -162,8 +161,7 @@ static AdmRc insertLine(AdmCmdDesc& cmd)
     if (characteristic && instruction) return admRefuse(cmd, RC_SYNTAX, DRM_BOTH_INSERT_STRINGS);
     const TextRow& text = characteristic ? characteristics : instructions;
     line.text = characteristic ? *characteristic : *instruction;
-    if (line.text.size() > longest)
-        return admRefuse(cmd, RC_SYNTAX, text.lineIsTooLong, machine.name, static_cast<int>(longest));
+    if (line.text.size() > longest) return admRefuse(cmd, RC_SYNTAX, text.lineIsTooLong, machine.name, longest);
     return admChange(cmd, [&](AdmChange& change) {
         if (const AdmRc rc = drmLockMachine(cmd, change, machine)) return rc;
         line.machine = machine.id;

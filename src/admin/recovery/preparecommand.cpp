@@ -43,8 +43,7 @@ static AdmValue aPoolList(std::vector<std::string>& to)
 static AdmRc findDevClass(const AdmCmdDesc& cmd, const std::string& name, DevClassPointer& devClass)
 {
     if (name.empty()) return RC_OK;
-    if (name.size() > ssLongestName)
-        return admRefuse(cmd, RC_SYNTAX, DRM_DEVCL_TOO_LONG, name, static_cast<int>(ssLongestName));
+    if (name.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, DRM_DEVCL_TOO_LONG, name, ssLongestName);
     devClass = pvrFindDevClass(name);
     if (!devClass && name != "DISK") return admRefuse(cmd, RC_NOTFOUND, ADM_DEVCLASS_NOT_DEFINED, name);
     const bool leadsAway = devClass && devClass->type == DeviceType::server;

@@ -26,7 +26,7 @@ struct SetRow {
 template <std::size_t most, const Message<Text, Int>& isTooLong>
 static AdmRc readFileName(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
-    if (text.size() > most) return admRefuse(cmd, RC_SYNTAX, isTooLong, static_cast<int>(most));
+    if (text.size() > most) return admRefuse(cmd, RC_SYNTAX, isTooLong, most);
     values = {strTrim(text).empty() ? TableValue() : TableValue(text)};
     return RC_OK;
 }
@@ -35,7 +35,7 @@ template <const Message<Text, Text>& isInvalid>
 static AdmRc readPlace(const AdmCmdDesc& cmd, const std::string& text, Values& values)
 {
     static constexpr std::size_t most = 255;
-    if (text.size() > most) return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(most));
+    if (text.size() > most) return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, most);
     if (strTrim(text).empty()) return admRefuse(cmd, RC_SYNTAX, isInvalid, text);
     values = {TableValue(text)};
     return RC_OK;

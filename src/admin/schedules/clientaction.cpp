@@ -92,7 +92,7 @@ static AdmRc csDefineAction(AdmCmdDesc& cmd)
     });
     if (rc) return rc;
     std::erase_if(events, [](const AwaitedEvent& event) { return event.nodes.empty(); });
-    outTextf(cmd.out, CS_NUM_NEWSCHEDS, static_cast<unsigned>(events.size()), cmd.name);
+    outTextf(cmd.out, CS_NUM_NEWSCHEDS, events.size(), cmd.name);
     const bool hasLasted = !cmd.session->txn; // false: not committed yet, so no client can see the schedules
     return wanted.waits && hasLasted ? static_cast<AdmRc>(csWaitForScheduleEvents(events, cmd.out)) : RC_OK;
 }

@@ -56,7 +56,7 @@ static AdmRc setNumber(AdmCmdDesc& cmd)
         if (text.empty() && setting.isReset.number)
             change.tell(setting.isReset);
         else
-            change.tell(setting.isSet, static_cast<int>(number));
+            change.tell(setting.isSet, number);
     });
 }
 

@@ -171,11 +171,10 @@ static AdmRc admDeleteScript(AdmCmdDesc& cmd)
         if (line) {
             const auto others =
                 std::partition(rows.begin(), rows.end(), [line](auto& row) { return row.line == line; });
-            if (others == rows.begin())
-                return admRefuse(cmd, RC_NOTFOUND, ADMC_SCRIPT_LINE_NOT_DEFINED, name, static_cast<int>(line));
+            if (others == rows.begin()) return admRefuse(cmd, RC_NOTFOUND, ADMC_SCRIPT_LINE_NOT_DEFINED, name, line);
             left.assign(others, rows.end());
             rows.erase(others, rows.end());
-            change.tell(ADMC_SCRIPT_LINE_DELETED, cmd.name, name, static_cast<int>(line));
+            change.tell(ADMC_SCRIPT_LINE_DELETED, cmd.name, name, line);
         } else {
             if (const AdmRc rc = admConfirm(cmd, ADMC_SCRIPT_DELETE_CONF, name)) return rc;
             change.tell(ADMC_SCRIPT_DELETED, cmd.name, name);

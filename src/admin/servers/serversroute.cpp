@@ -139,7 +139,7 @@ AdmRc admRouteCommand(AdmCmdDesc& cmd, std::string_view items)
 
     RoutedCommand command{
         .out = cmd.out, .text = cmd.text, .shown = admMaskPasswords(cmd.text), .issuer = pkGetThreadContext().session};
-    outTextf(cmd.out, ADM_STOS_STARTED_PROCESSING, strUpper(items), static_cast<int>(servers.size()), command.shown);
+    outTextf(cmd.out, ADM_STOS_STARTED_PROCESSING, strUpper(items), servers.size(), command.shown);
     const auto issue = [&](const std::string& name) {
         ServerSession server;
         if (issuer.atServer && admIsAgentsServer(name)) return issueCmd(*issuer.atServer, command);

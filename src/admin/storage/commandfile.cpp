@@ -60,7 +60,7 @@ AdmRc admAddCommand(const AdmCmdDesc& cmd, std::string_view text, const AdmComma
 {
     std::string added;
     if (const std::size_t limit = breakLines(replaceWords(text, volume), added)) {
-        outTextLogf(cmd.out, DRM_ORM_CMD_TOO_LONG, cmd.name, static_cast<int>(limit), volume.name);
+        outTextLogf(cmd.out, DRM_ORM_CMD_TOO_LONG, cmd.name, limit, volume.name);
         return RC_SYNTAX;
     }
     lines += added;
@@ -73,12 +73,10 @@ AdmRc admCheckCommandText(const AdmCmdDesc& cmd, const std::string& text, const 
     const auto isBlank = [](const std::string& value) {
         return !value.empty() && value.find_first_not_of(" \t") == value.npos;
     };
-    if (text.size() > longestLine)
-        return admRefuse(cmd, RC_SYNTAX, DRM_ORM_CMD_STRING_TOO_LONG, static_cast<int>(longestLine));
+    if (text.size() > longestLine) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_CMD_STRING_TOO_LONG, longestLine);
     if (isBlank(text)) return admRefuse(cmd, RC_SYNTAX, DRM_INV_PARAMETER_VALUE, "CMD", text);
     if (!file) return RC_OK;
-    if (file->size() > longestFile)
-        return admRefuse(cmd, RC_SYNTAX, DRM_ORM_CMD_FILE_NAME_TOO_LONG, static_cast<int>(longestFile));
+    if (file->size() > longestFile) return admRefuse(cmd, RC_SYNTAX, DRM_ORM_CMD_FILE_NAME_TOO_LONG, longestFile);
     return isBlank(*file) ? admRefuse(cmd, RC_SYNTAX, DRM_INV_PARAMETER_VALUE, "CMDFILENAME", *file) : RC_OK;
 }
 

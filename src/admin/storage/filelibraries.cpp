@@ -134,7 +134,7 @@ AdmRc LibraryFitter::removeDrives(std::size_t surplus)
         change.tell(MMS_DRIVE_DELETED, *name, library);
         surplus--;
     }
-    if (surplus) change.tell(MMS_TOOMANY_FILE_DRIVES, static_cast<int>(wanted), library, static_cast<int>(limit));
+    if (surplus) change.tell(MMS_TOOMANY_FILE_DRIVES, wanted, library, limit);
     return RC_OK;
 }
 
@@ -176,8 +176,7 @@ static void tellPaths(AdmChange& change, const DevClass& devClass)
         const auto count = std::count_if(devClass.directories.begin(), devClass.directories.end(),
                                          [&known](const std::string& one) { return known.contains(one); });
         if (static_cast<std::size_t>(count) == devClass.directories.size()) continue;
-        change.tell(DIRS_MISMATCH_COUNT, devClass.name, path->source, static_cast<int>(devClass.directories.size()),
-                    static_cast<int>(count));
+        change.tell(DIRS_MISMATCH_COUNT, devClass.name, path->source, devClass.directories.size(), count);
         told.insert(path->source);
     }
 }

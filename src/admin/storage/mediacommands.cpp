@@ -92,7 +92,7 @@ AdmRc Request::check(const AdmCmdDesc& cmd) const
     if (const AdmRc rc = admNeed(cmd, {{!pool.empty(), "STGPOOL"}})) return rc;
     if (pool.size() > ssLongestName) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pool);
     if (location && location->size() > longestLocation)
-        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, static_cast<int>(longestLocation));
+        return admRefuse(cmd, RC_SYNTAX, DRM_LOCATION_TOO_LONG, longestLocation);
     return admCheckCommandText(cmd, text, file);
 }
 
@@ -268,10 +268,10 @@ bool MediaMove::run()
         if (medium.state == MediaState::inLibrary) checkout.how.leaving->all.emplace_back(medium.library, medium.name);
     for (M medium : found)
         if ((!isCancelled() || checkout.how.leaving->isOut(medium.library, medium.name)) && !move(medium)) break;
-    outMsgf(DRM_ORM_VOLUMES_PROCESSED, cmd.name, static_cast<int>(items.load()));
+    outMsgf(DRM_ORM_VOLUMES_PROCESSED, cmd.name, items.load());
     file.tellWritten(cmd);
     if (isCancelled())
-        outMsgf(DRM_ORM_MOVE_CANCELLED, cmd.name, static_cast<int>(pkGetThreadContext().process));
+        outMsgf(DRM_ORM_MOVE_CANCELLED, cmd.name, pkGetThreadContext().process);
     else if (found.empty() && !request.batches->hasFailed)
         outMsgf(DRM_ORM_NO_MATCHING_VOL, cmd.name);
     return !hasFailed && !request.batches->hasFailed;

@@ -29,7 +29,7 @@ static AdmRc addFilespaces(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& no
     const ImRc rc = admForEachFs(txn, node.id, names, [&](const Filespace& fs) {
         for (const ImCopy copy : {ImCopy::backup, ImCopy::archive, ImCopy::spaceManaged})
             if (wanted == ImCopy::any || wanted == copy) groups.insert(imGroupOf(copy, fs.id));
-        outMsgf(ADM_MOVENODE_FILESPACE, cmd.name, node.name, outDisplayName(fs.name), static_cast<int>(fs.id));
+        outMsgf(ADM_MOVENODE_FILESPACE, cmd.name, node.name, outDisplayName(fs.name), fs.id);
         return true;
     });
     return admReplyIm(cmd, rc);

@@ -123,9 +123,9 @@ static AdmRc checkOperands(const AdmCmdDesc& cmd, const PoolRequest& request)
     const StoragePool& pool = request.pool;
     if (!admIsObjectName(pool.name, ssLongestName)) return admRefuse(cmd, RC_SYNTAX, ADM_INV_STGPOOL_NAME, pool.name);
     if (pool.description.size() > longestText)
-        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DESCR_TOO_LONG, static_cast<int>(longestText));
+        return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_DESCR_TOO_LONG, longestText);
     if (pool.overflowLocation.size() > longestText)
-        return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, static_cast<int>(longestText));
+        return admRefuse(cmd, RC_SYNTAX, ADM_LOCATION_TOO_LONG, longestText);
     if (const AdmRc rc = checkList(cmd, PoolKeyword::copyPools, request.copyPools)) return rc;
     return checkList(cmd, PoolKeyword::activePools, request.activePools);
 }

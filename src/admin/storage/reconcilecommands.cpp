@@ -297,7 +297,7 @@ bool Reconciling::run()
     if (isCancelled())
         outMsgf(ADM_RECONCILE_CANCELLED, command);
     else
-        outMsgf(ADM_RECONCILE_ENDED, command, static_cast<int>(pkGetThreadContext().process));
+        outMsgf(ADM_RECONCILE_ENDED, command, pkGetThreadContext().process);
     return isWhole;
 }
 
@@ -323,8 +323,7 @@ static AdmRc reconcileVolumes(AdmCmdDesc& cmd)
     const ProcRc rc = procBeginProcess(
         strUpper(title), work, [work](ProcStatus&) { return work->run(); }, &process);
     if (const AdmRc failed = admReplyProcess(cmd, rc)) return failed;
-    outTextf(cmd.out, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name,
-             static_cast<int>(process));
+    outTextf(cmd.out, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name, process);
     return RC_OK;
 }
 

@@ -96,7 +96,7 @@ static void tellMissing(const AdmCmdDesc& cmd, const std::string& pool)
         .pool = pool, .accesses = {readWrite, readOnly, unavailable}, .states = {VolumeState::offline}};
     std::vector<VolumeView> missing;
     if (ssFindVolumes(cmd, "*", filter, missing) == RC_OK && !missing.empty())
-        outTextf(cmd.out, BF_RESTPOOL_MISSING, static_cast<int>(missing.size()), pool);
+        outTextf(cmd.out, BF_RESTPOOL_MISSING, missing.size(), pool);
 }
 
 static AdmRc restorePool(AdmCmdDesc& cmd)

@@ -372,8 +372,7 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const
         return isDone;
     };
     if (const AdmRc rc = admReplyProcess(cmd, procBeginProcess(strUpper(title), audit, work, &process))) return rc;
-    outTextf(cmd.out, fixes ? ADM_AUDITVOL_STARTED_FIX : ADM_AUDITVOL_STARTED_NOFIX, volume.name,
-             static_cast<int>(process));
+    outTextf(cmd.out, fixes ? ADM_AUDITVOL_STARTED_FIX : ADM_AUDITVOL_STARTED_NOFIX, volume.name, process);
     return RC_OK;
 }
 
@@ -484,8 +483,7 @@ static AdmRc confirm(const AdmCmdDesc& cmd, const AuditOptions& options, const s
     const bool changes = options.fix == Fix::yes;
     if (volumes.size() == 1)
         return admConfirm(cmd, changes ? ADM_AUDITVOL_CONF_FIX : ADM_AUDITVOL_CONF_NOFIX, volumes.front());
-    return admConfirm(cmd, changes ? ADM_AUDITVOL_COUNT_CONF_FIX : ADM_AUDITVOL_COUNT_CONF_NOFIX,
-                      static_cast<int>(volumes.size()));
+    return admConfirm(cmd, changes ? ADM_AUDITVOL_COUNT_CONF_FIX : ADM_AUDITVOL_COUNT_CONF_NOFIX, volumes.size());
 }
 
 static AdmRc auditVolume(AdmCmdDesc& cmd)

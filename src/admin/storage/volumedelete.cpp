@@ -177,7 +177,7 @@ static AdmRc beginDeletion(const AdmCmdDesc& cmd, const PoolVolume& volume, cons
     const std::string name = strUpper(outGetMsgText(ADM_DELVOL_PROC_DESCR));
     const ProcRc failed = procBeginProcess(name, deletion, work, &process, deletion->out);
     if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
-    outTextf(cmd.out, ADM_DELVOL_STARTED, volume.name, static_cast<int>(process));
+    outTextf(cmd.out, ADM_DELVOL_STARTED, volume.name, process);
     return RC_OK;
 }
 

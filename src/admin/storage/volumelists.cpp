@@ -159,7 +159,7 @@ static AdmRc generateVolumeList(AdmCmdDesc& cmd)
     const ProcRc failed = procBeginProcess(
         cmd.name, search, [search](ProcStatus&) { return search->run(); }, &process);
     if (const AdmRc rc = admReplyProcess(cmd, failed)) return rc;
-    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, static_cast<int>(process));
+    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, process);
     outPrintf(cmd.out, "%s looks for objects stored from %s to %s.~", cmd.name.c_str(), begin.c_str(), end.c_str());
     return RC_OK;
 }

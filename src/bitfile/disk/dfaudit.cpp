@@ -34,8 +34,8 @@ template <> void DiskFileAudit::checkClusters()
     });
     tables.each(diskClusters, [&](const DiskCluster& row) {
         if (!counted.contains({Strategy::disk, row.pool, row.node, row.group}) &&
-            control.found(BF_AUDIT_COMPCLUSTER_ERROR, BF_AUDIT_COMPCLUSTER_ERROR_FIX, diskClusters.name,
-                          static_cast<int>(row.node), static_cast<int>(row.group)))
+            control.found(BF_AUDIT_COMPCLUSTER_ERROR, BF_AUDIT_COMPCLUSTER_ERROR_FIX, diskClusters.name, row.node,
+                          row.group))
             tables.remove(diskClusters, row);
     });
     tables.each(migrationCandidates, [&](const MigrationCandidate& row) {

@@ -50,8 +50,8 @@ template <> void SequentialFileAudit::checkClusters()
     Counted counted;
     tables.each(sequentialBitfiles, [&](const SequentialBitfile& file) { count(tables, file, counted); });
     const auto isExtra = [this](const TableBase& table, const auto& row) {
-        return control.found(BF_AUDIT_COMPCLUSTER_ERROR, BF_AUDIT_COMPCLUSTER_ERROR_FIX, table.name,
-                             static_cast<int>(row.node), static_cast<int>(row.group));
+        return control.found(BF_AUDIT_COMPCLUSTER_ERROR, BF_AUDIT_COMPCLUSTER_ERROR_FIX, table.name, row.node,
+                             row.group);
     };
     const auto isWrong = [this] { return control.found(BF_AUDIT_BAD_OCCUPANCY_DATA, BF_AUDIT_BAD_OCCUPANCY_DATA_FIX); };
     tables.each(sequentialClusters, [&](const SequentialCluster& row) {

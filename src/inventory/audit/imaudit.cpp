@@ -53,8 +53,8 @@ static void tellName(TmTxnDesc* txn, const StoredObject& object)
 {
     ImObjectNames names;
     if (imResolveObject(txn, object.id, names) != imOk) return;
-    outMsgf(IM_REPORT_OBJECT_INFO, HERE, highOf(object.id), lowOf(object.id), names.object, names.node,
-            static_cast<int>(object.node), names.filespace, static_cast<int>(object.fs));
+    outMsgf(IM_REPORT_OBJECT_INFO, HERE, highOf(object.id), lowOf(object.id), names.object, names.node, object.node,
+            names.filespace, object.fs);
 }
 
 static void removeObject(AuditTables& tables, std::uint64_t id)

@@ -269,7 +269,7 @@ static void checkNextId(AuditControl& control, AuditTables& tables, std::uint32_
     tables.each(archiveDescriptions, compare, node);
     NodeCounters counters{node};
     if (!tables.find(nodeCounters, counters) || counters.nextDescription.value_or(1) > highest) return;
-    if (!control.found(IM_AUDIT_FS_HWM, IM_AUDIT_FS_HWM_FIX, static_cast<int>(node))) return;
+    if (!control.found(IM_AUDIT_FS_HWM, IM_AUDIT_FS_HWM_FIX, node)) return;
     counters.nextDescription = highest + 1;
     tables.write([&](TmTxnDesc* txn) { return nodeCounters.update(txn, counters, &NodeCounters::nextDescription); });
 }
@@ -331,8 +331,7 @@ static void removeOfMissingNodes(AuditControl& control, AuditTables& tables, con
     tables.each(table, [&](const Row& row) {
         if (row.node != last) isExtra = isOfNobody(row.node) && isOfNobody(0 - row.node);
         last = row.node;
-        if (isExtra && control.found(IM_AUDIT_NODE, IM_AUDIT_NODE_FIX, static_cast<int>(row.node)))
-            tables.remove(table, row);
+        if (isExtra && control.found(IM_AUDIT_NODE, IM_AUDIT_NODE_FIX, row.node)) tables.remove(table, row);
     });
 }
 

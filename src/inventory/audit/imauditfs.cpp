@@ -20,7 +20,7 @@ private:
     bool isUsed(const FsKey& key);
     bool isWrong(const FsKey& key)
     {
-        return control.found(IM_AUDIT_FILESPACE_NOT_FOUND, IM_AUDIT_FILESPACE_NOT_FOUND_FIX, static_cast<int>(key.fs),
+        return control.found(IM_AUDIT_FILESPACE_NOT_FOUND, IM_AUDIT_FILESPACE_NOT_FOUND_FIX, key.fs,
                              admNodeNameForId(key.node));
     }
     bool hasFiles(std::uint32_t node)
@@ -30,8 +30,7 @@ private:
     }
     bool isOfNobody(std::uint32_t node)
     {
-        return !nodeDirectory.find(node) && !hasFiles(node) &&
-               control.found(IM_AUDIT_NODE, IM_AUDIT_NODE_FIX, static_cast<int>(node));
+        return !nodeDirectory.find(node) && !hasFiles(node) && control.found(IM_AUDIT_NODE, IM_AUDIT_NODE_FIX, node);
     }
     void restore(const FsKey& key);
     std::string newName(std::uint32_t node);
@@ -158,12 +157,10 @@ void FilespaceAudit::checkNodes()
     });
     // files of an unknown node are kept
     for (auto at = used.begin(); at != used.end(); at = used.upper_bound({at->node, UINT32_MAX}))
-        if (!nodeDirectory.find(at->node) && hasFiles(at->node))
-            control.found(IM_AUDIT_NODE, static_cast<int>(at->node));
+        if (!nodeDirectory.find(at->node) && hasFiles(at->node)) control.found(IM_AUDIT_NODE, at->node);
     tables.each(accessRules, [this](const AccessRule& row) {
         const bool isGood = nodeDirectory.find(row.node) && (!row.fs || all.contains({row.node, row.fs}));
-        if (!isGood && control.found(IM_AUDIT_AUTH_RULE, IM_AUDIT_AUTH_RULE_FIX, static_cast<int>(row.node),
-                                     static_cast<int>(row.fs)))
+        if (!isGood && control.found(IM_AUDIT_AUTH_RULE, IM_AUDIT_AUTH_RULE_FIX, row.node, row.fs))
             tables.write([&row](TmTxnDesc* txn) { return imRemoveAuthRule(txn, row); });
     });
 }

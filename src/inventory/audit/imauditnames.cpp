@@ -124,8 +124,7 @@ void NameAudit::restore(std::uint64_t id)
 void NameAudit::correct()
 {
     const auto isWrong = [this](const auto& message, std::uint64_t id) {
-        return control.found(message, message, highOf(id), lowOf(id), static_cast<int>(fs.node),
-                             static_cast<int>(fs.fs));
+        return control.found(message, message, highOf(id), lowOf(id), fs.node, fs.fs);
     };
     const auto usesOf = [this](std::uint64_t id) { return uses.contains(id) ? uses.at(id).count : 0; };
     std::set<std::uint64_t> good, goodById;

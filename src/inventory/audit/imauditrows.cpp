@@ -202,8 +202,8 @@ bool RowAudit::isWrong(const AuditedName& name, std::uint64_t id)
         return control.found(IM_AUDIT_FIELDS_BACKUP, IM_AUDIT_FIELDS_BACKUP_FIX, highOf(id), lowOf(id));
     if (name.copy != ImCopy::spaceManaged)
         return control.found(IM_AUDIT_FIELDS_ARCHIVE, IM_AUDIT_FIELDS_ARCHIVE_FIX, highOf(id), lowOf(id));
-    return control.found(IM_AUDIT_FIELDS_SPACEMAN, IM_AUDIT_FIELDS_SPACEMAN_FIX, highOf(id), lowOf(id),
-                         static_cast<int>(name.node), static_cast<int>(name.fs));
+    return control.found(IM_AUDIT_FIELDS_SPACEMAN, IM_AUDIT_FIELDS_SPACEMAN_FIX, highOf(id), lowOf(id), name.node,
+                         name.fs);
 }
 
 static void correctState(BackupObject& row, const AuditedObject& object)
@@ -401,8 +401,7 @@ void imAuditExternalIds(AuditControl& control, AuditTables& tables, const AuditF
         if (!tables.find(externalIds, row)) continue;
         SpaceManagedObject file{row.node, row.fs, ImState::active, row.externalId};
         if (!tables.find(spaceManagedObjects, file) &&
-            control.found(IM_AUDIT_EXTSPACEMAN_ERROR, IM_AUDIT_EXTSPACEMAN_ERROR_FIX, static_cast<int>(row.node),
-                          static_cast<int>(row.fs)))
+            control.found(IM_AUDIT_EXTSPACEMAN_ERROR, IM_AUDIT_EXTSPACEMAN_ERROR_FIX, row.node, row.fs))
             tables.remove(externalIds, row);
     }
 }

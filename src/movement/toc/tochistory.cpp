@@ -129,8 +129,8 @@ TocRc TocHistory::next(std::vector<std::byte>& record)
     file.name = row[2].text();
     const TocRc missing = folder == parent ? tocOk : findPath(parent);
     if (missing == tocDamaged)
-        outTextLogf(out, TOC_PATH_TOO_LONG, nodeName, outDisplayName(filespace), static_cast<int>(longestPath),
-                    outDisplayName(file.name), highOf(file.number), lowOf(file.number), highOf(parent), lowOf(parent));
+        outTextLogf(out, TOC_PATH_TOO_LONG, nodeName, outDisplayName(filespace), longestPath, outDisplayName(file.name),
+                    highOf(file.number), lowOf(file.number), highOf(parent), lowOf(parent));
     if (missing) return missing;
     file.path = path;
     file.isDirectory = row[3].number() != 0;

@@ -79,8 +79,7 @@ void NasProcess::tellEnd() const
     if (result == bfNotFound)
         outTextLogf(common.out, ADM_NO_MATCH, words.name);
     else if (!isToldAlready)
-        outTextLogf(common.out, bfMessageOf(result, ends, BF_PROCESS_INTERNAL_ERROR), words.name,
-                    static_cast<int>(number));
+        outTextLogf(common.out, bfMessageOf(result, ends, BF_PROCESS_INTERNAL_ERROR), words.name, number);
 }
 
 void NasProcess::noteResult() const
@@ -137,7 +136,7 @@ bool NasProcess::work()
         const Locked lock(mutex);
         number = pkGetThreadContext().process;
     }
-    outTextLogf(common.out, words.started, common.nodeName, outDisplayName(common.filespace), static_cast<int>(number));
+    outTextLogf(common.out, words.started, common.nodeName, outDisplayName(common.filespace), number);
     result = run();
     if (isCancelled() && result) result = bfCancelled;
     const bool hadData = result != bfNoData;

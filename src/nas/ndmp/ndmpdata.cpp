@@ -101,7 +101,7 @@ NdmpRc NdmpData::hear(NdmpMessage message, XdrReader& body)
         const std::uint32_t status = body.number();
         if (!status || !body.isComplete()) return ndmpOk;
         lost++;
-        if (lost <= mostSaid) outMsgf(SPI_NAS_FILE_LOST, address, outDisplayName(file), static_cast<int>(status));
+        if (lost <= mostSaid) outMsgf(SPI_NAS_FILE_LOST, address, outDisplayName(file), status);
         return ndmpOk;
     }
     case NdmpMessage::logMessage: {

@@ -179,8 +179,8 @@ bool smOpenProven(const SmSession& sess, const std::string& name, std::string_vi
     if (!answer) answer = admUpdateAdminSignOn(name, true);
     if (!answer) return true;
     if (isOpen) admCloseAdmin(name);
-    smTell(answer == admBadPassword ? SESS_REFU_BADPASSW_ADMIN : smRefusalFor(answer).message,
-           static_cast<int>(sess.sessNum), name, sess.platform);
+    smTell(answer == admBadPassword ? SESS_REFU_BADPASSW_ADMIN : smRefusalFor(answer).message, sess.sessNum, name,
+           sess.platform);
     return false;
 }
 
@@ -225,7 +225,7 @@ static void blame(const SmSession& sess, const Party& party)
 {
     (void)(party.kind == AdmParty::admin ? admUpdateAdminSignOn(party.claim.name, false)
                                          : admUpdateNodeSignOn(party.claim.name, {}, false));
-    smTell(SESS_OTHER_PASSWORD_WRONG, static_cast<int>(sess.sessNum), party.claim.name, sess.platform);
+    smTell(SESS_OTHER_PASSWORD_WRONG, sess.sessNum, party.claim.name, sess.platform);
 }
 
 // Called when one party has proved its password. A wrong password for the other party counts as a guess only with AES:
@@ -395,7 +395,7 @@ int dualAuthServer(SmSession& sess)
     smForget(password);
     if (!rc) rc = receiveFromServer(sess, VB_AuthResult, verb);
     if (!rc && verb[vb::AuthResult::result] != static_cast<std::uint8_t>(AuthVerdict::accepted)) rc = authWrong;
-    if (rc == authWrong) smTell(SESS_REFU_BADPASSW_SERVER, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    if (rc == authWrong) smTell(SESS_REFU_BADPASSW_SERVER, sess.sessNum, sess.id, sess.platform);
     return rc;
 }
 

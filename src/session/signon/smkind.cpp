@@ -65,7 +65,7 @@ void smRunSession(SmSession& sess, SignOn& signOn)
     sess.state = SessState::run;
     if (sess.kind != SessionKind::openRegistration) smNoteSignedOn(sess); // a new node has proved nothing
     if (sess.kind == SessionKind::node && !sess.userId.empty() && sess.userId != sess.id)
-        smTell(SESS_ADMIN_AS_NODE, static_cast<int>(sess.sessNum), sess.userId, sess.id);
+        smTell(SESS_ADMIN_AS_NODE, sess.sessNum, sess.userId, sess.id);
     if (const SessionRoutine routine = smSessionRoutines[sess.kind]) return routine(sess, signOn);
     outMsgf(SESS_NOT_SERVED_YET, static_cast<int>(sess.sessNum), sess.id, sess.platform, static_cast<int>(sess.kind));
 }
@@ -73,7 +73,7 @@ void smRunSession(SmSession& sess, SignOn& signOn)
 static bool tellPlace(const SmSession& sess, bool isThere)
 {
     if (isThere) return true;
-    smTell(SESS_REFU_MAXSESS, static_cast<int>(sess.sessNum), sess.id, sess.platform, smMostClients());
+    smTell(SESS_REFU_MAXSESS, sess.sessNum, sess.id, sess.platform, smMostClients());
     return false;
 }
 

@@ -89,7 +89,7 @@ static SignOnCode checkNas(const SmSession& sess, const NodeOpen& node)
     if (isNas && !sess.funcMap.has(canNas)) return refuse(sess, SESS_REFU_DLCLIENT, signOnWrongType);
     if (isNas != (sess.platform == "KVSNAS")) return refuse(sess, SESS_REFU_NODE_TYPE_INVALID, signOnWrongType);
     if (!isNas || !isStorageAgent()) return signOnAccepted;
-    smTell(SESS_REFU_NAS_NOT_ALLOWED, static_cast<int>(sess.sessNum), sess.id);
+    smTell(SESS_REFU_NAS_NOT_ALLOWED, sess.sessNum, sess.id);
     return signOnWrongType;
 }
 
@@ -282,7 +282,7 @@ SignOnCode ClientSignOn::lookUpUser()
     isUserKnown = answer == admOk;
     if (!answer && !user.passwordExpired) return signOnAccepted;
     const Refusal refusal = answer ? smRefusalFor(answer) : Refusal{SESS_REFU_EXPPASSW_ADMIN, signOnExpired};
-    if (!isOwnUser()) smTell(refusal.message, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
+    if (!isOwnUser()) smTell(refusal.message, sess.sessNum, sess.userId, sess.platform);
     return refusal.code;
 }
 
@@ -333,7 +333,7 @@ void ClientSignOn::refusePassword(int rc)
         if (isUserKnown) (void)admUpdateAdminSignOn(sess.userId, false);
     }
     if (hasUser && !isOwnUser())
-        smTell(SESS_REFU_BADPASSW_ADMIN, static_cast<int>(sess.sessNum), sess.userId, sess.platform);
+        smTell(SESS_REFU_BADPASSW_ADMIN, sess.sessNum, sess.userId, sess.platform);
     else
         smTellRefusal(sess, rc == authExpired ? SESS_REFU_EXPPASSW : SESS_REFU_BADPASSW);
     (void)smSendSignOnAuthResult(sess, outcome);
@@ -441,7 +441,7 @@ static bool useAdministrator(SmSession& sess, SignOn& signOn, const std::string&
     if (!answer && !authority) answer = admNotAuthorized;
     if (!answer) answer = admOpenAdmin(name, user);
     if (answer) {
-        smTell(smRefusalFor(answer).message, static_cast<int>(sess.sessNum), name, sess.platform);
+        smTell(smRefusalFor(answer).message, sess.sessNum, name, sess.platform);
         return false;
     }
     admCloseAdmin(name);
@@ -468,7 +468,7 @@ void smRelayedNodeSetup(SmSession& sess, SignOn& signOn, const RelayedClient& cl
     smForget(sess.password);
     sess.password.swap(signOn.password); // the client wraps its keys with this password
     sess.crcMode = CrcMode::off;         // the client's checksums end at the agent
-    smTell(SESS_PROXY_BY_AGENT, static_cast<int>(sess.sessNum), sess.agentName, name);
+    smTell(SESS_PROXY_BY_AGENT, sess.sessNum, sess.agentName, name);
     smRunSession(sess, signOn);
 }
 

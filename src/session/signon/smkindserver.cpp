@@ -181,7 +181,7 @@ static bool hasGoodLevel(SmSession& sess)
 static bool isAgent(SmSession& sess)
 {
     if (smIsAgent(sess.id)) return true;
-    smTell(SM_STA_NO_PATH, static_cast<int>(sess.sessNum), sess.id);
+    smTell(SM_STA_NO_PATH, sess.sessNum, sess.id);
     (void)smSendSignOnResp(sess, signOnNotAllowed);
     return false;
 }

@@ -190,7 +190,7 @@ Verb SmServSess::receive(VerbCode expected)
 {
     const Verb verb = receiveAny();
     if (!verb || verb.code() == expected) return verb;
-    outMsgf(SESS_PROTO_OUTOFSEQ, static_cast<int>(sess->sessNum), sess->id, sess->platform, verb.name());
+    outMsgf(SESS_PROTO_OUTOFSEQ, sess->sessNum, sess->id, sess->platform, verb.name());
     isLost = true;
     return {};
 }
@@ -485,7 +485,7 @@ static void announce(const SmServSess& server)
         sess.state = SessState::run;
         sess.isSignedOn = true;
     }
-    outMsgf(SESS_STARTED_SERVER, static_cast<int>(sess.sessNum), server.request.server, sess.platform, sess.methodName,
+    outMsgf(SESS_STARTED_SERVER, sess.sessNum, server.request.server, sess.platform, sess.methodName,
             smOpenMode(server.request.mode).purpose);
 }
 

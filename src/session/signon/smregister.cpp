@@ -24,7 +24,7 @@ int smSendRegServ(SmServSess& server, std::string_view command)
     VerbBuilder verb(VB_AdmCmd);
     verb.set(vb::AdmCmd::command, bytesAsText(enciphered)).set(vb::AdmCmd::impliedCommit, 1);
     if (!done || !server.send(verb)) {
-        outTextf(server.request.out, SESS_TXN_FAILED_NO_MEMORY, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+        outTextf(server.request.out, SESS_TXN_FAILED_NO_MEMORY, sess.sessNum, sess.id, sess.platform);
         return admNoMemory;
     }
     const Verb answer = server.receive(VB_AdmCmdResp);

@@ -23,7 +23,7 @@ static std::uint8_t commit(const SmSession& sess, TmTxn& txn)
     case tmOk:
         return 0;
     case tmAborted:
-        outMsgf(SESS_TXN_ABORTED, HERE, number, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+        outMsgf(SESS_TXN_ABORTED, HERE, number, sess.sessNum, sess.id, sess.platform);
         return nodeInternal;
     default:
         outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);

@@ -55,7 +55,7 @@ const Refusal& smRefusalFor(AdmAnswer answer)
 
 void smTellRefusal(const SmSession& sess, Message<Int, Text, Text> message)
 {
-    smTell(message, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    smTell(message, sess.sessNum, sess.id, sess.platform);
 }
 
 void smRefuse(SmSession& sess, const Refusal& refusal)
@@ -167,7 +167,7 @@ static std::uint8_t compressionAnswer(const SmSession& sess, const NodeOpen* nod
         node && node->compression < std::size(answers) ? answers[node->compression] : std::uint8_t{clientDecides};
     if (!node || wanted == no || options.riskCompressionCorruption || sess.funcMap.has(canPlainCompression))
         return wanted;
-    smTell(SESS_INVALID_COMPRESSION, static_cast<int>(sess.sessNum), sess.id);
+    smTell(SESS_INVALID_COMPRESSION, sess.sessNum, sess.id);
     return no;
 }
 

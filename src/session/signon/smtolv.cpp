@@ -129,7 +129,7 @@ void smTolvSession(SmSession& sess, const Verb& verb)
     SignOn signOn;
     signOn.protocolLevel = tolvLevel;
     signOn.note.platform = sess.platform;
-    smTell(SESS_STARTED_NODE_TOLV, static_cast<int>(sess.sessNum), sess.id, sess.platform, sess.methodName);
+    smTell(SESS_STARTED_NODE_TOLV, sess.sessNum, sess.id, sess.platform, sess.methodName);
     std::uint8_t code = admit(sess, verb);
     if (!code && kind != tolvNode && kind != tolvPassword) code = refuse(sess, SESS_REFU_CLOSEDREG, tolvNoRegistration);
     sess.authRequired = admIsAuthenticationOn();
@@ -140,5 +140,5 @@ void smTolvSession(SmSession& sess, const Verb& verb)
     if (!smHasEnded(sess)) (void)smFlushVerb(sess);
     sess.state = SessState::end;
     if (smHasEnded(sess)) return smEndMessage(sess);
-    smTell(SESS_ENDED_NODE_TOLV, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    smTell(SESS_ENDED_NODE_TOLV, sess.sessNum, sess.id, sess.platform);
 }

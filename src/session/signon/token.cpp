@@ -43,7 +43,7 @@ bool secCheckToken(std::string_view token, std::string_view name, std::string_vi
     const std::string expected = secMakeToken(name, date, password.empty() ? "-" : password, admGetServerName());
     if (password.empty() || expected.empty() ||
         !equalSecrets(std::as_bytes(std::span(expected)), std::as_bytes(std::span(token)))) {
-        if (sess) smTell(SESS_REFU_TOKEN, static_cast<int>(sess->sessNum), name.substr(0, longestTold));
+        if (sess) smTell(SESS_REFU_TOKEN, sess->sessNum, name.substr(0, longestTold));
         return false;
     }
     if (sess) smNoteRight(*sess, AdmParty::admin, name, turn);

@@ -100,7 +100,7 @@ bool smCheckCrc(SmSession& sess, SmTransport& transport, std::uint32_t crc)
           smGetVerbName(expected.code), expected.crc);
     transport.isCrcWrong = true;
     if (hasClientTxns(sess)) return true;
-    smTell(SESS_PROTO_BADCRC, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    smTell(SESS_PROTO_BADCRC, sess.sessNum, sess.id, sess.platform);
     return breakOff(sess, TermReason::internal);
 }
 

@@ -123,7 +123,7 @@ static bool canTakeNames(const SmSession& sess, const Verb& verb)
     if (!info) return true;
     for (const VerbFieldInfo& field : verbFieldsOf(*info)) {
         if (field.longest != verbLongName || verb[VerbText{field.offset}].size() <= longest) continue;
-        outMsgf(SESS_LONG_LL_NOT_SUPPORTED, static_cast<int>(sess.sessNum), sess.id, verb.name());
+        outMsgf(SESS_LONG_LL_NOT_SUPPORTED, sess.sessNum, sess.id, verb.name());
         return false;
     }
     return true;
@@ -174,14 +174,14 @@ bool smSendVerb(SmSession& sess, std::span<std::byte> verb)
 
 void smRefuseLength(SmSession& sess)
 {
-    smTell(SESS_PROTO_BADLEN, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+    smTell(SESS_PROTO_BADLEN, sess.sessNum, sess.id, sess.platform);
     smAbortSession(sess, TermReason::protocol);
 }
 
 static bool isSound(SmSession& sess, const VerbHeader& header)
 {
     if (!header.hasMagic) {
-        smTell(SESS_PROTO_BADHDR, static_cast<int>(sess.sessNum), sess.id, sess.platform);
+        smTell(SESS_PROTO_BADHDR, sess.sessNum, sess.id, sess.platform);
         smAbortSession(sess, TermReason::protocol);
         return false;
     }

@@ -46,8 +46,7 @@ void VerbCheck::expect(bool isGood, const char* field, std::size_t offset)
 {
     if (isGood) return;
     isValid = false;
-    smTell(SESS_PROTO_BADVERB, static_cast<int>(sess.sessNum), sess.id, sess.platform, field, verb.name(),
-           static_cast<int>(offset));
+    smTell(SESS_PROTO_BADVERB, sess.sessNum, sess.id, sess.platform, field, verb.name(), offset);
     if (terminateOnError) smAbortSession(sess, TermReason::protocol);
 }
 

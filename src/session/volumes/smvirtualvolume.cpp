@@ -312,8 +312,7 @@ ServRc VirtualVolume::receive()
         TRACE(SESSION, "server %s has ended an object with reason %d", name.server.c_str(), sendFailure);
         return sendFailure == readFailed ? servFailed : servRefused;
     default:
-        outMsgf(SESS_PROTO_OUTOFSEQ, static_cast<int>(server.sess->sessNum), server.sess->id, server.sess->platform,
-                verb.name());
+        outMsgf(SESS_PROTO_OUTOFSEQ, server.sess->sessNum, server.sess->id, server.sess->platform, verb.name());
         server.isLost = true;
         return servFailed;
     }

@@ -182,7 +182,7 @@ static void tellExtra(std::uint64_t blocks)
 {
     static constexpr std::uint64_t blocksOfMegabyte = (1 << 20) / blkPageSize;
     const std::uint32_t session = pkGetThreadContext().session;
-    if (session) outMsgf(SS_DS_EXTRA_RESERVE, static_cast<int>(session), std::to_string(blocks / blocksOfMegabyte));
+    if (session) outMsgf(SS_DS_EXTRA_RESERVE, session, std::to_string(blocks / blocksOfMegabyte));
 }
 
 void DsTxn::beginForce()
