@@ -178,15 +178,17 @@ private:
     std::size_t place = 0;
 };
 
-template <typename Row> class SqlListReader final : public SqlReader<Row> // for few rows in memory
+template <typename Row> class SqlListReader final : public SqlReader<Row> // for few rows, read when a scan begins
 {
 public:
-    explicit SqlListReader(std::vector<Row> (*list)()) : list(list) {}
+    using List = std::function<TbRc(TmTxnDesc*, std::vector<Row>&)>;
+    SqlListReader(TmTxnDesc* txn, List list) : txn(txn), list(std::move(list)) {}
     int reset(const SqlFrom&) override
     {
-        rows = list();
+        rows.clear();
         place = 0;
-        return sqlOk;
+        const TbRc rc = list(txn, rows);
+        return rc ? sqlTableFault(rc, rc.table) : int{sqlOk};
     }
     int next(const Row*& row) override
     {
@@ -196,7 +198,8 @@ public:
     }
 
 private:
-    std::vector<Row> (*const list)();
+    TmTxnDesc* const txn;
+    const List list;
     std::vector<Row> rows;
     std::size_t place = 0;
 };
@@ -264,7 +267,13 @@ public:
     }
     SqlRecords(const char* name, std::vector<Row> (*list)(), Fields fields)
         : SqlRecords(
-              name, [list](TmTxnDesc*) { return std::make_unique<SqlListReader<Row>>(list); }, std::move(fields))
+              name, [list](TmTxnDesc*, std::vector<Row>& rows) { return rows = list(), TbRc(); }, std::move(fields))
+    {
+    }
+    SqlRecords(const char* name, typename SqlListReader<Row>::List list, Fields fields)
+        : SqlRecords(
+              name, [list](TmTxnDesc* txn) { return std::make_unique<SqlListReader<Row>>(txn, list); },
+              std::move(fields))
     {
         seeks = false;
     }

@@ -338,14 +338,6 @@ static const AdmCommands commands{{"SHOW CCVARS", showRole},
 
 // ---- SQL -----------------------------------------------------------------------------------------------------------
 
-template <typename Row, TbRc (*read)(TmTxnDesc*, std::vector<Row>&)> static std::vector<Row> listAll()
-{
-    std::vector<Row> rows;
-    TmTxn txn(HERE);
-    if (const TbRc rc = read(txn, rows)) (void)sqlTableFault(rc, "Profiles");
-    return rows;
-}
-
 static TbRc listProfiles(TmTxnDesc* txn, std::vector<Profile>& found) { return profiles.list(txn, found); }
 
 static TbRc listObjects(TmTxnDesc* txn, std::vector<ProfileObject>& found) // omits objects that ccAllObjects includes
@@ -364,14 +356,14 @@ int sqlDeclareProfiles(SqlDb& db)
     using P = const Profile&;
     using O = const ProfileObject&;
     static const SqlRecords<Profile> all{"PROFILES",
-                                         listAll<Profile, listProfiles>,
+                                         listProfiles,
                                          {{"CONFIG_MANAGER", [](P p) { return nameOf(p.manager); }},
                                           {"PROFILE_NAME", &Profile::name},
                                           {"LOCKED", [](P p) { return p.isLocked(); }},
                                           {"DESCRIPTION", &Profile::description}}};
     static const SqlRecords<ProfileObject> objects{
         "PROF_ASSOCIATIONS",
-        listAll<ProfileObject, listObjects>,
+        listObjects,
         {{"CONFIG_MANAGER", [](O o) { return nameOf(o.manager); }},
          {"PROFILE_NAME", &ProfileObject::profile},
          {"ASSOC_OBJECT", [](O o) { return SqlOrdinal{static_cast<int>(o.type) - 1}; }},
@@ -379,7 +371,7 @@ int sqlDeclareProfiles(SqlDb& db)
           [](O o) { return o.name == ccAllObjects ? strUpper(outGetMsgText(RESP_ALL_OBJECTS)) : o.name; }}}};
     static const SqlRecords<Shown> subscribed{
         "SUBSCRIPTIONS",
-        listAll<Shown, listShown>,
+        listShown,
         {{"CONFIG_MANAGER", [](S s) { return nameOf(s.manager); }},
          {"PROFILE_NAME", &Subscription::profile},
          {"SUBSCRIBER", [](S s) { return nameOf(s.subscriber); }},

@@ -2,7 +2,7 @@
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
-#include "admin/sqlatonce.h"
+#include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storagereply.h"
@@ -420,7 +420,7 @@ static TbRc listMedia(TmTxnDesc* txn, MediaList& media) { return drmListMedia(tx
 int sqlDeclareOffsiteMedia(SqlDb& db)
 {
     static const SqlRecords<DrmMedia> all{"DRMEDIA",
-                                          sqlReadAtOnce<DrmMedia, listMedia>,
+                                          listMedia,
                                           {{"VOLUME_NAME", &DrmMedia::name},
                                            {"STATE", [](M m) { return drmMediaStateName(m.state); }},
                                            {"UPD_DATE", &DrmMedia::since},

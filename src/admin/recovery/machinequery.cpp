@@ -1,7 +1,7 @@
 // QUERY MACHINE, and the SQL tables of machines, their nodes, recovery media and texts.
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
-#include "admin/sqlatonce.h"
+#include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "command/names.h"
 #include "kernel/strings.h"
@@ -205,7 +205,7 @@ int sqlDeclareMachines(SqlDb& db)
     const auto yesNo = [](bool value) { return value ? "YES" : "NO"; };
     static const SqlRecords<MachineView> all{
         "DRMMACHINE",
-        sqlReadAtOnce<MachineView, readMachines>,
+        readMachines,
         {{"MACHINE_NAME", &Machine::name},
          {"PRIORITY", &Machine::priority},
          {"BUILDING", [](View v) { return placeOf(v.building); }},
@@ -216,19 +216,19 @@ int sqlDeclareMachines(SqlDb& db)
          {"CHARACTERISTICS", [yesNo](View v) { return yesNo(v.hasCharacteristics); }},
          {"RECINSTRUCTIONS", [yesNo](View v) { return yesNo(v.hasInstructions); }}}};
     static const SqlRecords<Belonging> nodes{"DRMMACHINENODE",
-                                             sqlReadAtOnce<Belonging, listBelongings<&MachineView::nodes>>,
+                                             listBelongings<&MachineView::nodes>,
                                              {{"MACHINE_NAME", &Belonging::machine}, {"NODE_NAME", &Belonging::other}}};
     static const SqlRecords<Belonging> media{
         "DRMMACHINERECMEDIA",
-        sqlReadAtOnce<Belonging, listBelongings<&MachineView::media>>,
+        listBelongings<&MachineView::media>,
         {{"MACHINE_NAME", &Belonging::machine}, {"RECMEDIA_NAME", &Belonging::other}}};
     static const SqlRecords<Belonging> characteristics{
         "DRMMACHINECHARS",
-        sqlReadAtOnce<Belonging, listLines<machineCharacteristics>>,
+        listLines<machineCharacteristics>,
         {{"MACHINE_NAME", &Belonging::machine}, {"CHARACTERISTICS", &Belonging::other}}};
     static const SqlRecords<Belonging> instructions{
         "DRMMACHINERECINST",
-        sqlReadAtOnce<Belonging, listLines<machineInstructions>>,
+        listLines<machineInstructions>,
         {{"MACHINE_NAME", &Belonging::machine}, {"RECINSTRUCTIONS", &Belonging::other}}};
     return sqlDeclareAll(db, all, nodes, media, characteristics, instructions);
 }

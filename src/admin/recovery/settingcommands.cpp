@@ -2,7 +2,7 @@
 #include "accounts/drmsettings.h"
 #include "admin/admquery.h"
 #include "admin/recovery/recoverycommands.h"
-#include "admin/sqlatonce.h"
+#include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
@@ -183,7 +183,7 @@ int sqlDeclareDrmSettings(SqlDb& db)
     const auto yesNo = [](bool value) { return value ? "YES" : "NO"; };
     static const SqlRecords<DrmSettings> status{
         "DRMSTATUS",
-        sqlReadAtOnce<DrmSettings, readStatus>,
+        readStatus,
         {{"PLANPREFIX", &DrmSettings::planPrefix},
          {"INSTRPREFIX", &DrmSettings::instructionsPrefix},
          {"PLANVPOSTFIX", &DrmSettings::replacementMark},
@@ -195,11 +195,9 @@ int sqlDeclareDrmSettings(SqlDb& db)
          {"FILEPROCESS", [yesNo](Settings s) { return yesNo(s.movesFileVolumes); }},
          {"CMDFILENAME", &DrmSettings::commandFile},
          {"RPFEXPIREDAYS", &DrmSettings::planDays}}};
-    static const SqlRecords<std::string> primary{"DRMPSTGPOOLS",
-                                                 sqlReadAtOnce<std::string, readPoolNames<&DrmSettings::primaryPools>>,
-                                                 {{"STGPOOL_NAME", [](Pool pool) { return pool; }}}};
-    static const SqlRecords<std::string> copies{"DRMCSTGPOOLS",
-                                                sqlReadAtOnce<std::string, readPoolNames<&DrmSettings::copyPools>>,
-                                                {{"STGPOOL_NAME", [](Pool pool) { return pool; }}}};
+    static const SqlRecords<std::string> primary{
+        "DRMPSTGPOOLS", readPoolNames<&DrmSettings::primaryPools>, {{"STGPOOL_NAME", [](Pool pool) { return pool; }}}};
+    static const SqlRecords<std::string> copies{
+        "DRMCSTGPOOLS", readPoolNames<&DrmSettings::copyPools>, {{"STGPOOL_NAME", [](Pool pool) { return pool; }}}};
     return sqlDeclareAll(db, status, primary, copies);
 }

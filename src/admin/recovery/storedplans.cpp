@@ -1,7 +1,7 @@
 // QUERY RPFILE, QUERY RPFCONTENT and the SQL tables: recovery plans that are stored on other servers, or here for them.
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
-#include "admin/sqlatonce.h"
+#include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "admin/storagereply.h"
 #include "command/names.h"
@@ -214,9 +214,8 @@ int sqlDeclareRecoveryPlans(SqlDb& db)
         {"RPF_SIZE", &DrmStoredPlan::bytes},
         {"RPF_DELETE", [](P p) { return p.isMarked ? RESP_YES : RESP_NO; }},
         {"RPF_DELDATE", [](P p) { return p.isMarked ? p.marked : noDate; }}};
-    static const SqlRecords<DrmStoredPlan> there{"DRMSRPF", sqlReadAtOnce<DrmStoredPlan, listThere>, fields};
-    static const SqlRecords<DrmStoredPlan> here{"DRMTRPF", sqlReadAtOnce<DrmStoredPlan, listHere>, fields};
-    static const SqlRecords<DrmStanzaName> stanzas{
-        "DRMSTANZA", sqlReadAtOnce<DrmStanzaName, listStanzas>, {{"STANZA_NAME", &DrmStanzaName::title}}};
+    static const SqlRecords<DrmStoredPlan> there{"DRMSRPF", listThere, fields};
+    static const SqlRecords<DrmStoredPlan> here{"DRMTRPF", listHere, fields};
+    static const SqlRecords<DrmStanzaName> stanzas{"DRMSTANZA", listStanzas, {{"STANZA_NAME", &DrmStanzaName::title}}};
     return sqlDeclareAll(db, there, here, stanzas);
 }

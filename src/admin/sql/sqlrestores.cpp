@@ -13,15 +13,14 @@ static std::vector<AdmRestore> list()
 int sqlDeclareRestores(SqlDb& db)
 {
     using R = const AdmRestore&;
-    static const SqlRecords<AdmRestore> restores{
-        "RESTORES",
-        [](TmTxnDesc*) { return std::make_unique<SqlListReader<AdmRestore>>(list); },
-        {{"SESSION", [](R restore) { return restore.row.number; }},
-         {"RESTORE_STATE", &AdmRestore::state},
-         {"RESTORE_MINUTES", &AdmRestore::minutes},
-         {"NODE_NAME", &AdmRestore::nodeName},
-         {"FILESPACE_NAME", &AdmRestore::fsName},
-         {"FILESPEC", &AdmRestore::fileSpec},
-         {"FILESPACE_ID", [](R restore) { return restore.row.fs; }}}};
+    static const SqlRecords<AdmRestore> restores{"RESTORES",
+                                                 list,
+                                                 {{"SESSION", [](R restore) { return restore.row.number; }},
+                                                  {"RESTORE_STATE", &AdmRestore::state},
+                                                  {"RESTORE_MINUTES", &AdmRestore::minutes},
+                                                  {"NODE_NAME", &AdmRestore::nodeName},
+                                                  {"FILESPACE_NAME", &AdmRestore::fsName},
+                                                  {"FILESPEC", &AdmRestore::fileSpec},
+                                                  {"FILESPACE_ID", [](R restore) { return restore.row.fs; }}}};
     return sqlDeclareAll(db, restores);
 }

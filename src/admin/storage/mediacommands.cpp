@@ -3,7 +3,7 @@
 
 #include "admin/admquery.h"
 #include "admin/devices/librarycommands.h"
-#include "admin/sqlatonce.h"
+#include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "admin/storage/commandfile.h"
 #include "admin/storage/storagecommands.h"
@@ -420,7 +420,7 @@ static TbRc listMedia(TmTxnDesc* txn, std::vector<Medium>& found)
 int sqlDeclareMedia(SqlDb& db)
 {
     static const SqlRecords<Medium> media{"MEDIA",
-                                          sqlReadAtOnce<Medium, listMedia>,
+                                          listMedia,
                                           {{"VOLUME_NAME", &PoolVolume::name},
                                            {"STATE", [](M m) { return nameOf(m.state); }},
                                            {"UPD_DATE", &Medium::since},
