@@ -70,4 +70,4 @@ bool dbCancelLogPinning(LogLsn keptFrom = logKeptFrom());
 
 void icShowGlobals(OutStreamDesc* out);
 void icShowHeaderPage(OutStreamDesc* out);
-void icShowVolHistory(OutStreamDesc* out, bool volumeNames);
+void icShowVolHistory(OutStreamDesc* out);

@@ -273,14 +273,14 @@ static bool readHistory(OutStreamDesc* out, LogLsn lsn, DbRecordType type, LogRe
     return isThere;
 }
 
-static void showBackup(OutStreamDesc* out, int index, LogLsn lsn, bool volumeNames)
+static void showBackup(OutStreamDesc* out, int index, LogLsn lsn)
 {
     static constexpr std::byte listsLsns{2};
     LogRecord record;
     if (!readHistory(out, lsn, recIcVolume, record)) return;
     outPrintf(out, "Image Copy Operation %d (Lsn=%s):~", index, text(lsn).c_str());
     outWriteText(out, dbDescribeLogRecord(record) + "\n\n");
-    if (!volumeNames || (record.body[1] & listsLsns) == std::byte{0}) return;
+    if ((record.body[1] & listsLsns) == std::byte{0}) return;
     const std::size_t first = 24 + std::size_t{le32(&record.body[12])}, count = le32(&record.body[20]);
     for (std::size_t i = 0; i < count && first + 8 * (i + 1) <= record.body.size(); i++) {
         LogRecord names;
@@ -289,7 +289,7 @@ static void showBackup(OutStreamDesc* out, int index, LogLsn lsn, bool volumeNam
     }
 }
 
-void icShowVolHistory(OutStreamDesc* out, bool volumeNames)
+void icShowVolHistory(OutStreamDesc* out)
 try {
     static constexpr std::size_t firstLsn = 24, seriesSize = 288;
     const LogLsn lsn = icReadHeader().volHistLsn;
@@ -303,7 +303,7 @@ try {
     outWriteText(out, dbDescribeLogRecord(series) + "\n\n");
     int index = 0;
     for (std::size_t at = firstLsn; at + 8 <= std::min(series.body.size(), seriesSize); at += 8)
-        if (const LogLsn backup = le64(&series.body[at])) showBackup(out, ++index, backup, volumeNames);
+        if (const LogLsn backup = le64(&series.body[at])) showBackup(out, ++index, backup);
 } catch (const DbPageLost& lost) {
     outPrintf(out, "Page %u cannot be read.~", lost.page);
 }

@@ -299,9 +299,9 @@ ImRc imUpdateFsOccupancy(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, s
     return change(txn, node, id, &Filespace::occupancy, bytes);
 }
 
-ImRc imUpdateFsRenameNoPrompt(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint8_t value)
+ImRc imUpdateFsRenameNoPrompt(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
 {
-    return change(txn, node, id, &Filespace::renamePrompt, value);
+    return change(txn, node, id, &Filespace::renamePrompt, 0);
 }
 
 ImRc imUpdateFsMaxPath(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t bytes)

@@ -58,7 +58,7 @@ struct ImFsPolicy {
 [[nodiscard]] ImRc imUpdateFsDirDelimiter(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, char delimiter);
 [[nodiscard]] ImRc imUpdateFsCapacity(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes);
 [[nodiscard]] ImRc imUpdateFsOccupancy(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint64_t bytes);
-[[nodiscard]] ImRc imUpdateFsRenameNoPrompt(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint8_t value);
+[[nodiscard]] ImRc imUpdateFsRenameNoPrompt(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id);
 [[nodiscard]] ImRc imUpdateFsMaxPath(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t bytes);
 [[nodiscard]] ImRc imUpdateFsObjCount(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, std::uint32_t count);
 

@@ -77,7 +77,7 @@ enum class LvmMode {
 std::vector<std::string> lvmDefinitionFiles();
 
 // Brings the available volumes online. Reports its errors.
-[[nodiscard]] LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db, bool upgrade = false);
+[[nodiscard]] LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db);
 
 // Makes a new configuration from existing files, and allocates all of their space. Files whose first megabyte is not
 // zero are refused.

@@ -233,7 +233,7 @@ struct LvmArea { // the content of one volume's tables
     std::vector<LvmCopyRecord> copySets;
     std::array<LvmPartitionRecords, 4> partitions; // by LvId
 };
-LvmArea lvmReadArea(const std::string& volume, bool upgrade);
+LvmArea lvmReadArea(const std::string& volume);
 
 // ---- The volume definition file (lvmdeffile.cpp) -------------------------------------------------------------------
 // The two routines below report their errors.

@@ -22,7 +22,7 @@ LvmRc lvmClaimDisk(LvmDisk& disk) REQUIRES(LVMV->mutex)
     }
     const std::uint64_t configuration = lvmGetOwnRecord(LVMV->recordPage.get()).configuration;
     const Unlocked unlocked(LVMV->mutex);
-    const std::uint64_t found = lvmReadArea(disk.name, false).own.configuration;
+    const std::uint64_t found = lvmReadArea(disk.name).own.configuration;
     const bool isKnown = disk.copyIndex >= 0; // the volume comes back online
     if (found ? found == configuration : isKnown || lvmIsEmpty(disk.device)) {
         (void)disk.device.file.makePrivate(); // fails for another user's file

@@ -312,15 +312,15 @@ static bool readPartitions(BlkDisk& disk, LvId volume, LvmArea& area)
     return reader.isGood;
 }
 
-static LvmRc checkRecord(std::byte* recordPage, bool upgrade, LvmOwnRecord& own)
+static LvmRc checkRecord(std::byte* recordPage, LvmOwnRecord& own)
 {
     if (std::memcmp(lvmRestartSlot(recordPage, restartLvm), ownTitle, sizeof ownTitle) != 0) return lvmBadRecord;
     own = lvmGetOwnRecord(recordPage);
     if (own.version > lvmVersion) return lvmNewerLevel;
-    return own.version < lvmVersion && !upgrade ? lvmDownLevel : lvmOk;
+    return own.version < lvmVersion ? lvmDownLevel : lvmOk;
 }
 
-LvmArea lvmReadArea(const std::string& volume, bool upgrade)
+LvmArea lvmReadArea(const std::string& volume)
 {
     LvmArea area;
     area.volume = volume;
@@ -329,7 +329,7 @@ LvmArea lvmReadArea(const std::string& volume, bool upgrade)
     if (blkDiskOpen(volume, BlkCache::use, disk, fileRead)) return area;
     area.isTorn = !readPage(disk, lvmRecordAddress, area.recordPage.get());
     const bool isWhole = !area.isTorn || readPage(disk, lvmRecordCopyAddress, area.recordPage.get());
-    area.rc = isWhole ? checkRecord(area.recordPage.get(), upgrade, area.own) : lvmDataInvalid;
+    area.rc = isWhole ? checkRecord(area.recordPage.get(), area.own) : lvmDataInvalid;
     if (!area.rc)
         area.hasTables = readDisks(disk, area) && readCopySets(disk, area) && readPartitions(disk, lvDb, area) &&
                          readPartitions(disk, lvLog, area) && readPartitions(disk, lvLog2, area);

@@ -52,11 +52,11 @@ static bool isFormatted(LvId volume) { return LVMV->volumes[volume]->mode == Lvm
 static bool isUsed(const auto& disk) { return disk.state != LvmCopyState::offline || isFormatted(disk.volume); }
 
 // Reads the volumes of the definition file and then those that the newest tables use.
-static Areas readAreas(std::vector<std::string> names, bool upgrade)
+static Areas readAreas(std::vector<std::string> names)
 {
     Areas areas;
     while (!names.empty()) {
-        for (const std::string& name : names) areas.push_back(lvmReadArea(name, upgrade));
+        for (const std::string& name : names) areas.push_back(lvmReadArea(name));
         names.clear();
         if (const LvmArea* const newest = newestOf(areas))
             for (const LvmDiskRecord& disk : newest->disks)
@@ -316,13 +316,13 @@ static void tellState()
     outMsgf(LVM_DB_CAPACITY, LVMV->volumes[lvDb]->allocatedPartitions * lvmPartitionMB);
 }
 
-static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
+static LvmRc start() REQUIRES(LVMV->mutex)
 {
     std::vector<std::string> names;
     if (lvmReadDiskDefFile(names, LVMV->shadowTokenIn) != lvmOk) return lvmStartFailed;
     if (!isFormatted(lvDb)) LVMV->shadowTokenOut = LVMV->shadowTokenIn; // an existing database keeps its token
 
-    Areas areas = readAreas(names, upgrade);
+    Areas areas = readAreas(names);
     const LvmArea* newest = nullptr;
     if (const LvmRc rc = takeNewestTables(areas, newest)) return rc;
     if (const LvmRc rc = openVolumes(areas)) return rc;
@@ -339,14 +339,14 @@ static LvmRc start(bool upgrade) REQUIRES(LVMV->mutex)
     return lvmOk;
 }
 
-LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db, bool upgrade)
+LvmRc lvmInit(LvmMode log, LvmMode log2, LvmMode db)
 {
     lvmAllocGlobals(log, log2, db);
     LvmRc rc;
     {
         const Locked lock(LVMV->mutex);
         LVMV->updateAllowed = log != LvmMode::unchecked && log2 != LvmMode::unchecked && db != LvmMode::unchecked;
-        rc = start(upgrade);
+        rc = start();
     }
     if (rc) lvmEnd();
     return rc;

@@ -55,14 +55,6 @@ static ImRc set(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb
     else
         return update(txn, node, fs, verb[field]);
 }
-static ImRc setDelimiter(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb& verb)
-{
-    return imUpdateFsDirDelimiter(txn, node, fs, static_cast<char>(verb[vb::FSUpd::dirDelimiter]));
-}
-static ImRc endRenamePrompt(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const Verb&)
-{
-    return imUpdateFsRenameNoPrompt(txn, node, fs, 0);
-}
 
 static constexpr std::uint16_t nameFlag = 1, firstFlagOfLongVerb = 0x800;
 static constexpr std::uint16_t sizes = 0x20 | 0x40 | 0x800 | 0x1000; // the flags that a session of one user may set
@@ -75,10 +67,10 @@ static constexpr Change changes[] = {
     {0x10, now<imUpdateFsBackupComplete>},
     {0x20, set<imUpdateFsOccupancy, vb::FSUpd::occupancy>},
     {0x40, set<imUpdateFsCapacity, vb::FSUpd::capacity>},
-    {0x80, setDelimiter},
+    {0x80, set<imUpdateFsDirDelimiter, vb::FSUpd::dirDelimiter>},
     {0x400, now<imSaveFsIncrImageDate>},
     {0x100, now<imUpdateFsIncrImageDate>},
-    {0x200, endRenamePrompt},
+    {0x200, now<imUpdateFsRenameNoPrompt>},
     {firstFlagOfLongVerb, set<imUpdateFsMaxPath, vb::FSUpdEx::maxPath>},
     {0x1000, set<imUpdateFsObjCount, vb::FSUpdEx::objCount>},
 };

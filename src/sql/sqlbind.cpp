@@ -196,10 +196,9 @@ static const SqlScalar::Function* findFunction(std::string_view name)
     return nullptr;
 }
 
-static SqlBoundPtr makeNamed(const char* name, const SqlTree& tree, SqlRun& run, int variant = 0)
+static SqlBoundPtr makeNamed(const char* name, const SqlTree& tree, SqlRun& run)
 {
-    const SqlScalar::Function& function = *findFunction(name);
-    return std::make_unique<SqlScalar>(run, tree.token, function, variant ? variant : function.variant);
+    return std::make_unique<SqlScalar>(run, tree.token, *findFunction(name));
 }
 
 // Makes the node for a function call. The caller adds the operands. Null: the status has the error.

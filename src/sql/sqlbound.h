@@ -53,11 +53,10 @@ public:
         int variant = 0;             // selects the function in a routine that implements several
     };
 
-    SqlScalar(SqlRun& run, int token, const Function& function, int variant)
-        : SqlBound(run, token), function(function), variant(variant)
+    SqlScalar(SqlRun& run, int token, const Function& function)
+        : SqlBound(run, token), function(function), variant(function.variant)
     {
     }
-    SqlScalar(SqlRun& run, int token, const Function& function) : SqlScalar(run, token, function, function.variant) {}
 
     const Function& function;
     const int variant;

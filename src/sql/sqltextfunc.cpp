@@ -6,9 +6,9 @@
 
 static constexpr int longestVarchar = 2000;
 
-static bool wantTexts(SqlScalar& node, std::size_t from = 0)
+static bool wantTexts(SqlScalar& node)
 {
-    return std::all_of(node.operands.begin() + static_cast<std::ptrdiff_t>(from), node.operands.end(),
+    return std::all_of(node.operands.begin(), node.operands.end(),
                        [&node](const SqlNodePtr& operand) { return node.wantText(*operand); });
 }
 

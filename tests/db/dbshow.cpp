@@ -253,8 +253,7 @@ TEST(DatabaseDisplays, WhoPinsTheLogIsFoundAndCondemned)
 TEST(DatabaseDisplays, TheHistoryOfBackupsIsReadFromTheLog)
 {
     TestEngine engine;
-    const auto history = [](OutStreamDesc* out) { icShowVolHistory(out, true); };
-    EXPECT_EQ(shown(history), "No volume history available.\n");
+    EXPECT_EQ(shown(icShowVolHistory), "No volume history available.\n");
     const auto write = [](std::vector<std::byte> record, std::uint8_t type) {
         record[0] = std::byte{type};
         return logWriteRecord(logDb, record);
@@ -275,7 +274,7 @@ TEST(DatabaseDisplays, TheHistoryOfBackupsIsReadFromTheLog)
     TmTxn txn(HERE);
     ASSERT_EQ(icUpdateHeader(*dbParticipate(txn), IcField::volHistLsn, header), icOk);
     ASSERT_EQ(txn.end(), tmOk);
-    EXPECT_TRUE(has(shown(history), "]=VOL1"));
+    EXPECT_TRUE(has(shown(icShowVolHistory), "]=VOL1"));
 }
 
 // ---- The estimate --------------------------------------------------------------------------------------------------

@@ -339,7 +339,7 @@ TEST_F(LvmIo, WorkGoesOnWithoutAVolumeThatFails)
         EXPECT_LT(std::count(messages.begin(), messages.end(), '\n'), 20) << messages;
         EXPECT_EQ(stateOf(bad), LvmCopyState::offline);
         EXPECT_EQ(stateOf(good), LvmCopyState::synced);
-        EXPECT_NE(lvmReadArea(folder / good, false).disks.size(), 0u) << "the next start knows it";
+        EXPECT_NE(lvmReadArea(folder / good).disks.size(), 0u) << "the next start knows it";
         filesForgetFaults();
         name = static_cast<char>(name + 2);
         first += partitions * lvmPartitionPages;

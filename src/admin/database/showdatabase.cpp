@@ -189,7 +189,7 @@ static const AdmCommands commands{
     {"SHOW BUFVARS", show<bufShowGlobals>},
     {"SHOW BVHDR", showBitVector},
     {"SHOW BVSCAN", checkSpaceMap},
-    {"SHOW DBBACKUPVOLS", show<[](OutStreamDesc* out) { icShowVolHistory(out, true); }>},
+    {"SHOW DBBACKUPVOLS", show<icShowVolHistory>},
     {"SHOW DBPAGEHDR", showPage<dbShowPage>},
     {"SHOW DBPAGELSN", showPageLsn},
     {"SHOW DBSCAN", show<dbShowScan>},
