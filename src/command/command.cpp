@@ -57,7 +57,7 @@ std::span<const AdmCommandInfo> admCatalogue() { return commandTable; }
 
 static std::string nameOf(const AdmCommandInfo& info)
 {
-    return info.object ? joinStrings(info.verb, info.object, " ") : info.verb;
+    return info.object ? std::string(info.verb) + ' ' + info.object : info.verb;
 }
 
 static const AdmCommandInfo* findFullName(std::string_view verb, std::string_view object)
@@ -101,7 +101,7 @@ std::string admNameOfLine(std::string_view text)
     const std::string verb = strUpper(tokens[0].text), object = tokens.size() > 1 ? strUpper(tokens[1].text) : "";
     const AdmCommandInfo* const info = findInfo(verb, object);
     if (info) return info->agentUse == wordOnly ? "" : nameOf(*info);
-    const std::string name = joinStrings(verb, object, " ");
+    const std::string name = verb + ' ' + object;
     return findHandler(name) ? name : "";
 }
 
@@ -151,7 +151,7 @@ static Command identify(AdmCmdDesc& cmd)
         cmd.tokens[0].text = "HALT";
     const std::string verb = strUpper(cmd.tokens[0].text), object = objectOf(cmd);
     const AdmCommandInfo* const info = findInfo(verb, object);
-    cmd.name = info ? nameOf(*info) : object.empty() ? verb : joinStrings(verb, object, " ");
+    cmd.name = info ? nameOf(*info) : object.empty() ? verb : verb + ' ' + object;
     const bool isOneWord = verb.find(' ') == std::string::npos; // "QUERY NODE" as one word in quotes is no command
     return {info, isOneWord ? findHandler(cmd.name) : nullptr};
 }

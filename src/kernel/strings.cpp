@@ -157,11 +157,6 @@ std::string strJoin(std::span<const std::string> texts, std::string_view separat
     return all;
 }
 
-std::string joinStrings(std::string_view first, std::string_view second, std::string_view separator)
-{
-    return std::string(first).append(separator).append(second);
-}
-
 std::string padString(std::string_view text, std::size_t width, Pad pad)
 {
     const std::size_t characters = text.size() - std::count_if(text.begin(), text.end(), isInsideCharacter);

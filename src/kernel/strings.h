@@ -38,7 +38,6 @@ std::string strFormatList(const char* format, std::va_list values);
 
 std::string psQuoteString(std::string_view text);
 std::string strJoin(std::span<const std::string> texts, std::string_view separator);
-std::string joinStrings(std::string_view first, std::string_view second, std::string_view separator);
 
 enum class Pad { left, right, centre };                                   // alignment of the text
 std::string padString(std::string_view text, std::size_t width, Pad pad); // longer texts are not cut

@@ -38,7 +38,7 @@ protected:
 
     static std::string fullName(const AdmCommandInfo& info)
     {
-        return info.object ? joinStrings(info.verb, info.object, " ") : info.verb;
+        return info.object ? std::string(info.verb) + ' ' + info.object : info.verb;
     }
 
     TestServer server;

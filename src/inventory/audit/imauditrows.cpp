@@ -33,9 +33,8 @@ AuditedName imNameOf(const SpaceManagedObject& row)
     return {ImCopy::spaceManaged, row.node, row.fs, ImObject::file, row.externalId, row.name, 0, hasState};
 }
 
-static void rename(StoredObject& row, const AuditedName& name)
+template <typename Row, typename Name> static void rename(Row& row, const Name& name)
 {
-    row.copy = name.copy;
     row.node = name.node;
     row.fs = name.fs;
     row.type = name.type;
@@ -44,14 +43,10 @@ static void rename(StoredObject& row, const AuditedName& name)
     row.copyGroup = name.copyGroup;
 }
 
-template <typename Row> static void rename(Row& row, const StoredObject& name)
+static void rename(StoredObject& row, const AuditedName& name)
 {
-    row.node = name.node;
-    row.fs = name.fs;
-    row.type = name.type;
-    row.high = name.high;
-    row.low = name.low;
-    row.copyGroup = name.copyGroup;
+    row.copy = name.copy;
+    rename<StoredObject, AuditedName>(row, name);
 }
 
 static void rename(SpaceManagedObject& row, const StoredObject& name)
