@@ -115,8 +115,8 @@ static int insertByIds(NodeSession& session, const Verb& verb)
     return addImage(session, {verb[objType], verb[size], verb[fsId], verb[mgmtClassId]});
 }
 
-static int doFilerReference(NodeSession& session,
-                            const Verb& verb) // does nothing: the server already knows the reference
+// Does nothing: the server already knows the reference.
+static int doFilerReference(NodeSession& session, const Verb& verb)
 {
     return session.filerWork ? int{nodeOk} : nodeRefuse(session, verb);
 }

@@ -42,8 +42,8 @@ static int openStored(NodeSession& session, std::uint64_t leader)
     if (isOwn(session, leader, group.fs) && !imIsFsHidden(session.sess.nodeId, group.fs) &&
         imIsGroupLeader(*session.txn, {session.sess.nodeId, group.fs, leader}, ImGroup::peer)) {
         session.group = group;
-        session.changes->add(
-            ImGroupAssign{.owner = session.sess.owner, .leader = leader}); // checked again at the commit
+        // The commit checks it again.
+        session.changes->add(ImGroupAssign{.owner = session.sess.owner, .leader = leader});
         return nodeOk;
     }
     outDiagf(HERE, "Session %u: %llu leads no group of node %s.~", session.sess.sessNum,

@@ -106,8 +106,8 @@ void nodeServeSession(SmSession& sess, SignOn& signOn);
 
 // Issues a message about a request of this session.
 void nodeTell(const NodeSession& session, Message<Int, Text, Text> message);
-[[nodiscard]] int nodeRefuse(const NodeSession& session, const char* verb, const char* field,
-                             int offset); // a bad field
+// Tells about a bad field.
+[[nodiscard]] int nodeRefuse(const NodeSession& session, const char* verb, const char* field, int offset);
 
 struct NodeAnswer { // the reason and the message for another component's result
     int rc;
@@ -129,8 +129,7 @@ struct NodeAnswer { // the reason and the message for another component's result
 
 // nodeNotAuthorized: the session works as one user of the node, and `owner` is another user.
 [[nodiscard]] int nodeCheckUser(const NodeSession& session, std::string_view owner);
-[[nodiscard]] int nodeCheckOwner(const NodeSession& session,
-                                 const ImObjectDesc& object); // as nodeCheckUser, for backups
+[[nodiscard]] int nodeCheckOwner(const NodeSession& session, const ImObjectDesc& object); // the same, for backups
 // Whether a backup can be replaced or made inactive now. nodeRestoreRuns: an unfinished restore may need it.
 [[nodiscard]] int nodeAdmitChange(NodeSession& session, const ImObjectDesc& object);
 

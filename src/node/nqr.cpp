@@ -139,8 +139,8 @@ static int doNoQueryRestore(NodeSession& session, const Verb& verb)
     const RequestFields& fields = verb.code() == VB_NoQueryRestore ? shortRequest : longRequest;
     const bool isEnd = verb[fields.restartMode] == endsRestore;
     RestoreSession restore; // a copy, as the client's answers use the verb's buffer
-    const bool isAllowed =
-        session.signOn.agent || nodeIsPathAllowed(session, NodePath::read); // agents: checked per object
+    // For agents, the path is checked with each object.
+    const bool isAllowed = session.signOn.agent || nodeIsPathAllowed(session, NodePath::read);
     int reason = isAllowed ? read(session, verb, fields, restore) : int{nodePathNotAllowed};
     if (!reason) reason = isEnd ? nodeReasonOf(session, imCancelRestoreVerb(restore)) : run(session, restore);
     smRestoreOf(session.sess) = {};

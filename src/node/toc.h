@@ -10,5 +10,5 @@
 // places of objects that lie in a backup set.
 [[nodiscard]] int nodeShowContents(NodeSession& session, std::uint32_t handle,
                                    std::unique_ptr<TbHandle>* places = nullptr);
-[[nodiscard]] int nodeReasonOfToc(const NodeSession& session,
-                                  TocRc rc); // logs an error, and returns the reason to send
+// Logs an error, and returns the reason to send.
+[[nodiscard]] int nodeReasonOfToc(const NodeSession& session, TocRc rc);

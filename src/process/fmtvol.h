@@ -51,8 +51,8 @@ private:
 // Makes the file, then calls `define` to take it as a volume. False, and no new file: the file could not be made, or
 // `define` has refused it.
 [[nodiscard]] bool procMakeVolume(ProcVolumeFormat& volume, OutStreamDesc* out, const std::function<bool()>& define);
-void procTellFormatFault(OutStreamDesc* out, const std::string& path,
-                         FmtRc rc); // to the stream and to the server's log
+// Tells the stream and the server's log.
+void procTellFormatFault(OutStreamDesc* out, const std::string& path, FmtRc rc);
 
 // ---- Volumes that the system adds by itself ------------------------------------------------------------------------
 
