@@ -9,6 +9,8 @@
 #include "messages/kernel.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
+#include "platform/mutex.h"
+#include "platform/thread.h"
 
 template <void (*display)(AdmCmdDesc&)> static AdmRc show(AdmCmdDesc& cmd)
 {
@@ -19,9 +21,9 @@ template <void (*display)(AdmCmdDesc&)> static AdmRc show(AdmCmdDesc& cmd)
 
 static void showAffinity(AdmCmdDesc& cmd)
 {
-    outPrintf(cmd.out, "This computer has %u processors.~", psGetNumProcessors());
+    outPrintf(cmd.out, "This computer has %u processors.~", processorCount());
     std::vector<bool> usable;
-    if (const int error = psGetAffinityMask(usable)) return outTextf(cmd.out, AFFINITY_NOGO_GET, error);
+    if (const int error = processorAffinity(usable)) return outTextf(cmd.out, AFFINITY_NOGO_GET, error);
     for (std::size_t i = 0; i < usable.size(); i++)
         outPrintf(cmd.out, "Processor %zu: %s~", i, usable[i] ? "the server may use it" : "not used by the server");
 }
@@ -56,7 +58,7 @@ static const AdmCommands commands{
     {"SHOW AFFINITY", show<showAffinity>},
     {"SHOW PATHS", show<[](AdmCmdDesc& cmd) { outWriteText(cmd.out, psShowPaths()); }>},
     {"SHOW MUTEX", show<showMutexes>},
-    {"SHOW CONDVAR", show<[](AdmCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", pkxNumCnd()); }>},
+    {"SHOW CONDVAR", show<[](AdmCmdDesc& cmd) { outPrintf(cmd.out, "%d conditions exist now.~", conditionCount()); }>},
     {"SHOW THREADS", show<showThreads>},
     {"SHOW MEMORY", show<[](AdmCmdDesc& cmd) { outWriteText(cmd.out, pkShowMemory()); }>},
     {"SHOW MEMUTIL", show<showMemoryByThread>},

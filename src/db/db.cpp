@@ -385,8 +385,5 @@ DbUsage dbGetUsage()
 {
     const DbSpace space = dbGetSpace();
     const std::uint32_t capacity = DBV->capacity;
-    return {capacity - space.free, capacity - space.leastFree, space.reducible,
-            space.availableTemp,   space.allocatedTemp,        space.usedTemp};
+    return {capacity - space.free, capacity - space.leastFree, space.reducible};
 }
-
-void dbResetMaxUtilization() { dbResetLeastFree(); }

@@ -44,7 +44,6 @@ std::uint32_t dbGetInstallId(); // number of this installation; also known befor
 
 struct DbUsage {
     std::uint32_t pagesInUse, maxPagesInUse, reduciblePages;
-    std::uint32_t availableTempPages, allocatedTempPages, usedTempPages;
 };
 DbUsage dbGetUsage();
 void dbResetMaxUtilization();

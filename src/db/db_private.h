@@ -344,7 +344,6 @@ struct DbSpace {
     std::uint32_t availableTemp, allocatedTemp, usedTemp;
 };
 DbSpace dbGetSpace();
-void dbResetLeastFree();
 void dbAddGroups(std::uint32_t groups); // adds groups, whose maps are on the volumes, at the database's end
 [[nodiscard]] bool dbRemoveGroups(std::uint32_t groups); // false: they are not empty, or too little space would remain
 // Extends the database within its volumes.

@@ -494,7 +494,7 @@ DbSpace dbGetSpace()
     return figures;
 }
 
-void dbResetLeastFree()
+void dbResetMaxUtilization()
 {
     const Locked lock(space.mutex);
     space.leastPages = space.pages;

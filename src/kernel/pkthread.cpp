@@ -267,8 +267,6 @@ std::string pkShowThreads(bool full)
 
 int pkxNumMtx() { return static_cast<int>(mutexList().size()); }
 
-int pkxNumCnd() { return conditionCount(); }
-
 std::vector<std::string> pkxGetInfoMtx(bool all)
 {
     std::vector<std::string> lines;
@@ -281,7 +279,3 @@ std::vector<std::string> pkxGetInfoMtx(bool all)
     }
     return lines;
 }
-
-unsigned psGetNumProcessors() { return processorCount(); }
-
-int psGetAffinityMask(std::vector<bool>& usable) { return processorAffinity(usable); }

@@ -36,7 +36,4 @@ void pkSetThreadProcess(std::uint32_t process);
 // For the displays.
 std::string pkShowThreads(bool full); // full: with session, process and held mutexes
 int pkxNumMtx();
-int pkxNumCnd();
 std::vector<std::string> pkxGetInfoMtx(bool all); // a line for each mutex; not all: only the held ones
-unsigned psGetNumProcessors();
-[[nodiscard]] int psGetAffinityMask(std::vector<bool>& usable); // a flag per processor; 0 or the system's error number

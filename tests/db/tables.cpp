@@ -443,7 +443,7 @@ TEST(Tables, ARowThatWasDeletedBeforeASavePointStaysDeleted)
 TEST(Tables, ATemporaryTableIsSorted)
 {
     TestEngine engine;
-    const std::uint64_t before = dbGetUsage().usedTempPages;
+    const std::uint64_t before = dbGetSpace().usedTemp;
     {
         std::unique_ptr<TbHandle> table, clone;
         ASSERT_EQ(tbCreateTempTable({3, 2, 0}, table), tbOk);
@@ -466,9 +466,9 @@ TEST(Tables, ATemporaryTableIsSorted)
             ASSERT_EQ(row[2].number(), value);
         }
         EXPECT_EQ(tbFetchNext(*clone, row), tbNotFound);
-        EXPECT_GT(dbGetUsage().usedTempPages, before);
+        EXPECT_GT(dbGetSpace().usedTemp, before);
     }
-    EXPECT_EQ(dbGetUsage().usedTempPages, before);
+    EXPECT_EQ(dbGetSpace().usedTemp, before);
 }
 
 // ---- Full -----------------------------------------------------------------------------------------------------------
