@@ -194,8 +194,7 @@ static AdmAnswer makeOwner(TmTxnDesc* txn, const Administrator& admin, std::stri
 {
     Node node;
     node.name = strUpper(nodeName);
-    const TbRc rc = nodes.fetch(txn, node);
-    if (rc) return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
+    if (const TbRc rc = nodes.fetch(txn, node)) return rc == tbNotFound ? admNoNode : admAnswerOfTable(rc);
     constexpr std::uint32_t owner = 1;
     return admAnswerOfTable(clientAdmins.insert(txn, {admin.id, node.id, owner, admin.registered, admin.registeredBy}));
 }

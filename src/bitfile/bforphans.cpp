@@ -113,8 +113,7 @@ BfRc OrphanStep::forget(const SequentialBitfile& copy)
 BfRc OrphanStep::remove(const BfCopy& copy)
 {
     const std::int32_t pool = copy.cluster.pool;
-    const BfRc rc = repairs ? bfDeleteBitfileCopy(txn, pool, copy.id) : bfOk;
-    if (rc) return rc == bfRetained ? bfOk : rc;
+    if (const BfRc rc = repairs ? bfDeleteBitfileCopy(txn, pool, copy.id) : bfOk) return rc == bfRetained ? bfOk : rc;
     outPrintf(nullptr,
               repairs ? "Repair Orphans: Deleted bitfile %s in pool %d.~"
                       : "Repair Orphans: Bitfile %s deleted, pool %d.~",

@@ -193,8 +193,7 @@ static AdmRc demandOperands(const AdmCmdDesc& cmd, const AdmCommandInfo& info)
         if (value != "file" && value != "program") continue;
         for (const AdmToken& token : cmd.tokens) {
             if (!token.isKeyword || !admFits(token.text, keyword.name, keyword.least)) continue;
-            const AdmRc rc = value == "program" ? admDemand(cmd, admAuthSystem) : admDemandFiles(cmd);
-            if (rc) return rc;
+            if (const AdmRc rc = value == "program" ? admDemand(cmd, admAuthSystem) : admDemandFiles(cmd)) return rc;
         }
     }
     return RC_OK;

@@ -108,8 +108,7 @@ ImRc imAddAuthRule(TmTxnDesc* txn, AccessRule& rule)
 ImRc imRemoveAuthRule(TmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
-    const TbRc rc = accessRules.remove(txn, row);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (const TbRc rc = accessRules.remove(txn, row)) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
     return imIsLongObject(row.high) ? deleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
@@ -166,8 +165,7 @@ static ImRc readAgain(TmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);
     if (!locked) return imLockConflict;
-    const TbRc rc = accessRules.fetch(txn, rule);
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    if (const TbRc rc = accessRules.fetch(txn, rule)) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
     return imFetchLongObject(txn, ownerOf(rule), rule.high);
 }
 

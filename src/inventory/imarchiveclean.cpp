@@ -67,8 +67,7 @@ ImRc Cleanup::lock(ArchiveObject& row)
 
 ImRc Cleanup::remove(const ArchiveObject& directory)
 {
-    const ImRc failed = imCheckRetention(steps.txn(), directory.id);
-    if (failed) return failed == imRetained ? imOk : failed;
+    if (const ImRc failed = imCheckRetention(steps.txn(), directory.id)) return failed == imRetained ? imOk : failed;
     bool hasData = false;
     ImRc rc = imDeleteArchiveObject(steps.txn(), directory.id, false, hasData);
     if (!rc && hasData) rc = imDestroyBitfile(steps.txn(), directory.id, false);

@@ -408,8 +408,7 @@ template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table
     rc = lockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
     if (rc) return rc == imNoFs ? imOk : rc;
     Row row = seen;
-    const TbRc missing = table.fetch(change, row);
-    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
+    if (const TbRc missing = table.fetch(change, row)) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
     rc = isRight(change, row, isGood);
     if (rc || isGood) return rc;
     rc = correct(change, row);

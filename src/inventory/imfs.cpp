@@ -30,8 +30,7 @@ ImRc imInsertFs(TmTxnDesc* txn, const Filespace& fs)
 static TbRc removeName(TmTxnDesc* txn, const Filespace& fs)
 {
     FilespaceName name{fs.node, fs.name};
-    const TbRc rc = filespaceNames.fetch(txn, name);
-    if (rc) return rc == tbNotFound ? tbOk : rc;
+    if (const TbRc rc = filespaceNames.fetch(txn, name)) return rc == tbNotFound ? tbOk : rc;
     return name.id == fs.id ? filespaceNames.remove(txn, name) : tbOk;
 }
 

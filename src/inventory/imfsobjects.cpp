@@ -141,8 +141,7 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
 
 template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
 {
-    const TbRc rc = table.fetch(steps.txn(), row);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (const TbRc rc = table.fetch(steps.txn(), row)) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
     return remove(row);
 }
 

@@ -88,8 +88,7 @@ ImGroupMemberQuery::ImGroupMemberQuery(TmTxnDesc* txn, ImReader reader, ImMember
 ImRc ImGroupMemberQuery::begin()
 {
     if (wanted.leader) { // all members are in one filespace
-        const ImRc rc = imGetBackupRow(txn, wanted.leader, current);
-        if (rc) return rc == imNotFound ? imEnd : rc;
+        if (const ImRc rc = imGetBackupRow(txn, wanted.leader, current)) return rc == imNotFound ? imEnd : rc;
         const bool isThere = current.node == wanted.node && (!wanted.fs || current.fs == wanted.fs);
         if (!isThere || imHasExpired(current)) return imEnd;
         wanted.fs = current.fs;

@@ -73,8 +73,7 @@ static ImRc findParts(const ImNameTree& tree, std::vector<std::string> parts, bo
         last.text = std::move(text);
         const TbRc rc = nameParts.fetch(*tree.parts, last);
         if (rc == tbNotFound && !inserts) return imNotFound;
-        const ImRc failed = rc == tbNotFound ? insertNewPart(tree, last) : imTableRc(HERE, rc);
-        if (failed) return failed;
+        if (const ImRc failed = rc == tbNotFound ? insertNewPart(tree, last) : imTableRc(HERE, rc)) return failed;
     }
     return imOk;
 }
@@ -211,8 +210,7 @@ static ImRc removeUse(const ImNameTree& tree, std::uint64_t id)
         if (isStillUsed) return imOk;
         if (const ImRc rc = removePart(tree, part)) return rc;
         if (!part.parent) return imOk;
-        const ImRc rc = fetchPart(tree, part.parent, part);
-        if (rc) return rc == imNotFound ? imOk : rc;
+        if (const ImRc rc = fetchPart(tree, part.parent, part)) return rc == imNotFound ? imOk : rc;
     }
 }
 

@@ -51,8 +51,7 @@ ImRc ImNameQuery::begin()
 {
     if (start.empty()) return enter(nullptr, false);
     for (const std::string& text : start) {
-        const ImRc rc = enter(&text, false);
-        if (rc) return rc == imEnd ? goOn() : rc;
+        if (const ImRc rc = enter(&text, false)) return rc == imEnd ? goOn() : rc;
         if (path.back().text != text) break;
     }
     return imOk;

@@ -29,8 +29,7 @@ static ImRc checkDays(TmTxnDesc* txn, const ArchiveObject& archive)
     if (!kept) return imNoRetention;
     if (kept->least && !hasPassed(archive.inserted, *kept->least)) return imRetained;
     ExpiringObject begin;
-    const ImRc rc = imGetArchExpObjRow(txn, archive, begin);
-    if (rc) return rc == imNotFound ? imRetained : rc;
+    if (const ImRc rc = imGetArchExpObjRow(txn, archive, begin)) return rc == imNotFound ? imRetained : rc;
     return hasPassed(begin.since, kept->days) ? imOk : imRetained;
 }
 

@@ -65,8 +65,7 @@ struct LoadAnswer {
 static int find(const NodeSession& session, TmTxnDesc* txn, std::uint64_t id, std::uint8_t action, TocRequest& request)
 {
     StoredObject object;
-    const ImRc rc = imGetObject(txn, id, object);
-    if (rc) return nodeReasonOf(session, rc);
+    if (const ImRc rc = imGetObject(txn, id, object)) return nodeReasonOf(session, rc);
     const bool isOfSet = object.fs == imObjectSetFs, mayBeOfSet = action != loadImages,
                mustBeOfSet = action == loadSets;
     if (object.node != session.sess.nodeId || (isOfSet ? !mayBeOfSet : mustBeOfSet)) return nodeNotFound;

@@ -84,8 +84,7 @@ AdmAnswer pmDeleteManagedDomain(TmTxnDesc* txn, const std::string& name, CcDelet
 static AdmAnswer makeRoom(TmTxnDesc* txn, PolicyDomain& domain)
 {
     PolicyDomain old;
-    const AdmAnswer answer = pmLockDomain(txn, domain.name, old);
-    if (answer) return answer == admNoDomain ? admOk : answer;
+    if (const AdmAnswer answer = pmLockDomain(txn, domain.name, old)) return answer == admNoDomain ? admOk : answer;
     domain.nodeCount = old.nodeCount;
     domain.activatedSet = old.activatedSet;
     domain.defaultClass = old.defaultClass;

@@ -79,8 +79,7 @@ static TbRc readDomain(TmTxnDesc* txn, const std::string& name, PolicyPointer& f
 {
     static std::atomic<std::uint32_t> lastId;
     PolicyDomain row{name};
-    const TbRc rc = policyDomains.fetch(txn, row);
-    if (rc) return rc == tbNotFound ? tbOk : rc;
+    if (const TbRc rc = policyDomains.fetch(txn, row)) return rc == tbNotFound ? tbOk : rc;
     const auto policy = std::make_shared<Policy>();
     policy->name = name;
     policy->id = ++lastId;

@@ -91,8 +91,7 @@ static std::vector<std::string> nodesWith(const std::string& set)
 static AdmAnswer forgetSet(AdmChange& change, const std::string& name, const std::string& set)
 {
     Node node;
-    const AdmAnswer answer = admLockNode(change, name, node);
-    if (answer) return answer == admNoNode ? admOk : answer;
+    if (const AdmAnswer answer = admLockNode(change, name, node)) return answer == admNoNode ? admOk : answer;
     if (node.optionSet != set) return admOk;
     node.optionSet.clear();
     return admUpdateNode(change, node, &Node::optionSet);

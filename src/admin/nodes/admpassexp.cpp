@@ -30,8 +30,7 @@ static AdmRc findOwners(const AdmCmdDesc& cmd, Owners& owners)
 static AdmAnswer changeNode(AdmChange& change, const std::string& name, std::optional<std::uint32_t> days, int& changed)
 {
     Node node;
-    const AdmAnswer answer = admLockNode(change, name, node);
-    if (answer) return answer == admNoNode ? admOk : answer;
+    if (const AdmAnswer answer = admLockNode(change, name, node)) return answer == admNoNode ? admOk : answer;
     if (node.passwordDays == days) return admOk;
     node.passwordDays = days;
     changed++;
@@ -42,8 +41,7 @@ static AdmAnswer changeAdmin(AdmChange& change, const std::string& name, std::op
                              int& changed)
 {
     Administrator admin;
-    const AdmAnswer answer = admLockAdmin(change, name, admin);
-    if (answer) return answer == admNoAdmin ? admOk : answer;
+    if (const AdmAnswer answer = admLockAdmin(change, name, admin)) return answer == admNoAdmin ? admOk : answer;
     if (adminDirectory.find(name)->passwordDays == days) return admOk;
     changed++;
     return admSetAdminDays(change, name, days);

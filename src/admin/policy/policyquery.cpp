@@ -22,8 +22,7 @@ static AdmRc query(const AdmCmdDesc& cmd, std::span<const AdmColumn<Item>> colum
     std::vector<Item> items;
     {
         TmTxn txn(HERE);
-        const AdmAnswer answer = admAnswerOfTable(read(txn, items));
-        if (answer) return admReply(cmd, answer);
+        if (const AdmAnswer answer = admAnswerOfTable(read(txn, items))) return admReply(cmd, answer);
     }
     return admShowAll(cmd, columns, format, items);
 }

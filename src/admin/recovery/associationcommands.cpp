@@ -24,8 +24,7 @@ static TbRc addNode(const AdmCmdDesc& cmd, AdmChange& change, const Machine& mac
 
 static TbRc takeNode(const AdmCmdDesc&, AdmChange& change, const Machine& machine, const Node& node, int& count)
 {
-    const TbRc rc = machineNodes.remove(change, {machine.id, node.id});
-    if (rc) return rc == tbNotFound ? tbOk : rc;
+    if (const TbRc rc = machineNodes.remove(change, {machine.id, node.id})) return rc == tbNotFound ? tbOk : rc;
     count++;
     change.tell(DRM_NODE_DISASSOC, node.name, machine.name);
     return tbOk;
@@ -64,8 +63,7 @@ static AdmRc deleteNodes(AdmCmdDesc& cmd) { return changeNodes(cmd, {takeNode, D
 static TbRc addMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
                        int& count)
 {
-    const TbRc rc = machineMedia.insert(change, {machine.id, media.id});
-    if (rc) return rc == tbExists ? tbOk : rc;
+    if (const TbRc rc = machineMedia.insert(change, {machine.id, media.id})) return rc == tbExists ? tbOk : rc;
     count++;
     change.tell(DRM_MACHINE_ASSOC, machine.name, media.name);
     return tbOk;
@@ -74,8 +72,7 @@ static TbRc addMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia
 static TbRc takeMachine(const AdmCmdDesc&, AdmChange& change, const RecoveryMedia& media, const MachineName& machine,
                         int& count)
 {
-    const TbRc rc = machineMedia.remove(change, {machine.id, media.id});
-    if (rc) return rc == tbNotFound ? tbOk : rc;
+    if (const TbRc rc = machineMedia.remove(change, {machine.id, media.id})) return rc == tbNotFound ? tbOk : rc;
     count++;
     change.tell(DRM_MACHINE_DISASSOC, machine.name, media.name);
     return tbOk;

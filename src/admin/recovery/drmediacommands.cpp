@@ -402,8 +402,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     request.wanted.batches->out = cmd.out;
     {
         TmTxn txn(HERE);
-        const TbRc rc = drmListMedia(txn, request.wanted, found);
-        if (rc) return admReply(cmd, admAnswerOfTable(rc));
+        if (const TbRc rc = drmListMedia(txn, request.wanted, found)) return admReply(cmd, admAnswerOfTable(rc));
     }
     if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admNothingFits(cmd);
     if (form == Form::macro) return showMacros(cmd, found);

@@ -91,8 +91,7 @@ static AdmRc store(const AdmCmdDesc& cmd, const Stored& stored, const std::funct
                    const std::function<AdmRc(TmTxnDesc*)>& check = nullptr)
 {
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
-        const AdmRc fault = check ? check(change) : RC_OK;
-        if (fault) return fault;
+        if (const AdmRc fault = check ? check(change) : RC_OK) return fault;
         const TbRc failed = idKeepAll(change);
         return tellResult(cmd, stored, failed ? failed : insert(change));
     });

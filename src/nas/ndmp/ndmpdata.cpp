@@ -245,8 +245,7 @@ NdmpRc NdmpData::getValues(Values& values)
 NdmpRc NdmpData::await(SocketEvent* event)
 {
     const std::uint64_t minutes = static_cast<std::uint64_t>(options.ndmpConnectionTimeoutMinutes);
-    const NdmpRc rc = event ? peer.await({event, 1}) : peer.await();
-    if (rc) return rc;
+    if (const NdmpRc rc = event ? peer.await({event, 1}) : peer.await()) return rc;
     const std::uint64_t now = clockMonotonicNs();
     if (event && event->hasCome) lastNs = now;
     if (minutes && now - lastNs > minutes * 60'000'000'000) {
