@@ -27,6 +27,11 @@ struct FsKey {
 
 // Turns the result of a table operation into an ImRc. All failures but a lack of memory are reported.
 [[nodiscard]] ImRc imTableRc(SourceLine place, TbRc rc);
+// The same for work on a row that may be missing: this is `missing`.
+[[nodiscard]] inline ImRc imTableRc(SourceLine place, TbRc rc, ImRc missing)
+{
+    return rc == tbNotFound ? missing : imTableRc(place, rc);
+}
 // Commit, and report a failure: imAborted or imInternal.
 [[nodiscard]] ImRc imCommit(SourceLine place, TmTxn& txn);
 [[nodiscard]] ImRc imCommit(SourceLine place, TmSteps& steps);
@@ -40,8 +45,7 @@ template <typename Row, typename... Key> [[nodiscard]] ImRc imRemoveAll(const Ta
     TmSteps steps(HERE);
     TbRc rc;
     for (const Row& row : table.scan(reads, rc, key...)) {
-        const TbRc failed = table.remove(steps.txn(), row);
-        if (failed && failed != tbNotFound) return imTableRc(HERE, failed);
+        if (const ImRc failed = imTableRc(HERE, table.remove(steps.txn(), row), imOk)) return failed;
         if (const ImRc aborted = imStep(HERE, steps)) return aborted;
     }
     return rc ? imTableRc(HERE, rc) : imCommit(HERE, steps);

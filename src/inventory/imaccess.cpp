@@ -108,7 +108,7 @@ ImRc imAddAuthRule(TmTxnDesc* txn, AccessRule& rule)
 ImRc imRemoveAuthRule(TmTxnDesc* txn, const AccessRule& row)
 {
     if (const ImRc rc = imLockFs(txn, row.node, rulesAsFs, LockMode::exclusive)) return rc;
-    if (const TbRc rc = accessRules.remove(txn, row)) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (const TbRc rc = accessRules.remove(txn, row)) return imTableRc(HERE, rc, imOk);
     return imIsLongObject(row.high) ? deleteLongObject(txn, ownerOf(row), row.high) : imOk;
 }
 
@@ -120,9 +120,7 @@ ImRc imDeleteAuthRule(TmTxnDesc* txn, std::uint32_t node, const std::string& own
         imLockOnlyNode(txn, node, LockMode::exclusiveIntentExclusive) != imOk)
         return imLockConflict;
     AccessRule rule{node, owner, number};
-    const TbRc missing = accessRules.fetch(txn, rule);
-    if (missing == tbNotFound) return imNotAuthorized;
-    if (missing) return imTableRc(HERE, missing);
+    if (const ImRc rc = imTableRc(HERE, accessRules.fetch(txn, rule), imNotAuthorized)) return rc;
     AccessRule whole = rule;
     if (const ImRc rc = imFetchLongObject(txn, ownerOf(rule), whole.high)) return rc;
     part->deletedRules.push_back(infoOf(txn, whole));
@@ -165,7 +163,7 @@ static ImRc readAgain(TmTxnDesc* txn, AccessRule& rule)
 {
     const ImFsLocked locked(txn, rule.node, rulesAsFs, LockMode::shared);
     if (!locked) return imLockConflict;
-    if (const TbRc rc = accessRules.fetch(txn, rule)) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    if (const TbRc rc = accessRules.fetch(txn, rule)) return imTableRc(HERE, rc, imNotFound);
     return imFetchLongObject(txn, ownerOf(rule), rule.high);
 }
 

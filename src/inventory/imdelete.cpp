@@ -190,8 +190,7 @@ static ImRc deleteByKind(TmTxnDesc* txn, const StoredObject& object, const ImDel
 
 static ImRc removeId(TmTxnDesc* txn, std::uint64_t id)
 {
-    const TbRc rc = storedObjects.remove(txn, {id});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, storedObjects.remove(txn, {id}), imOk);
 }
 
 static ImRc deleteStored(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted)

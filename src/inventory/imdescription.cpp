@@ -15,7 +15,7 @@ ImRc imHaveEntriesNames(TmTxnDesc* txn, std::uint32_t node, bool& is)
     DescribedObject mark{0 - node};
     const TbRc rc = describedObjects.fetch(txn, mark);
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 template <> DescribedArchive imDescribe(const ArchiveObject& archive, std::uint32_t description)
@@ -132,7 +132,7 @@ static ImRc forgetSorting(TmTxnDesc* txn, std::uint32_t node)
     if (rc) return imTableRc(HERE, rc);
     part->archiveNode = 0; // areSorted must be determined again
     rc = archiveDescriptions.remove(txn, {0 - node});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 ImRc imDeleteArchDescriptionEntries(TmTxnDesc* txn, const ArchiveObject& archive, bool isForced)

@@ -117,7 +117,7 @@ ImRc keepPosition(TmTxnDesc* txn, const std::optional<std::string>& position)
     const ExpirationRestart row{ExpirationRestart().key, position};
     TbRc rc = expirationRestarts.update(txn, row, &ExpirationRestart::position);
     if (rc == tbNotFound && position) rc = expirationRestarts.insert(txn, row);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 // Calls `work` for the entries after `place`, as long as their keys begin with `within`. `work` returns what to skip
@@ -500,7 +500,7 @@ ImRc ExpirationRun::readPosition()
     ExpirationRestart row;
     const TbRc rc = expirationRestarts.fetch(txn, row);
     if (!rc) place = decodePosition(row.position.value_or(""));
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 ImRc forgetPosition()

@@ -33,7 +33,7 @@ static ImRc removeObject(const ArchiveObject& seen, Date now, std::uint32_t grac
     ArchiveObject row = seen;
     bool is = false;
     const TbRc missing = archiveObjects.fetch(txn, row);
-    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
+    if (missing) return imTableRc(HERE, missing, imOk);
     if (const ImRc rc = isOver(row.info, now, graceDays, is)) return rc;
     if (!is) return imOk;
     if (const ImRc rc = imDeleteObject(txn, {.id = row.id, .ignoresRetention = true}, deleted)) return rc;

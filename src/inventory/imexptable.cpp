@@ -90,11 +90,6 @@ ImRc findFault(TmTxnDesc* txn, const ExpiringObject& entry, const KnownObject& o
     return rc == imNoActive ? imOk : rc;
 }
 
-ImRc removeEntry(TmTxnDesc* txn, const ExpiringObject& entry)
-{
-    const TbRc rc = expiringObjects.remove(txn, entry);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
-}
 ImRc insertEntry(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     const TbRc rc = expiringObjects.insert(txn, entry);
@@ -191,7 +186,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
     if (const ImRc rc = lockForExpiration(txn, entry)) return rc;
     ExpiringObject now = entry;
     const TbRc missing = expiringObjects.fetch(txn, now);
-    if (missing) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
+    if (missing) return imTableRc(HERE, missing, imOk);
     KnownObject object;
     Fault fault;
     if (const ImRc rc = readObject(txn, entry.id, object)) return rc;
@@ -203,7 +198,7 @@ ImRc TableCleanup::repair(const ExpiringObject& entry)
     count(fault, entry, object.stored ? object.stored->copy : entry.copy, isWhole);
     if (fault == Fault::noId && isWhole) return imOk; // the entry stays until an audit has restored the missing row
 
-    ImRc rc = removeEntry(txn, entry);
+    ImRc rc = imTableRc(HERE, expiringObjects.remove(txn, entry), imOk);
     const auto right = entryOf(object, entry.since);
     if (!rc && right) rc = insertEntry(txn, *right);
     if (!rc && !isWhole) rc = removeRest(txn, entry, object);
@@ -358,7 +353,7 @@ ImRc ExpirationRepair::correct(TmTxnDesc* txn, const ExpiringObject& entry)
 {
     if (fault != Fault::none) {
         if (!tell(fault, entry)) return imOk;
-        const ImRc rc = removeEntry(txn, entry);
+        const ImRc rc = imTableRc(HERE, expiringObjects.remove(txn, entry), imOk);
         return rc || fault != Fault::active ? rc : insertEntry(txn, imExpiringEntry(*object.backup));
     }
     return noteRetention(txn, *object.archive, entry.since);
@@ -376,7 +371,7 @@ template <typename Row> ImRc ExpirationRepair::isRight(TmTxnDesc* txn, const Row
     auto entry = neededBy(row);
     const TbRc rc = entry ? expiringObjects.fetch(txn, *entry) : tbOk;
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 ImRc ExpirationRepair::correct(TmTxnDesc* txn, const BackupObject& row)
@@ -408,7 +403,7 @@ template <typename Row> ImRc ExpirationRepair::check(TmTxnDesc* txn, const Table
     rc = lockForExpiration(change, {seen.node, seen.fs, wanted.isOfArchives ? ImCopy::archive : ImCopy::backup});
     if (rc) return rc == imNoFs ? imOk : rc;
     Row row = seen;
-    if (const TbRc missing = table.fetch(change, row)) return missing == tbNotFound ? imOk : imTableRc(HERE, missing);
+    if (const TbRc missing = table.fetch(change, row)) return imTableRc(HERE, missing, imOk);
     rc = isRight(change, row, isGood);
     if (rc || isGood) return rc;
     rc = correct(change, row);

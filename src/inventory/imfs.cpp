@@ -50,7 +50,7 @@ ImRc imRemoveFs(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)
     if (rc == tbNotFound) return imNoFs;
     if (!rc) rc = removeName(txn, fs);
     if (!rc) rc = filespaces.remove(txn, fs);
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imNoFs);
 }
 
 static ImRc imAssignFsId(TmTxnDesc* txn, std::uint32_t node, std::uint32_t& id)
@@ -85,7 +85,7 @@ ImRc imFindFsName(TmTxnDesc* txn, std::uint32_t node, const std::string& name, s
     FilespaceName row{node, name};
     const TbRc rc = filespaceNames.fetch(txn, row);
     id = row.id;
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imNoFs);
 }
 
 static bool isClosed(const FsKey& fs)
@@ -148,8 +148,7 @@ ImRc imFetchFsRow(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespac
     if (imIsFsHidden(node, id)) return imNoFs;
     fs.node = node;
     fs.id = id;
-    const TbRc rc = filespaces.fetch(txn, fs);
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
+    return imTableRc(HERE, filespaces.fetch(txn, fs), imNoFs);
 }
 
 ImRc imGetFsDefinition(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, Filespace& fs)
@@ -240,9 +239,8 @@ ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
     policy = {};
     if (id == imObjectSetFs) return imOk;
     Filespace fs{node, id};
-    const TbRc rc = filespaces.fetch(txn, fs); // also if the filespace is being deleted
-    if (rc == tbNotFound) return imNoFs;
-    if (rc) return imTableRc(HERE, rc);
+    // Also if the filespace is being deleted.
+    if (const ImRc rc = imTableRc(HERE, filespaces.fetch(txn, fs), imNoFs)) return rc;
     const bool isOfServer = fs.localPolicy && fs.type == imServerFsType && isServer(node);
     policy.isLocal = fs.localPolicy.value_or(1) == 1 && !isOfServer;
     if (policy.isLocal || readServerInfo(fs.info, policy.graceDays)) return imOk;
@@ -254,8 +252,7 @@ ImRc imIsLocalPolicyUsed(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id, I
 
 template <typename... Field> static ImRc write(TmTxnDesc* txn, const Filespace& fs, Field Filespace::*... fields)
 {
-    const TbRc rc = filespaces.update(txn, fs, fields...);
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
+    return imTableRc(HERE, filespaces.update(txn, fs, fields...), imNoFs);
 }
 
 static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, std::uint32_t id)

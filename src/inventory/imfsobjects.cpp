@@ -72,7 +72,7 @@ ImRc FsObjects::forgetLastBackup()
     const TbRc rc =
         filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd, &Filespace::deletionDate);
     hasLastBackup = false;
-    return rc == tbNotFound ? imNoFs : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imNoFs);
 }
 
 ImRc FsObjects::remove(const BackupObject& row)
@@ -141,7 +141,7 @@ template <typename Row> bool FsObjects::isWanted(const Row& row)
 
 template <typename Row> ImRc FsObjects::removeIfThere(const Table<Row>& table, Row row)
 {
-    if (const TbRc rc = table.fetch(steps.txn(), row)) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (const TbRc rc = table.fetch(steps.txn(), row)) return imTableRc(HERE, rc, imOk);
     return remove(row);
 }
 

@@ -113,10 +113,8 @@ ImRc imSetGroupMembers(TmTxnDesc* txn, const ImGroupMember& member, ImObject mem
 
 ImRc imRemoveRelationship(TmTxnDesc* txn, const GroupLeader& row)
 {
-    TbRc rc = groupLeaders.remove(txn, row);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
-    rc = groupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (const ImRc rc = imTableRc(HERE, groupLeaders.remove(txn, row), imOk)) return rc;
+    return imTableRc(HERE, groupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member}), imOk);
 }
 
 // Takes the leader's role from a backup that has no members any more. Leaders of peer groups keep the role.

@@ -90,7 +90,7 @@ ImRc GroupChange::remove()
         if (id == leader.id) return imIsLeader;
         if (const ImRc rc = readMember(id, member)) return rc;
         GroupLeader row{member.node, member.fs, id, ImGroup::peer, leader.id};
-        if (const TbRc rc = groupLeaders.fetch(txn, row)) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+        if (const TbRc rc = groupLeaders.fetch(txn, row)) return imTableRc(HERE, rc, imNotFound);
         if (const ImRc rc = imLeaveGroup(txn, row)) return rc;
     }
     return imOk;

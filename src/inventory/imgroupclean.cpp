@@ -243,15 +243,13 @@ template <typename Row> ImRc GroupRepair<Row>::run(const GroupCleanup& from)
 static ImRc readPlace(GroupCleanup& from)
 {
     TmTxn txn(HERE);
-    const TbRc rc = groupCleanups.fetch(txn, from);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, groupCleanups.fetch(txn, from), imOk);
 }
 
 static ImRc forgetPlace()
 {
     TmTxn txn(HERE);
-    const TbRc rc = groupCleanups.remove(txn, {});
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
+    if (const ImRc rc = imTableRc(HERE, groupCleanups.remove(txn, {}), imOk)) return rc;
     return imCommit(HERE, txn);
 }
 

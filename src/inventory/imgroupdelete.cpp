@@ -82,7 +82,7 @@ ImRc Dependents::findMember(std::uint64_t leader, GroupMember& row) const
     if (leader == root.id) rc = groupMembers.first(txn, row, root.node, root.fs, leader, ImGroup::delta);
     for (const ImGroup type : {ImGroup::peer, ImGroup::attribute})
         if (rc == tbNotFound) rc = groupMembers.first(txn, row, root.node, root.fs, leader, type);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imNotFound);
 }
 
 // If the root or an older version of it is active, the client has not stored the group again.
@@ -210,10 +210,8 @@ ImRc imDeleteDependents(TmTxnDesc* txn, const ImGroupMember& leader, bool isForc
 
 static ImRc removeRelationship(TmTxnDesc* txn, const MixedGroupLeader& row)
 {
-    TbRc rc = mixedGroupLeaders.remove(txn, row);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
-    rc = mixedGroupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member});
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (const ImRc rc = imTableRc(HERE, mixedGroupLeaders.remove(txn, row), imOk)) return rc;
+    return imTableRc(HERE, mixedGroupMembers.remove(txn, {row.node, row.fs, row.leader, row.type, row.member}), imOk);
 }
 
 ImRc imDeleteObjectGroupMember(TmTxnDesc* txn, const ImGroupMember& member)

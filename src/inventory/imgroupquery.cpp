@@ -127,7 +127,7 @@ ImRc ImGroupMemberQuery::isBeingDeleted(bool& is) const
     GroupMember mark{0, 0, std::uint64_t{at->node} << 32 | at->fs, ImGroup{}, at->leader};
     const TbRc rc = groupMembers.fetch(txn, mark);
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 ImRc ImGroupMemberQuery::read(std::uint64_t id)

@@ -147,8 +147,7 @@ static ImRc show(std::uint64_t id, bool isShown, bool& hasBase)
 template <typename Row> static ImRc forget(const Table<Row>& table, const Row& row)
 {
     TmTxn txn(HERE);
-    const TbRc rc = table.remove(txn, row);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
+    if (const ImRc rc = imTableRc(HERE, table.remove(txn, row), imOk)) return rc;
     return txn.end() == tmOk ? imOk : imAborted;
 }
 

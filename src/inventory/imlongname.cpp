@@ -22,7 +22,7 @@ ImRc imHasLongNames(const ImNameTree& tree, bool& has)
     NamePart part;
     const TbRc rc = nameParts.first(*tree.parts, part, tree.node, tree.fs);
     has = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 // ---- References ----------------------------------------------------------------------------------------------------
@@ -133,8 +133,7 @@ ImRc imResolveLongName(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, std
 static ImRc fetchById(const ImNameTree& tree, std::uint64_t id, NamePartById& part)
 {
     part = {tree.node, tree.fs, id};
-    const TbRc rc = namePartsById.fetch(*tree.partsById, part);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, namePartsById.fetch(*tree.partsById, part), imNotFound);
 }
 
 // The texts from the top of the tree down to this part.
@@ -189,7 +188,7 @@ static ImRc isUsed(const ImNameTree& tree, const NamePart& part, bool& is)
     NamePart child;
     const TbRc rc = part.uses ? tbOk : nameParts.first(*tree.parts, child, tree.node, tree.fs, part.id);
     is = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 static ImRc removePart(const ImNameTree& tree, const NamePart& part)

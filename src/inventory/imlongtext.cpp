@@ -106,5 +106,5 @@ ImRc deleteLongObject(TmTxnDesc* txn, const ImTextOwner& owner, std::string_view
     TbRc rc;
     while (!(rc = longTexts.first(txn, piece, owner.node, owner.fs, owner.kind, number)))
         if (const ImRc failed = imTableRc(HERE, longTexts.remove(txn, piece))) return failed;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }

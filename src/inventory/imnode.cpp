@@ -58,7 +58,7 @@ ImRc imDeleteNodeId(TmTxnDesc* txn, std::uint32_t node)
         if (const ImRc failed = imRemoveAuthRule(txn, rule)) return failed;
     if (rc != tbNotFound) return imTableRc(HERE, rc);
     rc = nodeCounters.remove(txn, {node});
-    return rc == tbNotFound ? imNoNode : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imNoNode);
 }
 
 ImRc imIsAnyDataStored(TmTxnDesc* txn, bool& isStored)

@@ -13,17 +13,10 @@ std::uint32_t imGroupOf(ImCopy copy, std::uint32_t fs)
 ImRc imGetObject(TmTxnDesc* txn, std::uint64_t id, StoredObject& object)
 {
     object.id = id;
-    const TbRc rc = storedObjects.fetch(txn, object);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, storedObjects.fetch(txn, object), imNotFound);
 }
 
 // ---- Own rows ------------------------------------------------------------------------------------------------------
-
-template <typename Row> static ImRc fetchOwn(TmTxnDesc* txn, const Table<Row>& table, Row& row)
-{
-    const TbRc rc = table.fetch(txn, row);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
-}
 
 ImRc imGetBackupRow(TmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredObject* object)
 {
@@ -31,10 +24,10 @@ ImRc imGetBackupRow(TmTxnDesc* txn, std::uint64_t id, BackupObject& row, StoredO
     if (const ImRc rc = imGetObject(txn, id, found)) return rc;
     if (found.copy != ImCopy::backup) return imNotFound;
     row = {found.node, found.fs, row.state, found.type, found.high, found.low, found.copyGroup, id};
-    ImRc rc = fetchOwn(txn, backupObjects, row);
+    ImRc rc = imTableRc(HERE, backupObjects.fetch(txn, row), imNotFound);
     if (rc == imNotFound) {
         row.state = row.state == ImState::active ? ImState::inactive : ImState::active;
-        rc = fetchOwn(txn, backupObjects, row);
+        rc = imTableRc(HERE, backupObjects.fetch(txn, row), imNotFound);
     }
     if (object) *object = std::move(found);
     return rc;
@@ -50,7 +43,7 @@ ImRc imGetArchiveRow(TmTxnDesc* txn, std::uint64_t id, ArchiveObject& row, Store
     }
     row = {found.node, found.fs, found.type, found.high, found.low, found.copyGroup, id};
     if (object) *object = std::move(found);
-    return fetchOwn(txn, archiveObjects, row);
+    return imTableRc(HERE, archiveObjects.fetch(txn, row), imNotFound);
 }
 
 ImRc imGetSpaceMgRow(TmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, StoredObject* object)
@@ -63,7 +56,7 @@ ImRc imGetSpaceMgRow(TmTxnDesc* txn, std::uint64_t id, SpaceManagedObject& row, 
     }
     row = {found.node, found.fs, ImState::active, found.high};
     if (object) *object = std::move(found);
-    return fetchOwn(txn, spaceManagedObjects, row);
+    return imTableRc(HERE, spaceManagedObjects.fetch(txn, row), imNotFound);
 }
 
 ImRc imGetActiveBackupRow(TmTxnDesc* txn, BackupObject& row)
@@ -71,7 +64,7 @@ ImRc imGetActiveBackupRow(TmTxnDesc* txn, BackupObject& row)
     const ImObject type = row.type == ImObject::fileDelta ? ImObject::file : row.type; // stored under the file's type
     const TbRc rc =
         backupObjects.first(txn, row, row.node, row.fs, ImState::active, type, row.high, row.low, row.copyGroup);
-    return rc == tbNotFound ? imNoActive : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imNoActive);
 }
 
 // ---- Single columns ------------------------------------------------------------------------------------------------
@@ -80,8 +73,7 @@ ImRc imSetHeaderSize(TmTxnDesc* txn, std::uint64_t id, std::uint16_t size)
 {
     StoredObject object{id};
     object.headerSize = size;
-    const TbRc rc = storedObjects.update(txn, object, &StoredObject::headerSize);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, storedObjects.update(txn, object, &StoredObject::headerSize), imNotFound);
 }
 
 ImRc imResolveObjectFs(TmTxnDesc* txn, std::uint64_t id, std::uint32_t& node, std::uint32_t& fs)
@@ -189,6 +181,6 @@ ImRc imGetArchExpObjRow(TmTxnDesc* txn, const ArchiveObject& archive, ExpiringOb
            archive.managementClass,
            hasDate ? archive.retention.date() : archive.inserted,
            archive.id};
-    const ImRc rc = fetchOwn(txn, expiringObjects, row);
+    const ImRc rc = imTableRc(HERE, expiringObjects.fetch(txn, row), imNotFound);
     return rc == imNotFound ? findWithoutDate(txn, row) : rc;
 }

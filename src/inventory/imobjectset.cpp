@@ -127,8 +127,7 @@ ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
     if (const ImRc rc = imGetArchiveRow(txn, id, set)) return rc;
     if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
     set.setDays = days;
-    const TbRc rc = archiveObjects.update(txn, set, &ArchiveObject::setDays);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, archiveObjects.update(txn, set, &ArchiveObject::setDays), imNotFound);
 }
 
 // ---- Queries -------------------------------------------------------------------------------------------------------

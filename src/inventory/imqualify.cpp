@@ -95,7 +95,7 @@ static ImRc checkDependents(TmTxnDesc* txn, const ExpiringObject& entry, bool& h
         rc = mixedGroupMembers.first(txn, delta, entry.node, entry.fs, entry.id, ImGroup::delta);
     }
     has = rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 ImRc ImGroupRetention::judgeBackup(TmTxnDesc* txn, const ExpiringObject& entry, ImVerdict& verdict) const

@@ -30,8 +30,7 @@ static ImRc writeRange(const ObjectRange& range)
 {
     TmTxn txn(HERE);
     if (imLockGlobalAttributes(txn, LockMode::sharedIntentExclusive) != imOk) return imLockConflict;
-    const TbRc failed = objectRanges.remove(txn, range);
-    if (failed && failed != tbNotFound) return imTableRc(HERE, failed);
+    if (const ImRc rc = imTableRc(HERE, objectRanges.remove(txn, range), imOk)) return rc;
     if (const ImRc rc = imTableRc(HERE, objectRanges.insert(txn, range))) return rc;
     return imCommit(HERE, txn);
 }

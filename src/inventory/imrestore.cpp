@@ -356,18 +356,12 @@ ImRc ImRestore::openList()
     return imOk;
 }
 
-static ImRc removeListed(TmTxnDesc* txn, const RestoreObject& object)
-{
-    const TbRc rc = restoreObjects.remove(txn, object);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
-}
-
 ImRc ImRestore::write(const std::vector<RestoreObject>& old, const std::vector<RestoreObject>& rows,
                       const RestorePoint& next)
 {
     TmTxn txn(HERE);
     for (const RestoreObject& object : old)
-        if (const ImRc rc = removeListed(txn, object)) return rc;
+        if (const ImRc rc = imTableRc(HERE, restoreObjects.remove(txn, object), imOk)) return rc;
     for (const RestoreObject& object : rows)
         if (const TbRc rc = restoreObjects.insert(txn, object)) return imTableRc(HERE, rc);
     const ImRc rc = writePoint(txn, next);
@@ -510,7 +504,7 @@ ImRc ImRestore::writePoint(TmTxnDesc* txn, const RestorePoint& next)
     const TbRc rc =
         restoreSessions.update(txn, now, &RestoreSession::restartState1, &RestoreSession::restartState2,
                                &RestoreSession::restartPhase, &RestoreSession::restartId, &RestoreSession::lanVolumes);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 ImRc ImRestore::record(TmTxnDesc* txn, const ImRestoreShare& holder, const std::vector<Batch>& batches)
@@ -526,7 +520,7 @@ ImRc ImRestore::record(TmTxnDesc* txn, const ImRestoreShare& holder, const std::
     for (const Batch& batch : batches)
         for (std::size_t i = batch->sent; i < batch->taken; i++)
             if (const auto& listed = batch->objects[i].listed)
-                if (const ImRc rc = removeListed(txn, *listed)) return rc;
+                if (const ImRc rc = imTableRc(HERE, restoreObjects.remove(txn, *listed), imOk)) return rc;
     return writePoint(txn, next);
 }
 

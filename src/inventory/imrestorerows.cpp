@@ -103,7 +103,7 @@ ImRc imLeaveRestore(TmTxnDesc* txn, RestoreSession row)
     row.fromActive = row.sinkCount = 0;
     const TbRc rc = restoreSessions.update(txn, row, &RestoreSession::number, &RestoreSession::fromActive,
                                            &RestoreSession::sinkCount);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 // Chooses the stamp by which clients know a restore: the present second or, if it is taken, the last free second before
@@ -123,7 +123,7 @@ ImRc imFindFreeStamp(TmTxnDesc* txn, Date& stamp)
         stamp = addSeconds(stamp, -1);
     taken.insert(stamp);
     taken.erase(taken.begin(), taken.lower_bound(addSeconds(stamp, -daySeconds)));
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 static ImRc insertRestore(TmTxnDesc* txn, RestoreSession& row)
@@ -243,7 +243,7 @@ ImRc imCheckRestores(TmTxnDesc* txn, std::uint32_t node, std::uint32_t fs, const
 {
     RestoreSession any;
     TbRc rc = restoreSessions.first(txn, any, node, fs);
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (rc) return imTableRc(HERE, rc, imOk);
     for (const RestoreSession& row : restoreSessions.scan(txn, rc, node, fs)) {
         if (names && row.sessionNode != node) continue;
         const ImRc busy = checkRestore(txn, row);

@@ -36,9 +36,7 @@ static ImRc checkDays(TmTxnDesc* txn, const ArchiveObject& archive)
 ImRc checkArchiveRetention(TmTxnDesc* txn, const StoredObject& object)
 {
     ArchiveObject archive{object.node, object.fs, object.type, object.high, object.low, object.copyGroup, object.id};
-    const TbRc missing = archiveObjects.fetch(txn, archive);
-    if (missing == tbNotFound) return imNotFound;
-    if (missing) return imTableRc(HERE, missing);
+    if (const ImRc rc = imTableRc(HERE, archiveObjects.fetch(txn, archive), imNotFound)) return rc;
     ImRc rc = archive.hold.value_or(0) ? imRetained : imOk;
     if (!rc && admIsArchRetProt()) rc = checkDays(txn, archive);
     if (rc) TRACE(RETPROT, "Archive %s is kept: %d.", smFormatId(object.id).c_str(), rc);
@@ -64,7 +62,7 @@ ImRc imHasArchives(TmTxnDesc* txn, std::uint32_t node, bool& has)
     ArchiveObject first; // an object set only if the node has no archives
     const TbRc rc = archiveObjects.first(txn, first, node);
     has = rc == tbOk && first.fs != imObjectSetFs;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 // ---- Changes -------------------------------------------------------------------------------------------------------

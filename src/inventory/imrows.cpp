@@ -176,7 +176,7 @@ static ImRc removeSetFilespaces(TmTxnDesc* txn, std::uint64_t id)
     TbRc rc;
     while (!(rc = objectSetFilespaces.first(txn, row, id)))
         if (const TbRc failed = objectSetFilespaces.remove(txn, row)) return imTableRc(HERE, failed);
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 // ---- Archives ------------------------------------------------------------------------------------------------------

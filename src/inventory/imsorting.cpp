@@ -43,10 +43,8 @@ template <typename Change> ImRc Sorter::make(Change change)
 
 ImRc Sorter::forgetMark()
 {
-    const ImRc rc = make([this](TmTxnDesc* txn) {
-        const TbRc failed = archiveDescriptions.remove(txn, {0 - node});
-        return failed == tbNotFound ? imOk : imTableRc(HERE, failed);
-    });
+    const ImRc rc =
+        make([this](TmTxnDesc* txn) { return imTableRc(HERE, archiveDescriptions.remove(txn, {0 - node}), imOk); });
     return rc ? rc : imCommit(HERE, steps);
 }
 

@@ -59,8 +59,7 @@ static ImRc lockFile(TmTxnDesc* txn, const ImRequester& requester, const ImSpace
 {
     if (const ImRc rc = lockFs(txn, requester, key)) return rc;
     file = {key.node, key.fs, ImState::active, key.externalId};
-    const TbRc rc = spaceManagedObjects.fetch(txn, file);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, spaceManagedObjects.fetch(txn, file), imNotFound);
 }
 
 ImRc imUpdateSpaceMg(TmTxnDesc* txn, const ImRequester& requester, const ImSpaceMgUpdate& change)

@@ -48,14 +48,12 @@ ImRc ImSpaceMgQuery::next(SpaceManagedObject& file)
 ImRc imRtrvSpaceMg(TmTxnDesc* txn, std::uint32_t node, const std::string& externalId, SpaceManagedObject& file)
 {
     ExternalId owner{externalId};
-    TbRc rc = externalIds.fetch(txn, owner);
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    if (const ImRc rc = imTableRc(HERE, externalIds.fetch(txn, owner), imNotFound)) return rc;
     if (owner.node != node) return imWrongOwner;
     if (imIsFsHidden(owner.node, owner.fs)) return imNotFound;
     const ImFsLocked locked(txn, owner.node, owner.fs, LockMode::shared);
     if (!locked) return imLockConflict;
     file = {owner.node, owner.fs, ImState::active, externalId};
-    rc = spaceManagedObjects.fetch(txn, file);
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    if (const ImRc rc = imTableRc(HERE, spaceManagedObjects.fetch(txn, file), imNotFound)) return rc;
     return imFetchInfo(txn, file);
 }

@@ -73,16 +73,14 @@ ImRc imInsertTempFs(TbHandle& table, const Filespace& fs)
 
 ImRc imInsertTempObjectPosition(TbHandle& table, const ObjectPosition& position)
 {
-    const TbRc rc = positions.remove(table, position);
-    if (rc && rc != tbNotFound) return imTableRc(HERE, rc);
+    if (const ImRc rc = imTableRc(HERE, positions.remove(table, position), imOk)) return rc;
     return imTableRc(HERE, positions.insert(table, position));
 }
 
 ImRc imGetObjectPosition(TbHandle& table, std::uint64_t id, ObjectPosition& position)
 {
     position.id = id;
-    const TbRc rc = positions.fetch(table, position);
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, positions.fetch(table, position), imNotFound);
 }
 
 // ---- Versions ------------------------------------------------------------------------------------------------------
@@ -99,7 +97,7 @@ template <typename Row> static ImRc chooseState(TbHandle& handle, const Table<Ro
     TbRc rc = table.first(handle, active, row.node, row.fs, ImState::active, row.type, row.high, row.low);
     row.state = ImState::active;
     activeSince = noDate;
-    if (rc) return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    if (rc) return imTableRc(HERE, rc, imOk);
     activeSince = active.inserted;
     if (row.inserted <= active.inserted) {
         row.state = ImState::inactive;
@@ -226,7 +224,7 @@ ImRc imGetBackupObjectTemp(ImTocTables& tables, ImTocObject& file, StoredNames& 
     TbRc rc = tocObjects.fetch(*tables.backupObjects, file);
     file.high = names.high;
     file.low = names.low;
-    if (rc) return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    if (rc) return imTableRc(HERE, rc, imNotFound);
     if (!file.hasTokens) return imOk;
     StoredObject object{file.id};
     rc = storedObjects.fetch(*tables.storedObjects, object);

@@ -20,7 +20,7 @@ ImRc imGetDescribedSet(TmTxnDesc* txn, std::uint32_t node, std::uint64_t content
     MixedGroupLeader row;
     const TbRc rc = mixedGroupLeaders.first(txn, row, node, imObjectSetFs, contents, ImGroup::attribute);
     set = row.leader;
-    return rc == tbNotFound ? imNotFound : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imNotFound);
 }
 
 ImRc imSetHasContents(TmTxnDesc* txn, std::uint64_t set, bool has)

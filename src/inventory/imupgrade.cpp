@@ -84,7 +84,7 @@ static ImRc decide(TmTxnDesc* txn, const BackupGroupRow& first, OldGroup<BackupG
     BackupGroupRow other;
     const TbRc rc = backupGroups.first(txn, other, group.leader.node, group.leader.fs, first.leader);
     if (rc == tbNotFound) group.fate = Fate::stays;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 template <typename Row> static ImRc openGroup(TmTxnDesc* txn, const Row& first, OldGroup<Row>& group)
@@ -149,7 +149,7 @@ static ImRc isInNewGroup(TmTxnDesc* txn, const Table<Row>& table, const StoredOb
     Row row;
     const TbRc rc = table.first(txn, row, object.node, object.fs, object.id);
     isInGroup |= rc == tbOk;
-    return rc == tbNotFound ? imOk : imTableRc(HERE, rc);
+    return imTableRc(HERE, rc, imOk);
 }
 
 static ImRc deleteUnlessGrouped(TmTxnDesc* txn, std::uint64_t id)

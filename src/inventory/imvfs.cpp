@@ -17,8 +17,7 @@ static ImRc lockForChange(TmTxnDesc* txn, std::uint32_t node, const std::string&
 
 static ImRc fetch(TmTxnDesc* txn, VirtualFilespace& vfs)
 {
-    const TbRc rc = virtualFilespaces.fetch(txn, vfs);
-    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc);
+    return imTableRc(HERE, virtualFilespaces.fetch(txn, vfs), imNoMapping);
 }
 
 static ImRc insert(TmTxnDesc* txn, const VirtualFilespace& vfs)
@@ -31,8 +30,7 @@ static ImRc insert(TmTxnDesc* txn, const VirtualFilespace& vfs)
 
 static ImRc remove(TmTxnDesc* txn, const VirtualFilespace& vfs)
 {
-    const TbRc rc = virtualFilespaces.remove(txn, vfs);
-    return rc == tbNotFound ? imNoMapping : imTableRc(HERE, rc);
+    return imTableRc(HERE, virtualFilespaces.remove(txn, vfs), imNoMapping);
 }
 
 static ImRc findPath(TmTxnDesc* txn, const VirtualFilespace& wanted)
