@@ -264,8 +264,7 @@ static AdmRc backUpDatabase(AdmCmdDesc& cmd)
     if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
     static constexpr Message<Int> started[] = {ADM_DBBKUP_FULL_STARTED, ADM_DBBKUP_INCR_STARTED,
                                                ADM_DBBKUP_DBS_STARTED};
-    outTextf(cmd.out, started[static_cast<int>(status->type) - 1], process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, started[static_cast<int>(status->type) - 1], process);
 }
 
 // ---- DISPLAY DBBACKUPVOLUMES ---------------------------------------------------------------------------------------

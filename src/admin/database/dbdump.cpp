@@ -174,8 +174,7 @@ static AdmRc dumpDatabase(AdmCmdDesc& cmd)
     ProcessNumber process = 0;
     if (procBeginProcess(commandName, std::make_shared<DumpStatus>(), run, &process) != procOk)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
-    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, XI_PROCESS_STARTED, cmd.name, process);
 }
 
 static const AdmCommands commands{{"XDUMP DB", dumpDatabase}};

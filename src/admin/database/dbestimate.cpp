@@ -82,8 +82,7 @@ static AdmRc estimateReorganization(AdmCmdDesc& cmd)
     ProcessNumber process = 0;
     const ProcRc failed = procBeginProcess("ESTIMATE DBREORG", status, work, &process, waits ? cmd.out : nullptr);
     if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
-    outTextf(cmd.out, DBESTREORG_PROC_STARTED, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, DBESTREORG_PROC_STARTED, process);
 }
 
 static const AdmCommands commands{{"ESTIMATE DBREORGSTATS", estimateReorganization},

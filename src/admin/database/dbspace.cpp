@@ -31,8 +31,7 @@ static AdmRc extendDatabase(AdmCmdDesc& cmd)
                          {dbNoVolumeSpace, ADM_DBEXTEND_NO_SPACE, RC_NODB},
                          {dbFormatFailed, ADM_DBEXTEND_OUTPUT_ERROR, RC_IOERROR}},
                         {});
-    outTextf(cmd.out, ADM_DB_EXTENDED);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_DB_EXTENDED);
 }
 
 static AdmRc reduceDatabase(AdmCmdDesc& cmd)
@@ -47,8 +46,7 @@ static AdmRc reduceDatabase(AdmCmdDesc& cmd)
                          {dbBusy, ADM_DBOP_IN_PROGRESS, RC_NOTAVAILABLE},
                          {dbCannotReduce, ADM_DBREDUCE_NO_SPACE, RC_NODB}},
                         {});
-    outTextf(cmd.out, ADM_DB_REDUCED);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_DB_REDUCED);
 }
 
 static AdmRc extendLog(AdmCmdDesc& cmd)
@@ -189,8 +187,7 @@ template <void (*reset)(), const Message<>& done> static AdmRc resetFigures(AdmC
 {
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     reset();
-    outTextf(cmd.out, done);
-    return RC_OK;
+    return admTell(cmd, RC_OK, done);
 }
 
 static AdmRc setLogMode(AdmCmdDesc& cmd)

@@ -122,8 +122,7 @@ static LvmRc addWhenIdle(const Kind& kind, const std::string& name)
 static AdmRc addVolume(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
 {
     if (const LvmRc rc = addWhenIdle(kind, volume.name)) return refuseNew(cmd, kind, rc, volume);
-    outTextf(cmd.out, kind.isDefined, volume.name);
-    return RC_OK;
+    return admTell(cmd, RC_OK, kind.isDefined, volume.name);
 }
 
 static AdmRc addCopy(const AdmCmdDesc& cmd, const Kind& kind, const NewVolume& volume)
@@ -288,8 +287,7 @@ static AdmRc varyOffline(AdmCmdDesc& cmd)
                       {lvmNoOtherCopy, kind->offlineNeedsSync, RC_DENIED},
                       {lvmOnlyCopy, kind->offlineNeedsCopy, RC_DENIED}},
                      name);
-    outTextf(cmd.out, kind->isOffline, name);
-    return RC_OK;
+    return admTell(cmd, RC_OK, kind->isOffline, name);
 }
 
 // ---- QUERY ---------------------------------------------------------------------------------------------------------

@@ -111,8 +111,7 @@ static AdmRc backUpHistory(AdmCmdDesc& cmd)
     if (files.empty()) {
         if (options.volumeHistoryFiles.get().empty()) return admTell(cmd, RC_SYNTAX, IC_VOLHIST_FLUSH_NOFILES);
         if (!icWriteHistoryFiles(txn)) return admRefuse(cmd, RC_ERROR, ADM_IC_FILE_ERROR_INT_ALL);
-        outTextf(cmd.out, ADM_IC_ALL_WRITTEN, cmd.name);
-        return RC_OK;
+        return admTell(cmd, RC_OK, ADM_IC_ALL_WRITTEN, cmd.name);
     }
     AdmRc rc = RC_OK;
     for (const std::string& file : files)

@@ -106,8 +106,7 @@ static AdmRc backUpAll(const AdmCmdDesc& cmd)
 {
     switch (ssWriteDevConfig()) {
     case DevConfigRc::written:
-        outTextf(cmd.out, ADM_DEVCONFIG_ALL_WRITTEN, cmd.name);
-        return RC_OK;
+        return admTell(cmd, RC_OK, ADM_DEVCONFIG_ALL_WRITTEN, cmd.name);
     case DevConfigRc::noFiles:
         return admRefuse(cmd, RC_SYNTAX, ADM_DEVCONFIG_NONE_CONFIGURED);
     case DevConfigRc::failed:

@@ -98,8 +98,7 @@ static AdmRc queryAlerts(AdmCmdDesc& cmd)
     MmsGlobals globals;
     const int rc = mmsGlobals.fetch(txn, globals);
     if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
-    outTextf(cmd.out, MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
-    return RC_OK;
+    return admTell(cmd, RC_OK, MMS_TAPEALERT_STATUS, cmd.name, globals.tellsAlerts ? RESP_ENABLED : RESP_DISABLED);
 }
 
 static AdmRc setAlerts(AdmCmdDesc& cmd)

@@ -350,8 +350,7 @@ static AdmRc checkOut(AdmCmdDesc& cmd)
         cmd, work, [raw = work.get()] { return checkOutEach(*raw); }, process);
     if (rc) return rc;
     if (request.volume.empty()) return admReplyProcess(cmd, procOk, process);
-    outTextf(cmd.out, MMS_CHECKOUT_STARTED, cmd.name, request.volume, request.library, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, MMS_CHECKOUT_STARTED, cmd.name, request.volume, request.library, process);
 }
 
 // ---- LABEL LIBVOLUME -----------------------------------------------------------------------------------------------

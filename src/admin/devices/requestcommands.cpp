@@ -42,8 +42,7 @@ static AdmRc reply(AdmCmdDesc& cmd)
     if (label && !admIsObjectName(name, longest)) return admTell(cmd, RC_SYNTAX, PVR_BAD_VOLUME_NAME, *label);
     if (const AdmRc rc = admDemand(cmd, admAuthOperator)) return rc;
     if (!mmsReplyOpRequest(number, name)) return admRefuse(cmd, RC_NOTFOUND, OPER_REQ_NOT_FOUND);
-    outTextf(cmd.out, OPER_CMD_ACCEPTED);
-    return RC_OK;
+    return admTell(cmd, RC_OK, OPER_CMD_ACCEPTED);
 }
 
 static AdmRc cancelRequest(AdmCmdDesc& cmd)

@@ -96,8 +96,7 @@ static AdmRc checkServer(const AdmCmdDesc& cmd, XiParms& parms)
     parms.isRestartable = hasFiles && !parms.previewImport;
     if (parms.isRestartable || parms.identifier.empty()) return RC_OK;
     parms.identifier.clear();
-    outTextf(cmd.out, hasFiles ? XI_IDENTIFIER_PREVIEW : XI_IDENTIFIER_NO_FILEDATA, cmd.name);
-    return RC_OK;
+    return admTell(cmd, RC_OK, hasFiles ? XI_IDENTIFIER_PREVIEW : XI_IDENTIFIER_NO_FILEDATA, cmd.name);
 }
 
 static AdmRc checkVolumes(const AdmCmdDesc& cmd, XiParms& parms, const Operands& given)

@@ -116,6 +116,5 @@ AdmRc xiRestartOperation(AdmCmdDesc& cmd, TmTxn& txn, const ExportSession& sessi
     if (xiBeginExport(parms, process, prepare) != procOk || !isNoted)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
     TRACE(XI, "Restarting export operation %s", session.identifier.c_str());
-    outTextf(cmd.out, XI_RESTARTABLE_PROCESS_STARTED, session.identifier, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, XI_RESTARTABLE_PROCESS_STARTED, session.identifier, process);
 }

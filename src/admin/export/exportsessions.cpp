@@ -59,8 +59,7 @@ static AdmRc suspendExport(AdmCmdDesc& cmd)
             if (row.state == XiState::running) row.state = XiState::suspending;
         });
         if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
-        outTextf(cmd.out, XI_SUSPEND_REQUESTED, session.identifier, session.process);
-        return RC_OK;
+        return admTell(cmd, RC_OK, XI_SUSPEND_REQUESTED, session.identifier, session.process);
     });
 }
 

@@ -69,8 +69,7 @@ template <XiKind kind> static AdmRc importAny(AdmCmdDesc& cmd)
     const auto run = [](ProcStatus& status) { return xiImportVolumes(static_cast<XiParms&>(status)); };
     if (procBeginProcess(cmd.name, parms, run, &process) != procOk)
         return admRefuse(cmd, RC_ERROR, XI_PROCESS_NOT_STARTED);
-    outTextf(cmd.out, XI_PROCESS_STARTED, cmd.name, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, XI_PROCESS_STARTED, cmd.name, process);
 }
 
 static const AdmCommands commands{

@@ -56,8 +56,7 @@ static AdmRc renameMapping(const AdmCmdDesc& cmd, const AdmFilerNode& node, cons
     for (const FilerFileSystem& system : filer.systems) taken.insert(system.name);
     outTextf(cmd.out, ADM_VFS_NAME_CONFLICT_WARN, cmd.name, name);
     if (const ImRc rc = imAutoRenameVirtualFSMapping(node.open.id, name, taken, newName)) return admReplyIm(cmd, rc);
-    outTextf(cmd.out, NAS_VFS_RENAME_FS, cmd.name, name, node.name, newName);
-    return RC_OK;
+    return admTell(cmd, RC_OK, NAS_VFS_RENAME_FS, cmd.name, name, node.name, newName);
 }
 
 static AdmRc addSystem(const AdmCmdDesc& cmd, const FilerFileSystem& system, Wanted one, std::vector<Wanted>& wanted)

@@ -40,8 +40,7 @@ static AdmRc cancelExpiration(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {})) return rc;
     switch (imCancelExpiration()) {
     case ImExpirationRc::ok:
-        outTextf(cmd.out, IM_EXPCANCEL_SUCCESS);
-        return RC_OK;
+        return admTell(cmd, RC_OK, IM_EXPCANCEL_SUCCESS);
     case ImExpirationRc::notRunning:
         return admTell(cmd, RC_NOTFOUND, IM_EXPCANCEL_NOT_RUNNING);
     default:

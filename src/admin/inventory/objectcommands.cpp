@@ -41,8 +41,7 @@ static AdmRc deleteObject(AdmCmdDesc& cmd)
             cmd, rc, {{imNotFound, ADM_OBJECT_NOT_DEFINED, RC_NOTFOUND}, {imRetained, ADM_OBJECT_RETAINED, RC_ERROR}},
             shown);
     if (steps.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
-    outTextf(cmd.out, deletion.isForced ? ADM_OBJECT_INFO_DELETED : ADM_OBJECT_DELETED, shown, deleted - 1);
-    return RC_OK;
+    return admTell(cmd, RC_OK, deletion.isForced ? ADM_OBJECT_INFO_DELETED : ADM_OBJECT_DELETED, shown, deleted - 1);
 }
 
 // ---- SIGNAL OBJECT -------------------------------------------------------------------------------------------------

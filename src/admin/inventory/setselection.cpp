@@ -104,8 +104,7 @@ AdmRc admFindTocDestination(const AdmCmdDesc& cmd, const Node& node, const std::
     }
     if (toc == AdmToc::preferred) {
         toc = AdmToc::no;
-        outTextf(cmd.out, ADM_BKSET_NO_TOCDEST_WARN, cmd.name, node.name, type);
-        return RC_OK;
+        return admTell(cmd, RC_OK, ADM_BKSET_NO_TOCDEST_WARN, cmd.name, node.name, type);
     }
     if (policy == TocPolicy::noPool) return admRefuse(cmd, RC_INVDEST, ADM_BKSET_NO_TOCDEST_FAIL, node.name, type);
     return admRefuse(cmd, RC_NOTFOUND, PM_BACKUP_COPYGROUP_NOT_DEFINED, "STANDARD", to.domain, to.set, to.className);

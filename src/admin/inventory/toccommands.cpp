@@ -127,8 +127,7 @@ static AdmRc generateContents(AdmCmdDesc& cmd)
     for (const AdmFoundSet& one : found)
         if (const AdmRc failed = makeMissing(cmd, txn, one, className, isMade)) return failed;
     if (!isMade) return RC_SYNTAX;
-    outTextf(cmd.out, ADM_BKSET_TOC_GENERATED, cmd.name, nodeName, wanted.names[0]);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_BKSET_TOC_GENERATED, cmd.name, nodeName, wanted.names[0]);
 }
 
 // ---- LOAD TOC ------------------------------------------------------------------------------------------------------

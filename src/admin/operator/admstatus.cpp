@@ -45,8 +45,7 @@ static AdmRc changeSessions(AdmCmdDesc& cmd, bool enable)
         const unsigned now = pkGetSessionsEnabled();
         pkSetSessionsEnabled(enable ? now | kinds : now & ~kinds);
     }
-    outTextf(cmd.out, ADM_SESSIONS_STATE, admSessionsAllowed());
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_SESSIONS_STATE, admSessionsAllowed());
 }
 
 static AdmRc admEnableSessions(AdmCmdDesc& cmd) { return changeSessions(cmd, true); }

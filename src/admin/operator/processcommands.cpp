@@ -16,8 +16,7 @@ static AdmRc cancelProcess(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aNumber(number, 1, UINT32_MAX)})) return rc;
     switch (procCancelProcess(number)) {
     case procOk:
-        outTextf(cmd.out, PROC_CANCEL_ACCEPTED, number);
-        return RC_OK;
+        return admTell(cmd, RC_OK, PROC_CANCEL_ACCEPTED, number);
     case procNotFound:
         return admRefuse(cmd, RC_NOTFOUND, PROC_NOT_FOUND, number);
     case procCancelPending:

@@ -233,8 +233,7 @@ static AdmRc notifySubscribers(AdmCmdDesc& cmd)
     });
     if (rc) return rc;
     ccDoNotify(servers);
-    outTextf(cmd.out, CC_START_NOTIFY, cmd.name);
-    return RC_OK;
+    return admTell(cmd, RC_OK, CC_START_NOTIFY, cmd.name);
 }
 
 // ---- Queries -------------------------------------------------------------------------------------------------------

@@ -58,8 +58,7 @@ static AdmRc queryMount(AdmCmdDesc& cmd)
                          view.volume, mmsGetDriveName(*view.drive), library->name);
         }
     if (count == 0) return admNothingFits(cmd);
-    outTextf(cmd.out, OPER_NUM_VOLS_MOUNTED, count);
-    return RC_OK;
+    return admTell(cmd, RC_OK, OPER_NUM_VOLS_MOUNTED, count);
 }
 
 static AdmRc dismountVolume(AdmCmdDesc& cmd)
@@ -72,8 +71,7 @@ static AdmRc dismountVolume(AdmCmdDesc& cmd)
         if (one.use != MmsUse::idle || !names.fits(one.volume) ||
             mmsDismountIdleVolume(one.devClass->library, one.volume) != mmsOk)
             continue;
-        outTextf(cmd.out, OPER_CMD_ACCEPTED);
-        return RC_OK;
+        return admTell(cmd, RC_OK, OPER_CMD_ACCEPTED);
     }
     for (const PvrMount& mount : pvrListMounts())
         if (names.fits(mount.volume)) return admRefuse(cmd, RC_NOTFOUND, OPER_VOLUME_NOT_IDLE, mount.volume);

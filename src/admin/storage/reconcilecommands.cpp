@@ -323,8 +323,7 @@ static AdmRc reconcileVolumes(AdmCmdDesc& cmd)
     const ProcRc rc = procBeginProcess(
         strUpper(title), work, [work](ProcStatus&) { return work->run(); }, &process);
     if (const AdmRc failed = admReplyProcess(cmd, rc)) return failed;
-    outTextf(cmd.out, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, fixes ? ADM_RECONCILE_STARTED_FIX : ADM_RECONCILE_STARTED_NOFIX, cmd.name, process);
 }
 
 // ---- SHOW VIRTVOL --------------------------------------------------------------------------------------------------

@@ -148,8 +148,7 @@ static AdmRc markDestroyed(const AdmCmdDesc& cmd, const PoolVolume& volume, bool
                                 {ssVolInUse, ADM_VOLUME_IN_USE, RC_INUSE}},
                                volume.name);
     if (txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
-    outTextf(cmd.out, ADM_VOL_ACCESS_UPDATE_DEST, cmd.name, volume.name);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_VOL_ACCESS_UPDATE_DEST, cmd.name, volume.name);
 }
 
 static AdmRc markAll(const AdmCmdDesc& cmd, PoolRestoreRequest& request)

@@ -372,8 +372,7 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const
         return isDone;
     };
     if (const AdmRc rc = admReplyProcess(cmd, procBeginProcess(strUpper(title), audit, work, &process))) return rc;
-    outTextf(cmd.out, fixes ? ADM_AUDITVOL_STARTED_FIX : ADM_AUDITVOL_STARTED_NOFIX, volume.name, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, fixes ? ADM_AUDITVOL_STARTED_FIX : ADM_AUDITVOL_STARTED_NOFIX, volume.name, process);
 }
 
 // Starts a process for the next volume that needs one. When none is left, returns why the last one was skipped.

@@ -63,8 +63,7 @@ static AdmRc define(const AdmCmdDesc& cmd, VolumeRequest volume)
     if (rc == ssBadVolName) return admRefuse(cmd, RC_SYNTAX, ADM_VOLNAME_INVALID_FOR_DEVCLASS, typed, volume.className);
     if (rc) return refuse(cmd, rc, volume.name);
     if (txn.end() != tmOk) return admReply(cmd, admInternal);
-    outTextf(cmd.out, ADM_VOL_STORAGE_DEFINED, volume.name, volume.pool, volume.className);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_VOL_STORAGE_DEFINED, volume.name, volume.pool, volume.className);
 }
 
 AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<ProcVolumeFormat>& file, bool waits,
@@ -83,8 +82,7 @@ AdmRc admMakeVolume(const AdmCmdDesc& cmd, const std::shared_ptr<ProcVolumeForma
     const ProcRc failed = procBeginProcess(cmd.name, file, work, &process, worker.out);
     if (failed == procFailed) return *result;
     if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
-    outTextf(cmd.out, ADM_FORMAT_STARTED, file->path, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_FORMAT_STARTED, file->path, process);
 }
 
 static AdmRc make(const AdmCmdDesc& cmd, const Definition& definition, const std::shared_ptr<ProcVolumeFormat>& file)

@@ -177,8 +177,7 @@ static AdmRc beginDeletion(const AdmCmdDesc& cmd, const PoolVolume& volume, cons
     const std::string name = strUpper(outGetMsgText(ADM_DELVOL_PROC_DESCR));
     const ProcRc failed = procBeginProcess(name, deletion, work, &process, deletion->out);
     if (const AdmRc rc = admReplyProcess(cmd, failed); rc || waits) return rc;
-    outTextf(cmd.out, ADM_DELVOL_STARTED, volume.name, process);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_DELVOL_STARTED, volume.name, process);
 }
 
 // Deletes the volume at once, unless it has data.
@@ -196,8 +195,7 @@ static AdmRc deleteEmpty(const AdmCmdDesc& cmd, const PoolVolume& volume, const 
             cmd, rc,
             {{ssVolHasData, ADM_VOLUME_HAS_DATA, RC_ISREFERENCED}, {ssVolInUse, ADM_VOLUME_IN_USE, RC_NOTAVAILABLE}},
             volume.name);
-    outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, volume.name, pool);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ADM_VOL_STORAGE_DELETED, volume.name, pool);
 }
 
 static AdmRc deleteVolume(AdmCmdDesc& cmd)

@@ -173,8 +173,7 @@ static AdmRc repairSegments(AdmCmdDesc& cmd)
     if (!lease) return admTell(cmd, RC_OK, SS_REPAIR_ORPHANSEG_RETRY, volume.name);
     if (!isSequential || bfRepairVolume(volume, removed) != bfOk)
         return admTell(cmd, RC_ERROR, SS_REPAIR_ORPHANSEG_FAILURE, volume.name);
-    outTextf(cmd.out, removed ? SS_REPAIR_ORPHANSEG_SUCCESS : SS_REPAIR_ORPHANSEG_NOTPOSSIBLE, volume.name);
-    return RC_OK;
+    return admTell(cmd, RC_OK, removed ? SS_REPAIR_ORPHANSEG_SUCCESS : SS_REPAIR_ORPHANSEG_NOTPOSSIBLE, volume.name);
 }
 
 static const AdmCommands commands{{"REPAIR STGVOLS", repairVolumes}, {"REPAIR VOLSEG", repairSegments}};

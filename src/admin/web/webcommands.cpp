@@ -440,8 +440,7 @@ static AdmRc idDefineTaskMember(AdmCmdDesc& cmd)
 static AdmRc idSetQuietMode(AdmCmdDesc& cmd)
 {
     isQuiet = true;
-    outTextf(cmd.out, ID_QUIET_INFO);
-    return RC_OK;
+    return admTell(cmd, RC_OK, ID_QUIET_INFO);
 }
 
 static AdmRc idDeleteAllObjects(AdmCmdDesc& cmd)
