@@ -14,6 +14,13 @@ Cell admNameList(const std::vector<std::string>& names)
     return names.empty() ? Cell() : Cell::list({names.begin(), names.end()});
 }
 
+Cell admByteCount(std::uint64_t bytes)
+{
+    constexpr std::uint64_t megabyte = 1 << 20;
+    if (bytes <= megabyte) return bytes;
+    return Cell::list({Cell(static_cast<double>(bytes) / megabyte, 2), RESP_MBYTES});
+}
+
 static int daysSince(Date date)
 {
     const Date today = localDate();

@@ -65,7 +65,9 @@ AdmRc admShowAll(const AdmCmdDesc& cmd, std::type_identity_t<std::span<const Adm
 Cell admYesNo(bool value);
 Message<> admSessionsAllowed(); // the kinds of sessions that are enabled
 Cell admTextOrNone(const std::string& text);
+template <typename Value> Cell admOrNone(const std::optional<Value>& value) { return value ? Cell(*value) : Cell(); }
 Cell admNameList(const std::vector<std::string>& names);
+Cell admByteCount(std::uint64_t bytes);                     // in megabytes if there are more than one
 Cell admDaysSince(const std::optional<Date>& date);         // for people: "<1" for today
 Cell admDaysSinceNumber(const std::optional<Date>& date);   // for programs
 Cell admPasswordDays(std::optional<std::uint32_t> ownDays); // days a password is valid; null: the server's setting

@@ -119,9 +119,7 @@ static constexpr AdmColumn<AdmDbFigures> dbColumns[] = {
          return {d.buffers.waitPercent, 2};
      }},
     {{HD_BACKUP_IN_PROG, 6, alignRight, 328}, inLong, [](D) { return admYesNo(icIsBackupRunning()); }},
-    {{HD_BACKUP_TYPE, 10, alignRight, 329},
-     inLong,
-     [](D) { return admRunningBackup() ? Cell(*admRunningBackup()) : Cell(); }},
+    {{HD_BACKUP_TYPE, 10, alignRight, 329}, inLong, [](D) { return admOrNone(admRunningBackup()); }},
     {{HD_NUM_INCRS, 6, alignRight, 330}, inLong, [](D) -> Cell { return icGetIncrementalCount(); }},
     {{HD_CHANGED_MB, 6, alignRight, 326},
      inLong,

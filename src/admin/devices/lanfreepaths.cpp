@@ -30,7 +30,7 @@ static constexpr AdmColumn<Route> columns[] = {
     {{HD_MGMTCLASS_NAME, 15}, inAll, [](const Route& r) -> Cell { return r.className; }},
     {{HD_STGPOOL_NAME, 15}, inAll, [](const Route& r) -> Cell { return r.pool; }},
     {{HD_LANFREE, 8}, inAll, [](const Route& r) { return admYesNo(!r.obstacle); }},
-    {{HD_REASON, 30}, inAll, [](const Route& r) { return r.obstacle ? Cell(*r.obstacle) : Cell(); }}};
+    {{HD_REASON, 30}, inAll, [](const Route& r) { return admOrNone(r.obstacle); }}};
 
 static std::optional<Message<>> reasonOf(BfObstacle obstacle)
 {

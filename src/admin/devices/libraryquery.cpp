@@ -14,11 +14,7 @@
 
 // ---- Cells ---------------------------------------------------------------------------------------------------------
 
-template <auto field, typename Row> static Cell number(const Row& row)
-{
-    const auto& value = row.*field;
-    return value ? Cell(*value) : Cell();
-}
+template <auto field, typename Row> static Cell number(const Row& row) { return admOrNone(row.*field); }
 template <auto field, typename Row> static Cell text(const Row& row)
 {
     return admTextOrNone((row.*field).value_or(""));

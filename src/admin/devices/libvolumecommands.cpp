@@ -79,11 +79,7 @@ static std::optional<std::string> mediaType(const LibVolume& volume)
     return mmsGetMediaTypeName(*volume.mediaType);
 }
 
-template <auto get> static Cell cell(const LibVolume& volume)
-{
-    const auto value = get(volume);
-    return value ? Cell(*value) : Cell();
-}
+template <auto get> static Cell cell(const LibVolume& volume) { return admOrNone(get(volume)); }
 template <auto get> static Cell text(const LibVolume& volume)
 {
     const char* const value = get(volume);

@@ -26,8 +26,6 @@ struct FsView {
 
 static constexpr double megabyte = 1 << 20;
 
-static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
-
 using View = const FsView&;
 static constexpr AdmColumn<FsView> columns[] = {
     {{HD_NODE_NAME, 15, alignLeft, 700}, inAll, [](View v) -> Cell { return v.node.name; }},
@@ -40,9 +38,9 @@ static constexpr AdmColumn<FsView> columns[] = {
      inAll,
      [](View v) { return Cell(static_cast<double>(v.fs.capacity) / megabyte, 1); }},
     {{HD_PCTUTIL_ABBREV, 5, alignRight}, inAll, [](View v) { return Cell(admFsPercentUsed(v.fs), 1); }},
-    {{HD_BACKUP_START, 10}, inLong, [](View v) { return dateOrNone(v.fs.backupStart); }},
-    {{HD_BACKUP_END, 10}, inLong, [](View v) { return dateOrNone(v.fs.backupEnd); }},
-    {{HD_DELETE_OCCURRED, 10}, inLong, [](View v) { return dateOrNone(v.fs.deletionDate); }},
+    {{HD_BACKUP_START, 10}, inLong, [](View v) { return admOrNone(v.fs.backupStart); }},
+    {{HD_BACKUP_END, 10}, inLong, [](View v) { return admOrNone(v.fs.backupEnd); }},
+    {{HD_DELETE_OCCURRED, 10}, inLong, [](View v) { return admOrNone(v.fs.deletionDate); }},
     {{HD_FILESPACE_HEXNAME, 30}, inLong, [](View v) { return admTextOrNone(admFsHexName(v.fs)); }},
 };
 

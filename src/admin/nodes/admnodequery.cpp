@@ -28,13 +28,6 @@ static Cell noYesClient(int value)
 
 static int compressionForPeople(const Node& node) { return node.compression ? node.compression - 1 : 2; }
 
-static Cell shownBytes(std::uint64_t bytes)
-{
-    constexpr std::uint64_t mega = 1 << 20;
-    if (bytes <= mega) return bytes;
-    return Cell::list({Cell(static_cast<double>(bytes) / mega, 2), RESP_MBYTES});
-}
-
 static Cell shareOfSession(const Node& node, std::uint32_t part)
 {
     return Cell(node.lastDurationMs ? part * 100.0 / node.lastDurationMs : 0.0, 2);
@@ -97,8 +90,8 @@ static constexpr AdmColumn<NodeView> columns[] = {
     {{HD_REG_DATE, 19, alignLeft, 710}, inLong, [](View v) -> Cell { return v.node.registered; }},
     {{HD_REG_ADMIN_NAME, 12, alignLeft, 711}, inLong, [](View v) -> Cell { return v.node.registeredBy; }},
     {{HD_LASTSESS_COMMMETH, 8, alignLeft, 732}, inLong, [](View v) { return admTextOrNone(v.node.lastMethod); }},
-    {{HD_LASTSESS_RECVD, 8, alignRight, 733}, inLong, [](View v) { return shownBytes(v.node.lastBytesReceived); }},
-    {{HD_LASTSESS_SENT, 8, alignRight, 734}, inLong, [](View v) { return shownBytes(v.node.lastBytesSent); }},
+    {{HD_LASTSESS_RECVD, 8, alignRight, 733}, inLong, [](View v) { return admByteCount(v.node.lastBytesReceived); }},
+    {{HD_LASTSESS_SENT, 8, alignRight, 734}, inLong, [](View v) { return admByteCount(v.node.lastBytesSent); }},
     {{HD_LASTSESS_DURATION, 8, alignRight, 735},
      inLong,
      [](View v) { return Cell(v.node.lastDurationMs / 1000.0, 2); }},

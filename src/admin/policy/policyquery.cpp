@@ -50,8 +50,6 @@ static TbRc readFitting(TmTxnDesc* txn, const Table<Row>& table, const std::stri
     return rc;
 }
 
-static Cell dateOrNone(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(); }
-
 template <typename Item> static Cell managingProfiles(const Item& item)
 {
     return ccProfilesOf(CcType::domain, item.domain);
@@ -75,7 +73,7 @@ using Domain = const DomainView&;
 static constexpr AdmColumn<DomainView> domainColumns[] = {
     {{HD_DOMAIN_NAME, 9, alignLeft, 500}, inAll, [](Domain d) -> Cell { return d.name; }},
     {{HD_SET_LAST_ACTIVATED, 9, alignLeft, 501}, inAll, [](Domain d) { return admTextOrNone(d.activatedSet); }},
-    {{HD_ACTIVATE_DATE, 10, alignCentre, 507}, inLong, [](Domain d) { return dateOrNone(d.activated); }},
+    {{HD_ACTIVATE_DATE, 10, alignCentre, 507}, inLong, [](Domain d) { return admOrNone(d.activated); }},
     {{HD_ACTIVATE_DAYS, 4, alignRight, 508}, inLong, [](Domain d) { return admDaysSince(d.activated); }},
     {{HD_ACTIVATE_DAYS_GUI, 4, alignRight, 509}, inGui, daysActive},
     {{HD_DEFMGMTCLASS, 9, alignLeft, 502}, inAll, [](Domain d) { return admTextOrNone(d.defaultClass); }},

@@ -33,12 +33,10 @@ static Cell completedCell(View event)
     return event.status == EventStatus::missed ? Cell(event.deadline) : Cell();
 }
 
-static Cell begunCell(View event) { return event.begun ? Cell(*event.begun) : Cell(); }
-
 using C = AdmColumn<EventView>;
 static constexpr C columns[] = {
     {{HD_SCHEDULED_START, 20}, inStandard, [](View e) -> Cell { return e.start; }},
-    {{HD_ACTUAL_START, 20}, inStandard, begunCell},
+    {{HD_ACTUAL_START, 20}, inStandard, [](View e) { return admOrNone(e.begun); }},
     {{HD_SCHEDULE_NAME, 13}, inStandard, [](View e) -> Cell { return e.schedule; }},
     {{HD_NODE_NAME, 13}, inStandard, [](View e) -> Cell { return e.nodeName; }},
     {{HD_STATUS, 9}, inStandard, statusCell},
@@ -47,7 +45,7 @@ static constexpr C columns[] = {
     {{HD_SCHEDULE_NAME, 30}, inLong, [](View e) -> Cell { return e.schedule; }},
     {{HD_NODE_NAME, 20}, inLong, [](View e) -> Cell { return e.nodeName; }},
     {{HD_SCHEDULED_START, 20}, inLong, [](View e) -> Cell { return e.start; }},
-    {{HD_ACTUAL_START, 20}, inLong, begunCell},
+    {{HD_ACTUAL_START, 20}, inLong, [](View e) { return admOrNone(e.begun); }},
     {{HD_COMPLETED, 20}, inLong, completedCell},
     {{HD_STATUS, 15}, inLong, [](View e) -> Cell { return csStatusWord(e.status); }},
     {{HD_EVENT_STATUS_GUI, 15}, inGui, [](View e) -> Cell { return csStatusRow(e.status).code; }},

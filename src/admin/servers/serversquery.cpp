@@ -17,13 +17,6 @@ std::string admNodeNameAt(const ServerEntry& server)
     return isOwn ? admGetServerName() : server.info.nodeName;
 }
 
-static Cell byteCount(std::uint64_t bytes)
-{
-    constexpr std::uint64_t megabyte = 1 << 20;
-    if (bytes <= megabyte) return bytes;
-    return Cell::list({Cell(static_cast<double>(bytes) / megabyte, 2), RESP_MBYTES});
-}
-
 static Cell shareOf(const ServerEntry& server, std::uint32_t waitMs)
 {
     constexpr double hundred = 100;
@@ -60,7 +53,6 @@ static Choice archiveDeletionOf(const ServerEntry& server)
 
 static Cell dateOrUnknown(const std::optional<Date>& date) { return date ? Cell(*date) : Cell(RESP_UNKNOWN); }
 static Cell daysOrUnknown(const std::optional<Date>& date) { return date ? admDaysSince(date) : Cell(RESP_UNKNOWN); }
-static Cell numberOrNone(const std::optional<std::uint32_t>& number) { return number ? Cell(*number) : Cell(); }
 
 static Cell levelOf(const ServerEntry& server)
 {
@@ -122,8 +114,8 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
     {{HD_URL, 12, alignLeft, 690}, inLong, [](Server s) { return admTextOrNone(s.url); }},
     {{HD_REG_DATE, 10, alignCentre, 710}, inLong, [](Server s) -> Cell { return s.defined; }},
     {{HD_REG_ADMIN_NAME, 12, alignLeft, 711}, inLong, [](Server s) -> Cell { return s.definedBy; }},
-    {{HD_LASTSESS_RECVD, 8, alignRight, 733}, inLong, [](Server s) { return byteCount(s.info.lastBytesReceived); }},
-    {{HD_LASTSESS_SENT, 8, alignRight, 734}, inLong, [](Server s) { return byteCount(s.info.lastBytesSent); }},
+    {{HD_LASTSESS_RECVD, 8, alignRight, 733}, inLong, [](Server s) { return admByteCount(s.info.lastBytesReceived); }},
+    {{HD_LASTSESS_SENT, 8, alignRight, 734}, inLong, [](Server s) { return admByteCount(s.info.lastBytesSent); }},
     {{HD_LASTSESS_DURATION, 8, alignRight, 735},
      inLong,
      [](Server s) { return Cell(s.info.lastDurationMs / 1000.0, 2); }},
@@ -150,8 +142,8 @@ static constexpr AdmColumn<ServerEntry> longColumns[] = {
     {{HD_VALIDATE_PROTOCOL_GUI, 8, alignCentre, 986},
      inGui,
      [](Server s) -> Cell { return s.validateProtocol == admValidatesAll ? admValidatesAll : 0; }},
-    {{HD_VERSION, 4, alignRight, 1288}, inLong, [](Server s) { return numberOrNone(s.version); }},
-    {{HD_RELEASE, 4, alignRight, 1289}, inLong, [](Server s) { return numberOrNone(s.release); }},
+    {{HD_VERSION, 4, alignRight, 1288}, inLong, [](Server s) { return admOrNone(s.version); }},
+    {{HD_RELEASE, 4, alignRight, 1289}, inLong, [](Server s) { return admOrNone(s.release); }},
     {{HD_LEVEL, 4, alignRight, 1290}, inLong, [](Server s) { return levelOf(s); }},
     {{HD_ROLE, 20, alignLeft, 1283}, inLong, [](Server s) { return rolesOf(s); }},
 };

@@ -15,11 +15,7 @@ using Class = const ClassDefinition&;
 
 // ---- Cells ---------------------------------------------------------------------------------------------------------
 
-static Cell number(const ClassAttribute& attribute)
-{
-    const auto value = ssNumberOf(attribute);
-    return value ? Cell(*value) : Cell();
-}
+static Cell number(const ClassAttribute& attribute) { return admOrNone(ssNumberOf(attribute)); }
 
 static Cell text(const ClassAttribute& attribute) { return admTextOrNone(attribute.value_or("")); }
 
