@@ -339,10 +339,7 @@ bool Exchange::dropComplete(XiExport& run)
         question.set(V::node, at->second.node).set(V::filespace, at->second.filespace);
         const Verb answer = reply(std::move(question)) ? smRecvVerb(sess) : Verb();
         if (!answer) return false;
-        if (answer.code() != VB_XIRestartFsResp) {
-            smOutOfSequence(sess, answer);
-            return false;
-        }
+        if (answer.code() != VB_XIRestartFsResp) return smOutOfSequence(sess, answer);
         const std::uint8_t status = answer[vb::XIRestartFsResp::status];
         at = status == isComplete || status == isNotWanted ? run.filespaces.erase(at) : std::next(at);
     }
@@ -492,8 +489,7 @@ bool Exchange::answer(const Verb& verb, const Run& run)
     case VB_EndTxn:
         return replyEnd(endTxn(verb[vb::EndTxn::vote] == 2 ? nodeByClient : nodeOk));
     default:
-        smOutOfSequence(sess, verb);
-        return false;
+        return smOutOfSequence(sess, verb);
     }
 }
 

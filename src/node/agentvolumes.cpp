@@ -173,8 +173,7 @@ bool Agent::answer(const Verb& verb, AsAgentStore& store)
     if (mediaOf(verb) == AgentMedia::needVolume) return lendVolume(verb, store);
     if (mediaOf(verb) == AgentMedia::mounted) return noteOpened(verb, store);
     if (mediaOf(verb) == AgentMedia::volumeFull && noteFull(verb, store)) return true;
-    smOutOfSequence(sess, verb);
-    return false;
+    return smOutOfSequence(sess, verb);
 }
 
 // Sends the order, and serves the agent until it reports the end. None: the session is over.

@@ -230,10 +230,7 @@ bool peerServerGetLFAttrs(SmSession& sess, const Verb& verb)
     const auto* const row = std::find_if(std::begin(questions), std::end(questions), [wanted](const QuestionRow& each) {
         return static_cast<std::uint16_t>(each.kind) == wanted;
     });
-    if (row == std::end(questions) || verb[version] > newest) {
-        smOutOfSequence(sess, verb);
-        return false;
-    }
+    if (row == std::end(questions) || verb[version] > newest) return smOutOfSequence(sess, verb);
     Record record;
     VerbBuilder answer(VB_LFAttrMgr);
     answer.set(version, newest)

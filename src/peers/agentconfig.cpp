@@ -179,10 +179,8 @@ static ConfigRc doSendStgPoolInfo(SmSession& sess)
 
 bool doSendConfigInfo(SmSession& sess, const Verb& verb)
 {
-    if (verb[version] > 1 || verb[kind] != static_cast<std::uint16_t>(ConfigPart::question)) {
-        smOutOfSequence(sess, verb);
-        return false;
-    }
+    if (verb[version] > 1 || verb[kind] != static_cast<std::uint16_t>(ConfigPart::question))
+        return smOutOfSequence(sess, verb);
     if (!doSendLibraryInfo(sess) || !doSendDevClassInfo(sess)) return false;
     VerbBuilder end = part(ConfigPart::end);
     end.set(rc, doSendStgPoolInfo(sess));

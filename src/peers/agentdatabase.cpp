@@ -96,8 +96,7 @@ static bool serve(SmSession& sess, const Verb& verb)
     if (hasLostLastPath(sess, verb)) return false;
     for (const AgentVerb& row : agentVerbs)
         if (row.code == verb.code()) return row.serve(sess, verb);
-    smOutOfSequence(sess, verb);
-    return false;
+    return smOutOfSequence(sess, verb);
 }
 
 // ---- The session ---------------------------------------------------------------------------------------------------

@@ -34,7 +34,7 @@ void peerAgentSession(SmSession& sess, SignOn& signOn)
 {
     const Verb verb = smRecvVerb(sess);
     if (!verb || verbIsSignOff(verb.code())) return;
-    if (verb.code() != VB_SignOnByStgAgent) return smOutOfSequence(sess, verb);
+    if (verb.code() != VB_SignOnByStgAgent) return (void)smOutOfSequence(sess, verb);
     doSignOnByAgent(sess, verb, signOn);
 }
 

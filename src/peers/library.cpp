@@ -57,10 +57,7 @@ static bool serve(LibrarySession& session, const Verb& verb)
     }
     if (verb.code() == VB_Ping) return true;
     const auto found = handlers().find(verb.code());
-    if (found == handlers().end()) {
-        smOutOfSequence(session.sess, verb);
-        return false;
-    }
+    if (found == handlers().end()) return smOutOfSequence(session.sess, verb);
     if (verb.code() != VB_ConfirmMountPointVerb && verb.code() != VB_ReleaseAllDrivesVerb) session.confirmsSinceNs = 0;
     return found->second(session, verb);
 }

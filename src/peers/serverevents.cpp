@@ -72,7 +72,7 @@ void peerEventLogSession(SmSession& sess, SignOn&)
     for (bool isFirst = true;; isFirst = false) {
         const Verb verb = smRecvVerb(sess);
         if (!verb || verb.code() == VB_SignOff) return;
-        if (verb.code() != VB_EventLog) return smOutOfSequence(sess, verb);
+        if (verb.code() != VB_EventLog) return (void)smOutOfSequence(sess, verb);
         handleEventLogVerb(sess, verb, isFirst);
     }
 }

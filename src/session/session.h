@@ -207,5 +207,5 @@ FunctionMap smServerFunctions();
 // The next verb, checked and deciphered, in the session's buffer until the next call. No verb: the session has ended.
 [[nodiscard]] Verb smRecvVerb(SmSession& sess);
 
-// Reports a verb that must not come now, and ends the session as one that broke the protocol.
-void smOutOfSequence(SmSession& sess, const Verb& verb);
+// Reports a verb that must not come now, and ends the session as one that broke the protocol. Returns false.
+bool smOutOfSequence(SmSession& sess, const Verb& verb);

@@ -297,8 +297,9 @@ void smEndMessage(SmSession& sess)
 
 // ---- Reports about verbs -------------------------------------------------------------------------------------------
 
-void smOutOfSequence(SmSession& sess, const Verb& verb)
+bool smOutOfSequence(SmSession& sess, const Verb& verb)
 {
     smTell(SESS_PROTO_OUTOFSEQ, sess.sessNum, sess.id, sess.platform, verb.name());
     smAbortSession(sess, TermReason::protocol);
+    return false;
 }

@@ -46,7 +46,7 @@ protected:
         while (const Verb verb = smRecvVerb(sess)) {
             const bool isObject = verb.code() == VB_BeginTxn;
             if (isObject ? !giveBackObject(sess) : verb.code() == VB_SignOff) return;
-            if (!isObject && verb.code() != VB_Ping) return smOutOfSequence(sess, verb);
+            if (!isObject && verb.code() != VB_Ping) return (void)smOutOfSequence(sess, verb);
             if (!isObject && !smSendVerb(sess, VerbBuilder(VB_Ping).finish())) return;
         }
     }

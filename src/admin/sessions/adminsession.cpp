@@ -328,8 +328,7 @@ bool AdminSession::answer(const Verb& verb)
                 cmd.text = command;
                 return runCommand();
             });
-        smOutOfSequence(sess, verb);
-        return false;
+        return smOutOfSequence(sess, verb);
     }
 }
 

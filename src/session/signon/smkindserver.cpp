@@ -25,10 +25,7 @@ bool smCompareKeys(SmSession& sess, std::string_view known, KeyState& state)
     const Verb verb = smRecvVerb(sess);
     if (!verb) return false;
     const std::uint16_t mode = verb[vb::ServerVerify::mode];
-    if (verb.code() != VB_ServerVerify || !(mode & (compare | establish))) {
-        smOutOfSequence(sess, verb);
-        return false;
-    }
+    if (verb.code() != VB_ServerVerify || !(mode & (compare | establish))) return smOutOfSequence(sess, verb);
     const std::string_view shown = verb[vb::ServerVerify::key];
     const bool isSame = equalSecrets(std::as_bytes(std::span(shown)), std::as_bytes(std::span(known)));
     const Verdict verdict = known.empty() ? none : isSame ? same : different;
