@@ -53,6 +53,13 @@ AdmRc admDemandNode(const AdmCmdDesc& cmd, const Node& node)
     return node.type == NodeType::server ? admDemand(cmd, admAuthSystem) : admDemandPolicy(cmd, node.domain);
 }
 
+AdmRc admTakeNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, Node& node)
+{
+    if (const AdmAnswer answer = admLockNode(txn, name, node))
+        return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
+    return admDemandNode(cmd, node);
+}
+
 AdmRc admDemandFiles(const AdmCmdDesc& cmd)
 {
     return options.systemAuthorityForFiles ? admDemand(cmd, admAuthSystem) : RC_OK;

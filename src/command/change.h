@@ -83,5 +83,7 @@ struct AdmGiven {
 [[nodiscard]] AdmRc admDemandStorage(const AdmCmdDesc& cmd, std::string_view pool = {});
 // Demands authority over one node: policy authority over its domain; for the node of a server, system authority.
 [[nodiscard]] AdmRc admDemandNode(const AdmCmdDesc& cmd, const struct Node& node);
+// Locks a node, and demands authority over it.
+[[nodiscard]] AdmRc admTakeNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, Node& node);
 // Demands the right to name files on the server's machine.
 [[nodiscard]] AdmRc admDemandFiles(const AdmCmdDesc& cmd);

@@ -71,13 +71,6 @@ static AdmRc queryFilespace(AdmCmdDesc& cmd)
 
 // ---- RENAME FILESPACE ----------------------------------------------------------------------------------------------
 
-static AdmRc lockNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& name, Node& node)
-{
-    if (const AdmAnswer answer = admLockNode(txn, name, node))
-        return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
-    return admDemandNode(cmd, node);
-}
-
 static AdmRc renameFs(const AdmCmdDesc& cmd, AdmChange& change, const Node& node, const Filespace& fs,
                       const std::string& newName)
 {
@@ -113,7 +106,7 @@ static AdmRc renameFilespace(AdmCmdDesc& cmd)
     return admChange(cmd, [&](AdmChange& change) {
         Node node;
         Filespace fs;
-        if (const AdmRc rc = lockNode(cmd, change, nodeName, node)) return rc;
+        if (const AdmRc rc = admTakeNode(cmd, change, nodeName, node)) return rc;
         ImRc rc = names.ids.empty() ? imGetFsId(change, node.id, names.text, fs.id) : imOk;
         if (!names.ids.empty()) fs.id = names.ids[0];
         if (!rc) rc = imGetFsDefinition(change, node.id, fs.id, fs);

@@ -18,13 +18,6 @@
 #include "policy/pmdomain.h"
 #include "schedule/csplan.h"
 
-static AdmRc takeNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, Node& node)
-{
-    if (const AdmAnswer answer = admLockNode(change, name, node))
-        return admReply(cmd, answer, {{admNoNode, ADM_NODE_NOT_DEFINED, RC_NOTFOUND}}, name);
-    return admDemandNode(cmd, node);
-}
-
 static AdmRc reserveNode(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     bool isFree = false;
@@ -37,7 +30,7 @@ static AdmRc reserveNode(const AdmCmdDesc& cmd, AdmChange& change, const std::st
 static AdmRc setLock(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name, bool locks)
 {
     Node node;
-    if (const AdmRc rc = takeNode(cmd, change, name, node)) return rc;
+    if (const AdmRc rc = admTakeNode(cmd, change, name, node)) return rc;
     if (locks)
         change.tell(node.isLocked ? ADM_NODE_LOCKED : ADM_NODE_NOW_LOCKED, name);
     else
@@ -164,7 +157,7 @@ static AdmRc renameNode(AdmCmdDesc& cmd)
         Node node;
         for (const std::string& each : std::set<std::string>{name, newName}) // locked in a fixed order
             if (const AdmAnswer answer = admLock(change, LockType::node, each)) return admReply(cmd, answer);
-        if (const AdmRc rc = takeNode(cmd, change, name, node)) return rc;
+        if (const AdmRc rc = admTakeNode(cmd, change, name, node)) return rc;
         if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
         const AdmAnswer answer = admMoveNode(change, node, newName);
         if (const AdmRc rc = admReply(
@@ -231,7 +224,7 @@ static AdmRc endInventory(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Node& nod
 static AdmRc removeOne(const AdmCmdDesc& cmd, AdmChange& change, const std::string& name)
 {
     Node node;
-    if (const AdmRc rc = takeNode(cmd, change, name, node)) return rc;
+    if (const AdmRc rc = admTakeNode(cmd, change, name, node)) return rc;
     if (const AdmRc rc = reserveNode(cmd, change, name)) return rc;
     if (const AdmRc rc = endInventory(cmd, change, node)) return rc;
     const auto owners = admOwnersOnly(node.id);

@@ -27,16 +27,10 @@ static std::vector<AdmKeyword> keywordsOf(RestoreOperands& request)
 
 // ---- Pools ---------------------------------------------------------------------------------------------------------
 
-static AdmRc findPool(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
-{
-    const SsRc rc = ssFindPool(txn, pool);
-    return admStorageReply(cmd, rc, {{ssNoPool, ADM_STGPOOL_NOT_DEFINED, RC_NOTFOUND}}, pool.name);
-}
-
 static AdmRc findPrimary(const AdmCmdDesc& cmd, TmTxnDesc* txn, StoragePool& pool)
 {
     if (const AdmRc rc = admDemandStorage(cmd, pool.name)) return rc;
-    if (const AdmRc rc = findPool(cmd, txn, pool)) return rc;
+    if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     return poolTypeOf(pool.id) == PoolType::primary ? RC_OK
                                                     : admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, pool.name);
 }
@@ -49,7 +43,7 @@ static AdmRc checkSource(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoragePoo
     if (request.isInActivePools) request.copyPool = request.activePool;
     StoragePool pool{request.copyPool};
     if (pool.name.empty()) return RC_OK;
-    if (const AdmRc rc = findPool(cmd, txn, pool)) return rc;
+    if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
     const PoolType type = poolTypeOf(pool.id);
     if (request.isInActivePools && type != PoolType::activeData)
         return admRefuse(cmd, RC_SYNTAX, ADM_COPYPOOL_INVALID_POOLTYPE, pool.name,
