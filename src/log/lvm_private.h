@@ -122,6 +122,7 @@ LvmDisk* lvmFindDisk(const std::string& name);
 [[nodiscard]] LvmRc lvmAddDisk(const std::string& name, LvmDisk*& disk); // opened and measured; in no copy set yet
 void lvmRemoveDisk(LvmDisk& disk);
 LvmCopySet& lvmAddCopySet(LvmDisk& disk);
+inline LvmCopySet& lvmSetOf(const LvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
 void lvmRemoveFromCopySet(LvmDisk& disk); // a set without volumes is deleted, with its partitions
 [[nodiscard]] LvmRc lvmAddLPEntries(LvId volume, const LvmDisk& disk); // the new partitions are not allocated yet
 bool lvmOtherSyncdCopy(const LvmDisk& disk);

@@ -134,7 +134,7 @@ LvmRc lvmAddCopy(LvId id, const std::string& name, const std::string& copied, bo
         if (lvmFindDisk(name)) return lvmAlreadyDefined;
         const LvmDisk* const disk = lvmFindDisk(copied);
         if (!disk || disk->volume != id) return lvmNotFound;
-        LvmCopySet& set = *LVMV->copySets[static_cast<std::size_t>(disk->copyIndex)];
+        LvmCopySet& set = lvmSetOf(*disk);
         if (const LvmRc rc = addCopy(set, name, *disk, mayBeLarger, result.excessMB, toFill)) return rc;
     }
     return toFill ? lvmStartSync(*toFill, result.process, nullptr) : lvmOk;

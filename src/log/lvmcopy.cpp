@@ -99,17 +99,15 @@ static constexpr SyncMessages logMessages{LVM_LOGCOPY_PROC_DESCR, LVM_LOG_SYNC_S
                                           LVM_LOG_SYNC_COMPLETE,  LVM_LOG_SYNC_CANCELLED, LVM_LOG_SYNC_FAILED};
 static const SyncMessages& messagesOf(LvId volume) { return volume == lvDb ? dbMessages : logMessages; }
 
-static LvmCopySet& setOf(const LvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
-
 static void markSync(LvmDisk& disk)
 {
-    setOf(disk).syncRuns = true;
+    lvmSetOf(disk).syncRuns = true;
     LVMV->volumes[disk.volume]->syncsRunning++;
 }
 
 bool lvmBeginSync(LvmDisk& disk)
 {
-    const bool hasData = lvmActiveParts(setOf(disk)) > 0;
+    const bool hasData = lvmActiveParts(lvmSetOf(disk)) > 0;
     disk.state = hasData ? LvmCopyState::stale : LvmCopyState::synced;
     if (hasData) markSync(disk);
     return hasData;
@@ -124,14 +122,14 @@ static void settleCopy(LvmDisk& disk, bool isInStep) REQUIRES(LVMV->mutex)
         if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMSYNC233");
         if (!isInStep) lvmCloseDisk(disk);
     }
-    setOf(disk).syncRuns = false;
+    lvmSetOf(disk).syncRuns = false;
     LVMV->volumes[disk.volume]->syncsRunning--;
 }
 
 static LvmRc copyPartitions(LvmDisk& disk, std::uint32_t& next, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
 {
     const LvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
-    status.partitions = lvmActiveParts(setOf(disk));
+    status.partitions = lvmActiveParts(lvmSetOf(disk));
     for (; next < volume.allocatedPartitions && !status.isCancelled(); next++) {
         const LvmLPEntry place = volume.partitions[next];
         if (place.copySet != disk.copyIndex) continue;
@@ -144,7 +142,7 @@ static LvmRc fillCopy(LvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex
 {
     for (std::uint32_t next = 0;;) {
         const LvmRc rc = copyPartitions(disk, next, status);
-        const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
+        const LatchHeld latch(lvmSetOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
         const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
         if (!rc && next < LVMV->volumes[disk.volume]->allocatedPartitions) continue; // the volume has grown meanwhile
         settleCopy(disk, !rc);
@@ -173,7 +171,7 @@ static LvmRc giveUpSync(LvmDisk& disk)
 {
     outMsgf(messagesOf(disk.volume).failed, disk.name);
     const Locked lock(LVMV->mutex);
-    const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
+    const LatchHeld latch(lvmSetOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     settleCopy(disk, false);
     return lvmNoThread;
@@ -201,7 +199,7 @@ static std::vector<LvmDisk*> takeStaleCopies()
     const Locked lock(LVMV->mutex);
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     for (const auto& disk : LVMV->disks) {
-        if (!disk || disk->state != LvmCopyState::stale || setOf(*disk).syncRuns) continue;
+        if (!disk || disk->state != LvmCopyState::stale || lvmSetOf(*disk).syncRuns) continue;
         markSync(*disk);
         copies.push_back(disk.get());
     }

@@ -18,8 +18,6 @@ static constexpr DeleteMessages logMessages{LVM_LOGDEL_PROC_DESCR, LVM_LOG_DELET
                                             LVM_LOG_DELETE_FAILED};
 static const DeleteMessages& messagesOf(LvId volume) { return volume == lvDb ? dbMessages : logMessages; }
 
-static LvmCopySet& setOf(const LvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
-
 // ---- Removing volumes from the tables ------------------------------------------------------------------------------
 
 static void removeDisk(LvmDisk& disk, LvmCkpt changed, const char* identifier) REQUIRES(LVMV->mutex)
@@ -33,7 +31,7 @@ static void removeDisk(LvmDisk& disk, LvmCkpt changed, const char* identifier) R
 
 static void removeCopy(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
-    const LatchHeld latch(setOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
+    const LatchHeld latch(lvmSetOf(disk).latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     removeDisk(disk, LvmCkpt::disksAndCopies, "LVMDEL782");
 }
@@ -80,7 +78,7 @@ static LvmRc movePartition(LvmLogicalVolume& volume, std::uint32_t partition, Lv
 static LvmRc moveData(const LvmDisk& disk, LvmCopyStatus& status) REQUIRES(LVMV->mutex)
 {
     LvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
-    status.partitions = lvmActiveParts(setOf(disk));
+    status.partitions = lvmActiveParts(lvmSetOf(disk));
     for (std::uint32_t i = 0; i < volume.allocatedPartitions && !status.isCancelled(); i++) {
         if (volume.partitions[i].copySet != disk.copyIndex) continue;
         if (const LvmRc rc = movePartition(volume, i, status)) return rc;
@@ -97,7 +95,7 @@ static bool moveAndDelete(LvmDisk& disk, LvmCopyStatus& status)
         LvmLogicalVolume& volume = *LVMV->volumes[disk.volume];
         const LvmRc rc = moveData(disk, status);
         const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
-        isEmpty = !rc && lvmActiveParts(setOf(disk)) == 0;
+        isEmpty = !rc && lvmActiveParts(lvmSetOf(disk)) == 0;
         if (isEmpty) removeVolume(disk);
         volume.busy = lvmOk;
     }
@@ -134,7 +132,7 @@ static LvmRc deleteVolume(const std::string& name, LvmDisk*& toMove)
     LvmDisk* const disk = lvmFindDisk(name);
     if (!disk) return lvmFailed;
     LvmLogicalVolume& volume = *LVMV->volumes[disk->volume];
-    const LvmCopySet& set = setOf(*disk);
+    const LvmCopySet& set = lvmSetOf(*disk);
     if (volume.busy) return volume.busy;
     if (set.syncRuns) return lvmSyncRuns;
     if (const LvmRc rc = lvmWriteDefFile()) return rc; // the next start needs a remaining volume in the file

@@ -132,7 +132,7 @@ LvmRc lvmAddLPEntries(LvId volume, const LvmDisk& disk)
     LvmLogicalVolume* const logical = lvmGetLV(volume);
     if (!logical) return lvmFailed;
     LVMV->disks[static_cast<std::size_t>(disk.diskIndex)]->volume = volume;
-    LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]->volume = volume;
+    lvmSetOf(disk).volume = volume;
     if (logical->partitions.size() + disk.partitions > lvmMaxLPEntries(volume)) return lvmPartitionsFull;
     for (std::uint32_t partition = 0; partition < disk.partitions; partition++)
         logical->partitions.push_back(

@@ -9,8 +9,6 @@ static LvmRc findIdle(const std::string& name, LvmDisk*& disk)
     return disk ? LVMV->volumes[disk->volume]->busy : lvmFailed;
 }
 
-static LvmCopySet& setOf(const LvmDisk& disk) { return *LVMV->copySets[static_cast<std::size_t>(disk.copyIndex)]; }
-
 // Opens an offline volume again. A volume whose size has changed is refused.
 static LvmRc reopen(LvmDisk& disk) REQUIRES(LVMV->mutex)
 {
@@ -30,11 +28,11 @@ static LvmRc varyOn(const std::string& name, LvmDisk*& toFill)
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     LvmDisk* disk = nullptr;
     if (const LvmRc rc = findIdle(name, disk)) return rc;
-    const LatchHeld copies(setOf(*disk).latch, latchExclusive, LVMV->mutex, HERE);
+    const LatchHeld copies(lvmSetOf(*disk).latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     if (disk->state != LvmCopyState::offline) return lvmAlreadyOnline;
     if (!lvmOtherSyncdCopy(*disk) || !lvmCheckTables()) return lvmFailed;
-    if (setOf(*disk).syncRuns) return lvmSyncRuns;
+    if (lvmSetOf(*disk).syncRuns) return lvmSyncRuns;
     if (const LvmRc rc = reopen(*disk)) return rc;
     if (lvmBeginSync(*disk)) toFill = disk;
     if (lvmCheckpoint(LvmCkpt::disks) != lvmOk) pkException("LVMVARY456");
@@ -55,7 +53,7 @@ LvmRc lvmVaryOff(const std::string& name)
     const LatchHeld latch(LVMV->configuration, latchExclusive, LVMV->mutex, HERE);
     LvmDisk* disk = nullptr;
     if (const LvmRc rc = findIdle(name, disk)) return rc;
-    LvmCopySet& set = setOf(*disk);
+    LvmCopySet& set = lvmSetOf(*disk);
     if (set.syncRuns) return lvmSyncRuns;
     const LatchHeld copies(set.latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
