@@ -60,9 +60,9 @@ static VerbBuilder verbOf(const XiBackupRecord& backup)
     verb.set(V::node, backup.node).set(V::filespace, backup.filespace).set(V::objType, inventoryType(backup.type));
     verb.set(V::hl, backup.high).set(V::ll, backup.low).set(V::copyGroup, backup.copyGroup);
     verb.set(V::mgmtClass, backup.managementClass).set(V::owner, backup.owner);
-    verb.set(V::objInfo, xiBytesOf(backup.info)).set(V::size, backup.size).set(V::objId, backup.id);
+    verb.set(V::objInfo, textAsBytes(backup.info)).set(V::size, backup.size).set(V::objId, backup.id);
     verb.set(V::insertDate, backup.inserted).set(V::deactivateDate, backup.deactivated);
-    verb.set(V::groupCount, backup.groupCount).set(V::groups, xiBytesOf(xiSwapGroupCodes(backup.groups)));
+    verb.set(V::groupCount, backup.groupCount).set(V::groups, textAsBytes(xiSwapGroupCodes(backup.groups)));
     verb.set(V::deactivateOnly, backup.onlyDeactivates).set(V::hasStoredHeader, backup.hasClientHeader);
     return verb;
 }
@@ -74,7 +74,7 @@ static VerbBuilder verbOf(const XiArchiveRecord& archive)
     verb.set(V::node, archive.node).set(V::filespace, archive.filespace).set(V::objType, inventoryType(archive.type));
     verb.set(V::hl, archive.high).set(V::ll, archive.low).set(V::copyGroup, archive.copyGroup);
     verb.set(V::mgmtClass, archive.managementClass).set(V::owner, archive.owner);
-    verb.set(V::description, archive.description).set(V::objInfo, xiBytesOf(archive.info));
+    verb.set(V::description, archive.description).set(V::objInfo, textAsBytes(archive.info));
     verb.set(V::size, archive.size).set(V::objId, archive.id).set(V::insertDate, archive.inserted);
     verb.set(V::attr74, archive.attribute).set(V::retentionInit, archive.retention);
     return verb;
@@ -84,8 +84,8 @@ static VerbBuilder verbOf(const XiSpaceMgRecord& file)
 {
     namespace V = vb::XISpaceMg;
     VerbBuilder verb(VB_XISpaceMg);
-    verb.set(V::node, file.node).set(V::filespace, file.filespace).set(V::extObjId, xiBytesOf(file.externalId));
-    verb.set(V::mgmtClass, file.managementClass).set(V::objInfo, xiBytesOf(file.info)).set(V::size, file.size);
+    verb.set(V::node, file.node).set(V::filespace, file.filespace).set(V::extObjId, textAsBytes(file.externalId));
+    verb.set(V::mgmtClass, file.managementClass).set(V::objInfo, textAsBytes(file.info)).set(V::size, file.size);
     verb.set(V::objId, file.id).set(V::insertDate, file.inserted).set(V::alias, file.alias);
     return verb;
 }

@@ -107,7 +107,7 @@ VerbBuilder XiFileImport::headerOf(const XiArchiveRecord& record, ImObject type)
     header.set(V::version, 2).set(V::node, place.node).set(V::domain, place.policy->name);
     header.set(V::filespace, place.name).set(V::objType, wireType(type)).set(V::copyGroup, record.copyGroup);
     header.set(V::mgmtClass, record.managementClass).set(V::hl, record.high).set(V::ll, record.low);
-    header.set(V::owner, record.owner).set(V::objInfo, xiBytesOf(record.info)).set(V::size, record.size);
+    header.set(V::owner, record.owner).set(V::objInfo, textAsBytes(record.info)).set(V::size, record.size);
     header.set(V::description, record.description).set(V::insertDate, record.inserted);
     header.set(V::objAttr, record.attribute);
     return header;
@@ -225,9 +225,9 @@ VerbBuilder XiFileImport::headerOf(const XiBackupRecord& record, ImObject type) 
     header.set(V::domain, place.policy->name).set(V::filespace, place.name).set(V::objType, wireType(type));
     header.set(V::copyGroup, record.copyGroup).set(V::mgmtClass, record.managementClass);
     header.set(V::hl, record.high).set(V::ll, record.low).set(V::owner, record.owner);
-    header.set(V::objInfo, xiBytesOf(record.info)).set(V::size, record.size).set(V::insertDate, record.inserted);
+    header.set(V::objInfo, textAsBytes(record.info)).set(V::size, record.size).set(V::insertDate, record.inserted);
     header.set(V::objAttr, record.attribute).set(V::mountWait, record.mountWait);
-    header.set(V::hasClientHeader, record.hasClientHeader).set(V::clientHeader, xiBytesOf(record.clientHeader));
+    header.set(V::hasClientHeader, record.hasClientHeader).set(V::clientHeader, textAsBytes(record.clientHeader));
     return header;
 }
 
@@ -295,8 +295,8 @@ VerbBuilder XiFileImport::headerOf(const XiSpaceMgRecord& record) const
     namespace V = vb::MigrInsNorm;
     VerbBuilder header(VB_MigrInsNorm);
     header.set(V::node, place.node).set(V::domain, place.policy->name).set(V::filespace, place.name);
-    header.set(V::extObjId, xiBytesOf(record.externalId)).set(V::mgmtClass, record.managementClass);
-    header.set(V::alias, record.alias).set(V::objInfo, xiBytesOf(record.info)).set(V::size, record.size);
+    header.set(V::extObjId, textAsBytes(record.externalId)).set(V::mgmtClass, record.managementClass);
+    header.set(V::alias, record.alias).set(V::objInfo, textAsBytes(record.info)).set(V::size, record.size);
     header.set(V::insertDate, record.inserted);
     return header;
 }

@@ -151,5 +151,3 @@ private:
 // Defines a filespace from its record, or updates the one that has this name.
 [[nodiscard]] ImRc xiDefineFilespace(std::uint32_t node, const XiFilespace& record, const std::string& name,
                                      std::uint32_t& fs);
-
-inline std::span<const std::byte> xiBytesOf(const std::string& text) { return std::as_bytes(std::span(text)); }

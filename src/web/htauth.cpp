@@ -7,6 +7,7 @@
 #include "accounts/aes.h"
 #include "accounts/settings.h"
 #include "db/tm.h"
+#include "kernel/bytes.h"
 #include "kernel/strings.h"
 #include "messages/admin.h"
 #include "messages/session.h"
@@ -36,8 +37,6 @@ static PkMutex mutex{"&HTV->mutex"};
 static std::map<Sha256, SignedOn> signedOn GUARDED_BY(mutex);
 static std::map<std::string, Date, std::less<>> loggedOff GUARDED_BY(mutex); // by name; older tokens are not valid
 
-static std::span<const std::byte> bytesOf(std::string_view text) { return std::as_bytes(std::span(text)); }
-
 static std::string randomText()
 {
     std::array<std::byte, 32> bytes;
@@ -47,7 +46,7 @@ static std::string randomText()
 static Sha256 placeOf(std::string_view cookie)
 {
     Sha256 place{};
-    return sha256(bytesOf(cookie), place) ? place : Sha256{};
+    return sha256(textAsBytes(cookie), place) ? place : Sha256{};
 }
 
 static Date oldestValidSignOn() // none: sign-ons never end
@@ -139,7 +138,7 @@ HtRc HtVisitor::signOn(std::string_view administrator, std::string_view password
     AdminOpen admin;
     const HtRc rc = open(wanted, admin);
     const AdmSecret known{std::move(admin.password)}, given{strUpper(password)};
-    const bool isRight = rc == htOk && equalSecrets(bytesOf(known.text), bytesOf(given.text));
+    const bool isRight = rc == htOk && equalSecrets(textAsBytes(known.text), textAsBytes(given.text));
     if (sess && isRight) smNoteRight(*sess, AdmParty::admin, wanted, turn);
     if (rc == htRefused || (rc == htOk && !isRight && admIsAuthenticationOn())) {
         smTell(SESS_REFU_BADPASSW_WEB, wanted.substr(0, longestName));
@@ -183,7 +182,7 @@ std::string HtVisitor::makeCookie()
     SignedOn entry{name, randomText(), gmtDate(), {}};
     secret = randomText();
     if (password.text.empty() || secret.empty() || entry.formKey.empty() ||
-        !hmacSha256(bytesOf(secret), bytesOf(password.text), entry.passwordMark))
+        !hmacSha256(textAsBytes(secret), textAsBytes(password.text), entry.passwordMark))
         return {};
     formKey = entry.formKey;
     const Date oldest = oldestValidSignOn();
@@ -209,7 +208,8 @@ HtRc HtVisitor::admitCookie(std::string_view cookie)
     Sha256 mark{};
     HtRc rc = isOver(entry.since) ? htTimedOut : open(entry.administrator, admin);
     const AdmSecret password{std::move(admin.password)};
-    if (rc == htOk && (!hmacSha256(bytesOf(cookie), bytesOf(password.text), mark) || mark != entry.passwordMark))
+    if (rc == htOk &&
+        (!hmacSha256(textAsBytes(cookie), textAsBytes(password.text), mark) || mark != entry.passwordMark))
         rc = htSignedOff; // the password was changed since
     secret = cookie;
     formKey = entry.formKey;
