@@ -188,18 +188,13 @@ static ImRc deleteByKind(TmTxnDesc* txn, const StoredObject& object, const ImDel
 
 // ---- Any object ----------------------------------------------------------------------------------------------------
 
-static ImRc removeId(TmTxnDesc* txn, std::uint64_t id)
-{
-    return imTableRc(HERE, storedObjects.remove(txn, {id}), imOk);
-}
-
 static ImRc deleteStored(TmTxnDesc* txn, const StoredObject& object, const ImDeletion& deletion, std::uint32_t& deleted)
 {
     if (const ImRc rc = imLockToDelete(txn, object.copy, object.node, object.fs)) return rc;
     bool hasData = false;
     ImRc rc = unlessForced(deleteByKind(txn, object, deletion, deleted, hasData), deletion.isForced);
     if (!rc && hasData) rc = unlessForced(imDestroyBitfile(txn, object.id, deletion.isForced), deletion.isForced);
-    return !rc && deletion.isForced ? removeId(txn, object.id) : rc;
+    return !rc && deletion.isForced ? imTableRc(HERE, storedObjects.remove(txn, {object.id}), imOk) : rc;
 }
 
 ImRc imDeleteObject(TmTxnDesc* txn, const ImDeletion& deletion, std::uint32_t& deleted)

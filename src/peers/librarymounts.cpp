@@ -25,11 +25,6 @@ static bool doConfirmMP(LibrarySession& session, const Verb& verb)
     return session.end(reasonOf(pvrMgrConfirmMountPoint(session.peer(), token, std::string(verb[volume]))));
 }
 
-static void giveBack(const LibrarySession& session, const std::vector<LibShareToken>& tokens)
-{
-    for (const LibShareToken& token : tokens) (void)pvrMgrReleaseMountPoint(session.peer(), token);
-}
-
 static bool sendToken(const LibrarySession& session, const LibShareToken& token, int result)
 {
     using namespace vb::AcquireMountPointRespVerb;
@@ -57,7 +52,7 @@ static bool doAcquireMP(LibrarySession& session, const Verb& verb)
     bool isSent = !session.isOver() && (!rc || sendToken(session, {}, rc));
     for (const LibShareToken& token : tokens) isSent = isSent && sendToken(session, token, rc);
     if (isSent && session.end(libraryOk)) return true;
-    giveBack(session, tokens);
+    for (const LibShareToken& token : tokens) (void)pvrMgrReleaseMountPoint(session.peer(), token);
     return false;
 }
 

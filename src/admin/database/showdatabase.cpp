@@ -21,11 +21,11 @@ template <auto display> static AdmRc showPage(AdmCmdDesc& cmd)
     return RC_OK;
 }
 
-template <auto display> static AdmRc showLsn(AdmCmdDesc& cmd)
+template <auto display> static AdmRc showNamed(AdmCmdDesc& cmd)
 {
-    std::string lsn;
-    if (const AdmRc rc = admOperands(cmd, 1, {aText(lsn, 40)})) return rc;
-    display(cmd.out, lsn);
+    std::string name;
+    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, 64)})) return rc;
+    display(cmd.out, name);
     return RC_OK;
 }
 
@@ -90,14 +90,6 @@ static AdmRc showBitVector(AdmCmdDesc& cmd)
     PageAddr page = 0;
     if (const AdmRc rc = admOperands(cmd, 2, {aText(name, 64), aNumber(page, 0, UINT32_MAX)})) return rc;
     dbShowBitVector(cmd.out, name, page);
-    return RC_OK;
-}
-
-static AdmRc showTreeStats(AdmCmdDesc& cmd)
-{
-    std::string name;
-    if (const AdmRc rc = admOperands(cmd, 1, {aText(name, 64)})) return rc;
-    dbShowTreeStats(cmd.out, name);
     return RC_OK;
 }
 
@@ -201,7 +193,7 @@ static const AdmCommands commands{
     {"SHOW ICVARS", show<icShowGlobals>},
     {"SHOW LOCKS", show<tmShowLocks>},
     {"SHOW LOCKTABLE", show<tmShowLocks>},
-    {"SHOW LOGPAGE", showLsn<logShowPage>},
+    {"SHOW LOGPAGE", showNamed<logShowPage>},
     {"SHOW LOGPINNED", showLogPinned},
     {"SHOW LOGREADCACHE", show<logShowReadCache>},
     {"SHOW LOGRESET", show<logShowResetStats>},
@@ -209,7 +201,7 @@ static const AdmCommands commands{
     {"SHOW LOGSTATS", show<logShowStats>},
     {"SHOW LOGVARS", show<logShowGlobals>},
     {"SHOW LOGWRITECACHE", show<logShowWriteCache>},
-    {"SHOW LSN", showLsn<logShowRecord>},
+    {"SHOW LSN", showNamed<logShowRecord>},
     {"SHOW LSNFMT", setLsnFormat},
     {"SHOW LSNFORMAT", setLsnFormat},
     {"SHOW LVM", show<volumes<LvmTable::all>>},
@@ -241,7 +233,7 @@ static const AdmCommands commands{
     {"SHOW SMPHDR", showPage<dbShowSmp>},
     {"SHOW TBLSCAN", checkTable},
     {"SHOW TMVARS", show<tmShowGlobals>},
-    {"SHOW TREESTATS", showTreeStats},
+    {"SHOW TREESTATS", showNamed<dbShowTreeStats>},
     {"SHOW TXNSTATS", show<tmShowStats>},
     {"SHOW TXNTABLE", show<tmShowTxnTable>},
 };

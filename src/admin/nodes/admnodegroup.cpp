@@ -10,16 +10,12 @@
 #include "messages/output.h"
 #include "messages/schedule.h"
 
-static AdmRc isMissing(const AdmCmdDesc& cmd, const std::string& group)
-{
-    return admRefuse(cmd, RC_NOTFOUND, ADM_NODEGRP_NOT_DEFINED, group);
-}
-
 static AdmRc lockGroup(const AdmCmdDesc& cmd, AdmChange& change, NodeGroup& group)
 {
     if (const AdmAnswer answer = admLock(change, LockType::node, group.name)) return admReply(cmd, answer);
     const TbRc rc = nodeGroups.fetch(change, group);
-    return rc == tbNotFound ? isMissing(cmd, group.name) : admReply(cmd, admAnswerOfTable(rc));
+    if (rc == tbNotFound) return admRefuse(cmd, RC_NOTFOUND, ADM_NODEGRP_NOT_DEFINED, group.name);
+    return admReply(cmd, admAnswerOfTable(rc));
 }
 
 // ---- Groups --------------------------------------------------------------------------------------------------------

@@ -105,12 +105,6 @@ static void serveNode(SmSession& sess, SignOn& signOn)
     (void)tolvPasswordExchange(sess, signOn.password);
 }
 
-static void signOnNode(SmSession& sess, SignOn& signOn)
-{
-    if (const AdmAnswer answer = smWithNode(sess, signOn, serveNode))
-        (void)tolvSendSignOnResp(sess, refuse(sess, answer));
-}
-
 static void takeNames(SmSession& sess, const Verb& verb)
 {
     using namespace vb::SignOn1;
@@ -133,10 +127,9 @@ void smTolvSession(SmSession& sess, const Verb& verb)
     std::uint8_t code = admit(sess, verb);
     if (!code && kind != tolvNode && kind != tolvPassword) code = refuse(sess, SESS_REFU_CLOSEDREG, tolvNoRegistration);
     sess.authRequired = admIsAuthenticationOn();
-    if (code)
-        (void)tolvSendSignOnResp(sess, code);
-    else
-        signOnNode(sess, signOn);
+    if (!code)
+        if (const AdmAnswer answer = smWithNode(sess, signOn, serveNode)) code = refuse(sess, answer);
+    if (code) (void)tolvSendSignOnResp(sess, code);
     if (!smHasEnded(sess)) (void)smFlushVerb(sess);
     sess.state = SessState::end;
     if (smHasEnded(sess)) return smEndMessage(sess);
