@@ -96,7 +96,7 @@ DrmStanzaWriter drmPrMachine, drmPrMachineInstructions, drmPrMachineCharacterist
 [[nodiscard]] DrmPrRc drmPrCollectStgPools(DrmPlan& plan, TmTxnDesc* txn, PoolType type);
 
 std::string drmPrQuote(std::string_view text);      // quotes the text for the shell
-std::string drmPrMarkLost(const std::string& pool); // the command for those of its volumes that are not there
+std::string drmPrMarkLost(const std::string& pool); // the command that marks its missing volumes as destroyed
 
 struct DrmPrLabel {
     Message<> head;

@@ -20,7 +20,8 @@ static void doUpdLibDesc(Record record)
     Library one{agentText(record, name, fixedSize)};
     one.type = static_cast<LibraryType>(be32(&record[type]));
     one.primaryManager = agentText(record, manager, fixedSize);
-    // The server lends these volumes as those of a shared library, and names the program that mounts them here.
+    // Volumes of an EXTERNAL library are lent by the server, as in a shared library, and mounted by a program on this
+    // machine.
     if (one.type == LibraryType::external) {
         one.type = LibraryType::shared;
         one.externalManager = "";

@@ -181,7 +181,7 @@ TEST_F(ClientBackups, GoByWhatHappensWhileTheyWork)
 {
     struct Row {
         const char *first, *change;    // the words of a backup, and what changes before the next one
-        const char *meanwhile, *other; // a change and another backup, when that one has looked
+        const char *meanwhile, *other; // amid that one: another change, and the words of another backup
         const char* kept;
     };
     static constexpr Row rows[] = {
@@ -285,7 +285,7 @@ TEST_F(ClientBackups, TellTheServerWhatTheyHaveNotStored)
 
 TEST_F(ClientBackups, WaitForFilesOnWhichAFileServerHasALease)
 {
-    static int file = -1; // for the routine that the system calls when somebody else opens it
+    static int file = -1; // the leased file: static, since the signal handler gives the lease back
     sh("mkdir docs; echo 1 >docs/a");
     file = open("docs/a", O_RDONLY | O_CLOEXEC);
     signal(SIGIO, [](int) { fcntl(file, F_SETLEASE, F_UNLCK); });

@@ -139,7 +139,8 @@ TEST_F(LibraryManager, GivesOutAgainWhatCameInWithData)
     EXPECT_EQ(open(*branch, token), "VOL000");
 }
 
-// The client keeps its other drive meanwhile, so whoever needs both can only come later.
+// A library client that waits for a volume from outside the library keeps its other drive. So it gets the next free
+// drive, before a client that needs two.
 TEST_F(LibraryManager, ServesFirstWhoseVolumePeopleHaveBrought)
 {
     ServerSession other = as("OTHER"), branch = as("BRANCH");

@@ -549,8 +549,8 @@ TEST_F(AgentRelay, MountsTapesOfExternalLibrariesItself)
     ASSERT_TRUE(atServer);
     EXPECT_LT(atServer->bytesReceived + atServer->bytesSent, 200'000u);
 
-    // While the tape is on its way out of the drive, nobody gets it, nor does a server that has just started hear that
-    // all are out.
+    // A tape on its way out of the drive: requests for it are answered when it is out, and the request for all tapes,
+    // which a server sends after its start, is refused until then.
     std::atomic<int> answers = 0;
     const auto ask = [&answers](const char* volume) {
         ServerSession atAgent;
