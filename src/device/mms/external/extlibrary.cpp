@@ -175,7 +175,7 @@ static bool reachesAny(const std::string& agent)
 // can be cancelled, until one has had all answers.
 static void takeBackOld(std::uint64_t end)
 {
-    static constexpr std::uint32_t lookAgainMs = 200;
+    static constexpr std::uint32_t lookAgainMs = 1000;
     static std::atomic<bool> isDone = false;
     if (isDone || !mmsKnowsVolumes()) return;
     for (const auto& server : serverDirectory.all()) {
