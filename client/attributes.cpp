@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <set>
 #include <sstream>
 
 #include "kernel/strings.h"
@@ -72,11 +73,12 @@ bool Attributes::readExtended(const std::string& path)
     extended.clear();
     const ssize_t size = llistxattr(path.c_str(), names, sizeof names);
     if (size > 0) std::for_each(std::begin(acls), std::end(acls), add); // while there is room
-    for (const char* name = names; name < names + size; name += std::strlen(name) + 1) {
+    std::set<std::string_view> others; // sorted: after a restore a disk can list them in another order
+    for (const char* name = names; name < names + size; name += std::strlen(name) + 1) others.insert(name);
+    for (const std::string_view its : others)
         // Each machine labels files by its own rules; the other is how a disk stores the file.
-        const std::string_view its = name;
-        if (!its.starts_with("system.posix_acl") && its != "security.selinux" && !its.starts_with("btrfs.")) add(name);
-    }
+        if (!its.starts_with("system.posix_acl") && its != "security.selinux" && !its.starts_with("btrfs."))
+            add(its.data());
     return isWhole;
 }
 
