@@ -41,13 +41,14 @@ Attributes Attributes::of(std::string_view text)
     return read;
 }
 
+std::int64_t nsOf(const timespec& time) { return time.tv_sec * 1'000'000'000LL + time.tv_nsec; }
+
 Attributes Attributes::of(const struct stat& status)
 {
-    const auto ns = [](const timespec& time) { return time.tv_sec * 1'000'000'000LL + time.tv_nsec; };
-    Attributes read{status.st_mode, status.st_uid, status.st_gid, ns(status.st_mtim)};
+    Attributes read{status.st_mode, status.st_uid, status.st_gid, nsOf(status.st_mtim)};
     if (!S_ISREG(status.st_mode)) return read;
     read.size = static_cast<std::uint64_t>(status.st_size);
-    read.more = std::to_string(ns(status.st_ctim));
+    read.more = std::to_string(nsOf(status.st_ctim));
     return read;
 }
 

@@ -244,7 +244,9 @@ void Backup::compare()
                 if (S_ISLNK(mode)) checkLink(version.path, file->second.more);
                 const bool isLeft =
                     tree->unseen.contains(version.path) && !(version.isFolder && tree->isRestored(version.path));
-                if (isLeft || isKept(version, file->second)) tree->files.erase(file);
+                // A chmod can have added rights since a restore has made it. New folders of people are not left.
+                const bool isMade = version.isFolder && mode & S_ISVTX && tree->isRestored(version.path);
+                if (isLeft || isMade || isKept(version, file->second)) tree->files.erase(file);
             }
         });
     tellOthers();

@@ -17,7 +17,8 @@ korb-backup SERVER[:PORT] NODE                            lists all versions of 
 
 A backup leaves out what matches --exclude PATTERN, by its name, such as "*.iso", or its path, such as "/home/*/.cache",
 unless you name it as a FOLDER. What the server has of it stays as it is, until it is deleted here.
-Files in TO that are newer stay as they are, and are named, unless you add --replace.
+What is in TO already stays as it is, and what differs is named, unless you add --replace. Start programs anew then that
+have replaced files open, such as logs.
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
 server's clock, if these versions are still in the list. A backup of that folder can end the oldest ones meanwhile.
 As root, restore into a folder to which only root can write: in any other, a user's links could lead your files elsewhere.
@@ -25,7 +26,7 @@ SERVER is a name or an address, such as [::1]. The node's password is asked for,
 With the server's certificate, the file cert.arm of its folder, named in KORB_CERTIFICATE, the connection is enciphered;
 PORT is the server's SSLTCPPORT then. Without it files travel in clear text.
 
-If TO is new, or the restored folder itself, it gets the rights of that one, too. Owners come back by their numbers. Disks
+If TO is new, it gets the rights of the restored folder, too. Owners come back by their numbers, if root restores. Disks
 and shares that are mounted in FOLDER are left out, and named until you back them up by themselves; so are the folders of
 a Korb server. Hard links come back as files of their own, and sparse files full. Devices and sockets are not kept.
 The exit code is 0 when all is well, 2 when some files are not, which are named, and else 1.
@@ -68,9 +69,9 @@ static Outcome backUpAll(ClientSession& session, BackupCommand command)
     return backUp(session, command);
 }
 
-static Outcome restoreFrom(ClientSession& session, const std::vector<std::string>& words, bool replacesNewer)
+static Outcome restoreFrom(ClientSession& session, const std::vector<std::string>& words, bool replaces)
 {
-    RestoreCommand command{absolute(words[0]), absolute(words[1]), noDate, words.back(), replacesNewer};
+    RestoreCommand command{absolute(words[0]), absolute(words[1]), noDate, words.back(), replaces};
     if (words.size() == 2 && dateOf(words[1])) // the word before it was forgotten
         throw Failure("Into which folder? " + words[1] + " is a date; ./" + words[1] + " would be a folder.");
     if (words.size() > 2) command.at = dateOf(words[2]); // none: it is a backup set
@@ -95,18 +96,18 @@ int runCommand(int argc, char** argv)
                                          {"exclude", required_argument, nullptr, 'x'},
                                          {"help", no_argument, nullptr, 'h'},
                                          {}};
-    bool restores = false, replacesNewer = false, wantsHelp = false, isWrong = false;
+    bool restores = false, replaces = false, wantsHelp = false, isWrong = false;
     std::vector<std::string> excluded;
     for (int found; (found = getopt_long(argc, argv, "h", options, nullptr)) != -1;) {
         restores |= found == 'r';
-        replacesNewer |= found == 'p';
+        replaces |= found == 'p';
         wantsHelp |= found == 'h';
         isWrong |= found == '?';
         if (found == 'x') excluded.emplace_back(optarg, std::string_view(optarg).find_last_not_of('/') + 1);
     }
     std::vector<std::string> words(argv + optind, argv + argc);
     isWrong |= words.size() < 2 || (restores && (words.size() < 4 || words.size() > 5 || !excluded.empty())) ||
-               (replacesNewer && !restores);
+               (replaces && !restores);
     if (wantsHelp || isWrong) {
         std::fputs(usage, wantsHelp ? stdout : stderr);
         return wantsHelp ? 0 : 1;
@@ -117,7 +118,7 @@ int runCommand(int argc, char** argv)
         if (words.empty()) return session.run([&] { list(session); }), 0;
         const std::uint64_t start = clockMonotonicNs();
         const Outcome outcome =
-            restores ? restoreFrom(session, words, replacesNewer) : backUpAll(session, {words, excluded});
+            restores ? restoreFrom(session, words, replaces) : backUpAll(session, {words, excluded});
         return tell(outcome, restores, static_cast<double>(clockMonotonicNs() - start) / 1e9);
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", error.what());

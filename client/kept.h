@@ -40,7 +40,7 @@ struct Version {
     std::array<std::uint64_t, 3> place{}; // where the server stores the data; restoring in this order is fastest
     Date stored, until;
     std::string attributes;
-    std::int64_t replacedNs = 0; // the time of the file that it replaces in a restore, even if that is newer
+    std::optional<std::int64_t> replacedNs{}; // the time of the file that it replaces in a restore
 };
 constexpr std::uint32_t copyGroup = 1; // fixed: sent; all copy groups have this id
 struct VersionsWanted {

@@ -14,6 +14,8 @@
 #include <set>
 #include <utility>
 
+#include "client/checksum.h"
+#include "client/tree.h"
 #include "kernel/pattern.h"
 #include "kernel/pipeline.h"
 #include "kernel/strings.h"
@@ -29,7 +31,7 @@ struct Restored {
     std::uint64_t id = 0;
     std::string path{};
     Attributes as{};
-    std::int64_t replacedNs = 0;
+    std::optional<std::int64_t> replacedNs{};
     std::vector<std::byte> data{};
     int error = 0; // of writing its contents
 
@@ -52,8 +54,7 @@ class Restore
 {
 public:
     Restore(ClientSession& session, const RestoreCommand& command)
-        : session(session), path(command.path), to(command.to), getsRights(to == path),
-          keepsNewer(!command.replacesNewer)
+        : session(session), path(command.path), to(command.to), replaces(command.replaces)
     {
     }
     Outcome run(Date at); // when its session was lost, it is called again in the next one
@@ -62,20 +63,27 @@ public:
 private:
     void tell(const std::string& path, const std::string& what);
     void miss(const std::string& path, const std::string& why); // tells that it has not come back
+    void tellRights(const std::string& path);                   // that it keeps others than those stored
     void tellLimits(Date at);
     void collect(const std::string& from, Date at, std::vector<Version>& versions);
     std::vector<Version> find(Date at);
     bool makeFolder(const std::string& folder);
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void setFolder(const Version& folder, std::uint32_t more = 0);
-    std::int64_t replacedNsOf(const std::string& path) const;
-    bool stays(const std::string& path, std::int64_t changedNs, std::int64_t replacedNs);
+    bool isPlaceOnly(const std::string& folder) const { return folder == to && to != path; } // for what is restored
+    bool isReplaced(const std::string& path) const;
+    bool isNew(const std::string& folder) const; // made by this restore, or by an interrupted one
+    // Whether a folder gets the rights that were stored.
+    bool getsRights(const std::string& folder) const { return isNew(folder) || (replaces && !isPlaceOnly(folder)); }
+    bool stays(Version& version, const Attributes& as);
     void finish(Restored& file);
     void make(Batch& given);
     void handOver(Restored file);
     void handOver();
     void wait();
-    std::string unfinished() const { return to + "/.korb-0"; } // tells backups that not all is back yet
+    std::string unfinished() const { return to + "/.korb-0"; } // the sign for backups that not all is back yet
+    bool isOwnSign() const; // of this restore, which can have been interrupted before
+    void makeSign();
     bool needsData(Version& version);
     void removeHalves();
     void fetch(std::span<const Version> next);
@@ -87,25 +95,22 @@ private:
     ClientSession& session;
     const std::string path;
     std::string to;
-    bool getsRights; // `to` gets those of the restored folder: it is that folder, or a new one
-    const bool keepsNewer;
-    const std::chrono::nanoseconds begun = std::chrono::system_clock::now().time_since_epoch();
+    const bool replaces; // what was here when it began. Else all that is here stays as it is
+    std::int64_t begunNs = std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
     std::vector<Version> files, laterFolders; // by their new paths; the latter are from after the date of the restore
-    std::map<std::string, Version> folders;   // by their new paths
+    std::map<std::string, Version> folders;   // that get their rights at the end, by their new paths
     std::size_t done = 0;                     // files that have come
-    std::vector<Restored> withoutData;        // made last: nothing may be written through a link
-    struct Newest {
-        Date stored{};
-        std::uint64_t id = 0;
-        std::int64_t changedNs = 0;
-    };
-    std::map<std::string, Newest> newest; // version of each file in a backup set, whose folders can have the same files
-    std::map<std::string, bool, std::greater<>> madeFolders; // whether they are new, and have no newer files
-    std::set<std::string> keptPlaces;                        // in which files or links lie that stay
+    std::map<std::string, Restored> withoutData; // by path; made last: nothing may be written through a link
+    // When the newest version of each file in a backup set was stored, and its time: several places can have the file.
+    std::map<std::string, std::pair<Date, std::int64_t>> newest;
+    std::map<std::string, bool, std::greater<>> madeFolders; // whether they were made now
+    std::set<std::string> keptPlaces;                        // of folders, in which files or links stay
     bool hasSign = false;
-    std::size_t count = 0, warnings = 0;
-    std::atomic<std::size_t> troubles{0}; // of single files
-    std::atomic<bool> isPartial{false};   // some of them have not come back
+    std::size_t others = 0;                     // files and folders that keep other rights than those stored
+    static constexpr std::size_t mostTold = 10; // of these
+    std::atomic<std::size_t> came{0};           // files and folders
+    std::atomic<bool> isPartial{false};         // some have not come back
+    std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
     Pipeline<Batch> writers{"Writer", 8, 24, [this](Batch& given) { make(given); }};
@@ -130,30 +135,75 @@ void Restore::miss(const std::string& path, const std::string& why)
     std::error_code error;
     const bool isThere = fs::exists(fs::symlink_status(path, error)); // so that it does not count as deleted
     // What a user may not see can be there, too. It does not count as missing, unless root's restore was to bring it.
+    // With --replace the sign stays in any case: it tells the next try what people have written since.
     const bool isOwn = attributesOf(unfinished()).owner == geteuid();
-    if (!isThere && !(isOwn && error == std::errc::permission_denied)) isPartial = true;
+    if (replaces || (!isThere && !(isOwn && error == std::errc::permission_denied))) isPartial = true;
 }
 
-// The time of the file here, if --replace goes for it: it was here when the restore began. A copy keeps its time, but
-// gets a ctime of its own. Later the ctime tells nothing: it also changes with the rights, and when another hard link
-// to the file is replaced.
-std::int64_t Restore::replacedNsOf(const std::string& path) const
+void Restore::tellRights(const std::string& path)
 {
-    struct stat here = {};
-    if (keepsNewer || lstat(path.c_str(), &here) != 0) return 0;
-    const auto came = std::chrono::seconds(here.st_ctim.tv_sec) + std::chrono::nanoseconds(here.st_ctim.tv_nsec);
-    return came <= begun ? Attributes::of(here).changedNs : 0;
+    if (others++ < mostTold)
+        tell(path, "its rights or its owner differ, and stay. --replace brings the old ones, and old contents, too");
 }
 
-// Whether the file here is newer than that time, and stays, which is told. One with the time `replacedNs` does not:
-// --replace goes for it, or this restore has brought it as an older version. Of what is excluded the server can have an
-// old one alone.
-bool Restore::stays(const std::string& path, std::int64_t changedNs, std::int64_t replacedNs)
+static bool hasContents(const std::string& path, const Attributes& as) // a file or a link, those that were stored
 {
     const Attributes here = attributesOf(path);
-    const bool isNewer = here.mode && !S_ISDIR(here.mode) && here.changedNs > changedNs && here.changedNs != replacedNs;
-    if (isNewer) tell(path, "it is newer here, and stays as it is. --replace replaces it");
-    return isNewer;
+    std::error_code error;
+    if ((here.mode & S_IFMT) != (as.mode & S_IFMT) || here.size != as.size) return false;
+    if (S_ISLNK(as.mode)) return fs::read_symlink(path, error) == as.more;
+    if (as.sum.empty()) return !as.size || here.changedNs == as.changedNs; // older clients stored none
+    File file;
+    if (file.open(path, fileRead)) return false;
+    std::vector<std::byte> piece(std::min<std::uint64_t>(as.size, 1 << 20));
+    Checksum sum;
+    for (std::size_t got = 0; !file.read(piece, got) && got; addProgress(0, got)) sum.add(std::span(piece).first(got));
+    return sum.text() == as.sum;
+}
+
+static bool hasRights(const std::string& path, const Attributes& as) // those that were stored
+{
+    Attributes here = attributesOf(path);
+    if (geteuid()) return ((here.mode ^ as.mode) & 01777) == 0; // the rest is not for users to give
+    here.readExtended(path);
+    return std::tie(here.mode, here.owner, here.group, here.extended) ==
+           std::tie(as.mode, as.owner, as.group, as.extended);
+}
+
+constexpr const char* isChanged = "it, or a hard link to it, has changed since this restore was first given, and stays "
+                                  "as it is. When all else is back, or .korb-0 deleted, another --replace replaces it";
+
+// Whether --replace goes for what lies there: it was here when the restore began. A copy keeps its time, but gets a
+// ctime of its own.
+bool Restore::isReplaced(const std::string& path) const
+{
+    struct stat here = {};
+    return replaces && lstat(path.c_str(), &here) == 0 && nsOf(here.st_ctim) <= begunNs;
+}
+
+// Whether what lies in the place of a file stays. Unless it is the same, that is told. What is to be replaced, also an
+// older version that this restore has brought, gives the version its time, and finish() replaces no other: later the
+// ctime tells nothing, since it also changes with the rights. The same file stays in any case: programs can have it
+// open, and a restore that is given again goes on where it was.
+bool Restore::stays(Version& version, const Attributes& as)
+{
+    const Attributes here = attributesOf(version.path);
+    if (!here.mode || S_ISDIR(here.mode)) return false;
+    if (isReplaced(version.path) || here.changedNs == version.replacedNs) {
+        version.replacedNs = here.changedNs;
+        const bool isKnown = !as.size || !as.sum.empty();
+        return isKnown && here.changedNs == as.changedNs && hasContents(version.path, as) &&
+               hasRights(version.path, as);
+    }
+    const bool isSame = hasContents(version.path, as);
+    if (isSame && hasRights(version.path, as)) return true;
+    if (replaces)
+        tell(version.path, isChanged);
+    else if (isSame)
+        tellRights(version.path);
+    else
+        tell(version.path, "what is here differs, or cannot be read, and stays as it is. --replace replaces it");
+    return true;
 }
 
 // Tells whether versions of that date can have expired.
@@ -174,8 +224,7 @@ void Restore::tellLimits(Date at)
     }
     const std::string end = ": what was changed or deleted soon after this date can be missing";
     if (days < noLimit && addDays(at, days) < session.begun)
-        std::fprintf(stderr, "%s: the server keeps old versions for %u days%s.\n", path.c_str(), days, end.c_str()),
-            warnings++;
+        tell(path, "the server keeps old versions for " + std::to_string(days) + " days" + end);
     else if (versions < noLimit)
         std::fprintf(stderr, "The server keeps only some old versions%s.\n", end.c_str());
 }
@@ -219,20 +268,48 @@ std::vector<Version> Restore::find(Date at)
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
-                      ". korb-backup with only the server and the node lists what is stored.");
+                      ". korb-backup with only the server and the node lists what is stored; a version comes back with "
+                      "its time under FROM as the DATE.");
     std::ranges::sort(versions, std::greater(),
                       [](const Version& one) { return std::tie(one.path, one.isFolder, one.stored); });
     // A file that is newer than a folder in its place is named when it finds the folder there.
     const auto isOld = [](auto& kept, auto& one) { return one.path == kept.path && one.stored <= kept.stored; };
     versions.erase(std::unique(versions.begin(), versions.end(), isOld), versions.end());
+    std::ranges::reverse(versions); // folders come first, outer ones before inner ones: they get their rights at once
+    std::stable_partition(versions.begin(), versions.end(), [](const Version& one) { return one.isFolder; });
     return versions;
 }
 
 constexpr unsigned newFile = fileWrite | fileCreate | fileExclusive;
 
+// Whether a disk is mounted there that has nothing but the places of others. Nobody has chosen its rights.
+static bool isNewDisk(const std::string& folder)
+{
+    std::error_code error;
+    const auto isMade = [](const fs::directory_entry& entry) {
+        return entry.path().filename() == "lost+found" || mountPoint(entry.path()) == entry.path();
+    };
+    return mountPoint(folder) == folder && std::ranges::all_of(fs::directory_iterator(folder, error), isMade) && !error;
+}
+
 static bool makeNew(const std::string& folder, std::error_code& error) // false: it is there, or cannot be made
 {
     return mkdir(folder.c_str(), Attributes::unfinished) == 0 || fs::create_directory(folder, error);
+}
+
+bool Restore::isNew(const std::string& folder) const
+{
+    return madeFolders.at(folder) || attributesOf(folder).isUnfinished();
+}
+
+// Makes a folder whose stored rights are not asked for, and those above it, for the owner of the one around it.
+static void makeAround(const std::string& folder, mode_t mode = 0755)
+{
+    const std::string around = folderOf(folder);
+    if (access(folder.c_str(), F_OK) == 0 || around == folder) return;
+    makeAround(around);
+    const Attributes its = attributesOf(around + "/.");
+    if (mkdir(folder.c_str(), mode) == 0) (void)lchown(folder.c_str(), its.owner, its.group);
 }
 
 // Makes a folder and those above it. A link in its place is removed: it could lead out of the target. False: a file or
@@ -243,41 +320,47 @@ bool Restore::makeFolder(const std::string& folder)
     if (keptPlaces.contains(folder)) return false;
     std::error_code error;
     if (folder == to) {
-        fs::create_directories(folderOf(to), error);
+        makeAround(folderOf(to));
         umask(077); // a folder is private until its own rights are set
         madeFolders[to] = makeNew(to, error);
         if (error) throw Failure(to + ": " + error.message() + ".");
-        getsRights |= madeFolders[to] || attributesOf(to).isUnfinished();
         return true;
     }
-    const bool isAround = makeFolder(folderOf(folder));
-    const fs::file_status here = fs::symlink_status(folder, error);
-    const bool stays = keepsNewer && fs::exists(here) && !fs::is_directory(here);
-    if (isAround && stays) tell(folder, "it is no folder here, and stays as it is. --replace replaces it");
-    if (!isAround || stays) return keptPlaces.insert(folder), false;
-    if (!fs::is_directory(here)) fs::remove(folder, error);
-    madeFolders[folder] = makeNew(folder, error);
-    if (error) miss(folder, error.message());
+    if (!makeFolder(folderOf(folder))) return false;
+    const std::uint32_t here = attributesOf(folder).mode;
+    const bool isOther = here && !S_ISDIR(here);
+    if (isOther && !isReplaced(folder)) {
+        tell(folder, replaces ? isChanged : "it is no folder here, and stays as it is. --replace replaces it");
+        return keptPlaces.insert(folder), false;
+    }
+    if (isOther) fs::remove(folder, error);
+    const bool isMade = makeNew(folder, error);
+    if (error) return miss(folder, error.message()), keptPlaces.insert(folder), false;
+    madeFolders[folder] = isMade;
     return true;
+}
+
+static void setTime(const std::string& path, std::int64_t changedNs)
+{
+    constexpr std::int64_t second = 1'000'000'000;
+    const std::int64_t ns = (changedNs % second + second) % second;
+    const timespec changed{(changedNs - ns) / second, ns}, times[] = {changed, changed};
+    utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
 void Restore::setAttributes(const std::string& path, Attributes as, const std::string& name) // for messages
 {
-    constexpr std::int64_t second = 1'000'000'000;
-    const std::int64_t ns = (as.changedNs % second + second) % second;
-    const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
     const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
     const bool hasGroup = hasOwner || lchown(path.c_str(), geteuid(), as.group) == 0; // of the user, as in a share
     const std::uint32_t kept = hasOwner ? 07777 : hasGroup ? 03777 : 01777; // setuid and setgid need the right ones
     if (!hasOwner && geteuid() == 0) tell(name, "its owner cannot be set");
     if (!as.setExtended(path)) tell(name, "its ACL or its extended attributes cannot be set");
     if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & kept);
-    utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
+    setTime(path, as.changedNs);
 }
 
 void Restore::setFolder(const Version& folder, std::uint32_t more) // gives it more rights than it had
 {
-    if (folder.path == to && !getsRights) return; // it keeps its own
     Attributes as = Attributes::of(folder.attributes);
     const std::string here = folder.path == to ? to + "/." : folder.path;
     as.mode |= more;
@@ -304,11 +387,17 @@ void Restore::finish(Restored& file) // gives it its name, if its contents are t
     if (!error && S_ISREG(file.as.mode)) error = awaitWrites(made, file.as.size);
     if (!error) setAttributes(made, file.as, file.path);
     (void)POINT("client.restored");
-    if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) == 0) return;
-    if (!error && !stays(file.path, file.as.changedNs, file.replacedNs) && rename(made.c_str(), file.path.c_str()) != 0)
-        error = errno;
-    if (error) miss(file.path, fileErrorText(error));
-    unlink(made.c_str()); // if it did not get its name
+    if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) != 0) {
+        const Attributes here = attributesOf(file.path);
+        if (here.mode && !S_ISDIR(here.mode) && here.changedNs != file.replacedNs) { // it has come meanwhile
+            if (here.changedNs != file.as.changedNs) tell(file.path, isChanged); // else another restore has brought it
+            return void(unlink(made.c_str()));
+        }
+        if (rename(made.c_str(), file.path.c_str()) != 0) error = errno;
+    }
+    if (!error) return void(came++);
+    miss(file.path, fileErrorText(error));
+    unlink(made.c_str());
 }
 
 static int writeHalf(const Restored& file) // makes it under its temporary name
@@ -353,36 +442,55 @@ void Restore::wait() // until all that was handed over is written
     }
 }
 
+bool Restore::isOwnSign() const
+{
+    std::string source; // none: an older client has left it
+    return !fileReadAll(unfinished(), source) && (source.empty() || source == path);
+}
+
+void Restore::makeSign()
+{
+    File sign;
+    if (const int error = sign.open(unfinished(), newFile); !error)
+        (void)sign.write(std::as_bytes(std::span(path)));
+    else if (error != EEXIST)
+        std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
+                     unfinished().c_str(), fileErrorText(error).c_str());
+    if (isOwnSign()) { // its time is the begin of the first try
+        begunNs = std::min(begunNs, attributesOf(unfinished()).changedNs);
+        setTime(unfinished(), begunNs);
+    }
+    (void)lchown(unfinished().c_str(), geteuid(), getegid()); // root takes over a user's: miss() asks whose it is
+    hasSign = true;
+}
+
 // Makes the folder of a version, and tells whether its data must be fetched. What has none is made at the end.
 bool Restore::needsData(Version& version)
 {
     const Attributes as = Attributes::of(version.attributes);
-    const std::string folder = version.isFolder || version.path == to ? version.path : folderOf(version.path);
-    // A single file that is not complete tells backups itself. All else comes after the sign.
-    if (!hasSign && (count || version.isFolder || folder != to)) {
-        hasSign = makeFolder(to);
-        if (const int error = File().open(unfinished(), newFile); error && error != EEXIST)
-            std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
-                         unfinished().c_str(), fileErrorText(error).c_str());
-        (void)lchown(unfinished().c_str(), geteuid(), getegid()); // root takes over a user's: miss() asks whose it is
-    }
+    const bool isSingle = version.path == to && !version.isFolder; // its half tells backups that it is not back yet
+    if (isSingle) makeAround(to, S_IRWXU), version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
+    withoutData.erase(version.path); // an older version
+    const std::string folder = version.isFolder ? version.path : folderOf(version.path);
     if (!makeFolder(folder)) return false;
-    count++;
-    if (version.path == to && !version.isFolder) version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
-    if (const std::int64_t found = replacedNsOf(version.path)) version.replacedNs = found;
+    // A folder that people use gets its rights at once. A backup could store those that a new system gave it, and this
+    // restore would bring these when it is given again.
+    if (version.isFolder && as.mode && !isNew(folder) && !isPlaceOnly(folder) && (replaces || isNewDisk(folder)))
+        setFolder(version, geteuid() ? S_IRWXU : 0);
+    if (!hasSign && !isSingle) makeSign();
     if (!as.mode) {
         if (!version.isFolder) tell(version.path, "another program has stored it; it is left out");
     } else if (version.isFolder) {
-        // A folder that people use gets its rights at once. A backup could store those that a new system gave it, and
-        // this restore would bring these when it is given again.
-        if (!madeFolders[folder] && !attributesOf(folder).isUnfinished()) setFolder(version, geteuid() ? S_IRWXU : 0);
-        folders[version.path] = std::move(version);
-    } else if (!madeFolders[folder] && stays(version.path, as.changedNs, version.replacedNs)) {
-        return false;
+        if (getsRights(folder))
+            folders[version.path] = std::move(version);
+        else if (!isPlaceOnly(folder) && !hasRights(folder + "/.", as))
+            tellRights(folder);
+    } else if (!madeFolders[folder] && stays(version, as)) {
+        addProgress(1, 0);
     } else if (S_ISREG(as.mode) && as.size) {
         return true;
     } else {
-        withoutData.push_back({version.id, version.path, as, version.replacedNs});
+        withoutData[version.path] = {version.id, version.path, as, version.replacedNs};
     }
     return false;
 }
@@ -413,21 +521,19 @@ void Restore::removeHalves()
 Outcome Restore::finishAll()
 {
     // They are made once: when the session is lost at its end, all of this is done again.
-    for (Restored& file : std::exchange(withoutData, {})) { // a folder counts more than a link to it
-        const auto its = newest.find(file.path);
-        const bool isOld = its != newest.end() && its->second.id != file.id;
-        if (!isOld && !(S_ISLNK(file.as.mode) && madeFolders.contains(file.path))) handOver(std::move(file));
-    }
+    for (auto& [name, file] : std::exchange(withoutData, {})) // a folder counts more than a link to it
+        if (!S_ISLNK(file.as.mode) || !madeFolders.contains(name)) handOver(std::move(file));
     wait();
     removeHalves();
     for (const auto& [folder, isMade] : madeFolders) { // inner ones first: what comes into a folder changes its time
-        if (folder == to && hasSign && !isPartial) unlink(unfinished().c_str());
+        if (folder == to && hasSign && !isPartial && (to == path || isOwnSign())) unlink(unfinished().c_str());
         if (const auto its = folders.find(folder); its != folders.end())
-            setFolder(its->second);
-        else if ((isMade || hasSign) && attributesOf(folder).isUnfinished())
+            came += isNew(folder), setFolder(its->second);
+        else if (hasSign && attributesOf(folder).isUnfinished()) // no version tells its rights
             chmod(folder.c_str(), S_IRWXU);
     }
-    return {count - std::min(count, troubles.load()), troubles + warnings, bytes};
+    if (others > mostTold) tell(to, "so it is with " + std::to_string(others - mostTold) + " more files and folders");
+    return {came, troubles, bytes};
 }
 
 static constexpr std::uint32_t mostInMemory = 1 << 20;
@@ -500,17 +606,17 @@ void Restore::fetch(std::span<const Version> next)
 Outcome Restore::run(Date at)
 {
     static constexpr std::size_t mostAtOnce = 4000;
-    if (!count) { // else an earlier session has found them
+    if (madeFolders.empty()) { // else an earlier session has found them
         if (!at.isNone()) tellLimits(at);
         std::vector<Version> versions = find(at);
-        if (to == path && versions.size() == 1 && !versions[0].isFolder)
-            to = folderOf(path); // a single file, in its old place
+        if (to == path && versions.size() == 1 && versions[0].path == to && !versions[0].isFolder)
+            versions[0].path = to = folderOf(path); // a single file, in its old place
         for (Version& version : versions)
             if (needsData(version)) files.push_back(std::move(version));
         // A folder whose version of that date has expired gets the rights that it had next.
         std::ranges::sort(laterFolders, {}, &Version::stored);
         for (const Version& folder : laterFolders)
-            if (Attributes::of(folder.attributes).mode && madeFolders.contains(folder.path))
+            if (Attributes::of(folder.attributes).mode && madeFolders.contains(folder.path) && getsRights(folder.path))
                 folders.try_emplace(folder.path, folder);
         removeHalves();
         std::ranges::sort(files, {}, [](const Version& one) { return std::tie(one.place, one.id); });
@@ -521,6 +627,9 @@ Outcome Restore::run(Date at)
 
 int Restore::read(const BackupSet& set)
 {
+    // The server waits while the client compares a file that is here already, but not for long. Of larger ones size and
+    // time are enough.
+    static constexpr std::uint64_t mostCompared = 1 << 30;
     namespace Q = vb::ObjectNoQueryRestore;
     namespace V = vb::ObjectInsNorm;
     static constexpr std::uint8_t anyType = 255, folderType = 2, filespaceType = 8, present = 1;
@@ -546,15 +655,16 @@ int Restore::read(const BackupSet& set)
         version.isFolder = verb[V::objType] == folderType;
         version.id = verb[V::objId];
         version.stored = verb[V::insertDate];
-        version.attributes = verb[VerbText{V::objInfo.offset}];
+        Attributes as = Attributes::of(verb[VerbText{V::objInfo.offset}]);
+        if (as.size > mostCompared) as.sum.clear();
+        version.attributes = as.text();
         const std::string& from = Folder{path}.contains(version.path) ? path : real;
         if (!Folder{from}.contains(version.path)) continue;
         version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
-        Newest& its = newest[version.path];
-        if (its.stored > version.stored) continue;
-        if (its.id) wait(); // else the older one could be written last
-        version.replacedNs = its.changedNs;
-        its = {version.stored, version.id, Attributes::of(version.attributes).changedNs};
+        auto& [stored, changedNs] = newest[version.path];
+        if (stored > version.stored) continue;
+        if (!stored.isNone()) wait(), version.replacedNs = changedNs; // else the older one could be written last
+        stored = version.stored, changedNs = as.changedNs;
         if (needsData(version)) receive(version);
     }
 }
@@ -562,13 +672,13 @@ int Restore::read(const BackupSet& set)
 Outcome Restore::run(const std::string& set)
 {
     wait(); // a lost session can have brought files that come again now
-    count = bytes = 0, folders.clear(), withoutData.clear(), newest.clear();
+    newest.clear();
     const std::vector<BackupSet> all = keptSets(session);
     const auto found = std::ranges::find(all, strUpper(set), &BackupSet::name);
     if (found == all.end())
         throw Failure(set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
     if (const int result = read(*found)) miss("Backup set " + set + " does not come whole", wordsFor(result));
-    if (!count) throw Failure("Backup set " + set + " brings back nothing of " + path + ".");
+    if (newest.empty()) throw Failure("Backup set " + set + " brings back nothing of " + path + ".");
     return finishAll();
 }
 } // namespace

@@ -159,6 +159,11 @@ bool Sender::sendContents(int file, const std::string& path, Attributes now)
 bool Sender::store(const std::string& path) // in the open transaction; false: it must be undone
 {
     Attributes now = tree->files.at(path);
+    if (now.isUnfinished()) { // a restore has made it, and gives it its rights at the end
+        struct stat status = {};
+        if (tree->isRestored(path)) return true;
+        if (lstat(path.c_str(), &status) == 0) now = Attributes::of(status); // it has ended just now
+    }
     const bool isFile = S_ISREG(now.mode);
     const int file = isFile ? open(path, now) : -1;
     const AtEnd closes([=] { close(file); });

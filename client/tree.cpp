@@ -12,6 +12,8 @@
 #include <filesystem>
 #include <utility>
 
+#include "platform/file.h"
+
 namespace fs = std::filesystem;
 
 dev_t deviceOf(const std::string& path)
@@ -73,13 +75,19 @@ Tree::Tree(const std::string& path, std::set<std::string> unseen, const std::vec
     if (isRestored(path)) this->unseen.insert(path);
     if (S_ISLNK(status.st_mode))
         (void)take(path);
-    else if (Attributes found = Attributes::of(status); look(path), !isBeingMade(path, found))
-        files[path] = found;
+    else
+        look(path), files[path] = Attributes::of(status);
 }
 
-static constexpr const char* unfinished =
-    "a restore works here, or has not brought all. Give it again, without --replace: that would replace new work. "
-    "Without this file, what is missing counts as deleted";
+// What a backup tells of a restore's sign, which has the path that is restored, or of a half file.
+static std::string unfinished(const std::string& sign = "")
+{
+    std::string source;
+    if (!fileReadAll(sign, source) && !source.empty()) source = " of " + source;
+    return "a restore works here, or has not brought all" + source +
+           ". Give it again; if it had --replace, with a DATE from before it began. Or delete this file: what is "
+           "missing then counts as deleted";
+}
 
 bool Tree::isSeen(std::string path) const
 {
@@ -92,19 +100,9 @@ bool Tree::isRestored(std::string path) const
 {
     for (;; path.resize(path.rfind('/'))) {
         const std::string file = path + "/.korb-0";
-        if (access(file.c_str(), F_OK) == 0) return tell(file, unfinished), true;
+        if (access(file.c_str(), F_OK) == 0) return tell(file, unfinished(file)), true;
         if (path.empty()) return false;
     }
-}
-
-bool Tree::isBeingMade(const std::string& path, Attributes& now) const
-{
-    struct stat status = {};
-    if (!S_ISDIR(now.mode) || !(now.mode & S_ISVTX)) return false; // a chmod can have added rights since it was made
-    if (isRestored(path)) return true;
-    // People have given it this mode, or the restore has ended just now.
-    if (lstat(path.c_str(), &status) == 0) now = Attributes::of(status);
-    return false;
 }
 
 void Tree::miss(const std::string& path, const std::string& why)
@@ -139,7 +137,7 @@ bool Tree::take(const std::string& path)
     if (matches(".korb-[0-9]*", path)) { // of a restore, which can have hundreds: its sign is named for all of them
         const std::string folder = path.substr(0, path.rfind('/'));
         unseen.insert({folder, path});
-        if (!isRestored(folder)) tell(path, unfinished);
+        if (!isRestored(folder)) tell(path, unfinished());
     }
     static constexpr std::size_t mostAttributes = 1500; // the server's limit, without a checksum
     if (std::ranges::any_of(excluded, [&](auto& pattern) { return matches(pattern, path); })) unseen.insert(path);
@@ -158,10 +156,7 @@ bool Tree::take(const std::string& path)
         unseen.insert(path);
         return true;
     }
-    if (isBeingMade(path, found))
-        unseen.insert(path);
-    else
-        files.emplace(path, found);
+    files.emplace(path, found);
     if (!S_ISDIR(found.mode)) return true;
     (void)lstat(path.c_str(), &status); // isOfServer() has mounted a disk that is mounted at its first use
     if (status.st_dev == device)

@@ -29,8 +29,6 @@ public:
 
 private:
     void look(const std::string& folder);
-    // Whether a restore has made the folder, and has yet to give it its rights. If not, `now` is up to date.
-    bool isBeingMade(const std::string& path, Attributes& now) const;
     bool take(const std::string& path); // false: there is nothing
 
     const std::vector<std::string>& excluded;

@@ -10,7 +10,7 @@
 
 using ClientRestores = ClientTest;
 
-TEST_F(ClientRestores, BringWhatIsAskedForAndLeaveNewerFilesAlone)
+TEST_F(ClientRestores, BringWhatIsAskedForAndLeaveAloneWhatIsThere)
 {
     struct Row {
         const char *before, *change; // around a backup, in a folder of its own
@@ -24,15 +24,21 @@ TEST_F(ClientRestores, BringWhatIsAskedForAndLeaveNewerFilesAlone)
         {"mkdir -p a/b a/c", "true", "a/b ../new", 0, "", "[ -d ../new ]"},
         {"mkdir a; echo 1 >a/b", "ln -s a c", "c ../new", 0, "", "grep -q 1 ../new/b"},
         {"echo 1 >a", "rm a", "a a", 0, "", "grep -q 1 a"},
-        {"echo 1 >a", "true", "a ../new", 0, "", "grep -q 1 ../new/a"},
+        {"echo 1 >a", "true", "a ../new", 0, "", "grep -q 1 ../new/a; [ $(stat -c %a ../new) = 700 ]"},
         {"touch a", "true", "b ../new", 1, "Nothing is stored", "true"},
         {"mkdir a b; chmod 750 a; chmod 1700 b; touch a/c; chmod 640 a/c", "chmod 777 .", ". ../new", 0, "",
          "[ $(cd ../new; stat -c %a . a b a/c | tr '\n' .) = 755.750.1700.640. ]"},
-        {"touch a", "chmod 777 .", ". .", 0, "", "[ $(stat -c %a .) = 755 ]"},
-        // What is newer
-        {"echo old >a", "echo new >a", ". .", 2, "a: it is newer here", "grep -q new a"},
+        {"mkdir a; touch a/b", "rm -r a; chmod 555 .", "--replace . .", 0, "", "[ -e a/b ]"},
+        // What is here already
+        {"echo 1 >a; echo 1 >b; stat -c %i a >../was", "rm b", ". .", 0, "", "[ $(stat -c %i a) = $(cat ../was) ]"},
+        {"touch a b", "chmod 700 . a; rm b", ". .", 2, "a: its rights or its owner differ",
+         "[ $(stat -c %a . a b | tr '\n' .) = 700.700.644. ]"},
+        {"touch a", "chmod 700 . a; sleep .01", "--replace . .", 0, "", "[ $(stat -c %a . a | tr '\n' .) = 755.644. ]"},
+        {"echo old >a; touch -r a ../was", "echo new >a; touch -r ../was a", ". .", 2, "a: what is here differs",
+         "grep -q new a"},
+        {"echo old >a", "echo new >a; touch -d 2001-01-01 a", ". .", 2, "a: what is here differs", "grep -q new a"},
         {"echo old >a; ln a b", "echo new >a; sleep .01", "--replace . .", 0, "", "! grep new a b"},
-        {"echo old >a", "mkdir b; echo new >b/a", "a b", 2, "a: it is newer here", "grep -q new b/a"},
+        {"echo old >a", "mkdir b; echo new >b/a", "a b", 2, "a: what is here differs", "grep -q new b/a"},
         {"mkdir a; touch a/b", "rm -r a; echo new >a", ". .", 2, "a: it is no folder here", "grep -q new a"},
         {"mkdir a; touch a/b", "rm -r a; echo new >a; sleep .01", "--replace . .", 0, "", "[ -f a/b ]"},
         {"mkdir a; touch a/b", "mv a ../a; ln -s ../a", ". .", 2, "a: it is no folder here", "[ -h a ]"},
@@ -58,7 +64,7 @@ TEST_F(ClientRestores, LeaveWhatIsSavedWhileTheyWork)
         pointDo("client.restored",
                 [&] { sh("rm -r back/new back/box; mv new back; install -m 600 /dev/null back/box"); });
         EXPECT_EQ(restore(words), 2);
-        EXPECT_TRUE(says("plan: it is newer here")) << said;
+        EXPECT_TRUE(says("plan: ")) << said;
         sh("[ $(stat -c %a back/box) = 600 ]; grep -q new back/new/plan; echo newer >back/new/plan; sleep .01");
     }
 }
@@ -69,16 +75,38 @@ TEST_F(ClientRestores, ThatAreCutOffHarmNothing)
     EXPECT_EQ(backUp("docs"), 0);
     sh("rm -r docs/new docs/letter docs/film; chmod 755 docs/shut"); // as a new system makes it
     pointDo("client.restored", Killed::now);
-    EXPECT_EQ(restore("docs docs"), -1);
+    EXPECT_EQ(restore("--replace docs docs"), -1);
     sh("[ $(stat -c %a docs/shut) = 700 ]; chmod 750 docs/open");
     EXPECT_EQ(backUp("docs"), 2);
     EXPECT_TRUE(says("a restore works here")) << said;
     EXPECT_FALSE(says("-film")) << said; // one of hundreds of halves
     EXPECT_EQ(kept("docs"), "film letter new/ new/er/ open/ shut/");
+    EXPECT_EQ(restore("docs/new docs"), 0) << said;
+    EXPECT_EQ(restore("docs/letter docs/new"), 0) << said;
+    sh("[ -e docs/.korb-0 ]; rm -r docs/er docs/new/letter"); // what the other one was to bring is still missing
     EXPECT_EQ(restore("docs docs"), 0) << said;
     sh("[ \"$(cd docs; find . -mindepth 1 -printf '%P %m\\n' | sort | xargs)\" = "
        "'film 644 letter 644 new 755 new/er 755 open 750 shut 700' ]");
     EXPECT_EQ(backUp("docs"), 0) << said;
+}
+
+TEST_F(ClientRestores, ThatAreGivenAgainLeaveWhatWasSavedSinceTheFirstTry)
+{
+    sh("mkdir -p docs/in; echo old >docs/plan; truncate -s 2M docs/film");
+    EXPECT_EQ(backUp("docs"), 0);
+    sh("echo older >docs/plan; rm -r docs/film docs/in; sleep .01");
+    pointDo("client.restored", Killed::now);
+    EXPECT_EQ(restore("--replace docs docs"), -1);
+    sh("rm -r docs/in; echo new | tee docs/plan >docs/in");
+    EXPECT_EQ(restore("--replace docs docs"), 2);
+    EXPECT_TRUE(says("plan: it, or a hard link to it, has changed")) << said;
+    sh("grep -q new docs/plan; grep -q new docs/in; [ -e docs/film ]; sleep .01");
+    EXPECT_EQ(restore("--replace docs docs"), 0) << said;
+    sh("grep -q old docs/plan; [ -d docs/in ]; rm docs/film; mkdir docs/film; sleep .01");
+    EXPECT_EQ(restore("--replace docs docs"), 2); // it has come to its end, but not all is back
+    sh("rmdir docs/film; echo newer >docs/plan");
+    EXPECT_EQ(restore("--replace docs docs"), 2);
+    sh("grep -q newer docs/plan; [ -f docs/film ]; [ ! -e docs/.korb-0 ]");
 }
 
 TEST_F(ClientRestores, OfAMemberOfAGroupWorkForTheGroup)
@@ -119,8 +147,8 @@ TEST_F(ClientRestores, GiveFilesTheirAclsAndAttributes)
     EXPECT_EQ(backUp("pay"), 0);
     EXPECT_EQ(restore("pay back"), 0) << said;
     EXPECT_EQ(rights("back") + rights("back/roll") + rights("back/all"), before);
-    sh("chmod 777 pay; chmod 0 pay/all");
-    EXPECT_EQ(restore("pay pay"), 0) << said;
+    sh("chmod 777 pay; chmod 0 pay/all; sleep .01");
+    EXPECT_EQ(restore("--replace pay pay"), 0) << said;
     EXPECT_EQ(rights("pay") + rights("pay/roll") + rights("pay/all"), before);
 }
 
@@ -136,7 +164,9 @@ TEST_F(ClientRestores, OfADateGiveFoldersTheRightsThatAreLeft)
     now();
     EXPECT_EQ(restore("docs back", first), 0) << said;
     EXPECT_TRUE(says("only some old versions")) << said;
-    sh("[ $(stat -c %a back/in) = 750 ]; [ -e back/in/a ]; [ ! -e back/in/b ]");
+    sh("[ $(stat -c %a back/in) = 750 ]; [ -e back/in/a ]; [ ! -e back/in/b ]; rm docs/in/a");
+    EXPECT_EQ(restore("docs/in docs/in", first), 0) << said; // the file has a version of that date, its folder has none
+    sh("[ -e docs/in/a ]");
     EXPECT_EQ(restore("docs back", "2001-02-03"), 1);
     EXPECT_TRUE(says("old versions for 30 days: what was changed")) << said;
     EXPECT_EQ(restore("docs 2001-02-03"), 1);
