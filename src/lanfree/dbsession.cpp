@@ -2,6 +2,7 @@
 #include <deque>
 #include <utility>
 
+#include "device/pvrshare.h"
 #include "kernel/options.h"
 #include "lanfree/dbsession.h"
 #include "messages/lanfree.h"
@@ -59,6 +60,7 @@ static ServerSession smTbAcquireSession()
     const std::string name = options.agentServerName.get();
     if (smServOpenSession({.server = name, .mode = OpenMode::agentDatabase}, server) != servOk) {
         TRACE(DBNETDB, "SmTbAcquireSession: Cannot communicate with dbserver to open a new session.\n");
+        pvrShareForgetIdle(); // without its server the agent knows no library manager that could ask for them
         noteReturned();
         return nullptr;
     }

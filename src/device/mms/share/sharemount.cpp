@@ -524,6 +524,13 @@ static int giveIdleVolume(const std::string& volume, bool isForManager)
     return pvrShareOk;
 }
 
+void pvrShareForgetIdle()
+{
+    mmsDoLater([] {
+        for (const LibraryPointer& library : mmsAllLibraries()) shareForgetIdleVolumes(library->name);
+    });
+}
+
 // Gives back all volumes of EXTERNAL libraries. pvrShareRefused: some are in use, or on their way, which can take long.
 static int giveAll()
 {
