@@ -92,8 +92,8 @@ static void awaitPath()
     constexpr std::uint32_t momentMs = 100;
     constexpr std::uint64_t minuteNs = 60'000'000'000;
     if (askServer() != servNoPath) return;
-    outMsgf(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get());
     smServeEarly = serveEarly;
+    outMsgf(AGENT_AWAITS_PATH, admGetServerName(), options.agentServerName.get());
     std::uint64_t askedNs = clockMonotonicNs();
     while (!isAgent && !pkWaitForHalt(momentMs)) {
         if (clockMonotonicNs() - askedNs < minuteNs) continue;

@@ -125,5 +125,6 @@ TEST_F(AgentAdministration, WaitsForAPath)
         .name = "ALPHA", .highAddress = "127.0.0.1", .lowAddress = std::to_string(server.port), .password = "THEIRS"});
     mmsPutLibrary({.name = "TAPES", .type = LibraryType::shared, .primaryManager = "ALPHA"});
     set(&ServerSettings::serverName, std::string("ALPHA"));
-    EXPECT_TRUE(getsIn());
+    // Under its new name the agent does not reach the server again, and Ann's end may still use the open session.
+    EXPECT_TRUE(untilTrue(getsIn));
 }
