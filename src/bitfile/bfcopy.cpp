@@ -45,7 +45,7 @@ BfRc bfEraseCopy(BfTxn& part, const BfCopy& copy, const Aggregate* aggregate, bo
     const BfLayer& layer = *bfLayerOf(copy.cluster.strategy);
     if (aggregate)
         if (const BfRc rc = layer.changeDeadPart(part.txn, copy, bfDeadPart(*aggregate), 0)) return rc;
-    if (const BfRc rc = layer.erase(part.txn, copy, keepsData)) return rc;
+    if (const BfRc rc = layer.erase(part.txn, copy, keepsData)) return rc == bfNotFound ? bfInternal : rc;
     if (!copy.isCached) bfAdd(part.clusters[copy.cluster].less, bfUsageOf(copy.takes(), aggregate));
     return bfOk;
 }

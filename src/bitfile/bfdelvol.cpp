@@ -21,7 +21,8 @@ BfRc bfDeleteCachedCopy(TmTxnDesc* txn, std::int32_t pool, std::uint64_t id, boo
     bool goes = isOrdered;
     if (copy == copies.end()) return bfNotFound;
     if (const BfRc rc = goes ? bfOk : bfHasLastingCopies(txn, id, goes)) return rc;
-    return goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
+    const BfRc rc = goes ? bfLayerOf(copy->cluster.strategy)->erase(txn, *copy, false) : bfInUse;
+    return rc == bfNotFound ? bfInternal : rc;
 }
 
 static BfRc eraseCopy(BfTxn& part, const BfCopy& copy, bool isLast)

@@ -47,7 +47,7 @@ static BfRc dfFind(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
     return dfPlaces.find(txn, diskBitfiles, id, copyOf, copies);
 }
 
-static BfRc eraseRows(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
+static BfRc dfErase(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const BfCluster& in = copy.cluster;
     DiskBitfile row{copy.id, in.pool};
@@ -62,12 +62,6 @@ static BfRc eraseRows(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
     std::uint32_t times = 0;
     if (const BfRc rc = dfGetShredCount(txn, in.pool, times)) return rc;
     return times ? dfLeaveToShred(txn, copy, times) : dfPlaces.erase(txn, copy);
-}
-
-static BfRc dfErase(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
-{
-    const BfRc rc = eraseRows(txn, copy, keepsData);
-    return rc == bfNotFound ? bfInternal : rc;
 }
 
 static BfRc dfEraseByForce(TmTxnDesc* txn, std::uint64_t id)

@@ -51,7 +51,7 @@ static BfRc afFind(TmTxnDesc* txn, std::uint64_t id, std::vector<BfCopy>& copies
     return places.find(txn, sequentialBitfiles, id, copyOf, copies);
 }
 
-static BfRc eraseRows(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
+static BfRc afErase(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
 {
     const auto count = static_cast<std::uint32_t>(copy.stored.segments.size());
     if (const BfRc rc = bfRemove(txn, sequentialBitfiles, {copy.id, copy.cluster.pool})) return rc;
@@ -60,12 +60,6 @@ static BfRc eraseRows(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
     noteVolumes(txn, copy, false);
     if (const BfRc rc = afNoteInactive(txn, copy, false)) return rc;
     return keepsData ? places.forget(txn, copy) : places.erase(txn, copy);
-}
-
-static BfRc afErase(TmTxnDesc* txn, const BfCopy& copy, bool keepsData)
-{
-    const BfRc rc = eraseRows(txn, copy, keepsData);
-    return rc == bfNotFound ? bfInternal : rc;
 }
 
 static BfRc afEraseByForce(TmTxnDesc* txn, std::uint64_t id)
