@@ -104,7 +104,7 @@ private:
     // When the newest version of each file in a backup set was stored, and its time: several places can have the file.
     std::map<std::string, std::pair<Date, std::int64_t>> newest;
     std::map<std::string, bool, std::greater<>> madeFolders; // whether they were made now
-    std::set<std::string> keptPlaces;                        // of folders, in which files or links stay
+    std::set<std::string> keptPlaces;                        // folders that are not there, and do not come
     bool hasSign = false;
     std::size_t others = 0;                     // files and folders that keep other rights than those stored
     static constexpr std::size_t mostTold = 10; // of these
@@ -302,7 +302,7 @@ bool Restore::isNew(const std::string& folder) const
     return madeFolders.at(folder) || attributesOf(folder).isUnfinished();
 }
 
-// Makes a folder whose stored rights are not asked for, and those above it, for the owner of the one around it.
+// Makes a folder that is no part of what is restored, and those above it, for the owner of the one around them.
 static void makeAround(const std::string& folder, mode_t mode = 0755)
 {
     const std::string around = folderOf(folder);
@@ -312,8 +312,8 @@ static void makeAround(const std::string& folder, mode_t mode = 0755)
     if (mkdir(folder.c_str(), mode) == 0) (void)lchown(folder.c_str(), its.owner, its.group);
 }
 
-// Makes a folder and those above it. A link in its place is removed: it could lead out of the target. False: a file or
-// a link stays there, and nothing can come into the folder.
+// Makes a folder and those above it. A link in its place is removed: it could lead out of the target. False: nothing
+// can come into the folder, since a file or a link stays there, or since it cannot be made.
 bool Restore::makeFolder(const std::string& folder)
 {
     if (madeFolders.contains(folder)) return true;
