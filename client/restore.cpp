@@ -461,6 +461,7 @@ void Restore::makeSign()
         setTime(unfinished(), begunNs);
     }
     (void)lchown(unfinished().c_str(), geteuid(), getegid()); // root takes over a user's: miss() asks whose it is
+    chmod(unfinished().c_str(), 0644);                        // a user can go on with root's restore
     hasSign = true;
 }
 

@@ -76,7 +76,7 @@ TEST_F(ClientRestores, ThatAreCutOffHarmNothing)
     sh("rm -r docs/new docs/letter docs/film; chmod 755 docs/shut"); // as a new system makes it
     pointDo("client.restored", Killed::now);
     EXPECT_EQ(restore("--replace docs docs"), -1);
-    sh("[ $(stat -c %a docs/shut) = 700 ]; chmod 750 docs/open");
+    sh("[ $(stat -c %a docs/shut) = 700 ]; [ $(stat -c %a docs/.korb-0) = 644 ]; chmod 750 docs/open");
     EXPECT_EQ(backUp("docs"), 2);
     EXPECT_TRUE(says("a restore works here")) << said;
     EXPECT_FALSE(says("-film")) << said; // one of hundreds of halves
