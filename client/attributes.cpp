@@ -41,7 +41,7 @@ Attributes Attributes::of(std::string_view text)
     return read;
 }
 
-std::int64_t nsOf(const timespec& time) { return time.tv_sec * 1'000'000'000LL + time.tv_nsec; }
+static std::int64_t nsOf(const timespec& time) { return time.tv_sec * 1'000'000'000LL + time.tv_nsec; }
 
 Attributes Attributes::of(const struct stat& status)
 {

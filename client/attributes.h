@@ -28,4 +28,3 @@ struct Attributes {
     static Attributes of(std::string_view text);
     static Attributes of(const struct stat& status);
 };
-std::int64_t nsOf(const timespec& time); // since 1970

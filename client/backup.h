@@ -17,7 +17,7 @@ struct RestoreCommand {
     std::string path, to;   // a file, or the contents of a folder, comes into the folder `to`
     std::optional<Date> at; // as it was at that time; noDate: as in the last backup
     std::string set;        // without `at`: as it is in that backup set
-    bool replaces;          // what is there
+    bool replaces;          // what differs there
 };
 Outcome restore(ClientSession& session, const RestoreCommand& command);
 

@@ -17,8 +17,8 @@ korb-backup SERVER[:PORT] NODE                            lists all versions of 
 
 A backup leaves out what matches --exclude PATTERN, by its name, such as "*.iso", or its path, such as "/home/*/.cache",
 unless you name it as a FOLDER. What the server has of it stays as it is, until it is deleted here.
-What is in TO already stays as it is, and what differs is named, unless you add --replace. Start programs anew then that
-have replaced files open, such as logs.
+What is in TO already stays as it is, and what differs is named. With --replace it becomes as it was stored last, also
+what --exclude leaves out since. Stop programs before that have files there open, such as databases and logs.
 With a DATE, 2026-12-24 or "2026-12-24 18:00", files come back as they were at the end of that day or minute, by the
 server's clock, if these versions are still in the list. A backup of that folder can end the oldest ones meanwhile.
 As root, restore into a folder to which only root can write: in any other, a user's links could lead your files elsewhere.

@@ -71,10 +71,10 @@ private:
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void setFolder(const Version& folder, std::uint32_t more = 0);
     bool isPlaceOnly(const std::string& folder) const { return folder == to && to != path; } // for what is restored
-    bool isReplaced(const std::string& path) const;
     bool isNew(const std::string& folder) const; // made by this restore, or by an interrupted one
     // Whether a folder gets the rights that were stored.
     bool getsRights(const std::string& folder) const { return isNew(folder) || (replaces && !isPlaceOnly(folder)); }
+    bool hasContents(const std::string& path, const Attributes& as) const;
     bool stays(Version& version, const Attributes& as);
     void finish(Restored& file);
     void make(Batch& given);
@@ -82,7 +82,6 @@ private:
     void handOver();
     void wait();
     std::string unfinished() const { return to + "/.korb-0"; } // the sign for backups that not all is back yet
-    bool isOwnSign() const; // of this restore, which can have been interrupted before
     void makeSign();
     bool needsData(Version& version);
     void removeHalves();
@@ -95,8 +94,8 @@ private:
     ClientSession& session;
     const std::string path;
     std::string to;
-    const bool replaces; // what was here when it began. Else all that is here stays as it is
-    std::int64_t begunNs = std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
+    const bool replaces; // what differs here. Else all that is here stays as it is
+    const std::int64_t begunNs = std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
     std::vector<Version> files, laterFolders; // by their new paths; the latter are from after the date of the restore
     std::map<std::string, Version> folders;   // that get their rights at the end, by their new paths
     std::size_t done = 0;                     // files that have come
@@ -132,12 +131,8 @@ void Restore::tell(const std::string& path, const std::string& what)
 void Restore::miss(const std::string& path, const std::string& why)
 {
     tell(path, why);
-    std::error_code error;
-    const bool isThere = fs::exists(fs::symlink_status(path, error)); // so that it does not count as deleted
-    // What a user may not see can be there, too. It does not count as missing, unless root's restore was to bring it.
-    // With --replace the sign stays in any case: it tells the next try what people have written since.
-    const bool isOwn = attributesOf(unfinished()).owner == geteuid();
-    if (replaces || (!isThere && !(isOwn && error == std::errc::permission_denied))) isPartial = true;
+    struct stat its = {};
+    if (lstat(path.c_str(), &its) != 0 && errno != EACCES) isPartial = true; // a backup would take it for deleted
 }
 
 void Restore::tellRights(const std::string& path)
@@ -146,13 +141,16 @@ void Restore::tellRights(const std::string& path)
         tell(path, "its rights or its owner differ, and stay. --replace brings the old ones, and old contents, too");
 }
 
-static bool hasContents(const std::string& path, const Attributes& as) // a file or a link, those that were stored
+// Whether a file or a link has the contents that were stored. --replace also wants its time, and a checksum, of which
+// older clients stored none.
+bool Restore::hasContents(const std::string& path, const Attributes& as) const
 {
     const Attributes here = attributesOf(path);
+    const bool hasTime = here.changedNs == as.changedNs;
     std::error_code error;
-    if ((here.mode & S_IFMT) != (as.mode & S_IFMT) || here.size != as.size) return false;
+    if ((here.mode & S_IFMT) != (as.mode & S_IFMT) || here.size != as.size || (replaces && !hasTime)) return false;
     if (S_ISLNK(as.mode)) return fs::read_symlink(path, error) == as.more;
-    if (as.sum.empty()) return !as.size || here.changedNs == as.changedNs; // older clients stored none
+    if (as.sum.empty()) return !as.size || (hasTime && !replaces);
     File file;
     if (file.open(path, fileRead)) return false;
     std::vector<std::byte> piece(std::min<std::uint64_t>(as.size, 1 << 20));
@@ -170,36 +168,20 @@ static bool hasRights(const std::string& path, const Attributes& as) // those th
            std::tie(as.mode, as.owner, as.group, as.extended);
 }
 
-constexpr const char* isChanged = "it, or a hard link to it, has changed since this restore was first given, and stays "
-                                  "as it is. When all else is back, or .korb-0 deleted, another --replace replaces it";
+constexpr const char* isSaved = "it was saved while this restore worked, and stays";
 
-// Whether --replace goes for what lies there: it was here when the restore began. A copy keeps its time, but gets a
-// ctime of its own.
-bool Restore::isReplaced(const std::string& path) const
-{
-    struct stat here = {};
-    return replaces && lstat(path.c_str(), &here) == 0 && nsOf(here.st_ctim) <= begunNs;
-}
-
-// Whether what lies in the place of a file stays. Unless it is the same, that is told. What is to be replaced, also an
-// older version that this restore has brought, gives the version its time, and finish() replaces no other: later the
-// ctime tells nothing, since it also changes with the rights. The same file stays in any case: programs can have it
-// open, and a restore that is given again goes on where it was.
+// Whether what lies in the place of a file stays. Unless it is the same, that is told. The version keeps the time of
+// what it replaces: finish() leaves what people have saved since. Of a backup set nobody knows before what will come.
 bool Restore::stays(Version& version, const Attributes& as)
 {
     const Attributes here = attributesOf(version.path);
     if (!here.mode || S_ISDIR(here.mode)) return false;
-    if (isReplaced(version.path) || here.changedNs == version.replacedNs) {
-        version.replacedNs = here.changedNs;
-        const bool isKnown = !as.size || !as.sum.empty();
-        return isKnown && here.changedNs == as.changedNs && hasContents(version.path, as) &&
-               hasRights(version.path, as);
-    }
     const bool isSame = hasContents(version.path, as);
     if (isSame && hasRights(version.path, as)) return true;
-    if (replaces)
-        tell(version.path, isChanged);
-    else if (isSame)
+    if (replaces && !newest.empty() && here.changedNs > begunNs) return tell(version.path, isSaved), true;
+    if (replaces || here.changedNs == version.replacedNs) // of a backup set, an older version that has come before
+        return version.replacedNs = version.replacedNs.value_or(here.changedNs), false;
+    if (isSame)
         tellRights(version.path);
     else
         tell(version.path, "what is here differs, or cannot be read, and stays as it is. --replace replaces it");
@@ -236,6 +218,8 @@ void Restore::collect(const std::string& from, Date at, std::vector<Version>& ve
         const auto take = [&](const VersionsWanted& wanted, std::vector<Version>& found) {
             keptVersions(session, folder, from, wanted, [&](Version version) {
                 version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
+                // People can save it while others are compared.
+                if (replaces && version.path != to) version.replacedNs = attributesOf(version.path).changedNs;
                 if (!wanted.all || version.stored > at) found.push_back(std::move(version));
             });
         };
@@ -329,8 +313,8 @@ bool Restore::makeFolder(const std::string& folder)
     if (!makeFolder(folderOf(folder))) return false;
     const std::uint32_t here = attributesOf(folder).mode;
     const bool isOther = here && !S_ISDIR(here);
-    if (isOther && !isReplaced(folder)) {
-        tell(folder, replaces ? isChanged : "it is no folder here, and stays as it is. --replace replaces it");
+    if (isOther && !replaces) {
+        tell(folder, "it is no folder here, and stays as it is. --replace replaces it");
         return keptPlaces.insert(folder), false;
     }
     if (isOther) fs::remove(folder, error);
@@ -340,23 +324,18 @@ bool Restore::makeFolder(const std::string& folder)
     return true;
 }
 
-static void setTime(const std::string& path, std::int64_t changedNs)
-{
-    constexpr std::int64_t second = 1'000'000'000;
-    const std::int64_t ns = (changedNs % second + second) % second;
-    const timespec changed{(changedNs - ns) / second, ns}, times[] = {changed, changed};
-    utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
-}
-
 void Restore::setAttributes(const std::string& path, Attributes as, const std::string& name) // for messages
 {
+    constexpr std::int64_t second = 1'000'000'000;
+    const std::int64_t ns = (as.changedNs % second + second) % second;
+    const timespec changed{(as.changedNs - ns) / second, ns}, times[] = {changed, changed};
     const bool hasOwner = lchown(path.c_str(), as.owner, as.group) == 0;
     const bool hasGroup = hasOwner || lchown(path.c_str(), geteuid(), as.group) == 0; // of the user, as in a share
     const std::uint32_t kept = hasOwner ? 07777 : hasGroup ? 03777 : 01777; // setuid and setgid need the right ones
     if (!hasOwner && geteuid() == 0) tell(name, "its owner cannot be set");
     if (!as.setExtended(path)) tell(name, "its ACL or its extended attributes cannot be set");
     if (!S_ISLNK(as.mode)) chmod(path.c_str(), as.mode & kept);
-    setTime(path, as.changedNs);
+    utimensat(AT_FDCWD, path.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
 void Restore::setFolder(const Version& folder, std::uint32_t more) // gives it more rights than it had
@@ -390,7 +369,8 @@ void Restore::finish(Restored& file) // gives it its name, if its contents are t
     if (!error && renameat2(AT_FDCWD, made.c_str(), AT_FDCWD, file.path.c_str(), RENAME_NOREPLACE) != 0) {
         const Attributes here = attributesOf(file.path);
         if (here.mode && !S_ISDIR(here.mode) && here.changedNs != file.replacedNs) { // it has come meanwhile
-            if (here.changedNs != file.as.changedNs) tell(file.path, isChanged); // else another restore has brought it
+            if (here.changedNs != file.as.changedNs) // else another restore has brought it
+                tell(file.path, isSaved);
             return void(unlink(made.c_str()));
         }
         if (rename(made.c_str(), file.path.c_str()) != 0) error = errno;
@@ -442,26 +422,17 @@ void Restore::wait() // until all that was handed over is written
     }
 }
 
-bool Restore::isOwnSign() const
-{
-    std::string source; // none: an older client has left it
-    return !fileReadAll(unfinished(), source) && (source.empty() || source == path);
-}
-
-void Restore::makeSign()
+void Restore::makeSign() // which only its maker can read, and root
 {
     File sign;
-    if (const int error = sign.open(unfinished(), newFile); !error)
+    const int error = sign.open(unfinished(), newFile);
+    if (!error)
         (void)sign.write(std::as_bytes(std::span(path)));
+    else if (error == EEXIST && geteuid() == 0) // a user's, who would remove it though root's part is not back
+        (void)lchown(unfinished().c_str(), 0, 0);
     else if (error != EEXIST)
         std::fprintf(stderr, "%s: %s. What is not back when the next backup comes counts as deleted.\n",
                      unfinished().c_str(), fileErrorText(error).c_str());
-    if (isOwnSign()) { // its time is the begin of the first try
-        begunNs = std::min(begunNs, attributesOf(unfinished()).changedNs);
-        setTime(unfinished(), begunNs);
-    }
-    (void)lchown(unfinished().c_str(), geteuid(), getegid()); // root takes over a user's: miss() asks whose it is
-    chmod(unfinished().c_str(), 0644);                        // a user can go on with root's restore
     hasSign = true;
 }
 
@@ -526,8 +497,11 @@ Outcome Restore::finishAll()
         if (!S_ISLNK(file.as.mode) || !madeFolders.contains(name)) handOver(std::move(file));
     wait();
     removeHalves();
+    std::string source; // of the restore that has made the sign; none: the disk was full, or an older client made it
+    const bool isAll =
+        hasSign && !isPartial && !fileReadAll(unfinished(), source) && (source.empty() || source == path || to == path);
     for (const auto& [folder, isMade] : madeFolders) { // inner ones first: what comes into a folder changes its time
-        if (folder == to && hasSign && !isPartial && (to == path || isOwnSign())) unlink(unfinished().c_str());
+        if (folder == to && isAll) unlink(unfinished().c_str());
         if (const auto its = folders.find(folder); its != folders.end())
             came += isNew(folder), setFolder(its->second);
         else if (hasSign && attributesOf(folder).isUnfinished()) // no version tells its rights
@@ -664,7 +638,8 @@ int Restore::read(const BackupSet& set)
         version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
         auto& [stored, changedNs] = newest[version.path];
         if (stored > version.stored) continue;
-        if (!stored.isNone()) wait(), version.replacedNs = changedNs; // else the older one could be written last
+        if (!stored.isNone()) wait(); // else the older one could be written last
+        if (!stored.isNone() && !replaces) version.replacedNs = changedNs;
         stored = version.stored, changedNs = as.changedNs;
         if (needsData(version)) receive(version);
     }

@@ -173,7 +173,9 @@ for name in film "$(printf 'film%.0s' {1..40})"; do # the half of the latter doe
     rm "$cut/$name"
     restores_film
     other=$film
+    kill -STOP $other # else it can have ended before the next one looks
     restores_film
+    kill -CONT $other
     wait $other || fail "a restore fails while another one works"
     kill -9 $film || true
     wait $film || true

@@ -33,14 +33,15 @@ TEST_F(ClientRestores, BringWhatIsAskedForAndLeaveAloneWhatIsThere)
         {"echo 1 >a; echo 1 >b; stat -c %i a >../was", "rm b", ". .", 0, "", "[ $(stat -c %i a) = $(cat ../was) ]"},
         {"touch a b", "chmod 700 . a; rm b", ". .", 2, "a: its rights or its owner differ",
          "[ $(stat -c %a . a b | tr '\n' .) = 700.700.644. ]"},
-        {"touch a", "chmod 700 . a; sleep .01", "--replace . .", 0, "", "[ $(stat -c %a . a | tr '\n' .) = 755.644. ]"},
+        {"touch a", "chmod 700 . a", "--replace . .", 0, "", "[ $(stat -c %a . a | tr '\n' .) = 755.644. ]"},
         {"echo old >a; touch -r a ../was", "echo new >a; touch -r ../was a", ". .", 2, "a: what is here differs",
          "grep -q new a"},
         {"echo old >a", "echo new >a; touch -d 2001-01-01 a", ". .", 2, "a: what is here differs", "grep -q new a"},
-        {"echo old >a; ln a b", "echo new >a; sleep .01", "--replace . .", 0, "", "! grep new a b"},
+        {"echo old >a; ln a b", "echo new >a", "--replace . .", 0, "", "! grep new a b"},
+        {"echo 1 >a; touch -r a ../was", "touch a", "--replace . .", 0, "", "[ ! a -nt ../was ]"},
         {"echo old >a", "mkdir b; echo new >b/a", "a b", 2, "a: what is here differs", "grep -q new b/a"},
         {"mkdir a; touch a/b", "rm -r a; echo new >a", ". .", 2, "a: it is no folder here", "grep -q new a"},
-        {"mkdir a; touch a/b", "rm -r a; echo new >a; sleep .01", "--replace . .", 0, "", "[ -f a/b ]"},
+        {"mkdir a; touch a/b", "rm -r a; echo new >a", "--replace . .", 0, "", "[ -f a/b ]"},
         {"mkdir a; touch a/b", "mv a ../a; ln -s ../a", ". .", 2, "a: it is no folder here", "[ -h a ]"},
     };
     for (const Row& row : rows) {
@@ -59,13 +60,13 @@ TEST_F(ClientRestores, LeaveWhatIsSavedWhileTheyWork)
     sh("mkdir -p docs/new docs/box; truncate -s 2M docs/film; echo old >docs/new/plan; touch -d 2001-01-01 "
        "docs/new/plan");
     EXPECT_EQ(backUp("docs"), 0);
-    for (const char* const words : {"docs back", "--replace docs back"}) { // which goes for what was there before
-        sh("mkdir new; echo new >new/plan; touch -d 2002-02-02 new/plan; sleep .01");
+    for (const char* const words : {"docs back", "--replace docs back"}) {
+        sh("mkdir new; echo new >new/plan; touch -d 2002-02-02 new/plan");
         pointDo("client.restored",
                 [&] { sh("rm -r back/new back/box; mv new back; install -m 600 /dev/null back/box"); });
         EXPECT_EQ(restore(words), 2);
-        EXPECT_TRUE(says("plan: ")) << said;
-        sh("[ $(stat -c %a back/box) = 600 ]; grep -q new back/new/plan; echo newer >back/new/plan; sleep .01");
+        EXPECT_TRUE(says("plan: it was saved while")) << said;
+        sh("[ $(stat -c %a back/box) = 600 ]; grep -q new back/new/plan; echo newer >back/new/plan");
     }
 }
 
@@ -76,7 +77,7 @@ TEST_F(ClientRestores, ThatAreCutOffHarmNothing)
     sh("rm -r docs/new docs/letter docs/film; chmod 755 docs/shut"); // as a new system makes it
     pointDo("client.restored", Killed::now);
     EXPECT_EQ(restore("--replace docs docs"), -1);
-    sh("[ $(stat -c %a docs/shut) = 700 ]; [ $(stat -c %a docs/.korb-0) = 644 ]; chmod 750 docs/open");
+    sh("[ $(stat -c %a docs/shut) = 700 ]; chmod 750 docs/open");
     EXPECT_EQ(backUp("docs"), 2);
     EXPECT_TRUE(says("a restore works here")) << said;
     EXPECT_FALSE(says("-film")) << said; // one of hundreds of halves
@@ -90,23 +91,22 @@ TEST_F(ClientRestores, ThatAreCutOffHarmNothing)
     EXPECT_EQ(backUp("docs"), 0) << said;
 }
 
-TEST_F(ClientRestores, ThatAreGivenAgainLeaveWhatWasSavedSinceTheFirstTry)
+TEST_F(ClientRestores, WithReplaceBringWhatWasStoredEachTime)
 {
-    sh("mkdir -p docs/in; echo old >docs/plan; truncate -s 2M docs/film");
-    EXPECT_EQ(backUp("docs"), 0);
-    sh("echo older >docs/plan; rm -r docs/film docs/in; sleep .01");
-    pointDo("client.restored", Killed::now);
-    EXPECT_EQ(restore("--replace docs docs"), -1);
-    sh("rm -r docs/in; echo new | tee docs/plan >docs/in");
+    std::string dates[2];
+    sh("mkdir docs");
+    for (std::string& date : dates) {
+        sh("for i in 1 2; do truncate -s +2M docs/film$i; echo day >>docs/film$i; done");
+        EXPECT_EQ(backUp("docs"), 0);
+        date = now();
+    }
+    pointDo("client.restored", [] { pointDo("client.restored", Killed::now); }); // when one of them has come
+    EXPECT_EQ(restore("--replace docs docs", dates[0]), -1);
+    EXPECT_EQ(restore("--replace docs docs"), 0);
+    EXPECT_TRUE(says("Restored 1 files")) << said;
+    sh("[ $(cat docs/film? | grep -ac day) = 4 ]; rm docs/film1; mkdir docs/film1");
     EXPECT_EQ(restore("--replace docs docs"), 2);
-    EXPECT_TRUE(says("plan: it, or a hard link to it, has changed")) << said;
-    sh("grep -q new docs/plan; grep -q new docs/in; [ -e docs/film ]; sleep .01");
-    EXPECT_EQ(restore("--replace docs docs"), 0) << said;
-    sh("grep -q old docs/plan; [ -d docs/in ]; rm docs/film; mkdir docs/film; sleep .01");
-    EXPECT_EQ(restore("--replace docs docs"), 2); // it has come to its end, but not all is back
-    sh("rmdir docs/film; echo newer >docs/plan");
-    EXPECT_EQ(restore("--replace docs docs"), 2);
-    sh("grep -q newer docs/plan; [ -f docs/film ]; [ ! -e docs/.korb-0 ]");
+    sh("[ ! -e docs/.korb-0 ]"); // no backup takes the film for deleted
 }
 
 TEST_F(ClientRestores, OfAMemberOfAGroupWorkForTheGroup)
@@ -175,7 +175,8 @@ TEST_F(ClientRestores, OfADateGiveFoldersTheRightsThatAreLeft)
 
 TEST_F(ClientRestores, OfABackupSetBringAllWhenTheServerHasNothingElse)
 {
-    sh("mkdir -p docs/in docs/empty; echo old >docs/in/a; touch docs/in/c; echo 1 >docs/b; truncate -s 2M docs/film");
+    sh("mkdir -p docs/in docs/empty; echo old >docs/in/a; touch docs/in/c; echo 1 >docs/b; truncate -s 2M docs/film "
+       "docs/show");
     EXPECT_EQ(backUp("docs/in"), 0);
     pretend("docs/in", Was::onAnotherMachine); // so that two places have the file
     now();
@@ -189,7 +190,10 @@ TEST_F(ClientRestores, OfABackupSetBringAllWhenTheServerHasNothingElse)
     EXPECT_EQ(restore("docs/in in " + set), 0) << said;
     sh("echo newer | tee back/in/a >back/in/c; sleep .01");
     EXPECT_EQ(restore("--replace docs back " + set), 0) << said;
-    sh("diff -r docs back; diff -r docs/in in");
+    sh("diff -r docs back; diff -r docs/in in; echo newer | tee back/film >back/show; sleep .01");
+    pointDo("client.restored", [&] { sh("echo newest | tee back/film >back/show"); }); // one of them comes later
+    EXPECT_EQ(restore("--replace docs back " + set), 2);
+    sh("grep -q newest back/film; grep -q newest back/show");
     EXPECT_EQ(restore("docs back YEAR.0"), 1);
     EXPECT_TRUE(says("is no backup set")) << said;
 }
@@ -197,7 +201,7 @@ TEST_F(ClientRestores, OfABackupSetBringAllWhenTheServerHasNothingElse)
 TEST_F(ClientRestores, AreCompleteThoughOthersHideAFolderFromTheUser)
 {
     if (user) GTEST_SKIP() << "only the system's administrator can make folders of others";
-    sh("mkdir -p docs/in; touch docs/in/a docs/b");
+    sh("mkdir -p docs/in; touch docs/in/a; truncate -s 2M docs/b");
     EXPECT_EQ(backUp("docs"), 0);
     become(user);
     sh("chown 0 docs/in; chmod 700 docs/in");
@@ -205,19 +209,20 @@ TEST_F(ClientRestores, AreCompleteThoughOthersHideAFolderFromTheUser)
     EXPECT_EQ(restore("docs docs"), 2);
     EXPECT_TRUE(says("in/a: Permission denied")) << said;
     EXPECT_NE(access("docs/.korb-0", F_OK), 0);
-}
-
-TEST_F(ClientRestores, OfTheAdministratorTakeOverASignOfAUser)
-{
-    if (user) GTEST_SKIP() << "only the system's administrator can restore as another user";
-    sh("mkdir docs; truncate -s 2M docs/film; touch docs/a");
-    EXPECT_EQ(backUp("docs"), 0);
-    sh("rm docs/film; touch docs/.korb-0");
     become(user);
+    sh("rm docs/b");
     pointDo("client.restored", Killed::now);
     EXPECT_EQ(restore("docs docs"), -1);
-    sh("[ $(stat -c %u docs/.korb-0) = 0 ]");
     become(nobody);
+    EXPECT_EQ(restore("docs docs"), 2);
+    EXPECT_EQ(access("docs/.korb-0", F_OK), 0) << "the administrator's restore was to bring more";
+    become(user);
+    sh("rm docs/.korb-0 docs/b; touch docs/.korb-0; chown 65534 docs/.korb-0; chmod 600 docs/.korb-0");
+    pointDo("client.restored", Killed::now);
+    EXPECT_EQ(restore("docs docs"), -1);
+    become(nobody);
+    EXPECT_EQ(restore("docs docs"), 2);
+    EXPECT_EQ(access("docs/.korb-0", F_OK), 0) << "so it is when the user's restore was interrupted before";
 }
 
 TEST_F(ClientRestores, SetWhatThisMachineCanSet)
