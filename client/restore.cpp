@@ -63,7 +63,6 @@ public:
 private:
     void tell(const std::string& path, const std::string& what);
     void miss(const std::string& path, const std::string& why); // tells that it has not come back
-    void tellRights(const std::string& path);                   // that it keeps others than those stored
     void tellLimits(Date at);
     void collect(const std::string& from, Date at, std::vector<Version>& versions);
     std::vector<Version> find(Date at);
@@ -105,10 +104,8 @@ private:
     std::map<std::string, bool, std::greater<>> madeFolders; // whether they were made now
     std::set<std::string> keptPlaces;                        // folders that are not there, and do not come
     bool hasSign = false;
-    std::size_t others = 0;                     // files and folders that keep other rights than those stored
-    static constexpr std::size_t mostTold = 10; // of these
-    std::atomic<std::size_t> came{0};           // files and folders
-    std::atomic<bool> isPartial{false};         // some have not come back
+    std::atomic<std::size_t> came{0};   // files and folders
+    std::atomic<bool> isPartial{false}; // some have not come back
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
     Batch batch;
@@ -135,12 +132,6 @@ void Restore::miss(const std::string& path, const std::string& why)
     if (lstat(path.c_str(), &its) != 0 && errno != EACCES) isPartial = true; // a backup would take it for deleted
 }
 
-void Restore::tellRights(const std::string& path)
-{
-    if (others++ < mostTold)
-        tell(path, "its rights or its owner differ, and stay. --replace brings the old ones, and old contents, too");
-}
-
 // Whether a file or a link has the contents that were stored. --replace also wants its time, and a checksum, of which
 // older clients stored none.
 bool Restore::hasContents(const std::string& path, const Attributes& as) const
@@ -158,6 +149,9 @@ bool Restore::hasContents(const std::string& path, const Attributes& as) const
     for (std::size_t got = 0; !file.read(piece, got) && got; addProgress(0, got)) sum.add(std::span(piece).first(got));
     return sum.text() == as.sum;
 }
+
+constexpr const char* otherRights =
+    "its rights or its owner differ, and stay. --replace brings the old ones, and old contents, too";
 
 static bool hasRights(const std::string& path, const Attributes& as) // those that were stored
 {
@@ -181,10 +175,8 @@ bool Restore::stays(Version& version, const Attributes& as)
     if (replaces && !newest.empty() && here.changedNs > begunNs) return tell(version.path, isSaved), true;
     if (replaces || here.changedNs == version.replacedNs) // of a backup set, an older version that has come before
         return version.replacedNs = version.replacedNs.value_or(here.changedNs), false;
-    if (isSame)
-        tellRights(version.path);
-    else
-        tell(version.path, "what is here differs, or cannot be read, and stays as it is. --replace replaces it");
+    tell(version.path,
+         isSame ? otherRights : "what is here differs, or cannot be read, and stays. --replace replaces it");
     return true;
 }
 
@@ -455,8 +447,8 @@ bool Restore::needsData(Version& version)
     } else if (version.isFolder) {
         if (getsRights(folder))
             folders[version.path] = std::move(version);
-        else if (!isPlaceOnly(folder) && !hasRights(folder + "/.", as))
-            tellRights(folder);
+        else if (!isPlaceOnly(folder) && !hasRights(folder == to ? to + "/." : folder, as))
+            tell(folder, otherRights);
     } else if (!madeFolders[folder] && stays(version, as)) {
         addProgress(1, 0);
     } else if (S_ISREG(as.mode) && as.size) {
@@ -507,7 +499,6 @@ Outcome Restore::finishAll()
         else if (hasSign && attributesOf(folder).isUnfinished()) // no version tells its rights
             chmod(folder.c_str(), S_IRWXU);
     }
-    if (others > mostTold) tell(to, "so it is with " + std::to_string(others - mostTold) + " more files and folders");
     return {came, troubles, bytes};
 }
 
