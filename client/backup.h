@@ -6,6 +6,7 @@
 struct Outcome {
     std::size_t files = 0, troubles = 0;
     std::uint64_t bytes = 0;
+    Date lastBackup{}; // of a restore without a date: of the place. What is restored can have an older one
 };
 
 struct BackupCommand {

@@ -81,8 +81,12 @@ static Outcome restoreFrom(ClientSession& session, const std::vector<std::string
 static int tell(const Outcome& outcome, bool isRestored, double seconds)
 {
     const double megabytes = static_cast<double>(outcome.bytes) / 1e6;
-    std::printf("%s %zu files with %.1f MB in %.2f s: %.0f files/s, %.0f MB/s\n", isRestored ? "Restored" : "Backed up",
-                outcome.files, megabytes, seconds, static_cast<double>(outcome.files) / seconds, megabytes / seconds);
+    std::string state;
+    if (!outcome.lastBackup.isNone()) state = ", from backups until " + textOf(outcome.lastBackup).substr(0, 16);
+    if (!state.empty() && !outcome.files) state += "; what was deleted or changed earlier comes back with a DATE";
+    std::printf("%s %zu files with %.1f MB in %.2f s: %.0f files/s, %.0f MB/s%s\n",
+                isRestored ? "Restored" : "Backed up", outcome.files, megabytes, seconds,
+                static_cast<double>(outcome.files) / seconds, megabytes / seconds, state.c_str());
     if (!outcome.troubles) return 0;
     std::fprintf(stderr, "Not %s as they are, and named above: %zu\n", isRestored ? "restored" : "stored",
                  outcome.troubles);

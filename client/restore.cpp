@@ -108,6 +108,7 @@ private:
     std::atomic<bool> isPartial{false}; // some have not come back
     std::atomic<std::size_t> troubles{0};
     std::uint64_t bytes = 0;
+    Date lastBackup{}; // as in Outcome
     Batch batch;
     Pipeline<Batch> writers{"Writer", 8, 24, [this](Batch& given) { make(given); }};
 };
@@ -209,6 +210,7 @@ void Restore::collect(const std::string& from, Date at, std::vector<Version>& ve
         if (folder.isRenamed && !folder.contains(from)) continue;
         const auto take = [&](const VersionsWanted& wanted, std::vector<Version>& found) {
             keptVersions(session, folder, from, wanted, [&](Version version) {
+                if (at.isNone()) lastBackup = std::max({lastBackup, folder.lastBackup, version.stored});
                 version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
                 // People can save it while others are compared.
                 if (replaces && version.path != to) version.replacedNs = attributesOf(version.path).changedNs;
@@ -499,7 +501,7 @@ Outcome Restore::finishAll()
         else if (hasSign && attributesOf(folder).isUnfinished()) // no version tells its rights
             chmod(folder.c_str(), S_IRWXU);
     }
-    return {came, troubles, bytes};
+    return {came, troubles, bytes, lastBackup};
 }
 
 static constexpr std::uint32_t mostInMemory = 1 << 20;

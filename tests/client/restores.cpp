@@ -96,6 +96,7 @@ TEST_F(ClientRestores, WithReplaceBringWhatWasStoredEachTime)
     std::string dates[2];
     sh("mkdir docs");
     for (std::string& date : dates) {
+        clockPass(86400);
         sh("for i in 1 2; do truncate -s +2M docs/film$i; echo day >>docs/film$i; done");
         EXPECT_EQ(backUp("docs"), 0);
         date = now();
@@ -104,8 +105,10 @@ TEST_F(ClientRestores, WithReplaceBringWhatWasStoredEachTime)
     EXPECT_EQ(restore("--replace docs docs", dates[0]), -1);
     EXPECT_EQ(restore("--replace docs docs"), 0);
     EXPECT_TRUE(says("Restored 1 files")) << said;
+    EXPECT_TRUE(says("from backups until " + dates[1].substr(0, 10))) << said;
     sh("[ $(cat docs/film? | grep -ac day) = 4 ]; rm docs/film1; mkdir docs/film1");
     EXPECT_EQ(restore("--replace docs docs"), 2);
+    EXPECT_TRUE(says("earlier comes back with a DATE")) << said;
     sh("[ ! -e docs/.korb-0 ]"); // no backup takes the film for deleted
 }
 
