@@ -468,7 +468,7 @@ static std::string programOf(const std::string& process)
     return name;
 }
 
-// Removes what interrupted restores have left of files that are here, or come now. Others may still work.
+// Removes the halves of ended restores: those of files that are here or come now, and all in a folder's own place.
 void Restore::removeHalves()
 {
     std::error_code error;
@@ -480,7 +480,8 @@ void Restore::removeHalves()
             (void)std::sscanf(half.c_str(), ".korb-%*u.%d-%n", &process, &name);
             if (!name || (process != getpid() && programOf(std::to_string(process)) == programOf("self"))) continue;
             const std::string its = fs::path(folder) / half.substr(static_cast<std::size_t>(name));
-            if (attributesOf(its).mode || std::ranges::count(files, its, &Version::path)) unlink(entry->path().c_str());
+            if (to == path || attributesOf(its).mode || std::ranges::count(files, its, &Version::path))
+                unlink(entry->path().c_str());
         }
 }
 

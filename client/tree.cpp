@@ -84,9 +84,9 @@ static std::string unfinished(const std::string& sign = "")
 {
     std::string source;
     if (!fileReadAll(sign, source) && !source.empty()) source = " of " + source;
-    return "a restore works here, or has not brought all" + source +
-           ". Give it again; if it had --replace, with a DATE from before it began. Or delete this file: what is "
-           "missing then counts as deleted";
+    return "a restore" + source +
+           " worked here when this backup came. If this is still there, not all is back: give it again, without "
+           "--replace and with a DATE from before it began, or delete this, and what is missing counts as deleted";
 }
 
 bool Tree::isSeen(std::string path) const
@@ -134,10 +134,10 @@ void Tree::look(const std::string& folder)
 
 bool Tree::take(const std::string& path)
 {
-    if (matches(".korb-[0-9]*", path)) { // of a restore, which can have hundreds: its sign is named for all of them
+    if (matches(".korb-[0-9]*", path)) { // of a restore, which can have hundreds: they are named once
         const std::string folder = path.substr(0, path.rfind('/'));
         unseen.insert({folder, path});
-        if (!isRestored(folder)) tell(path, unfinished());
+        if (!isRestored(folder)) tell(folder + "/.korb-*", unfinished());
     }
     static constexpr std::size_t mostAttributes = 1500; // the server's limit, without a checksum
     if (std::ranges::any_of(excluded, [&](auto& pattern) { return matches(pattern, path); })) unseen.insert(path);

@@ -54,8 +54,8 @@ TEST_F(ClientBackups, StoreWhatHasChangedAndTakeOnlyWhatIsGoneForDeleted)
         {"mkdir a; touch $(seq -f a/%g 110)", ".", "mv a b", ".", 2, "perhaps a disk is not mounted", nullptr},
         {"touch monday", ".", "rm monday; touch tuesday", ".", 0, "1 of 2", "tuesday"},
         // Not yet restored
-        {"touch a b c", ".", "rm a b; touch .korb-0", ".", 2, "a restore works here", "a b c"},
-        {"mkdir a; touch a/b a/c d", ".", "rm a/b d; touch a/.korb-7-b", ".", 2, "a restore works", "a/ a/b a/c"},
+        {"touch a b c", ".", "rm a b; touch .korb-0", ".", 2, "a restore worked here", "a b c"},
+        {"mkdir a; touch a/b a/c d", ".", "rm a/b d; touch a/.korb-7-b a/.korb-8-b", ".", 2, "above: 1", "a/ a/b a/c"},
     });
 }
 

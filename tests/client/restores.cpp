@@ -79,12 +79,13 @@ TEST_F(ClientRestores, ThatAreCutOffHarmNothing)
     EXPECT_EQ(restore("--replace docs docs"), -1);
     sh("[ $(stat -c %a docs/shut) = 700 ]; chmod 750 docs/open");
     EXPECT_EQ(backUp("docs"), 2);
-    EXPECT_TRUE(says("a restore works here")) << said;
+    EXPECT_TRUE(says("docs worked here")) << said;
     EXPECT_FALSE(says("-film")) << said; // one of hundreds of halves
     EXPECT_EQ(kept("docs"), "film letter new/ new/er/ open/ shut/");
     EXPECT_EQ(restore("docs/new docs"), 0) << said;
     EXPECT_EQ(restore("docs/letter docs/new"), 0) << said;
     sh("[ -e docs/.korb-0 ]; rm -r docs/er docs/new/letter"); // what the other one was to bring is still missing
+    sh("touch docs/.korb-7.1-gone");
     EXPECT_EQ(restore("docs docs"), 0) << said;
     sh("[ \"$(cd docs; find . -mindepth 1 -printf '%P %m\\n' | sort | xargs)\" = "
        "'film 644 letter 644 new 755 new/er 755 open 750 shut 700' ]");
