@@ -95,9 +95,6 @@ std::string giveUp(const Folder& kept)
     return "RENAME FILESPACE on the server keeps the files of " + kept.name + ", and the next backup begins anew";
 }
 
-// Whether the folder lies on a disk that is not mounted now, whatever lies in its place. RENAME FILESPACE gives it up.
-bool isAway(const Folder& kept) { return !kept.disk.empty() && mountPoint(kept.disk) != kept.disk; }
-
 bool Backup::isShared(const Folder& kept) const // another machine still backs up what lies here, too
 {
     return kept.isOfOther && kept.name != path && (kept.contains(path) || Folder{path}.contains(kept.name)) &&
@@ -108,7 +105,7 @@ void Backup::findPlace()
 {
     folder = {path};
     for (const Folder& kept : all) {
-        if (!kept.isOfOther && Folder{kept.disk}.contains(path) && isAway(kept))
+        if (!kept.isOfOther && Folder{kept.disk}.contains(path) && kept.isAway())
             throw Failure("The disk of " + kept.disk + " is not mounted. Nothing has changed on the server. If it is " +
                           "given up, " + giveUp(kept) + ".");
         const bool isPlace = kept.name == path || (!kept.isOfOther && isPart(path, kept));
@@ -127,7 +124,7 @@ std::set<std::string> Backup::findAway()
     std::set<std::string> away;
     std::error_code error;
     for (const Folder& kept : all) {
-        if (kept.disk == path || !Folder{path}.contains(kept.disk) || !isAway(kept)) continue;
+        if (kept.disk == path || !Folder{path}.contains(kept.disk) || !kept.isAway()) continue;
         away.insert(kept.disk);
         if (fs::exists(fs::symlink_status(kept.disk, error)) && !fs::is_empty(kept.disk, error))
             tell(kept.disk,
@@ -226,7 +223,7 @@ void Backup::compare()
                (version.isFolder || Attributes::of(version.attributes).size >= Sender::large);
     };
     for (const Folder& other : all)
-        if (other.number != folder.number && isPart(other.name, {path}) && !isAway(other) && !isShared(other))
+        if (other.number != folder.number && isPart(other.name, {path}) && !other.isAway() && !isShared(other))
             keptVersions(session, other, path, {}, [&](const Version& version) {
                 if (isMoved(version)) links.emplace_back().path = version.path;
             });
@@ -393,7 +390,7 @@ void Backup::giveUpElsewhere()
     restored.clear();
     std::error_code error;
     for (const Folder& kept : all) {
-        if (kept.number == folder.number || isAway(kept) || isShared(kept)) continue;
+        if (kept.number == folder.number || kept.isAway() || isShared(kept)) continue;
         Folder other = kept; // by the names to which links in its path lead
         other.name = fileResolve(kept.name);
         const bool isKnown = other.name == kept.name && !kept.disk.empty(); // else it is empty while its disk is away

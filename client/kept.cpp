@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "client/checksum.h"
+#include "client/tree.h"
 #include "kernel/pattern.h"
 #include "kernel/strings.h"
 #include "platform/file.h"
@@ -43,6 +44,8 @@ std::string Folder::pathOf(const Name& kept) const
 {
     return kept.high.empty() && kept.low == "/" ? name : prefix() + kept.high + kept.low;
 }
+
+bool Folder::isAway() const { return !disk.empty() && mountPoint(disk) != disk; }
 
 static std::string checksumOf(const std::string& name) { return std::to_string(XXH3_64bits(name.data(), name.size())); }
 

@@ -227,6 +227,11 @@ void Restore::collect(const std::string& from, Date at, std::vector<Version>& ve
 // can take weeks. A link stands for what it leads to, which was stored by its own name.
 std::vector<Version> Restore::find(Date at)
 {
+    for (const Folder& folder : keptFolders(session))
+        if (!folder.isOfOther && (Folder{folder.disk}.contains(to) || Folder{to}.contains(folder.disk)) &&
+            folder.isAway()) // others are not touched: a dead share would hang
+            std::fprintf(stderr, "The disk of %s is not mounted: what comes into its place has no backup.\n",
+                         folder.name.c_str());
     std::vector<Version> versions;
     const std::string real = fileResolve(path); // today; at a date the name may have meant something else
     collect(path, at, versions);

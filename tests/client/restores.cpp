@@ -229,6 +229,15 @@ TEST_F(ClientRestores, AreCompleteThoughOthersHideAFolderFromTheUser)
     EXPECT_EQ(access("docs/.korb-0", F_OK), 0) << "so it is when the user's restore was interrupted before";
 }
 
+TEST_F(ClientRestores, NameADiskThatIsNotMounted)
+{
+    sh("mkdir disk; touch disk/a");
+    EXPECT_EQ(backUp("disk"), 0);
+    pretend("disk", Was::onADisk);
+    EXPECT_EQ(restore("disk disk"), 0);
+    EXPECT_TRUE(says("disk is not mounted")) << said;
+}
+
 TEST_F(ClientRestores, SetWhatThisMachineCanSet)
 {
     struct Case {
