@@ -95,9 +95,10 @@ private:
     std::string to;
     const bool replaces; // what differs here. Else all that is here stays as it is
     const std::int64_t begunNs = std::chrono::system_clock::now().time_since_epoch() / std::chrono::nanoseconds(1);
-    std::vector<Version> files, laterFolders; // by their new paths; the latter are from after the date of the restore
-    std::map<std::string, Version> folders;   // that get their rights at the end, by their new paths
-    std::size_t done = 0;                     // files that have come
+    std::vector<Version> left, files;  // by their new paths: still to be compared with what is here, and to be fetched
+    std::vector<Version> laterFolders; // from after the date of the restore
+    std::map<std::string, Version> folders;      // that get their rights at the end, by their new paths
+    std::size_t done = 0;                        // files that have come
     std::map<std::string, Restored> withoutData; // by path; made last: nothing may be written through a link
     // When the newest version of each file in a backup set was stored, and its time: several places can have the file.
     std::map<std::string, std::pair<Date, std::int64_t>> newest;
@@ -258,8 +259,8 @@ std::vector<Version> Restore::find(Date at)
     // A file that is newer than a folder in its place is named when it finds the folder there.
     const auto isOld = [](auto& kept, auto& one) { return one.path == kept.path && one.stored <= kept.stored; };
     versions.erase(std::unique(versions.begin(), versions.end(), isOld), versions.end());
-    std::ranges::reverse(versions); // folders come first, outer ones before inner ones: they get their rights at once
-    std::stable_partition(versions.begin(), versions.end(), [](const Version& one) { return one.isFolder; });
+    // run() begins with the last: folders, outer ones before inner ones, since they get their rights at once.
+    std::stable_partition(versions.begin(), versions.end(), [](const Version& one) { return !one.isFolder; });
     return versions;
 }
 
@@ -582,11 +583,15 @@ Outcome Restore::run(Date at)
     static constexpr std::size_t mostAtOnce = 4000;
     if (madeFolders.empty()) { // else an earlier session has found them
         if (!at.isNone()) tellLimits(at);
-        std::vector<Version> versions = find(at);
-        if (to == path && versions.size() == 1 && versions[0].path == to && !versions[0].isFolder)
-            versions[0].path = to = folderOf(path); // a single file, in its old place
-        for (Version& version : versions)
-            if (needsData(version)) files.push_back(std::move(version));
+        left = find(at);
+        if (to == path && left.size() == 1 && left[0].path == to && !left[0].isFolder)
+            left[0].path = to = folderOf(path); // a single file, in its old place
+    }
+    if (!left.empty()) {
+        for (; !left.empty(); left.pop_back()) {
+            session.stayAwake(); // what is here is read to compare it
+            if (needsData(left.back())) files.push_back(std::move(left.back()));
+        }
         // A folder whose version of that date has expired gets the rights that it had next.
         std::ranges::sort(laterFolders, {}, &Version::stored);
         for (const Version& folder : laterFolders)
