@@ -66,6 +66,8 @@ private:
     void tellLimits(Date at);
     void collect(const std::string& from, Date at, std::vector<Version>& versions);
     std::vector<Version> find(Date at);
+    void findAround(Date at);
+    void makeAround(const std::string& folder);
     bool makeFolder(const std::string& folder);
     void setAttributes(const std::string& path, Attributes as, const std::string& name);
     void setFolder(const Version& folder, std::uint32_t more = 0);
@@ -264,6 +266,20 @@ std::vector<Version> Restore::find(Date at)
     return versions;
 }
 
+// Folders around the target that are gone, too, get the rights that they had: they can have been private.
+void Restore::findAround(Date at)
+{
+    std::string gone;
+    for (std::string around = to; !attributesOf(around).mode; around = folderOf(around)) gone = around;
+    if (gone.empty() || gone == path) return; // else find() has not looked for it
+    for (const Folder& folder : keptFolders(session))
+        keptVersions(session, folder, gone, {.at = at, .isFolder = true}, [this](Version its) {
+            if (!Folder{its.path}.contains(to) || !Attributes::of(its.attributes).mode) return;
+            Version& last = folders[its.path];
+            if (last.stored <= its.stored) last = std::move(its);
+        });
+}
+
 constexpr unsigned newFile = fileWrite | fileCreate | fileExclusive;
 
 // Whether a disk is mounted there that has nothing but the places of others. Nobody has chosen its rights.
@@ -286,14 +302,16 @@ bool Restore::isNew(const std::string& folder) const
     return madeFolders.at(folder) || attributesOf(folder).isUnfinished();
 }
 
-// Makes a folder that is no part of what is restored, and those above it, for the owner of the one around them.
-static void makeAround(const std::string& folder, mode_t mode = 0755)
+// Makes a folder around what is restored, and those above it: as it was, or else for the owner of the one around it.
+void Restore::makeAround(const std::string& folder)
 {
     const std::string around = folderOf(folder);
     if (access(folder.c_str(), F_OK) == 0 || around == folder) return;
     makeAround(around);
     const Attributes its = attributesOf(around + "/.");
-    if (mkdir(folder.c_str(), mode) == 0) (void)lchown(folder.c_str(), its.owner, its.group);
+    if (mkdir(folder.c_str(), 0777) != 0) return;
+    (void)lchown(folder.c_str(), its.owner, its.group);
+    if (const auto old = folders.find(folder); old != folders.end()) setFolder(old->second, geteuid() ? S_IRWXU : 0);
 }
 
 // Makes a folder and those above it. A link in its place is removed: it could lead out of the target. False: nothing
@@ -441,7 +459,7 @@ bool Restore::needsData(Version& version)
 {
     const Attributes as = Attributes::of(version.attributes);
     const bool isSingle = version.path == to && !version.isFolder; // its half tells backups that it is not back yet
-    if (isSingle) makeAround(to, S_IRWXU), version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
+    if (isSingle) makeAround(to), version.path = Folder{to}.prefix() + path.substr(path.rfind('/'));
     withoutData.erase(version.path); // an older version
     const std::string folder = version.isFolder ? version.path : folderOf(version.path);
     if (!makeFolder(folder)) return false;
@@ -586,6 +604,7 @@ Outcome Restore::run(Date at)
         left = find(at);
         if (to == path && left.size() == 1 && left[0].path == to && !left[0].isFolder)
             left[0].path = to = folderOf(path); // a single file, in its old place
+        findAround(at);
     }
     if (!left.empty()) {
         for (; !left.empty(); left.pop_back()) {
@@ -657,6 +676,7 @@ Outcome Restore::run(const std::string& set)
     const auto found = std::ranges::find(all, strUpper(set), &BackupSet::name);
     if (found == all.end())
         throw Failure(set + " is no backup set, and no date like 2026-12-24 or \"2026-12-24 18:00\".");
+    findAround(found->made);
     if (const int result = read(*found)) miss("Backup set " + set + " does not come whole", wordsFor(result));
     if (newest.empty()) throw Failure("Backup set " + set + " brings back nothing of " + path + ".");
     return finishAll();

@@ -36,7 +36,6 @@ ClientTest::~ClientTest()
 {
     pointsForget();
     become(user);
-    umask(022); // a restore changes it
     EXPECT_EQ(chdir(before.c_str()), 0);
 }
 
@@ -74,6 +73,7 @@ int ClientTest::run(const std::string& given, const std::string& date)
     const bool isFirst = !std::exchange(isHeard, true); // else it runs at a point of another one
     if (isFirst) testing::internal::CaptureStdout(), testing::internal::CaptureStderr();
     optind = 0;
+    umask(022); // a restore changes it
     int code = -1;
     try {
         code = runCommand(static_cast<int>(pointers.size()), pointers.data());
