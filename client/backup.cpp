@@ -174,8 +174,9 @@ bool Backup::isStored(const std::string& target, const Attributes& link)
 // For a week after another machine has come, nothing counts as deleted.
 void Backup::tellOthers()
 {
-    if (folder.isOfOther || (!folder.number && std::ranges::any_of(all, &Folder::isOfOther)))
-        folder.machineSince = session.begun;
+    for (const Folder& kept : all) // a new place can take over the files of all others
+        if (!folder.number || kept.number == folder.number)
+            folder.machineSince = std::max(folder.machineSince, kept.isOfOther ? session.begun : kept.machineSince);
     const bool isNew = addDays(folder.machineSince, 7) > session.begun;
     if (isNew) tree->unseen.insert("");
     if (isNew || std::ranges::any_of(all, [this](auto& kept) { return isShared(kept); }))

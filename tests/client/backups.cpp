@@ -129,6 +129,21 @@ TEST_F(ClientBackups, TakeNothingForDeletedForAWeekAfterAnotherMachineHasCome)
     EXPECT_EQ(kept("docs"), "b c plan");
 }
 
+TEST_F(ClientBackups, TakeNothingForDeletedAlsoInAWiderBackupOfThatWeek)
+{
+    sh("mkdir -p home/docs; touch home/docs/a");
+    EXPECT_EQ(backUp("home/docs"), 0);
+    pretend("home/docs", Was::onAnotherMachine);
+    now();
+    sh("rm home/docs/a; touch home/docs/b");
+    EXPECT_EQ(backUp("home/docs"), 0);
+    EXPECT_EQ(backUp("home"), 0);
+    EXPECT_NE(kept("home").find("docs/a"), std::string::npos) << kept("home");
+    clockPass(8 * 86400);
+    EXPECT_EQ(backUp("home"), 0);
+    EXPECT_EQ(kept("home"), "docs/ docs/b");
+}
+
 TEST_F(ClientBackups, LeaveAPartToAnotherMachineThatStillStoresIt)
 {
     sh("mkdir -p docs/in; echo old >docs/in/a; touch docs/in/b");
