@@ -658,6 +658,7 @@ int Restore::read(const BackupSet& set)
         version.attributes = as.text();
         const std::string& from = Folder{path}.contains(version.path) ? path : real;
         if (!Folder{from}.contains(version.path)) continue;
+        if (to == path && version.path == from && S_ISREG(as.mode)) to = folderOf(path); // a file, in its old place
         version.path = Folder{to}.pathOf(Folder{from}.nameOf(version.path));
         auto& [stored, changedNs] = newest[version.path];
         if (stored > version.stored) continue;

@@ -194,8 +194,9 @@ TEST_F(ClientRestores, OfABackupSetBringAllWhenTheServerHasNothingElse)
     const std::string set = said.substr(said.find("YEAR."), said.find(" of ") - said.find("YEAR."));
     EXPECT_EQ(restore("docs back " + set), 0) << said;
     EXPECT_EQ(restore("docs/in in " + set), 0) << said;
-    sh("echo newer | tee back/in/a >back/in/c; sleep .01");
+    sh("echo newer | tee back/in/a >back/in/c; rm docs/b; sleep .01");
     EXPECT_EQ(restore("--replace docs back " + set), 0) << said;
+    EXPECT_EQ(restore("docs/b docs/b " + set), 0) << said;
     sh("diff -r docs back; diff -r docs/in in; echo newer | tee back/film >back/show; sleep .01");
     pointDo("client.restored", [&] { sh("echo newest | tee back/film >back/show"); }); // one of them comes later
     EXPECT_EQ(restore("--replace docs back " + set), 2);
