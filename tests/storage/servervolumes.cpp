@@ -124,7 +124,7 @@ TEST(VolumesThere, AreFoundFromTheirObjectsInAnyOrder)
     std::string found;
     for (const ReconcileVolume& one : volumes)
         found += one.name + (one.isMarked ? "-" : "") + (one.isWhole ? "+" : "?") + std::to_string(one.size) + " ";
-    EXPECT_EQ(found, "V1+30 V1-?10 V4+20 V7?10 V11?10 ");
+    EXPECT_EQ(found, "V1+30 V1-?10 V11?10 V4+20 V7?10 ");
 }
 
 TEST_F(ServerVolumes, GiveBackWhatTheyWereGiven)

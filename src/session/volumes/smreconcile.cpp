@@ -1,4 +1,4 @@
-// Groups objects into volumes: each object has the id of its volume's first object.
+// Groups objects into volumes by their names. Ids do not tell: an export to another server gives objects new ones.
 #include "session/volumes/reconcile.h"
 
 #include <algorithm>
@@ -27,18 +27,18 @@ static void describe(ReconcileVolume& volume)
         volume.size += one.info.size;
         volume.isDamaged = volume.isDamaged || one.info.isDamaged;
     }
+    // There can be more than the first object tells: later exports bring new objects, and leave it as it is.
     volume.isWhole = std::count_if(volume.objects.begin(), volume.objects.end(), isFirst) == 1 &&
-                     head.info.count == volume.objects.size();
+                     head.info.count <= volume.objects.size();
 }
 
 std::vector<ReconcileVolume> smGroupVolumes(std::vector<VolumeObject> objects)
 {
     using ByName = std::map<std::string, VolumeObject>;
-    std::map<std::pair<std::uint64_t, bool>, ByName> grouped;
+    std::map<std::pair<std::string, bool>, ByName> grouped;
     std::vector<ReconcileVolume> volumes;
     for (VolumeObject& one : objects) {
-        const std::uint64_t first = one.info.first ? one.info.first : one.id;
-        VolumeObject& same = grouped[{first, one.info.isMarked}][one.low];
+        VolumeObject& same = grouped[{one.high, one.info.isMarked}][one.low];
         if (same.id < one.id) same = std::move(one);
     }
     for (auto& [key, byName] : grouped) {
