@@ -198,23 +198,23 @@ Reconciling::Result Reconciling::admMarkVolumeUnavailable(const std::string& nam
     return rc ? Result::failed : Result::ok;
 }
 
-// Reports a volume that the other server lacks or has marked for deletion.
+// Reports a volume that the other server lacks. FIX=YES keeps one that is only marked for deletion there: it is needed
+// again, since this database went back to an older state.
 Reconciling::Result Reconciling::treatMissing(const DevClass& devClass, const std::string& name,
                                               const LocalVolume& local)
 {
     if (!local.isNeeded() || local.isChanging || local.isPending) return Result::ok;
     bad++;
-    outMsgf(local.isInPool ? ADM_RECONCILE_VOLUME_NOREMOTE : ADM_RECONCILE_HISTORY_LOST, command, name);
-    if (!fixes) return Result::ok;
-    Result result = Result::ok;
     for (const ReconcileVolume& remote : remotes->volumes) {
         if (!remote.isMarked || remote.name != name || remote.deviceClass != devClass.name) continue;
         if (admCompareVirtualVolume(remote, local)) continue;
-        if (const ServRc rc = remotes->markReconcileVolume(remote, false)) result = fail(rc);
-        break;
+        if (const ServRc rc = fixes ? remotes->markReconcileVolume(remote, false) : servOk) return fail(rc);
+        if (fixes) fixed++;
+        outMsgf(fixes ? ADM_RECONCILE_VOLUME_KEPT : ADM_RECONCILE_VOLUME_MARKED, command, name);
+        return Result::ok;
     }
-    const Result changed = local.isInPool ? admMarkVolumeUnavailable(name) : Result::ok;
-    return result == Result::ok ? changed : result;
+    outMsgf(local.isInPool ? ADM_RECONCILE_VOLUME_NOREMOTE : ADM_RECONCILE_HISTORY_LOST, command, name);
+    return fixes && local.isInPool ? admMarkVolumeUnavailable(name) : Result::ok;
 }
 
 // ---- Classes and servers -------------------------------------------------------------------------------------------
