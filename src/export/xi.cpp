@@ -8,18 +8,10 @@
 #include "messages/session.h"
 #include "process/procoutcome.h"
 
-bool XiParms::suspend()
-{
-    if (isCancelled()) return false;
-    suspending = true;
-    cancel();
-    return true;
-}
-
 XiRc XiParms::whyStop() const
 {
-    const bool isSuspended = isSuspending() || (isInterrupted() && isRestartable && !isImport);
-    return isSuspended ? xiSuspended : isCancelled() ? xiCancelled : xiOk;
+    if (!isCancelled()) return xiOk;
+    return isInterrupted() && isRestartable && !isImport ? xiSuspended : xiCancelled;
 }
 
 void XiParms::cancel()

@@ -81,9 +81,6 @@ public:
     XiParms() { countsItems = countsBytes = true; }
     std::string text() override;
     void cancel() override;
-    bool canCancel() const override { return !isSuspending(); }
-    bool suspend(); // false: the work is being cancelled already
-    bool isSuspending() const { return suspending.load(std::memory_order_relaxed); }
     XiRc whyStop() const; // xiOk: go on
     bool choosesFilespaces() const { return !filespaces.empty() || !uniFilespaces.empty() || !fsIds.empty(); }
 
@@ -134,7 +131,6 @@ private:
     friend class XiCancelHook;
     PkMutex mutex{"&(parms->mutex)"};
     std::vector<const XiCancelHook*> wakes GUARDED_BY(mutex);
-    std::atomic<bool> suspending{false};
 };
 
 // While the hook exists, a cancel or a suspension calls its routine, on any thread.

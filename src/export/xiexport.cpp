@@ -137,29 +137,6 @@ static bool work(XiParms& parms)
     return xiTellOutcome(parms, rc);
 }
 
-static PkMutex mutex("&XIV->mutex");
-static std::vector<std::weak_ptr<XiParms>> begun GUARDED_BY(mutex); // exports that can be suspended
-
-static void note(const std::shared_ptr<XiParms>& parms)
-{
-    const Locked lock(mutex);
-    std::erase_if(begun, [](const std::weak_ptr<XiParms>& one) { return one.expired(); });
-    begun.push_back(parms);
-}
-
-bool xiSuspendExport(const std::string& identifier)
-{
-    std::vector<std::weak_ptr<XiParms>> all;
-    {
-        const Locked lock(mutex);
-        all = begun;
-    }
-    for (const std::weak_ptr<XiParms>& one : all)
-        if (const std::shared_ptr<XiParms> parms = one.lock(); parms && parms->identifier == identifier)
-            return parms->suspend();
-    return false;
-}
-
 namespace
 {
 class Gate // holds the work of a process back until it is prepared
@@ -192,7 +169,6 @@ ProcRc xiBeginExport(const std::shared_ptr<XiParms>& parms, ProcessNumber& proce
     const auto run = [gate](ProcStatus& status) { return gate->pass() && work(static_cast<XiParms&>(status)); };
     if (const ProcRc rc = procBeginProcess(parms->command, parms, run, &process)) return rc;
     const bool isReady = !prepare || prepare(process);
-    if (parms->isRestartable) note(parms);
     gate->open(isReady);
     return procOk;
 }

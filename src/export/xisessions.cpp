@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "db/tmwaits.h"
 #include "kernel/date.h"
 #include "kernel/unicode.h"
 #include "messages/export.h"
@@ -183,6 +184,7 @@ ExportSession xiNoteEnd(const XiParms& parms, XiRc rc)
 {
     bool goesOn = false;
     ExportSession totals;
+    const TmStep step; // also a process that was cancelled notes its end
     const TbRc failed = xiUpdateExportSession(parms.identifier, [&](ExportSession& session) {
         goesOn = rc && rc != xiCancelled && (rc != xiNotAuthorized || session.restarts);
         session.state = goesOn ? XiState::suspended : XiState::deleted;

@@ -89,8 +89,6 @@ extern const Table<ExportObjectId> exportObjectIds;
 [[nodiscard]] XiRc xiNotePhase(const XiParms& parms, XiPhase phase);
 ExportSession xiNoteEnd(const XiParms& parms, XiRc rc);
 
-[[nodiscard]] bool xiSuspendExport(const std::string& identifier); // false: it is not running, or is being cancelled
-
 // Called at the start: exports that were running become suspended.
 int xiInit();
 

@@ -102,7 +102,6 @@ bool ProcessTable::has(const std::shared_ptr<BegunWork>& work) const
 ProcRc ProcessTable::cancel(ProcStatus& status, End end)
 {
     End none = End::none;
-    if (!status.canCancel()) return procCannotCancel;
     if (!status.end.compare_exchange_strong(none, end)) return procCancelPending;
     status.cancel();
     return procOk;

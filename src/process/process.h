@@ -23,7 +23,6 @@ public:
     virtual ~ProcStatus() = default;
     virtual std::string text(); // for QUERY PROCESS; must not wait
     virtual void cancel() {}    // wakes the work when it waits; called at most once, from another thread
-    virtual bool canCancel() const { return true; }
 
     // The work calls this between its steps and ends early when it is true.
     bool isCancelled() const { return end.load(std::memory_order_relaxed) != End::none; }
@@ -42,14 +41,7 @@ private:
 
 using ProcWork = std::function<bool(ProcStatus&)>; // true: the work was completed
 
-enum ProcRc {
-    procOk = 0,
-    procNotFound = 1,
-    procCancelPending = 3,
-    procCannotCancel = 4,
-    procNoThread = 5,
-    procFailed = 6
-};
+enum ProcRc { procOk = 0, procNotFound = 1, procCancelPending = 3, procNoThread = 5, procFailed = 6 };
 
 // Registers the process and runs the work on a thread of its own. With a foreground stream the work runs on the calling
 // thread, and the result is procOk or procFailed. `number` gets the number of a process that runs in the background,
@@ -81,5 +73,5 @@ ProcRc procQueryProcesses(OutStreamDesc* out, std::string_view command, ProcessN
 
 void procShowProcesses(OutStreamDesc* out, ThreadIndex thread);
 
-// Cancels all processes that allow it, and waits for the end of all. False: some run when the time is over.
+// Cancels all processes, and waits for their end. False: some run when the time is over.
 [[nodiscard]] bool procHalt(std::uint32_t patienceMs);

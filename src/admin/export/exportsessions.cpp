@@ -21,13 +21,8 @@ static AdmRc readSessions(const AdmCmdDesc& cmd, std::vector<ExportSession>& ses
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-static bool isRunning(const ExportSession& session)
-{
-    return session.state == XiState::running || session.state == XiState::suspending;
-}
-
 // Calls `work` for the selected exports that are in the required state.
-static AdmRc forEach(AdmCmdDesc& cmd, bool areRunning, Message<Text, Text> refusal,
+static AdmRc forEach(AdmCmdDesc& cmd, XiState state, Message<Text, Text> refusal,
                      const std::function<AdmRc(const ExportSession&)>& work)
 {
     std::string pattern;
@@ -39,7 +34,7 @@ static AdmRc forEach(AdmCmdDesc& cmd, bool areRunning, Message<Text, Text> refus
     bool isFound = false;
     for (const ExportSession& session : sessions) {
         if (!wanted.fits(session.identifier)) continue;
-        const bool isRight = areRunning ? isRunning(session) : session.state == XiState::suspended;
+        const bool isRight = session.state == state;
         if (!isRight && wanted.patterns.empty()) return admRefuse(cmd, RC_INVALIDUSE, refusal, session.identifier);
         if (!isRight) continue;
         isFound = true;
@@ -52,21 +47,24 @@ static AdmRc forEach(AdmCmdDesc& cmd, bool areRunning, Message<Text, Text> refus
 
 static AdmRc suspendExport(AdmCmdDesc& cmd)
 {
-    return forEach(cmd, true, XI_EXPORT_NOT_RUNNING, [&cmd](const ExportSession& session) {
-        if (!xiSuspendExport(session.identifier))
-            return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
-        const TbRc rc = xiUpdateExportSession(session.identifier, [](ExportSession& row) {
-            if (row.state == XiState::running) row.state = XiState::suspending;
+    return forEach(cmd, XiState::running, XI_EXPORT_NOT_RUNNING, [&cmd](const ExportSession& session) {
+        ProcessNumber process = 0;
+        const TbRc rc = xiUpdateExportSession(session.identifier, [&process](ExportSession& row) {
+            if (row.state != XiState::running) return;
+            row.state = XiState::suspending;
+            process = row.process;
         });
         if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
-        return admTell(cmd, RC_OK, XI_SUSPEND_REQUESTED, session.identifier, session.process);
+        if (procInterruptProcess(process) != procOk)
+            return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
+        return admTell(cmd, RC_OK, XI_SUSPEND_REQUESTED, session.identifier, process);
     });
 }
 
 static AdmRc restartExport(AdmCmdDesc& cmd)
 {
     if (cmd.administrator == serverConsole) return admRefuse(cmd, RC_SYNTAX, XI_TOSERVER_NO_CONSOLE);
-    return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_RESTART, [&cmd](const ExportSession& session) {
+    return forEach(cmd, XiState::suspended, XI_EXPORT_NOT_SUSPENDED_RESTART, [&cmd](const ExportSession& session) {
         TmTxn txn(HERE);
         ExportSession now{session.identifier};
         if (!xiLockExport(txn, session.identifier)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
@@ -78,7 +76,7 @@ static AdmRc restartExport(AdmCmdDesc& cmd)
 
 static AdmRc cancelExport(AdmCmdDesc& cmd)
 {
-    return forEach(cmd, false, XI_EXPORT_NOT_SUSPENDED_CANCEL, [&cmd](const ExportSession& session) {
+    return forEach(cmd, XiState::suspended, XI_EXPORT_NOT_SUSPENDED_CANCEL, [&cmd](const ExportSession& session) {
         bool isSuspended = false;
         TbRc rc = xiUpdateExportSession(session.identifier, [&isSuspended](ExportSession& row) {
             isSuspended = row.state == XiState::suspended;
@@ -192,8 +190,8 @@ static AdmRc queryExport(AdmCmdDesc& cmd)
     const AdmNames wanted = admNames(pattern);
     AdmTable<ExportSession> table(cmd, columns, format);
     for (const ExportSession& session : sessions) {
-        const bool isInState =
-            state == XiState::complete || state == session.state || (state == XiState::running && isRunning(session));
+        const bool isInState = state == XiState::complete || state == session.state ||
+                               (state == XiState::running && session.state == XiState::suspending);
         const bool fits = wanted.fits(session.identifier) && (!process || process == session.process);
         if (isInState && fits && !table.put(session)) break;
     }

@@ -21,8 +21,6 @@ static AdmRc cancelProcess(AdmCmdDesc& cmd)
         return admRefuse(cmd, RC_NOTFOUND, PROC_NOT_FOUND, number);
     case procCancelPending:
         return admRefuse(cmd, RC_ISREFERENCED, PROC_CANCEL_PENDING, number);
-    case procCannotCancel:
-        return admRefuse(cmd, RC_NOTAVAILABLE, PROC_NO_CANCEL_AVAILABLE, number);
     default:
         return RC_ERROR;
     }
