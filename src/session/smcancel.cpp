@@ -151,7 +151,9 @@ bool smIsSessionOver()
     const std::uint32_t number = pkGetThreadContext().session;
     const Session sess = number ? smFindSession(number) : nullptr;
     if (!sess) return false;
-    if (!smHasEnded(*sess) && mediaIsAwaited({.session = number})) {
+    // An import waits as a process. So does a command with WAIT=YES, which goes on when its administrator has gone.
+    const bool isImport = sess->kind == SessionKind::serverExport;
+    if (!smHasEnded(*sess) && mediaIsAwaited(isImport ? pkGetThreadContext() : ThreadContext{.session = number})) {
         const bool isItsThread = sess->threadIndex == pkGetThreadIndex();
         if (isItsThread ? !sess->connection->awaitsPeer() : !sess->connection->hasPeer())
             smAbortSession(*sess, TermReason::severed);
