@@ -12,6 +12,7 @@
 #include "messages/admin.h"
 #include "messages/command.h"
 #include "messages/export.h"
+#include "messages/policy.h"
 #include "messages/schedule.h"
 #include "messages/storage.h"
 #include "output/format.h"
@@ -184,16 +185,27 @@ AdmRc xiReadExport(AdmCmdDesc& cmd, XiParms& parms)
     return check(cmd, parms, given);
 }
 
+// A name that nothing has can be a slip of the pen: who relied on the export would lose what was meant.
+static AdmRc checkNames(const AdmCmdDesc& cmd, const XiParms& parms)
+{
+    const std::vector<std::string> domains = admAllDomains();
+    for (const std::string& name : admNames(parms.domains).names)
+        if (std::find(domains.begin(), domains.end(), name) == domains.end())
+            return admRefuse(cmd, RC_NOTFOUND, PM_DOMAIN_NOT_DEFINED, name);
+    for (const std::string& name : admNames(parms.nodes).names)
+        if (!nodeDirectory.find(name)) return admRefuse(cmd, RC_NOTFOUND, ADM_NODE_NOT_DEFINED, name);
+    for (const std::string& name : admNames(parms.admins).names)
+        if (!adminDirectory.find(name)) return admRefuse(cmd, RC_NOTFOUND, ADM_ADMIN_NOT_DEFINED, name);
+    return RC_OK;
+}
+
 template <XiKind kind> static AdmRc exportAny(AdmCmdDesc& cmd)
 {
     const auto parms = std::make_shared<XiParms>();
     parms->kind = kind;
     if (const AdmRc rc = xiReadExport(cmd, *parms)) return rc;
-    if (kind == XiKind::node) {
-        if (xiFindNodes(*parms).empty()) return admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES);
-        for (const std::string& name : admNames(parms->nodes).names)
-            if (!nodeDirectory.find(name)) admReportUnknownName(cmd, ADM_NODE_NOT_PROCESSED, name);
-    }
+    if (const AdmRc rc = checkNames(cmd, *parms)) return rc;
+    if (kind == XiKind::node && xiFindNodes(*parms).empty()) return admRefuse(cmd, RC_NOTFOUND, CS_NO_MATCHING_NODES);
     return begin(cmd, parms);
 }
 
