@@ -10,6 +10,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -268,6 +269,8 @@ struct XiImport {
     XiInput& input;
     std::unique_ptr<XiImportPart> definitions{}, files{}; // made by the first handler that needs them
     bool hasFound = false;                                // a definition that was asked for
+    // The names in the stream that fit each list of XiParms; of filespaces, without the Unicode tag.
+    std::map<const std::vector<std::string>*, std::set<std::string>> found{};
 
     // True inside a transaction of the exporting server.
     bool isInTxn = false;

@@ -1,11 +1,14 @@
 // The import's loop: calls each record's registered handler.
 #include <algorithm>
 
+#include "command/names.h"
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
 #include "kernel/pkthread.h"
+#include "kernel/unicode.h"
 #include "messages/command.h"
 #include "messages/export.h"
+#include "output/displayname.h"
 #include "output/format.h"
 #include "output/trace.h"
 
@@ -186,6 +189,20 @@ static XiRc readAll(XiImport& import)
     return xiOk;
 }
 
+// Tells which names that were asked for are not in the stream: each can be a slip of the pen.
+static void tellMissing(XiImport& import)
+{
+    XiParms& parms = import.parms;
+    for (const auto* const list :
+         {&parms.domains, &parms.nodes, &parms.admins, &parms.filespaces, &parms.uniFilespaces})
+        for (const std::string& name : admNames(*list).names) {
+            if (import.found[list].contains(name)) continue;
+            const bool isUnicode = list == &parms.uniFilespaces;
+            outMsgf(XI_NOT_IN_EXPORT, parms.command, isUnicode ? outDisplayName(name + std::string(unicodeTag)) : name);
+            parms.isIncomplete = true;
+        }
+}
+
 XiRc xiImportStream(XiParms& parms, XiInput& input)
 {
     const auto process = static_cast<int>(parms.process = pkGetThreadContext().process);
@@ -200,6 +217,7 @@ XiRc xiImportStream(XiParms& parms, XiInput& input)
         outMsgf(ADM_NO_MATCH, parms.command);
         parms.isIncomplete = true;
     }
+    if (!rc) tellMissing(import);
     xiTellSummary(parms, rc);
     outMsgf(XI_PROCESS_ENDED_CONSOLE, parms.command, parms.administrator, process);
     xiNoteActivity(parms, rc);

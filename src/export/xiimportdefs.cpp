@@ -109,9 +109,11 @@ void XiDefinitions::count(std::optional<XiCount> what)
     if (what) parms.count(*what);
 }
 
-bool XiDefinitions::fits(const std::vector<std::string>& patterns, const std::string& name) const
+bool XiDefinitions::fits(const std::vector<std::string>& patterns, const std::string& name)
 {
-    return admNames(patterns).fits(name);
+    const bool does = admNames(patterns).fits(name);
+    if (does) import.found[&patterns].insert(name);
+    return does;
 }
 
 // ---- Active policy sets --------------------------------------------------------------------------------------------

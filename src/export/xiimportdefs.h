@@ -42,8 +42,8 @@ public:
     // Defines an object, or updates it if it exists and definitions are to be replaced. With PREVIEW nothing changes.
     [[nodiscard]] XiRc defineOrUpdate(const XiDefinition& definition, bool exists, XiOutcome& outcome);
 
-    void count(std::optional<XiCount> what = std::nullopt); // counts the last record
-    bool fits(const std::vector<std::string>& patterns, const std::string& name) const;
+    void count(std::optional<XiCount> what = std::nullopt);                       // counts the last record
+    bool fits(const std::vector<std::string>& patterns, const std::string& name); // notes those that fit
 
     // ---- What later records depend on
 

@@ -176,7 +176,7 @@ static XiRc readNode(XiImport& import)
 
 bool xiTakesNode(XiImport& import, const std::string& node)
 {
-    const XiDefinitions& definitions = XiDefinitions::of(import);
+    XiDefinitions& definitions = XiDefinitions::of(import);
     return definitions.fits(import.parms.nodes, node) && !definitions.leftNodes.contains(node);
 }
 
