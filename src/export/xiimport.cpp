@@ -228,6 +228,7 @@ bool xiImportVolumes(XiParms& parms)
 {
     const std::unique_ptr<XiInput> input = xiOpenVolumes(parms);
     const XiRc rc = xiImportStream(parms, *input);
-    if ((rc || parms.isIncomplete) && !parms.preview && parms.counts[xiFilespaces]) outMsgf(XI_REPEAT, parms.command);
+    const bool canRepeat = parms.counts[xiFilespaces] && parms.renamed.empty() && !parms.datesRelative;
+    if ((rc || parms.isIncomplete) && !parms.preview && canRepeat) outMsgf(XI_REPEAT, parms.command);
     return xiTellOutcome(parms, rc);
 }
