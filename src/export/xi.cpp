@@ -122,7 +122,7 @@ void xiTellSummary(const XiParms& parms, XiRc rc)
 {
     const auto& counts = parms.counts;
     const std::uint32_t failed = counts[xiFailedArchives] + counts[xiFailedBackups] + counts[xiFailedSpaceManaged];
-    tellOutcome(parms, rc, failed || parms.isIncomplete ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS);
+    tellOutcome(parms, rc, failed || parms.lacksAny() ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS);
     for (const Counted& one : counted)
         if (one.inTheEnd.number && counts[one.what]) outMsgf(one.inTheEnd, parms.command, counts[one.what].load());
     if (parms.fileData != XiFileData::none) // also when nothing has come
@@ -144,7 +144,7 @@ void xiTellTotals(const XiParms& parms, XiRc rc, const ExportSession& totals)
                                               XI_RESTRT_OP_MBYTES_DATA, XI_RESTRT_OP_GBYTES_DATA,
                                               XI_RESTRT_OP_TBYTES_DATA};
     const std::uint32_t failed = totals.failedArchives + totals.failedBackups + totals.failedSpaceManaged;
-    const Message<> outcome = failed || parms.isIncomplete ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS;
+    const Message<> outcome = failed || parms.lacksAny() ? RESP_PROC_INCOMPLETE : RESP_PROC_SUCCESS;
     outMsgf(XI_RESTART_OP_SUMMARY, parms.command, parms.identifier);
     if (!rc) outMsgf(XI_RESTRT_OP_COMPLETE, parms.identifier, outcome);
     if (rc == xiSuspended) outMsgf(XI_RESTRT_OP_SUSPENDED, parms.identifier, outcome);
@@ -161,7 +161,7 @@ bool xiTellOutcome(const XiParms& parms, XiRc rc)
 {
     if (rc == xiSuspended) procSetOutcome(outGetMsgText(RESP_PROC_SUSPENDED));
     if (!rc && parms.isIncomplete) procSetOutcome(outGetMsgText(RESP_PROC_MISSING_FILES));
-    return rc ? rc == xiSuspended : !parms.isIncomplete;
+    return rc ? rc == xiSuspended : !parms.lacksAny();
 }
 
 void xiNoteActivity(const XiParms& parms, XiRc rc)
@@ -176,7 +176,7 @@ void xiNoteActivity(const XiParms& parms, XiRc rc)
     summary.examined = summary.affected + summary.failed;
     summary.bytes = parms.bytes;
     summary.processes = 1;
-    summary.hasFailed = rc ? rc != xiSuspended : parms.isIncomplete.load();
+    summary.hasFailed = rc ? rc != xiSuspended : parms.lacksAny();
     if (!parms.usedVolumes.empty()) summary.volume = parms.usedVolumes.front();
     admInsertActivitySummary(summary);
 }

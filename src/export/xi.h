@@ -85,6 +85,8 @@ public:
     XiRc whyStop() const; // xiOk: go on
     bool choosesFilespaces() const { return !filespaces.empty() || !uniFilespaces.empty() || !fsIds.empty(); }
 
+    bool lacksAny() const { return isIncomplete || counts[xiErrors]; } // files, or definitions
+
     void count(XiCount what, std::uint32_t by = 1)
     {
         counts[what] += by;
