@@ -179,6 +179,13 @@ XiRc VolumesInput::open()
     return xiOk;
 }
 
+static bool isFileData(std::span<const std::byte> record)
+{
+    return record.size() > xiRecordHeader && be16(record.data()) == record.size() &&
+           static_cast<XiType>(record[2]) == XiType::data && record[3] == xiMagic;
+}
+
+// Leaves out damaged data of a file: the import notices that the file lacks data, and takes all others.
 XiRc VolumesInput::readPiece()
 {
     std::array<std::byte, pieceHeader> head;
@@ -187,9 +194,12 @@ XiRc VolumesInput::readPiece()
     if (size == 0 || size > piece.size()) return refuse();
     if (const SsRc rc = stream.read(std::span(piece).first(size))) return answer(parms, rc, false);
     left = std::span(piece).first(size);
-    crc = crc32Update(crc, left);
-    if (crc != le32(&head[4])) return refuse();
-    stream.noteSound();
+    const std::uint32_t found = crc32Update(std::exchange(crc, le32(&head[4])), left);
+    if (found != crc && !isFileData(left)) return refuse();
+    if (found == crc)
+        stream.noteSound();
+    else
+        left = {};
     return xiOk;
 }
 
