@@ -44,11 +44,14 @@ static void addDays(XiDefinition& definition, std::uint32_t days)
     if (days) definition.add("PASSEXP", days == xiAlways ? 0 : days);
 }
 
-static XiRc lock(XiImport& import, const char* command, const std::string& name, std::uint16_t isLocked,
-                 Message<Text, Text> invalid)
+template <typename Entry>
+static XiRc lock(XiImport& import, const std::string& kind, const Directory<Entry>& directory, const std::string& name,
+                 std::uint16_t isLocked, Message<Text, Text> invalid)
 {
-    if (import.parms.preview || !isLocked) return xiOk;
-    if (isLocked == 1) return XiDefinitions::of(import).give(std::string(command) + ' ' + xiWords({name}), {RC_INUSE});
+    const auto here = directory.find(name);
+    if (import.parms.preview || isLocked == (here && here->isLocked)) return xiOk;
+    const std::string command = (isLocked ? "LOCK " : "UNLOCK ") + kind + ' ' + xiWords({name});
+    if (isLocked <= 1) return XiDefinitions::of(import).give(command, {RC_INUSE});
     outMsgf(invalid, import.parms.command, name);
     import.parms.count(xiErrors);
     return xiOk;
@@ -93,17 +96,17 @@ static XiDefinition definitionOf(const XiNode& node, bool hasAdmins)
     if (node.compression <= 2) definition.add("COMPRESSION", yesNoClient[node.compression]);
     if (node.mayDeleteArchives <= 1) definition.add("ARCHDELETE", yesNo(node.mayDeleteArchives));
     if (node.mayDeleteBackups <= 1) definition.add("BACKDELETE", yesNo(node.mayDeleteBackups));
-    definition.addGiven("URL", node.url).addGiven("CLOPTSET", node.optionSet);
+    definition.add("URL", node.url).add("CLOPTSET", node.optionSet);
     if (node.type == 0) definition.add("FILEAGGR", yesNo(node.aggregates));
     addDays(definition, node.passwordDays);
     if (node.autoFsRename <= 2) definition.add("AUTOFSRENAME", yesNoClient[node.autoFsRename]);
     definition.add("VALIDATEPROTOCOL", protocols[node.validateProtocol <= 2 ? node.validateProtocol : 0]);
-    if (node.txnGroupMax) definition.add("TXNGROUPMAX", node.txnGroupMax);
+    definition.add("TXNGROUPMAX", node.txnGroupMax);
     if (node.mountPoints) definition.add("MAXNUMMP", node.mountPoints - 1u).add("KEEPMP", yesNo(node.keepsMountPoint));
     definition.addGiven("DATAWRITEPATH", node.writePath)
         .addGiven("DATAREADPATH", node.readPath)
-        .addGiven("HLADDRESS", node.highAddress)
-        .addGiven("LLADDRESS", node.lowAddress)
+        .add("HLADDRESS", node.highAddress)
+        .add("LLADDRESS", node.lowAddress)
         .add("SESSIONINIT", node.sessionsByServerOnly == 1 ? "SERVERONLY" : "CLIENTORSERVER")
         .add("EMAILADDRESS", node.emails);
     definition.onlyWhenNew.push_back(types[node.type <= 2 ? node.type : 1]);
@@ -168,7 +171,8 @@ static XiRc readNode(XiImport& import)
     }
     if (!xiIsDone(outcome)) return xiOk;
     tellInvalidValues(parms, node, outcome);
-    if (const XiRc rc = lock(import, "LOCK NODE", node.name, node.isLocked, XI_IMP_INV_NODE_LOCKSTATE)) return rc;
+    if (const XiRc rc = lock(import, "NODE", nodeDirectory, node.name, node.isLocked, XI_IMP_INV_NODE_LOCKSTATE))
+        return rc;
     if (const XiRc rc = parms.preview ? xiOk : raiseConversion(import, node)) return rc;
     definitions.count(xiNodes);
     return xiOk;
@@ -203,7 +207,13 @@ static XiRc readAdmin(XiImport& import)
         definitions.leftAdmins.insert(admin.name);
         return xiOk;
     }
-    if (const XiRc rc = lock(import, "LOCK ADMIN", admin.name, admin.isLocked, XI_IMP_INV_ADMIN_LOCKSTATE)) return rc;
+    // The next records grant what he has in the export. It lacks rights over nodes that have moved before: these stay.
+    const std::string revoke =
+        "REVOKE AUTHORITY " + xiWords({admin.name}) + " CLASSES=SYSTEM,POLICY,STORAGE,OPERATOR,ANALYST";
+    if (outcome == XiOutcome::updated && !parms.preview && admin.name != parms.administrator)
+        if (const XiRc rc = definitions.give(revoke, {RC_NOTFOUND, RC_INUSE})) return rc;
+    if (const XiRc rc = lock(import, "ADMIN", adminDirectory, admin.name, admin.isLocked, XI_IMP_INV_ADMIN_LOCKSTATE))
+        return rc;
     definitions.count(xiAdmins);
     return xiOk;
 }
