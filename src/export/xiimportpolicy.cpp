@@ -87,7 +87,10 @@ static XiRc takeClass(XiImport& import, const XiMgmtClass& one, bool hasSpaceMan
         xiTellInvalid(parms, outcome, invalidTechnique, one.name, one.domain, one.set);
     if (hasSpaceManagement && !knowsBackup) xiTellInvalid(parms, outcome, invalidBackup, one.name, one.domain, one.set);
     definitions.count(xiMgmtClasses);
-    return one.isDefault && !parms.preview ? definitions.give("ASSIGN DEFMGMTCLASS " + name) : xiOk;
+    if (!one.isDefault || parms.preview) return xiOk;
+    PolicySet set{one.domain, here.name};
+    if (!parms.replaceDefs && policySets.fetch(TmTxn(HERE), set) == tbOk && !set.defaultClass.empty()) return xiOk;
+    return definitions.give("ASSIGN DEFMGMTCLASS " + name);
 }
 
 static XiRc readClass(XiImport& import)
