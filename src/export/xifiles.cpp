@@ -467,7 +467,11 @@ XiRc FileExport::readRow(const ExportObject& file, ImRc (*read)(TmTxnDesc*, std:
         shown = {row.high, row.low};
     }
     if (rc) return skip(bfDamaged);
+    const std::uint32_t failed = batch.counts[xiFailedBackups];
     const XiRc result = isShreddable() ? skipShreddable() : exportRow(row);
+    if constexpr (std::is_same_v<Row, BackupObject>)
+        if (batch.counts[xiFailedBackups] != failed && imGetGroupMap(row) & (imPeerMember | imPeerLeader))
+            outMsgf(XI_GROUP_INCOMPLETE, parms.command);
     batch.bytes += file.size;
     batch.files.push_back(file);
     batch.names.push_back(shown);
