@@ -43,7 +43,9 @@ static constexpr SetWord dayWords[] = {anyWord,
                                        {"FRIDAY", 1, 8},
                                        {"SATURDAY", 2, 9}};
 
-static std::optional<unsigned> bitOf(std::string_view item, std::span<const SetWord> words)
+using BitOf = std::optional<unsigned>(std::string_view item); // none: the word is not valid
+
+template <const auto& words> static std::optional<unsigned> bitOf(std::string_view item)
 {
     for (const SetWord& word : words)
         if (admFits(item, word.word, word.least)) return word.bit;
@@ -60,47 +62,39 @@ static std::optional<unsigned> dayOfMonthBit(std::string_view item) // -1 is the
     return fromEnd ? csLastDay + 1 - static_cast<unsigned>(day) : csLastDay + static_cast<unsigned>(day);
 }
 
-// Reads a list of words into a set. A word that stands for several members, such as ANY, must be the last.
-template <typename BitOf>
-static bool takeSet(std::string_view text, std::size_t bytes, unsigned lastClosingBit, BitOf bitOf, DaySet& set)
+// Reads a list of words into a set.
+static bool takeSet(std::string_view text, std::size_t bytes, BitOf* bitOf, DaySet& set)
 {
     set.assign(bytes, '\0');
-    bool isClosed = false, isEmpty = true;
+    bool isEmpty = true;
     for (std::string_view item; strNextCommaItem(text, item); isEmpty = false) {
         const std::optional<unsigned> bit = bitOf(item);
-        if (!bit || isClosed) return false;
-        isClosed = *bit <= lastClosingBit;
-        if (isClosed && !isEmpty && lastClosingBit == csAny) return false;
+        if (!bit) return false;
         csAdd(set, *bit);
     }
     return !isEmpty;
 }
 
-static AdmValue aSet(std::optional<DaySet>& to, std::size_t bytes, std::span<const SetWord> words)
+// A set in which ANY stands alone.
+static AdmValue aSet(std::optional<DaySet>& to, std::size_t bytes, BitOf* bitOf)
 {
-    return [&to, bytes, words](std::string_view text) {
-        return takeSet(
-            text, bytes, csAny, [words](std::string_view item) { return bitOf(item, words); }, to.emplace());
+    return [&to, bytes, bitOf](std::string_view text) {
+        const bool isOne = text.find(',') == std::string_view::npos;
+        return takeSet(text, bytes, bitOf, to.emplace()) && (isOne || !csHas(*to, csAny));
     };
-}
-
-static AdmValue aSetOfDays(std::optional<DaySet>& to)
-{
-    return [&to](std::string_view text) { return takeSet(text, 8, csAny, dayOfMonthBit, to.emplace()); };
 }
 
 static AdmRc takeDayOfWeek(const AdmCmdDesc& cmd, const std::string& text, bool isEnhanced, Schedule& schedule)
 {
     DaySet set;
-    const auto bitOfDay = [](std::string_view item) { return bitOf(item, dayWords); };
     const bool isOne = text.find(',') == std::string::npos;
-    if (!takeSet(text, 2, csOnWeekends, bitOfDay, set) || (!isEnhanced && !isOne))
+    if (!takeSet(text, 2, bitOf<dayWords>, set) || (!isEnhanced && !isOne))
         return admRefuse(cmd, RC_SYNTAX, CS_INV_DAYOFWEEK, text);
     if (isEnhanced) {
         schedule.daysOfWeek = set;
         return RC_OK;
     }
-    const unsigned bit = *bitOfDay(strTrim(text));
+    const unsigned bit = *bitOf<dayWords>(strTrim(text));
     schedule.dayOfWeek = bit < csSun ? csAnyDay + bit : bit - csSun;
     return RC_OK;
 }
@@ -184,9 +178,9 @@ AdmRc ScheduleOperands::read(AdmCmdDesc& cmd, ScheduleNames& names)
              {"DAYOFWEEK", aText(dayOfWeek, anyLength)},
              {"EXPIRATION", aLastDay(expiration), CS_INV_EXPIRATION},
              {"SCHEDSTYLE", aWord<bool>(isEnhanced, {{"CLASSIC", 1, false}, {"ENHANCED", 1, true}}), CS_INV_SCHEDSTYLE},
-             {"MONTH", aSet(months, 2, monthWords), CS_INV_MONTH},
-             {"DAYOFMONTH", aSetOfDays(daysOfMonth), CS_INV_DAYOFMONTH},
-             {"WEEKOFMONTH", aSet(weeksOfMonth, 1, weekWords), CS_INV_WEEKOFMONTH}}))
+             {"MONTH", aSet(months, 2, bitOf<monthWords>), CS_INV_MONTH},
+             {"DAYOFMONTH", aSet(daysOfMonth, 8, dayOfMonthBit), CS_INV_DAYOFMONTH},
+             {"WEEKOFMONTH", aSet(weeksOfMonth, 1, bitOf<weekWords>), CS_INV_WEEKOFMONTH}}))
         return rc;
     if (const AdmRc rc = checkLength(cmd, description, longestDescription, CS_SCHED_DESCR_TOO_LONG)) return rc;
     if (const AdmRc rc = checkLength(cmd, command, longestText, CS_TYPE_TOO_LONG)) return rc;
