@@ -150,7 +150,7 @@ int XiUpload::bring(const Verb& verb)
     const Date end = isBackup    ? verb[vb::XIBackup::deactivateDate]
                      : isArchive ? verb[vb::XIArchive::retentionInit]
                                  : noDate;
-    if (!isValidDate(end, true, true)) return nodeInvalidVerb;
+    if (!isValidDate(end, true, isBackup)) return nodeInvalidVerb;
     if (isBackup) return bring(xiBackupRecords, backupOf(verb), &XiFileImport::readBackup);
     if (isArchive) return bring(xiArchiveRecords, archiveOf(verb), &XiFileImport::readArchive);
     return bring(xiSpaceMgRecords, migratedOf(verb), &XiFileImport::readSpaceManaged);
