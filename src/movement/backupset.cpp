@@ -66,10 +66,10 @@ public:
 private:
     bool make();
     bool writeNodes();
-    bool writeNode(const BackupSetNode& node);
+    bool writeNode(BackupSetNode& node);
     bool leaveOut(const BackupSetNode& node, std::size_t nodesBefore);
     template <typename Take> ImRc forEach(TmTxnDesc* txn, ImBackupsWanted wanted, Take take) const;
-    ImRc choose(const BackupSetNode& node, std::vector<Chosen>& chosen);
+    ImRc choose(BackupSetNode& node, std::vector<Chosen>& chosen);
     ImRc chooseImage(TmTxnDesc* txn, const BackupSetNode& node, ImBackupsWanted wanted, std::vector<Chosen>& chosen,
                      Date& since) const;
     ImRc chooseGroups(TmTxnDesc* txn, ImBackupsWanted wanted, const Date& since, std::vector<Chosen>& chosen) const;
@@ -96,7 +96,7 @@ private:
     std::size_t storeContents();
     void remove(const ImSetOfNode& part) const;
 
-    const BackupSetRequest request;
+    BackupSetRequest request;
     BfSetOutput output;
     BfSession storage;
     ImObjectSet set;
@@ -243,22 +243,27 @@ ImRc BackupSet::chooseMembers(TmTxnDesc* txn, std::uint32_t node, std::vector<Ch
     return imOk;
 }
 
-// Chooses the objects of a node. If there is an image, the files that have changed since it was made are added.
-ImRc BackupSet::choose(const BackupSetNode& node, std::vector<Chosen>& chosen)
+// Chooses the objects of a node. The files that have changed since an image was made are added to it. A filespace
+// without an image does not belong to a set of images.
+ImRc BackupSet::choose(BackupSetNode& node, std::vector<Chosen>& chosen)
 {
     TmTxn txn(HERE);
     if (!request.takesShreddable && shreddingPools.empty() && bfFindShreddingPools(txn, shreddingPools) != bfOk)
         return imInternal;
-    for (const Filespace& fs : node.filespaces) {
+    for (Filespace& fs : std::exchange(node.filespaces, {})) {
         Date since = node.since;
         ImBackupsWanted wanted{.node = node.id, .fs = fs.id, .pointInTime = request.pointInTime};
         if (wanted.pointInTime.isNone()) wanted.state = ImState::active;
         if (const ImRc rc = imAwaitOlderTxns(txn, node.id, fs.id)) return rc;
         ImRc rc = node.data == BackupSetData::images ? chooseImage(txn, node, wanted, chosen, since)
                                                      : chooseGroups(txn, wanted, since, chosen);
-        if (rc == imNotFound) continue;
+        if (rc == imNotFound) {
+            outTextLogf(procListener(), IM_OBJSET_NO_IMAGE, node.name, request.name, outDisplayName(fs.name));
+            continue;
+        }
         if (!rc) rc = chooseFiles(txn, wanted, since, node.base, chosen);
         if (rc || isCancelled()) return rc;
+        node.filespaces.push_back(std::move(fs));
     }
     BfOrders orders;
     ImRc rc = chooseMembers(txn, node.id, chosen);
@@ -561,7 +566,7 @@ bool BackupSet::writeFilespace(const BackupSetNode& node, const Filespace& fs)
     return !rc || tellOutput(rc);
 }
 
-bool BackupSet::writeNode(const BackupSetNode& node)
+bool BackupSet::writeNode(BackupSetNode& node)
 {
     std::vector<Chosen> chosen;
     found = 0;
@@ -637,7 +642,7 @@ bool BackupSet::leaveOut(const BackupSetNode& node, std::size_t nodesBefore)
 bool BackupSet::writeNodes()
 {
     if (const SsRc rc = output.open()) return tellOutput(rc);
-    for (const BackupSetNode& node : request.nodes) {
+    for (BackupSetNode& node : request.nodes) {
         const std::size_t before = set.nodes.size();
         if (!writeNode(node) && !leaveOut(node, before)) return false;
         nodesDone++;
