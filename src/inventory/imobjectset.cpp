@@ -55,13 +55,13 @@ static ImRc linkAll(TmTxnDesc* txn, const ImObjectSet& set, const ImSetOfNode& p
 
 // ---- Sets ----------------------------------------------------------------------------------------------------------
 
-static std::uint32_t daysFromDate(const ImObjectSet& set)
+// A set is kept for so many days from the day on which it became known here; the row has the days from its own date on.
+static std::uint32_t daysFromDate(std::uint32_t days, Date known, Date date)
 {
     constexpr std::uint32_t most = 30000;
-    if (set.days == imKeepSetForever) return imKeepSetForever;
-    const Date now = localDate();
-    const int age = now < set.date ? 0 : daysBetween(now, set.date);
-    return std::min(most, set.days + static_cast<std::uint32_t>(age));
+    if (days == imKeepSetForever) return imKeepSetForever;
+    const int age = known < date ? 0 : daysBetween(known, date);
+    return std::min(most, days + static_cast<std::uint32_t>(age));
 }
 
 static constexpr std::uint8_t lacksFiles = 2; // fixed: stored in the column for the hold of archives
@@ -75,7 +75,7 @@ static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
     row.description = set.description;
     row.managementClass = set.managementClass;
     if (set.hasContents) row.attribute = 1;
-    row.setDays = daysFromDate(set);
+    row.setDays = daysFromDate(set.days, localDate(), set.date);
     row.setData = part.data;
     if (part.lacksFiles) row.hold = lacksFiles;
     row.setTime = set.volumeTime;
@@ -126,7 +126,7 @@ ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
     ArchiveObject set;
     if (const ImRc rc = imGetArchiveRow(txn, id, set)) return rc;
     if (imLockNodeOrFs(txn, set.node, 0, true, LockMode::exclusiveIntentExclusive) != imOk) return imLockConflict;
-    set.setDays = days;
+    set.setDays = daysFromDate(days, timeToDate(imVolumesKey(set).time), set.inserted);
     return imTableRc(HERE, archiveObjects.update(txn, set, &ArchiveObject::setDays), imNotFound);
 }
 
