@@ -86,7 +86,7 @@ private:
     ImRc read(std::uint64_t id, BackupObject& backup, std::uint64_t& size);
     bool isLeftOut(const BackupSetNode& node, const BackupObject& backup);
     VerbBuilder entryOf(const BackupSetNode& node, const BackupObject& backup, std::uint64_t size);
-    bool countMissing(); // always true
+    bool countMissing(std::size_t files = 1); // always true
     bool noteMissing(BfRc why, std::uint64_t id);
     void nameMissing(std::uint64_t id) const;
     const std::string& className(std::uint32_t id);
@@ -407,10 +407,10 @@ void BackupSet::nameMissing(std::uint64_t id) const
     outTextLogf(procListener(), BF_BKSET_DAMAGED_SKIPPED, volumes, names.node, names.filespace, names.object);
 }
 
-bool BackupSet::countMissing()
+bool BackupSet::countMissing(std::size_t files)
 {
-    failed++;
-    parts.back().failed++;
+    failed += files;
+    parts.back().failed += files;
     return true;
 }
 
@@ -493,7 +493,8 @@ bool BackupSet::writeObject(const BackupSetNode& node, const Chosen& chosen)
     return write(node, backup, size);
 }
 
-// Writes the present versions of those files that have expired since they were chosen.
+// Writes the present versions of those files that have expired since they were chosen. Those that have none are
+// missing.
 bool BackupSet::writeReplaced(const BackupSetNode& node)
 {
     std::vector<Chosen> chosen;
@@ -502,14 +503,17 @@ bool BackupSet::writeReplaced(const BackupSetNode& node)
         TmTxn txn(HERE);
         const ImBackupsWanted active{.node = node.id, .fs = fs.id, .state = ImState::active};
         const ImRc rc = forEach(txn, active, [&](const BackupObject& row) {
-            if (gone.contains(nameOf(row))) chosen.push_back({row.id});
+            if (gone.contains(nameOf(row))) chosen.push_back({.id = row.id, .name = nameOf(row)});
             return imOk;
         });
         if (rc) return tellOutput(ssInternal);
     }
     if (isCancelled()) return tellOutput(ssCancelled);
+    for (const Chosen& one : chosen) gone.erase(one.name);
+    if (!gone.empty()) outTextLogf(procListener(), BF_BKSET_OBJECT_NOT_FOUND, request.command);
+    countMissing(gone.size());
     for (const Chosen& one : chosen)
-        if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, one)) return false;
+        if (isCancelled() ? !tellOutput(ssCancelled) : !writeObject(node, {one.id})) return false;
     return true;
 }
 
