@@ -305,6 +305,7 @@ SsRc BfSetInput::next(std::vector<std::byte>& verb)
     if (isLost)
         if (const SsRc rc = findVerb()) return rc;
     isLost = true;
+    last = {stream.place(), crc};
     verb.resize(longVerbHeader);
     if (const SsRc rc = stream.read(verb)) return rc;
     const VerbHeader header = verbReadHeader(verb.data());

@@ -69,9 +69,9 @@ public:
     // Opens the backup set at the place of a verb. After ssDamaged and ssReadFailed, next() can be called again and
     // continues behind the damage.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
-    BfSetPlace place() const { return {stream.place(), crc}; } // the place of the next verb
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
-    bool isWithinNode() const { return isInNode; } // true: a set that ends here is incomplete
+    const BfSetPlace& place() const { return last; } // of the verb that was read last
+    bool isWithinNode() const { return isInNode; }   // true: a set that ends here is incomplete
     // Skips to the part with this id and reads its header. A part has the objects of one node.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
     // Reads the next verb of the part that find() has found. Damaged verbs are skipped; an object with damaged data
@@ -87,6 +87,7 @@ private:
     std::uint32_t crc = 0;
     bool isInNode = true;
     bool isLost = false; // the place of the next verb is unknown
+    BfSetPlace last{};
     std::string node{};
     std::optional<std::uint64_t> object{};
     std::uint64_t number = 0; // sequence number of the last object

@@ -383,6 +383,19 @@ TEST_F(NodeBackupSets, CanBeDefinedWhereTheyAreNotKnown)
     EXPECT_TRUE(retrieve(ann, contents, {id}, reason) == (Files{{"/b", files.at("/b")}}));
 }
 
+TEST_F(NodeBackupSets, AreNotDefinedWithoutTheHeaderOfANode)
+{
+    backUp({{"/a", randomBytes(7)}});
+    generate();
+    const std::string copy = volumes.names[0] + ".copy";
+    std::filesystem::copy_file(volumes.names[0], copy);
+    std::string bytes;
+    ASSERT_EQ(fileReadAll(copy, bytes), 0);
+    changeByte(copy, bytes.find("WEEKLY."));
+    command("define backupset ann found devclass=files volumenames=" + copy);
+    EXPECT_TRUE(server.says(IM_OBJSET_HEADER_DAMAGED));
+}
+
 TEST_F(NodeBackupSets, FollowTheNamesOfTheirFilespaces)
 {
     namespace B = vb::BackInsNormEnhanced;

@@ -11,10 +11,13 @@
 #include "messages/admin.h"
 #include "messages/bitfile.h"
 #include "messages/command.h"
+#include "messages/export.h"
+#include "messages/inventory.h"
 #include "messages/policy.h"
 #include "movement/backupset.h"
 #include "output/displayname.h"
 #include "policy/pmtables.h"
+#include "process/procoutcome.h"
 
 namespace
 {
@@ -27,6 +30,7 @@ struct SetDefinition {
     AdmToc toc = AdmToc::preferred;
     std::string tocClass{};
     std::vector<std::shared_ptr<TocEntries>> contents{}; // one for each part of the set
+    bool lacksFiles = false;
 };
 } // namespace
 
@@ -74,8 +78,11 @@ static bool hasContents(const SetDefinition& definition, const ImSetOfNode& part
     return definition.toc != AdmToc::no || part.data != static_cast<std::uint8_t>(BackupSetData::files);
 }
 
+// Reads the whole set. Damaged verbs are skipped: they cost only the files in which they lie. But the header of a node
+// that is wanted must be sound: once the set is defined, its volumes cannot be read for another node any more.
 static SsRc readSet(const ProcStatus& status, SetDefinition& definition)
 {
+    namespace V = vb::ObjectInsNorm;
     static constexpr std::uint8_t filespaceRecord = 8;
     std::uint64_t id = 0;
     if (const SsRc rc = bfReadSetId(definition.volumes.devClass, definition.volumes.names[0], id)) return rc;
@@ -83,19 +90,36 @@ static SsRc readSet(const ProcStatus& status, SetDefinition& definition)
     if (const SsRc rc = input.open()) return rc;
     std::vector<std::byte> bytes;
     ImSetOfNode* part = nullptr;
+    std::string node;
     SsRc rc;
-    for (BfSetPlace place = input.place(); !(rc = input.next(bytes)); place = input.place()) {
+    while (!(rc = input.next(bytes)) || asIsLocalDamage(rc)) {
         if (status.isCancelled()) return ssCancelled;
+        if (rc && (part || node.empty())) definition.lacksFiles = true; // between the parts, a whole one may be lost
+        if (rc && part) {
+            part->lacksFiles = true;
+            definition.contents.back()->leaveOut();
+        }
+        if (rc) continue;
         const Verb verb(bytes);
+        const BfSetPlace& place = input.place();
+        if (verb.code() == VB_ObjectSetInsNorm) node = verb[vb::ObjectSetInsNorm::node];
         if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb))) {
             if (imAssignObjId(part->id) != imOk) return ssInternal;
+            part->streamPlace = imStreamPlace({id, verb[vb::ObjectSetInsNorm::objId], bfPutSetPlace(place)});
             definition.contents.push_back(std::make_shared<TocEntries>());
         }
-        if (part && hasContents(definition, *part)) definition.contents.back()->take(verb, place);
-        if (verb.code() == VB_ObjectSetInsNorm && part)
-            part->streamPlace = imStreamPlace({id, verb[vb::ObjectSetInsNorm::objId], bfPutSetPlace(place)});
-        const bool isFilespace = verb.code() == VB_ObjectInsNorm && verb[vb::ObjectInsNorm::objType] == filespaceRecord;
-        if (part && isFilespace)
+        const bool isObject = verb.code() == VB_ObjectInsNorm, isEnd = verb.code() == VB_ObjectSetTOCIndex;
+        const bool isOther = isObject && verb[V::node] != node; // the header of its part is damaged
+        if (isOther || isEnd) part = nullptr;
+        if (isEnd) node.clear();
+        if (isOther) node = verb[V::node];
+        if (isOther && std::count(definition.nodes.begin(), definition.nodes.end(), node)) {
+            outMsgf(IM_OBJSET_HEADER_DAMAGED, node, definition.set.name);
+            return ssDamaged;
+        }
+        if (!part) continue;
+        if (hasContents(definition, *part)) definition.contents.back()->take(verb, place);
+        if (isObject && verb[V::objType] == filespaceRecord)
             if (const SsRc failed = addFilespace(*part, verb)) return failed;
     }
     return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc;
@@ -154,7 +178,8 @@ static bool define(const ProcStatus& status, SetDefinition& definition)
     }
     for (const ImSetOfNode& part : set.nodes)
         outMsgf(ADM_BACKUPSET_DEFINED, set.name, admNodeNameForId(part.node), imDataTypeName(part.data));
-    bool isDone = true;
+    bool isDone = !definition.lacksFiles;
+    if (!isDone) procSetOutcome(outGetMsgText(RESP_PROC_MISSING_FILES));
     for (std::size_t i = 0; i < set.nodes.size() && !status.isCancelled(); i++)
         if (hasContents(definition, set.nodes[i]))
             isDone = storeContents(definition, set.nodes[i], *definition.contents[i]) && isDone;

@@ -53,16 +53,19 @@ AdmRc admTocResult(TocRc rc)
 
 // ---- GENERATE BACKUPSETTOC -----------------------------------------------------------------------------------------
 
+// Whether a table is to be made. One of a set that lacks files may lack them only because a drive failed for once.
 static ImRc isMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSet& found, bool& is)
 {
     std::uint64_t contents = 0;
     const ImRc rc = imGetSetContents(txn, found.set.node, found.set.id, contents);
     const TocRc failed = rc ? tocOk : tocTest(contents, found.node, cmd.out);
-    is = rc == imNotFound || failed == tocNotFound || failed == tocDamaged || failed == tocReadFailed;
+    is = rc == imNotFound || failed == tocNotFound || failed == tocDamaged || failed == tocReadFailed ||
+         imLacksFiles(found.set);
     return rc == imNotFound ? imOk : rc;
 }
 
-static AdmRc readEntries(const AdmCmdDesc& cmd, const AdmFoundSet& found, TocEntries& entries)
+// Reads the entries of all files that are not damaged.
+static AdmRc readEntries(const AdmCmdDesc& cmd, const AdmFoundSet& found, TocEntries& entries, bool& isDamaged)
 {
     const ImSetStream stream = imStreamOf(found.set);
     BfSetInput input(pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, stream.set);
@@ -70,11 +73,12 @@ static AdmRc readEntries(const AdmCmdDesc& cmd, const AdmFoundSet& found, TocEnt
     SsRc rc = input.open(bfTakeSetPlace(stream.place));
     if (!rc) rc = input.find(stream.part, bytes);
     while (!rc) {
-        const BfSetPlace place = input.place();
-        if ((rc = input.next(bytes))) break;
+        BfSetDamage spot;
+        if ((rc = input.nextOfPart(bytes, spot))) break;
+        isDamaged = isDamaged || spot != BfSetDamage::none;
         const Verb verb(bytes);
         if (verb.code() == VB_ObjectSetTOCIndex) break;
-        entries.take(verb, place);
+        entries.take(verb, input.place());
     }
     return admTellSetReading(cmd, rc);
 }
@@ -88,10 +92,12 @@ static AdmRc makeContents(const AdmCmdDesc& cmd, const AdmFoundSet& found, const
                                                className, destination))
         return rc;
     TocEntries entries;
-    if (const AdmRc rc = readEntries(cmd, found, entries)) return rc;
+    bool isDamaged = false;
+    if (const AdmRc rc = readEntries(cmd, found, entries, isDamaged)) return rc;
     BfSession storage;
     const TocRc rc = tocStore(storage, {found.set.id, node->id, node->name, *destination}, entries, cmd.out);
-    return rc ? admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV) : RC_OK;
+    if (rc) return admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV);
+    return admTellSetReading(cmd, isDamaged ? ssDamaged : ssOk);
 }
 
 static AdmRc makeMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSet& found, const std::string& className,
@@ -124,8 +130,10 @@ static AdmRc generateContents(AdmCmdDesc& cmd)
     if (rc) return admReplyIm(cmd, rc);
     if (found.empty()) return admNothingFits(cmd);
     bool isMade = false;
+    AdmRc failure = RC_OK; // the other parts of the set get their tables in any case
     for (const AdmFoundSet& one : found)
-        if (const AdmRc failed = makeMissing(cmd, txn, one, className, isMade)) return failed;
+        if (const AdmRc failed = makeMissing(cmd, txn, one, className, isMade)) failure = failed;
+    if (failure) return failure;
     if (!isMade) return RC_SYNTAX;
     return admTell(cmd, RC_OK, ADM_BKSET_TOC_GENERATED, cmd.name, nodeName, wanted.names[0]);
 }

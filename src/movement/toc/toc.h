@@ -86,6 +86,7 @@ public:
     void add(const Verb& entry); // a filespace, or the object whose place placeOfNext() has returned
     // While a set is read: takes each verb, with its place.
     void take(const Verb& verb, const BfSetPlace& place);
+    void leaveOut() { object.clear(); } // the object that is being read, since it is damaged
 
     struct Entry {
         std::uint64_t number = 0;
