@@ -64,7 +64,9 @@ enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: objects may 
 class BfSetInput
 {
 public:
-    BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
+    // `skipsVolumes`: for nextOfPart(), a volume that cannot be opened is damage that ends with it.
+    BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set,
+               bool skipsVolumes = false);
 
     // Opens the backup set at the place of a verb. After ssDamaged and ssReadFailed, next() can be called again and
     // continues behind the damage.
@@ -84,6 +86,7 @@ private:
 
     AsSdInput stream;
     const std::vector<std::byte> itsHeader;
+    const bool skipsVolumes;
     std::uint32_t crc = 0;
     bool isInNode = true;
     bool isLost = false; // the place of the next verb is unknown

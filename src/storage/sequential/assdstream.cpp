@@ -377,10 +377,18 @@ SsRc AsSdInput::checkHeader()
 
 SsRc AsSdInput::openNext()
 {
+    ahead = nullptr;
+    if (volume) mountPoint = std::move(volume->mountPoint);
+    volume = nullptr;
+    use.reset();
     if (next == names.size()) return ssPastEnd;
+    if (const PvrRc rc = mountPoint ? pvrOk : mountPoint.acquire(devClass, PvrRank::stream, true)) return asMapRc(rc);
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), toRead(names[next++]), volume)) return asMapRc(rc);
     use.emplace(Media{MediaState::inputInUse, {}, names[next - 1]});
-    if (const SsRc rc = checkHeader()) return rc;
+    if (const SsRc rc = checkHeader()) {
+        volume = nullptr; // it may belong to another stream
+        return rc;
+    }
     outMsgf(SS_IMPORT_VOL_OPEN, names[next - 1], static_cast<int>(next));
     if (readsAhead && volume->canReadAhead()) startAhead();
     return ssOk;
@@ -389,7 +397,6 @@ SsRc AsSdInput::openNext()
 SsRc AsSdInput::open(const AsSdPlace& from)
 {
     if (!pvrTypeOf(*devClass)) return ssBadForClass;
-    if (const PvrRc rc = mountPoint.acquire(devClass, PvrRank::stream, true)) return asMapRc(rc);
     next = std::min<std::size_t>(from.volume, names.size());
     if (const SsRc rc = openNext(); rc || from.position.empty()) return rc;
     if (volume->seek(from.position) != pvrOk) return ssDamaged;
@@ -413,18 +420,20 @@ SsRc AsSdInput::goOn()
     SsRc rc = readBlock();
     if (rc == ssPastEnd) {
         outMsgf(SS_IMPORT_VOL_CLOSE_END, names[next - 1]);
-        ahead = nullptr;
-        mountPoint = std::move(volume->mountPoint);
-        volume = nullptr;
-        use.reset();
         rc = openNext();
-        if (rc) volume = nullptr; // it may belong to another stream
     } else if (rc) {
         outMsgf(SS_IMPORT_VOL_INVALID, names[next - 1]);
         if (asIsLocalDamage(rc) && !ahead && (volume->seek(position) != pvrOk || volume->skip(1) != pvrOk))
             volume = nullptr;
     }
     return rc;
+}
+
+SsRc AsSdInput::skipVolume()
+{
+    SsRc rc = ssUnavailable;
+    while (rc == ssUnavailable || asIsLocalDamage(rc)) rc = openNext();
+    return rc == ssPastEnd ? ssUnavailable : rc;
 }
 
 SsRc AsSdInput::peek(std::span<const std::byte>& rest)

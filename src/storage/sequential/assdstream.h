@@ -108,6 +108,8 @@ public:
     // Passes the data to `use` in one or more pieces.
     [[nodiscard]] SsRc look(std::size_t size, const std::function<void(std::span<const std::byte>)>& use);
     [[nodiscard]] SsRc peek(std::span<const std::byte>& rest); // the unread rest of the block, which remains unread
+    // After ssUnavailable: goes on with the next volume that can be opened. ssUnavailable: there is none.
+    [[nodiscard]] SsRc skipVolume();
 
     // Called when the data read so far was valid: tellDamaged() then only names the volumes read since.
     void noteSound();
