@@ -740,7 +740,7 @@ bool BackupSet::run()
 {
     ActivitySummary row;
     row.start = localDate();
-    const bool isMade = make(), isWhole = isMade && !failed && !lacksNodes;
+    const bool isMade = make(), isWhole = isMade && !failed && !lacksNodes && request.missing.empty();
     if (isMade && !isWhole) procSetOutcome(outGetMsgText(RESP_PROC_MISSING_FILES));
     row.number = pkGetThreadContext().process;
     row.activity = "BACKUPSETGEN";

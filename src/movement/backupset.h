@@ -31,7 +31,8 @@ struct BackupSetRequest {
     std::uint32_t days = 365;
     Date pointInTime{}; // takes the versions that were active at this date; none: those that are active now
     bool takesShreddable = false;
-    OutStreamDesc* out = nullptr; // of a user who waits for the end
+    std::vector<std::string> missing{}; // names or ids of wanted filespaces that no node has
+    OutStreamDesc* out = nullptr;       // of a user who waits for the end
 };
 [[nodiscard]] ProcRc beginBackupSet(const BackupSetRequest& request, ProcessNumber& process);
 

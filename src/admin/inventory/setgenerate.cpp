@@ -21,8 +21,8 @@ namespace
 {
 struct Operands {
     std::vector<std::string> nodes{};
-    AdmFsNames given{}; // the typed list of filespaces
-    std::vector<AdmFsNames> filespaces{};
+    AdmFsNames given{};                   // the typed list of filespaces
+    std::vector<AdmFsNames> filespaces{}; // one for each item of the list
     std::string className{};
     unsigned data = 1;
     std::string base{}; // a differential set is based on a set of this series
@@ -33,18 +33,18 @@ struct Operands {
 };
 } // namespace
 
-static AdmRc readFilespaces(const AdmCmdDesc& cmd, Operands& operands)
+static AdmRc readFilespaces(const AdmCmdDesc& cmd, Operands& operands, BackupSetRequest& request)
 {
     std::vector<std::string> items;
     std::string_view rest(operands.given.text);
-    if (operands.given.nameType != FsNameType::id)
-        for (std::string_view item; psNextListItem(rest, item);) items.emplace_back(item);
-    if (items.empty()) items.push_back(operands.given.text); // ids are not split: admReadFsNames reads a whole list
+    for (std::string_view item; psNextListItem(rest, item);) items.emplace_back(item);
+    if (items.empty()) items.push_back(operands.given.text);
     for (const std::string& item : items) {
         AdmFsNames& names = operands.filespaces.emplace_back(operands.given);
         names.text = item;
         if (const AdmRc rc = admReadFsNames(cmd, names)) return rc;
     }
+    request.missing = std::move(items);
     return RC_OK;
 }
 
@@ -86,7 +86,7 @@ static AdmRc readOperands(AdmCmdDesc& cmd, Operands& operands, BackupSetRequest&
     request.hasBase = !operands.base.empty();
     if (!request.volumes.takesScratch && request.volumes.names.empty())
         return admRefuse(cmd, RC_SYNTAX, ADM_NO_VOLUMES_SPECIFIED);
-    return readFilespaces(cmd, operands);
+    return readFilespaces(cmd, operands, request);
 }
 
 // ---- The data of each node -----------------------------------------------------------------------------------------
@@ -148,14 +148,16 @@ static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& oper
     BackupSetNode one{node.id, node.name, node.platform, node.domain};
     one.data = data;
     ImRc rc = imOk;
-    const auto add = [&](const Filespace& fs) {
-        const bool isNew = std::none_of(one.filespaces.begin(), one.filespaces.end(),
-                                        [&fs](const Filespace& other) { return other.id == fs.id; });
-        if (isNew && isWanted(cmd, request, one, fs)) one.filespaces.push_back(fs);
-        return true;
-    };
-    for (const AdmFsNames& names : operands.filespaces)
+    for (const AdmFsNames& names : operands.filespaces) {
+        const auto add = [&](const Filespace& fs) {
+            const bool isNew = std::none_of(one.filespaces.begin(), one.filespaces.end(),
+                                            [&fs](const Filespace& other) { return other.id == fs.id; });
+            if (isNew && isWanted(cmd, request, one, fs)) one.filespaces.push_back(fs);
+            std::erase(request.missing, names.text);
+            return true;
+        };
         if (!rc) rc = admForEachFs(txn, node.id, names, add);
+    }
     if (rc) return admReplyIm(cmd, rc);
     if (one.filespaces.empty())
         return admTell(cmd, RC_OK, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name,
@@ -188,7 +190,9 @@ static AdmRc findNodes(const AdmCmdDesc& cmd, const Operands& operands, BackupSe
             if (operands.data & bit)
                 if (const AdmRc rc = addNode(cmd, txn, operands, *node, data, request)) return rc;
     }
-    return request.nodes.empty() ? admRefuse(cmd, RC_ERROR, ADM_BKSET_NOTHING_TO_DO) : RC_OK;
+    if (request.nodes.empty()) return admRefuse(cmd, RC_ERROR, ADM_BKSET_NOTHING_TO_DO);
+    for (const std::string& name : request.missing) outTextf(cmd.out, ADM_BKSET_NO_FS, cmd.name, name);
+    return RC_OK;
 }
 
 // ---- The command ---------------------------------------------------------------------------------------------------
