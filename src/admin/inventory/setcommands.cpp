@@ -78,7 +78,24 @@ static AdmRc querySets(AdmCmdDesc& cmd)
 
 // ---- DELETE BACKUPSET ----------------------------------------------------------------------------------------------
 
-// Deletes a set in a transaction of its own.
+// Adds the sets that build on those that were found: they are deleted with these.
+static AdmRc addDependents(const AdmCmdDesc& cmd, std::vector<AdmFoundSet>& found)
+{
+    TbRc rc = tbOk;
+    TmTxn txn(HERE);
+    for (std::size_t i = 0; i < found.size() && !rc; i++) {
+        const ArchiveObject base = found[i].set;
+        for (const auto& row : mixedGroupMembers.scan(txn, rc, base.node, imObjectSetFs, base.id, ImGroup::delta)) {
+            AdmFoundSet one{found[i].node};
+            if (const ImRc failed = imGetArchiveRow(txn, row.member, one.set)) return admReplyIm(cmd, failed);
+            if (std::none_of(found.begin(), found.end(), [&](const auto& other) { return other.set.id == one.set.id; }))
+                found.push_back(one);
+        }
+    }
+    return admReply(cmd, admAnswerOfTable(rc));
+}
+
+// Deletes a set in a transaction of its own. One that is not there any more was deleted with the set on which it built.
 static AdmRc deleteOne(const AdmCmdDesc& cmd, const AdmFoundSet& one)
 {
     const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);
@@ -87,12 +104,11 @@ static AdmRc deleteOne(const AdmCmdDesc& cmd, const AdmFoundSet& one)
     TmTxn txn(HERE);
     std::uint32_t deleted = 0;
     const ImRc rc = imDeleteObject(txn, deletion, deleted);
-    if (rc == imNotFound) return RC_NOTFOUND;
     if (rc == imSetInUse) {
         outTextLogf(cmd.out, ADM_BACKUPSET_IN_USE, name, one.node, type);
         return RC_INUSE;
     }
-    if (!rc && txn.end() == tmOk) {
+    if (rc == imNotFound || (!rc && txn.end() == tmOk)) {
         outTextLogf(cmd.out, ADM_BACKUPSET_DELETED, name, one.node, type);
         return RC_OK;
     }
@@ -111,14 +127,14 @@ static AdmRc deleteSets(AdmCmdDesc& cmd)
     if (const AdmRc rc = admDemandFiles(cmd)) return rc;
     std::vector<AdmFoundSet> found;
     if (const AdmRc rc = admFindSets(cmd, wanted, true, found)) return rc;
+    if (const AdmRc rc = addDependents(cmd, found)) return rc;
     for (const AdmFoundSet& one : found) {
         if (isPreview) {
             outTextf(cmd.out, ADM_BACKUPSET_DELETED_PREVIEW, outDisplayName(one.set.high), one.node,
                      dataTypeOf(one.set));
             continue;
         }
-        const AdmRc rc = deleteOne(cmd, one);
-        if (rc && rc != RC_NOTFOUND) return rc;
+        if (const AdmRc rc = deleteOne(cmd, one)) return rc;
     }
     return RC_OK;
 }
