@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <deque>
 #include <map>
+#include <set>
 #include <tuple>
 #include <unordered_set>
 
@@ -102,7 +103,8 @@ private:
     ImObjectSet set;
     std::deque<BackupSetPart> parts;
     std::map<std::uint32_t, std::string> classNames;
-    std::vector<std::int32_t> shreddingPools; // pools whose data must not go into the set
+    std::vector<std::int32_t> shreddingPools;                    // pools whose data must not go into the set
+    std::set<std::pair<std::uint32_t, std::uint32_t>> encrypted; // nodes' filespaces with files that are left out
     std::uint64_t numberInNode = 0;
     std::unordered_set<std::size_t> gone; // hashed names of chosen files that have expired or were deleted since
     bool hasNothingNew = false;           // a node has no changes since its base
@@ -285,7 +287,8 @@ bool BackupSet::isLeftOut(const BackupSetNode& node, const BackupObject& backup)
                                  [&backup](const Filespace& one) { return one.id == backup.fs; });
     const std::string fsName = fs == node.filespaces.end() ? "" : outDisplayName(fs->name);
     if (!backup.clientKey.value_or("").empty()) {
-        outTextLogf(procListener(), IM_OBJSET_ENCRYPTED, fsName);
+        if (encrypted.emplace(node.id, backup.fs).second)
+            outTextLogf(procListener(), IM_OBJSET_ENCRYPTED, fsName, node.name);
         return true;
     }
     if (shreddingPools.empty()) return false;
