@@ -163,7 +163,7 @@ static AdmRc addNode(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Operands& oper
         return admTell(cmd, RC_OK, IM_OBJSET_GEN_FAILED_NO_FS, node.name, request.name,
                        imDataTypeName(static_cast<std::uint8_t>(data)));
     if (request.hasBase) rc = findBase(txn, operands, node, request.pointInTime, one);
-    if (rc == imNotFound) return admRefuse(cmd, RC_OK, ADM_OBJSET_BASE_NOT_FOUND, operands.base);
+    if (rc == imNotFound) return admRefuse(cmd, RC_OK, ADM_OBJSET_BASE_NOT_FOUND, operands.base, node.name);
     if (rc) return admReplyIm(cmd, rc);
     AdmToc toc = operands.toc;
     if (admFindTocDestination(cmd, node, request.name, static_cast<std::uint8_t>(data), toc, operands.tocClass,
