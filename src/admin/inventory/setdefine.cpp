@@ -147,12 +147,11 @@ static Message<Text> failureOf(SsRc rc)
 
 static bool storeContents(const SetDefinition& definition, const ImSetOfNode& part, TocEntries& entries)
 {
-    const std::string nodeName = admNodeNameForId(part.node), type = imDataTypeName(part.data);
-    const bool isNeeded = definition.toc == AdmToc::yes || part.data != static_cast<std::uint8_t>(BackupSetData::files);
+    const std::string nodeName = admNodeNameForId(part.node);
     TocOf of{part.id, part.node, nodeName};
     if (tocFindDestination(part.node, definition.tocClass, of.destination) != TocPolicy::found) {
-        outMsgf(isNeeded ? ADM_BKSET_NO_TOCDEST_FAIL : ADM_BKSET_NO_TOCDEST_WARN, definition.command, nodeName, type);
-        return !isNeeded;
+        outMsgf(ADM_BKSET_NO_TOCDEST_WARN, definition.command, nodeName, imDataTypeName(part.data));
+        return definition.toc != AdmToc::yes;
     }
     BfSession storage;
     if (tocStore(storage, of, entries, nullptr) != tocOk) return false;
