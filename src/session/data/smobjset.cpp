@@ -143,7 +143,7 @@ static ObjectSetRc sendFrame(SmSession& sess, ObjectSetSend& set, std::span<cons
 {
     constexpr std::size_t dataOffset = vb::FramedData::data.offset;
     const NqrState state = smRestoreOf(sess).state;
-    if (set.mode == ObjectSetMode::readOnly) return objectSetOk;
+    if (set.mode != ObjectSetMode::restore) return objectSetOk;
     if (stored.size() < dataOffset) return fail(set, 1);
     std::array<std::byte, dataOffset> front;
     std::copy_n(stored.begin(), dataOffset, front.begin());
@@ -184,7 +184,7 @@ static ObjectSetRc countObject(SmSession& sess, ObjectSetSend& set)
 
 static ObjectSetRc endObject(SmSession& sess, ObjectSetSend& set, std::vector<std::byte>& verb)
 {
-    if (set.mode == ObjectSetMode::readOnly || smRestoreOf(sess).state == NqrState::skipped) return objectSetOk;
+    if (set.mode != ObjectSetMode::restore || smRestoreOf(sess).state == NqrState::skipped) return objectSetOk;
     set.status = Verb(verb)[vb::EndFramedData::status];
     if (countObject(sess, set) != objectSetOk) return objectSetFailed;
     lowerVersion(sess, verb, 1);
