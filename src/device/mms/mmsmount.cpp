@@ -59,7 +59,7 @@ static MmsRc begin(Mounting& one, const std::function<void(LibVolume&)>& change 
     static constexpr std::uint32_t more = 10; // per mount; volumes with a low swap priority leave a full library first
     return mmsUpdateInvEntry(one.library.name, one.volume, [&](LibVolume& row) {
         one.robot->noteInDrive(row);
-        row.lastUse = one.mount.lastUse;
+        if (one.mount.writes) row.lastUse = one.mount.lastUse;
         one.hadLabel = row.mountCount.value_or(0) > 0;
         row.swapPriority = row.swapPriority.value_or(0) + more;
         if (change) change(row);
