@@ -24,18 +24,17 @@ public:
     const MayWait mayWait;
 };
 
-class NodeMediaQuestion // asks the client before the thread waits; to be destroyed before the object's data is sent
+class NodeMediaQuestion // asks the client whether it waits; not to be used once the object's data is sent
 {
 public:
     NodeMediaQuestion(NodeSession& session, const StoredObject& object, std::uint64_t id);
+    PvrRc ask(const Media& what); // asks once for each object
 
 private:
-    PvrRc ask(const Media& what); // asks once for each object
     PvrRc send(const Media& what, const DevClass& devClass);
 
     NodeSession& session;
     const StoredObject& object;
     const std::uint64_t id;
     std::optional<PvrRc> answer{};
-    const NodeMediaWait wait{[this](const Media& what) { return ask(what); }};
 };

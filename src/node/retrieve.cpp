@@ -81,6 +81,11 @@ int nodeRetrieveBitfile(NodeSession& session, const NodeRetrieve& object)
     session.sess.waitsForMounts = nodeWaitsForMounts(object.mountWait);
     std::optional<NodeMediaQuestion> question;
     if (object.mountWait == nodeAsksForMounts) question.emplace(session, row, object.id);
+    // An agent keeps its volume for the next objects, unless this server waits for one, whose user may wait for it.
+    const NodeMediaWait wait([&](const Media& what) {
+        if (session.signOn.agent && nodeEndSendByAgent(session.sess)) return pvrCancelled;
+        return question ? question->ask(what) : pvrOk;
+    });
     int failed = sendDataOk;
     BfSink sink{[&](std::span<const std::byte> piece) {
                     question.reset();
