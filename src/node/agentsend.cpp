@@ -3,19 +3,20 @@
 #include "device/pvr.h"
 #include "device/pvrlanfree.h"
 #include "node/agent.h"
+#include "node/nodesession.h"
 #include "session/data/smdata.h"
 #include "session/resourcewait.h"
 #include "session/verbs/verbs.h"
 #include "storage/sequential/asshared.h"
 
 // Whether the agent has a path to the volume, and the data is worth a request. `volume` gets the agent's name for it.
-static bool findForAgent(const SmSession& sess, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
+static bool findForAgent(const NodeSession& session, const AgentSend& how, std::uint64_t length, AgentVolume& volume)
 {
     constexpr std::uint64_t worthTheQuestion = 32 * 1024;
     const DevClassPointer devClass = pvrFindDevClass(volume.classId);
-    const bool isWorthIt =
-        how.isOnlyWay || length >= worthTheQuestion || (devClass && devClass->type != DeviceType::file);
-    return devClass && isWorthIt && pvrTestLanFreePath(sess.agentName, *devClass, &volume.name);
+    const bool isLarge = length >= worthTheQuestion || (devClass && devClass->type != DeviceType::file);
+    const bool isWorthIt = how.isOnlyWay || (isLarge && volume.id != session.closedToAgent);
+    return devClass && isWorthIt && pvrTestLanFreePath(session.sess.agentName, *devClass, &volume.name);
 }
 
 static bool order(SmSession& sess, const AgentSend& how, const BfPlace& place,
@@ -68,19 +69,22 @@ int nodeEndSendByAgent(SmSession& sess)
     return smSendVerb(sess, nothing) && awaitEnd(sess, sent) != bfSinkFailed ? 0 : -1;
 }
 
-std::optional<BfRc> nodeSendByAgent(SmSession& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent)
+std::optional<BfRc> nodeSendByAgent(NodeSession& session, const AgentSend& how, const BfPlace& place,
+                                    std::uint64_t& sent)
 {
+    SmSession& sess = session.sess;
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;
     if (asDescribeShared(place.txn, place.stored, segments, volumes) != ssOk) return {};
     for (AgentVolume& volume : volumes)
-        if (!findForAgent(sess, how, place.length, volume)) return {};
+        if (!findForAgent(session, how, place.length, volume)) return {};
     PvrKeep::giveUp(); // the agent may need the drive
     if (!order(sess, how, place, segments, volumes)) return bfSinkFailed;
     const std::uint64_t before = sent;
     const BfRc rc = awaitEnd(sess, sent);
     if (sent != before)
         smBeginDataSend(sess, {.isPartial = how.isPartial, .confirmAt = how.confirmAt, .isBegun = true});
+    if (rc == bfUnavailable) session.closedToAgent = volumes.back().id;
     const bool isUnreadable = rc == bfDamaged || rc == bfReadFailed;
     return rc == bfUnavailable || (isUnreadable && !how.isOnlyWay) ? std::nullopt : std::optional(rc);
 }

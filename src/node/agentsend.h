@@ -6,6 +6,7 @@
 
 #include "bitfile/bf.h"
 
+struct NodeSession;
 struct SmSession;
 
 struct AgentSend {
@@ -16,6 +17,7 @@ struct AgentSend {
     bool isOnlyWay = false;      // this server must not send the data
 };
 // Has the agent send an object's data, and adds the arrived bytes to `sent`. No value: this server must send the rest.
-std::optional<BfRc> nodeSendByAgent(SmSession& sess, const AgentSend& how, const BfPlace& place, std::uint64_t& sent);
+std::optional<BfRc> nodeSendByAgent(NodeSession& session, const AgentSend& how, const BfPlace& place,
+                                    std::uint64_t& sent);
 // Has the agent close the volume that it has read last: others may need the drive. -1: the session is over.
 [[nodiscard]] int nodeEndSendByAgent(SmSession& sess);

@@ -70,6 +70,7 @@ struct NodeSession {
     std::shared_ptr<NodeProxy> proxy;                // set while the session works for another node
     std::set<std::uint32_t> begunFs{}; // filespaces whose backup start is recorded, for clients that do not report it
     std::uint32_t examined = 0;        // objects examined since the client's last report
+    std::uint32_t closedToAgent = 0;   // the last volume that the storage agent could not open
     std::uint32_t* failed = nullptr;   // counts failed objects for the work that the client reported last
 };
 

@@ -96,7 +96,7 @@ int nodeRetrieveBitfile(NodeSession& session, const NodeRetrieve& object)
     bool isRefused = false; // this server may not send the data
     sink.fetch = [&](const BfPlace& place, std::uint64_t& taken) -> std::optional<BfRc> {
         if (order)
-            if (const std::optional<BfRc> rc = nodeSendByAgent(session.sess, *order, place, taken)) return rc;
+            if (const std::optional<BfRc> rc = nodeSendByAgent(session, *order, place, taken)) return rc;
         isRefused = isRefused || !nodeIsPathAllowed(session, NodePath::read);
         return isRefused ? std::optional(bfUnavailable) : std::nullopt;
     };
