@@ -71,6 +71,7 @@ static AgentVolume describe(const AgentVolume& row, const PvrVolume* volume)
 SsRc AgentStore::openNext(AgentVolume& row, std::unique_ptr<PvrVolume>& volume)
 {
     using namespace vb::LFStoreMgr;
+    if (volumes.written.size() >= agentMostSegments) return ssNoSpace;
     for (;;) {
         VerbBuilder question = agentMediaVerb(AgentMedia::needVolume);
         question.set(wait, 1);

@@ -75,7 +75,8 @@ std::optional<BfRc> nodeSendByAgent(NodeSession& session, const AgentSend& how, 
     SmSession& sess = session.sess;
     std::vector<AgentSegment> segments;
     std::vector<AgentVolume> volumes;
-    if (asDescribeShared(place.txn, place.stored, segments, volumes) != ssOk) return {};
+    if (asDescribeShared(place.txn, place.stored, segments, volumes) != ssOk || segments.size() > agentMostSegments)
+        return {};
     for (AgentVolume& volume : volumes)
         if (!findForAgent(session, how, place.length, volume)) return {};
     PvrKeep::giveUp(); // the agent may need the drive

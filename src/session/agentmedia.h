@@ -41,6 +41,7 @@ struct AgentSegment { // a part of a bitfile on one volume
     std::uint64_t size = 0; // with frame headers, without block headers
     std::string position{}; // of the segment's first block
 };
+inline constexpr std::size_t agentMostSegments = 1800; // of a bitfile: a verb has room for few more
 void agentPutSegments(VerbBuilder& verb, const std::vector<AgentSegment>& segments);
 [[nodiscard]] bool agentReadSegments(const Verb& verb, std::vector<AgentSegment>& segments);
 
