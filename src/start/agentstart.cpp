@@ -55,7 +55,7 @@ static bool greetServer()
 {
     DbExchange exchange;
     return exchange && smSyncServerTime(exchange.session()) == servOk && smCancelOldSess(exchange) &&
-           takeOption(exchange, "TXNGROUPMAX") && takeOption(exchange, "RESOURCETIMEOUT");
+           takeOption(exchange, "RESOURCETIMEOUT");
 }
 
 // ---- Waiting for a path --------------------------------------------------------------------------------------------
