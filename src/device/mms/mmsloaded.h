@@ -20,5 +20,6 @@ bool mmsIsProtected(const std::string& device); // whether the medium cannot be 
 // Whether the mount's class can use the medium in the drive. If need be, a new volume's medium is made write-once.
 bool mmsFitsClass(const MmsMount& mount, const std::string& device, const std::string& volume);
 // Checks the volume in a ready drive, and labels a new one if the library's AUTOLABEL says so. Reports errors. mmsTold:
-// this volume cannot be used; mmsOtherKind: other classes can use it; mmsDriveAway: the drive has failed.
+// this volume cannot be used; mmsOtherKind: other classes can use it; mmsDriveAway: the drive has failed, or does not
+// write such volumes.
 [[nodiscard]] MmsRc mmsCheckLoaded(const MmsLoaded& one);
