@@ -95,7 +95,8 @@ static MmsRc findScratch(const std::string& library)
         if (volume.status == LibVolumeStatus::scratch && used.contains(volume.name))
             (void)mmsUpdateInvEntry(library, volume.name, mmsMakePrivate);
         const bool wasScratch = volume.statusBefore == static_cast<std::uint32_t>(LibVolumeStatus::scratch);
-        if (!wasScratch || volume.status != LibVolumeStatus::inPrivate) continue;
+        const bool isWritten = volume.mediaCode == mmsWormMedium && volume.lastUse; // and can be so only once
+        if (!wasScratch || volume.status != LibVolumeStatus::inPrivate || isWritten) continue;
         if (!mmsIsVolumeUsed(volume.name)) (void)mmsUpdateInvEntry(library, volume.name, mmsMakeScratch);
     }
     return mmsOk;

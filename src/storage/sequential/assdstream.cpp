@@ -251,7 +251,7 @@ SsRc asGiveUpSdVolume(TmTxnDesc* txn, const std::string& className, const std::s
     const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr; // to release it after a crash
     part->atEnd([className, volume, mark](bool aborts) {
         const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
-        if (const PvrTypeRow* const type = devClass ? pvrTypeOf(*devClass) : nullptr)
+        if (const PvrTypeRow* const type = devClass && !devClass->isWorm ? pvrTypeOf(*devClass) : nullptr)
             type->remove(*devClass, volume, true);
     });
     return ssOk;
