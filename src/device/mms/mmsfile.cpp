@@ -4,6 +4,7 @@
 #include "device/mms/mmsshared.h"
 #include "device/pvr.h"
 #include "device/pvrbegun.h"
+#include "device/pvrlanfree.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
@@ -20,10 +21,14 @@ static MmsRc completeDrive(Drive& drive, const char*&)
     return mmsOk;
 }
 
-// Makes a volume for another server.
+// Makes a volume for another server, in a directory that it knows, if there is one.
 static MmsRc makeVolume(MmsMount& mount)
 {
-    const DevClass& devClass = *mount.devClass;
+    DevClass devClass = *mount.devClass;
+    std::erase_if(devClass.directories, [&mount](std::string directory) {
+        return !pvrTestLanFreePath(mount.client, *mount.devClass, &(directory += '/'));
+    });
+    if (devClass.directories.empty()) devClass.directories = mount.devClass->directories;
     const auto seed = static_cast<std::uint32_t>(clockSeconds());
     std::string name;
     PvrBegun begun;
