@@ -95,7 +95,6 @@ using PathPointer = std::shared_ptr<const NaPath>;
 // something that the transaction deletes.
 [[nodiscard]] NaRc naLockCatalogue(TmTxnDesc* txn);
 
-[[nodiscard]] NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to); // naOk also when there are none
 // Gives the path another device, and marks it online; an empty device takes it offline. The path that had the device
 // gets the old one.
 [[nodiscard]] NaRc naUpdateDevicePath(const PathTo& to, const PathFrom& from, const std::string& device);

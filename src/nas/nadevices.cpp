@@ -116,11 +116,6 @@ static bool isReached(const std::string& library, const std::string& drive)
     return find(library, drive, device) == mmsOk || findFilersPath({}, {library, drive}, path) == naOk;
 }
 
-static MmsRc removeAll(TmTxnDesc* txn, const std::string& library, const std::string& drive)
-{
-    return mmsRcOf(naDeleteAllPaths(txn, {library, drive}));
-}
-
 static MmsRc define(TmTxnDesc* txn, const MmsOldPath& old)
 {
     NaPath path;
@@ -144,7 +139,6 @@ static constexpr MmsPaths paths{.take = take,
                                     [](const std::string& library, const std::string& drive) {
                                         naTakePathOffline({library, drive});
                                     },
-                                .removeAll = removeAll,
                                 .define = define};
 
 static bool hasPath(const PathFrom& source, const DevClass& devClass, PvrAgentPath& path)

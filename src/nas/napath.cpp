@@ -286,25 +286,6 @@ NaRc naUpdateDevicePath(const PathTo& to, const PathFrom& from, const std::strin
     return txn.end() == tmOk ? naOk : naInternal;
 }
 
-NaRc naDeleteAllPaths(TmTxnDesc* txn, const PathTo& to)
-{
-    NaPath wanted;
-    setDestination(wanted, to);
-    if (const NaRc rc = naLockCatalogue(txn)) return rc;
-    std::vector<NaPath> found;
-    TbRc rc;
-    for (const NaPath& path : naPaths.scan(txn, rc))
-        if (path.destination == wanted.destination && path.destinationType == wanted.destinationType)
-            found.push_back(path);
-    if (rc) return naTableRc(HERE, rc);
-    for (NaPath& path : found) {
-        setName(path);
-        if (naIsPathInUse(path)) return naPathInUse;
-        if (const NaRc failed = naDeletePath(txn, path)) return failed;
-    }
-    return naOk;
-}
-
 // ---- Uses ----------------------------------------------------------------------------------------------------------
 
 static PkMutex usesMutex{"paths in use"};

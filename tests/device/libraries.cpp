@@ -79,7 +79,6 @@ static constexpr MmsPaths somePaths{
         },
     .isReached = [](const std::string&, const std::string& drive) { return devices.contains(drive); },
     .takeOffline = [](const std::string&, const std::string&) {},
-    .removeAll = [](TmTxnDesc*, const std::string&, const std::string&) { return mmsOk; },
     .define =
         [](TmTxnDesc*, const MmsOldPath& path) {
             devices[path.drive] = path.device;

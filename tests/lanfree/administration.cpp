@@ -98,10 +98,7 @@ TEST_F(AgentAdministration, WaitsForAPath)
 {
     const auto annGetsIn = [this] { return TestClient(agent.connect()).enter({.name = "ANN"}, "anns"); };
     EXPECT_TRUE(annGetsIn());
-    EXPECT_EQ(commit([](TmTxnDesc* txn) {
-                  return naDeleteAllPaths(txn, {"SHARED", "DRIVE"}) ? admInternal : admOk;
-              }),
-              admOk);
+    EXPECT_EQ(commit([](TmTxnDesc* txn) { return admAnswerOfTable(naPaths.removeAll(txn)); }), admOk);
     EXPECT_FALSE(annGetsIn()); // a server without paths is no storage agent
 
     agent.stop();

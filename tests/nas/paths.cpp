@@ -58,11 +58,11 @@ TEST_F(DevicePaths, AreKnownAtOnceWhenTheyChange)
     EXPECT_EQ(device(), "/var");
     {
         TmTxn txn(HERE); // rolled back
-        EXPECT_EQ(naDeleteAllPaths(txn, drive), naOk);
+        EXPECT_TRUE(naPaths.removeAll(txn) == tbOk);
     }
     EXPECT_EQ(device(), "/var");
     EXPECT_EQ(naUpdateDevicePath({"SHELF"}, {}, "/var"), naNoPath);
-    EXPECT_EQ(inTxn([](TmTxnDesc* txn) { return naDeleteAllPaths(txn, drive); }), naOk);
+    EXPECT_EQ(run("DELETE PATH SOUTH ONE" + key), RC_OK);
     EXPECT_EQ(device(), std::to_string(naNoPath));
 }
 
@@ -75,7 +75,6 @@ TEST_F(DevicePaths, StayAsTheyAreWhileSomebodyUsesThem)
     EXPECT_EQ(other.take(*path), naPathInUse);
     EXPECT_EQ(run("UPDATE PATH SOUTH ONE" + key + " ONLINE=NO"), RC_INUSE);
     EXPECT_EQ(run("DELETE PATH SOUTH ONE" + key), RC_INUSE);
-    EXPECT_EQ(inTxn([](TmTxnDesc* txn) { return naDeleteAllPaths(txn, drive); }), naPathInUse);
     use.release();
     EXPECT_EQ(other.take(*path), naOk);
     other.release();

@@ -123,13 +123,13 @@ AdmRc LibraryFitter::addDrives(std::size_t wanted)
     return RC_OK;
 }
 
-// Deletes unused drives with their paths.
+// Deletes idle drives, but none with a path: another server may have no other path to the library.
 AdmRc LibraryFitter::removeDrives(std::size_t surplus)
 {
     const std::size_t limit = names.size() - surplus, wanted = surplus;
     for (auto name = names.rbegin(); name != names.rend() && surplus > 0; ++name) {
-        const MmsRc rc = mmsDeleteDrive(change, library, *name, true);
-        if (rc == mmsDriveInUse) continue;
+        const MmsRc rc = mmsDeleteDrive(change, library, *name);
+        if (rc == mmsDriveInUse || rc == mmsHasPaths) continue;
         if (rc) return pvrCmdReportRc(cmd, rc, {.library = library, .drive = *name});
         change.tell(MMS_DRIVE_DELETED, *name, library);
         surplus--;

@@ -364,7 +364,6 @@ struct MmsPaths {
     // Whether this server or a file server has an online path to the drive.
     bool (*isReached)(const std::string& library, const std::string& drive);
     void (*takeOffline)(const std::string& library, const std::string& drive); // this server's path; with a message
-    MmsRc (*removeAll)(TmTxnDesc* txn, const std::string& library, const std::string& drive);
     // Defines a path. An existing path is no error. A missing server is reported, but is no error either.
     MmsRc (*define)(TmTxnDesc* txn, const MmsOldPath& path);
 };
@@ -391,8 +390,7 @@ using DriveChanges = std::vector<MmsChange<Drive>>;
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
 [[nodiscard]] MmsRc mmsUpdateDrive(TmTxnDesc* txn, const std::string& administrator, const std::string& library,
                                    const std::string& name, const DriveChanges& changes, const char*& keyword);
-[[nodiscard]] MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& library, const std::string& name,
-                                   bool withPaths = false);
+[[nodiscard]] MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& library, const std::string& name);
 // For the definition of a path: identifies the drive that it leads to, or with an empty name the library. The known
 // serial number must match, unless the device may have been replaced.
 [[nodiscard]] MmsRc mmsIdentify(TmTxnDesc* txn, const std::string& library, const std::string& drive,

@@ -380,13 +380,7 @@ MmsRc mmsUpdateDrive(TmTxnDesc* txn, const std::string& administrator, const std
     return replace(txn, drives, drive);
 }
 
-static MmsRc removePaths(TmTxnDesc* txn, const Drive& drive)
-{
-    const MmsPaths* const paths = mmsPaths();
-    return paths ? paths->removeAll(txn, drive.library, drive.name) : mmsOk;
-}
-
-MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& libraryName, const std::string& name, bool withPaths)
+MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& libraryName, const std::string& name)
 {
     if (const MmsRc rc = mmsLockUniverse(txn, LockMode::exclusive)) return rc;
     Library library{libraryName};
@@ -395,7 +389,7 @@ MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& libraryName, const std::
     if (const MmsRc rc = mmsFetchDrive(txn, drive)) return rc;
     if (const MmsRc rc = reserveDrive(txn, drive, DriveChange::remove, true)) return rc;
     bool isReachable = false;
-    if (const MmsRc rc = withPaths ? removePaths(txn, drive) : hasPaths(txn, libraryName, name, isReachable)) return rc;
+    if (const MmsRc rc = hasPaths(txn, libraryName, name, isReachable)) return rc;
     return isReachable ? mmsHasPaths : remove(txn, drives, drive);
 }
 
