@@ -52,8 +52,8 @@ static AdmRc queryMount(AdmCmdDesc& cmd)
     }
     for (const LibraryPointer& library : mmsAllLibraries())
         for (const DriveView& view : mmsListDrives(library->name)) {
-            const bool isStuck = !view.isInUse && view.state != DriveState::loaded && !view.volume.empty();
-            if (isStuck && isWanted(view.volume))
+            const bool isAtRest = view.state == DriveState::loaded || view.state == DriveState::empty;
+            if (!view.isInUse && !isAtRest && !view.volume.empty() && isWanted(view.volume))
                 outTextf(cmd.out, MMS_DISMOUNT_FAILED, nameOf(static_cast<DeviceType>(view.drive->deviceType)),
                          view.volume, mmsGetDriveName(*view.drive), library->name);
         }

@@ -53,6 +53,7 @@ struct Wanted {
     std::optional<std::uint32_t> mediaType{};
     bool writes = false;
     std::uint32_t format = 0;
+    std::string volume{}; // empty: any scratch volume
     std::uint64_t takenUntilNs = endOfReservedDriveWait();
 };
 } // namespace
@@ -113,13 +114,14 @@ struct Choice {
 };
 } // namespace
 
-// Chooses the drive with the lowest format bits, so that drives for newer media stay free. Suspect drives come last.
+// Chooses the drive in which people have left the volume, else that with the lowest format bits, so that drives for
+// newer media stay free. Suspect drives come last.
 static Choice choose(MmsLibrarySlot& library, const Wanted& wanted, const std::set<std::string>& unreachable)
     REQUIRES(mmsMutex)
 {
     const auto rank = [&wanted](const MmsDriveSlot& slot) {
-        return std::tuple(isSuspect(slot), wanted.writes ? slot.drive->writeFormats : 0, slot.drive->readFormats,
-                          slot.lastTurn);
+        return std::tuple(isSuspect(slot), slot.volume != wanted.volume, wanted.writes ? slot.drive->writeFormats : 0,
+                          slot.drive->readFormats, slot.lastTurn);
     };
     const DeviceType type = driveTypeFor(library, wanted.type);
     Choice choice;
@@ -422,8 +424,12 @@ MmsRc MmsDrive::acquire(const MmsMount& mount)
 {
     release();
     const std::uint64_t end = mount.driveUntilNs ? mount.driveUntilNs : mmsWaitEnd(*mount.devClass);
-    const Wanted wanted{mount.devClass->library, mount.devClass->type,
-                        mount.mayExchange ? std::nullopt : mount.mediaType, mount.writes, mmsFormatFor(mount)};
+    const Wanted wanted{.library = mount.devClass->library,
+                        .type = mount.devClass->type,
+                        .mediaType = mount.mayExchange ? std::nullopt : mount.mediaType,
+                        .writes = mount.writes,
+                        .format = mmsFormatFor(mount),
+                        .volume = mount.volume};
     static constexpr std::size_t mostTries = 3;
     std::set<std::string> unreachable;
     for (const std::string& name : mount.failed)

@@ -180,10 +180,10 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
     const Drive& definition = drive.definition();
     const std::string name = mmsGetDriveName(definition);
     const PvrTypeRow* const type = drive.type();
-    drive.tell(DriveState::empty, {});
+    const bool isEjected = !type || type->endUse, stays = !isEjected && look(*type, drive).label == volume;
+    drive.tell(DriveState::empty, stays ? volume : std::string());
     outMountMsgf(MMS_VOLUME_DISMOUNTED, type ? type->name : "?", volume, name, definition.library);
-    const bool isEjected = !type || type->endUse;
-    if (!isEjected && look(*type, drive).label == volume) outMountMsgf(MMS_EJECT_VOLUME, type->name, name);
+    if (stays) outMountMsgf(MMS_EJECT_VOLUME, type->name, name);
 }
 
 static void deleteVolume(const std::string& library, const std::string& volume)
