@@ -107,17 +107,21 @@ static bool isUnwanted() REQUIRES(mutex)
     return tmIsUnwanted();
 }
 
+// The library, and the type of its drives that take the class's volumes: volumes of two types can need the same drives.
+using DriveKind = std::pair<std::string, DeviceType>;
+static DriveKind kindOf(const DevClass& one) { return {one.library, mmsDriveTypeFor(one.library, one.type)}; }
+
 // Whether the libraries have enough drives; with `areFree`, enough free ones.
 static bool hasDrives(const Needs& needs, bool areFree) REQUIRES(mutex)
 {
-    std::map<std::pair<std::string, DeviceType>, std::size_t> wanted;
+    std::map<DriveKind, std::size_t> wanted;
     for (const auto& [id, need] : needs)
-        if (pvrUsesLibrary(*need.devClass)) wanted[{need.devClass->library, need.devClass->type}] += need.count;
+        if (pvrUsesLibrary(*need.devClass)) wanted[kindOf(*need.devClass)] += need.count;
     for (auto& [kind, count] : wanted) {
         const std::size_t drives = mmsCountAvailableDrives(kind.first, kind.second, areFree ? count : SIZE_MAX);
         for (const auto& [id, points] : mountPoints)
             for (const PvrMount& one : points.inUse)
-                if (areFree && std::pair(one.devClass->library, one.devClass->type) == kind) count++;
+                if (areFree && kindOf(*one.devClass) == kind) count++;
         if (count > drives) return false;
     }
     return true;
@@ -199,8 +203,7 @@ static bool isNeededFor(const PvrMount& one, const Needs& needs)
 {
     return std::any_of(needs.begin(), needs.end(), [&one](const auto& need) {
         const DevClass& wanted = *need.second.devClass;
-        return need.first == one.devClass->id ||
-               (pvrUsesLibrary(wanted) && wanted.library == one.devClass->library && wanted.type == one.devClass->type);
+        return need.first == one.devClass->id || (pvrUsesLibrary(wanted) && kindOf(wanted) == kindOf(*one.devClass));
     });
 }
 

@@ -153,6 +153,8 @@ struct MmsMount {
     std::uint64_t driveUntilNs = 0;      // end of the wait for a drive; 0: as MOUNTWAIT of the class says
     std::multiset<std::string> failed{}; // drives that failed, once per failure
 };
+// The type of the library's drives that take volumes of this type.
+DeviceType mmsDriveTypeFor(std::string_view library, DeviceType type);
 // Whether volumes of both types go into the same drives of the library. File servers write volumes of any type.
 bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other);
 // Whether the drive reads, or writes, media of this type in this format. An unknown type or format counts as fitting.

@@ -82,11 +82,16 @@ static DeviceType driveTypeFor(const MmsLibrarySlot& library, DeviceType type)
     return hasTwin ? twin : type;
 }
 
-bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other)
+DeviceType mmsDriveTypeFor(std::string_view library, DeviceType type)
 {
     const Locked locked(mmsMutex);
     const MmsLibrarySlot* const slot = mmsFindSlot(library);
-    return slot && (other == filerTapes || driveTypeFor(*slot, one) == driveTypeFor(*slot, other));
+    return slot ? driveTypeFor(*slot, type) : type;
+}
+
+bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other)
+{
+    return other == filerTapes || mmsDriveTypeFor(library, one) == mmsDriveTypeFor(library, other);
 }
 
 // Whether the drive can be used, and is of this type. DeviceType::none stands for any type.
@@ -160,13 +165,10 @@ static bool isReached(const Drive& drive)
 
 std::size_t mmsCountAvailableDrives(std::string_view library, DeviceType type, std::size_t needed)
 {
-    {
-        const Locked locked(mmsMutex);
-        const MmsLibrarySlot* const slot = mmsFindSlot(library);
-        if (!slot) return 0;
-        if (!mmsTypeOf(slot->library->type).hasDrives) return SIZE_MAX;
-        type = driveTypeFor(*slot, type);
-    }
+    const LibraryPointer known = mmsFindLibDesc(library);
+    if (!known) return 0;
+    if (!mmsTypeOf(known->type).hasDrives) return SIZE_MAX;
+    type = mmsDriveTypeFor(library, type);
     std::size_t there = 0, away = 0;
     for (const DriveView& view : mmsListDrives(library))
         if (fits(view, type) && isReached(*view.drive)) (view.isAway() ? away : there)++;
