@@ -319,12 +319,13 @@ static AdmRc readCheckout(AdmCmdDesc& cmd, ManyCheckouts& request, VolumeSelecti
 static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selection)
 {
     if (const MmsRc rc = check(request.library, mmsTypeOf(request.library).checkOut, false)) return rc;
+    const bool isOfManager = !mmsTypeOf(request.library).hasDrives; // which alone knows the volumes
     if (!request.volume.empty()) {
         request.volumes = {request.volume};
         LibVolume row{request.library, request.volume};
-        if (!mmsTypeOf(request.library).hasDrives) return mmsOk; // shared library: the manager checks
-        return mmsFindLibVolume(row);
+        return isOfManager ? mmsOk : mmsFindLibVolume(row);
     }
+    if (isOfManager) return mmsNotForType;
     std::vector<LibVolume> all;
     if (const MmsRc rc = mmsListLibVolumes(request.library, all)) return rc;
     for (const LibVolume& row : all)

@@ -3,6 +3,7 @@
 #include "admin/sqlcatalog.h"
 #include "admin/sqltables.h"
 #include "admin/storage/classoperands.h"
+#include "admin/storage/filelibraries.h"
 #include "admin/storage/storagecommands.h"
 #include "command/names.h"
 #include "device/tapetypes.h"
@@ -158,7 +159,7 @@ static AdmRc querySpace(AdmCmdDesc& cmd)
     AdmTable<DirectorySpace> table(cmd, spaceColumns, format);
     for (const ClassDefinition& one : found)
         for (const std::string& directory : one.directories)
-            if (!table.put({one.name, directory})) return RC_OK;
+            if (!admIsOfOtherServer(one) && !table.put({one.name, directory})) return RC_OK;
     return table.isEmpty() ? admNothingFits(cmd) : RC_OK;
 }
 

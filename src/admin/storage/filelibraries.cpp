@@ -16,7 +16,7 @@ static bool isSharedFile(const DeviceClass& one)
     return ssDeviceTypeOf(one) == DeviceType::file && ssNumberOf(one.isShared) == 1;
 }
 
-static bool isOfOtherServer(const DeviceClass& one)
+bool admIsOfOtherServer(const DeviceClass& one)
 {
     const LibraryPointer library = mmsFindLibDesc(one.library.value_or(""));
     return library && library->type == LibraryType::shared;
@@ -27,7 +27,7 @@ AdmRc admCompleteFileClass(const AdmCmdDesc& cmd, const ClassDefinition& old, Cl
     ClassDefinition one = old;
     changes.apply(one);
     if (ssDeviceTypeOf(one) != DeviceType::file) return RC_OK;
-    if (isOfOtherServer(one)) {
+    if (admIsOfOtherServer(one)) {
         changes.set(&DeviceClass::isShared, ssClassNumber(1U));
         return RC_OK;
     }
@@ -186,7 +186,7 @@ AdmRc pvrDoAdditionalDefines(const AdmCmdDesc& cmd, AdmChange& change, const std
     ClassDefinition one;
     one.name = devClass;
     if (ssFindClass(change, one) != ssOk) return admReply(cmd, admInternal);
-    if (!isSharedFile(one) || isOfOtherServer(one)) return RC_OK;
+    if (!isSharedFile(one) || admIsOfOtherServer(one)) return RC_OK;
     if (const AdmRc rc = LibraryFitter(cmd, change, one).run()) return rc;
     tellPaths(change, ssToDevClass(one));
     return RC_OK;

@@ -4,6 +4,8 @@
 #include "command/change.h"
 #include "storage/ssclass.h"
 
+// Whether the volumes lie with another server, which manages the class's library.
+bool admIsOfOtherServer(const DeviceClass& one);
 // Adds missing attributes to the changes of a FILE class, such as the library of a shared class, and reports
 // contradictions. For a new class, only the name of `old` is set.
 [[nodiscard]] AdmRc admCompleteFileClass(const AdmCmdDesc& cmd, const ClassDefinition& old, ClassChanges& changes);

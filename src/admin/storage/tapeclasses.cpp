@@ -81,7 +81,8 @@ static AdmRc checkWhole(const AdmCmdDesc& cmd, const DeviceClass& one)
     const bool isOn = ssNumberOf(one.driveEncryption) == static_cast<std::uint64_t>(DriveEncryption::on);
     if (!isOn || ssDeviceTypeOf(one) != DeviceType::lto) return RC_OK;
     if (format && format < firstEncryptedLto) return admIsBadForClass(cmd, "FORMAT");
-    return ssNumberOf(one.isWorm) == 1 ? admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_INVALID, "WORM", "LTO") : RC_OK;
+    if (ssNumberOf(one.isWorm) != 1) return RC_OK;
+    return admRefuse(cmd, RC_SYNTAX, DEVCLASS_ATTRIB_INVALID, "DRIVEENCRYPTION=ON", "LTO with WORM=YES");
 }
 
 static std::string describeMounts(const DevClass& one)

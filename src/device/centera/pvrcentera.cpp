@@ -102,7 +102,7 @@ static std::string fullName(const DevClass&, const std::string& name) { return n
 static std::uint64_t freeBytes(const DevClass& devClass)
 {
     std::uint64_t capacity = 0, left = 0;
-    return !spiHasCentera() || spiCenteraGetUsage(devClass, capacity, left) != spiOk ? 0 : left;
+    return spiCenteraGetUsage(devClass, capacity, left) != spiOk ? 0 : left;
 }
 
 static PvrRc forget(const DevClass& devClass, std::string_view position)
