@@ -93,7 +93,8 @@ try {
     if (icLockVolHist(*txn) != lockGranted || icAddBackup(*txn, itsId, deviceClass, volumes, location) != tbOk)
         return icFailed;
     const bool isSnapshot = type == IcBackupType::snapshot;
-    std::vector<IcField> fields{IcField::copyIdUndo, IcField::fullRequiredUndo, IcField::backupDate};
+    std::vector<IcField> fields{IcField::copyIdUndo, IcField::backupDate};
+    if (type == IcBackupType::full) fields.push_back(IcField::fullRequiredUndo); // else a later demand stays
     if (isSnapshot) fields = {IcField::snapshotSeriesUndo};
     if (!isSnapshot && icGetLogMode() == LogMode::rollForward) {
         fields.insert(fields.end(), {IcField::dumpTailLsnUndo, IcField::volHistLsnUndo});

@@ -2,6 +2,7 @@
 #include "admin/admoperand.h"
 #include "admin/admquery.h"
 #include "command/change.h"
+#include "db/ic.h"
 #include "db/icvolhist.h"
 #include "device/mms/mmsinventory.h"
 #include "device/pvr.h"
@@ -184,6 +185,10 @@ static TbRc deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t&
             rc = tbNotAvailable;
         if (rc) return rc;
     }
+    // An incremental backup can be restored only with all earlier ones of its series.
+    const auto isNeededByNext = [&newest](E entry) { return isIn(entry, ofBackups) && newest.hold(entry); };
+    if (std::any_of(entries.begin(), entries.end(), isNeededByNext) && icRequireFullBackup() != icOk)
+        return tbNotAvailable;
     icNoteHistoryChange(txn);
     count = static_cast<std::uint32_t>(entries.size());
     return rc;
