@@ -111,6 +111,8 @@ void bufFullFlush();   // every change logged before the call is on the volumes 
 
 // ---- Start, size, figures ------------------------------------------------------------------------------------------
 
+// The pool gets no more frames than a checkpoint can list in a quarter of the recovery log, 40 bytes for each.
+inline constexpr std::uint32_t bufBytesInLog = 40;
 [[nodiscard]] int bufInit(std::uint32_t frames); // 0, or -1 after a message
 void bufEnd();                                   // writes all logged changes and ends the pool
 

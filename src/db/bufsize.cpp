@@ -30,6 +30,7 @@ BufBlock::BufBlock() NO_THREAD_SAFETY_ANALYSIS
 }
 
 static std::uint64_t availableFrames() { return memAvailable() / lvmPageSize; }
+static std::uint32_t mostFrames() { return lvmGetAllocatedPages(lvLog) * (lvmPageSize / 4 / bufBytesInLog); }
 
 // ---- Frames --------------------------------------------------------------------------------------------------------
 
@@ -65,6 +66,7 @@ static void setSize(std::uint32_t frames)
 static bool grow(std::uint32_t frames) REQUIRES(BUFV->sizeMutex) NO_THREAD_SAFETY_ANALYSIS
 {
     if (frames > BUFV->count && frames - BUFV->count > availableFrames()) return false;
+    frames = std::min(frames, mostFrames());
     while (BUFV->count < frames) {
         BufDesc* const desc = addFrame();
         if (!desc) return false;
@@ -198,7 +200,8 @@ void bufAdjustBufPoolSize()
     const double growth = stats.frames * (wantedHitPercent - stats.hitPercent) * growthOfPercent;
     const std::uint64_t most = availableFrames() / 2;
     const auto added = static_cast<std::uint32_t>(std::min<std::uint64_t>(static_cast<std::uint64_t>(growth), most));
-    if (added > 0) (void)bufChangeEmptyList((stats.frames + added) * pageKB);
+    const std::uint32_t wanted = std::min(stats.frames + added, mostFrames());
+    if (wanted > stats.frames) (void)bufChangeEmptyList(wanted * pageKB);
 }
 
 // ---- Figures -------------------------------------------------------------------------------------------------------

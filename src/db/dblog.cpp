@@ -236,7 +236,7 @@ int dbReadLogRecord(DbTxnDesc& txn, LogLsn lsn, LogRecord& record)
 // ---- Room ----------------------------------------------------------------------------------------------------------
 
 // Log space is granted in steps. A checkpoint may have to list every page of the buffer pool.
-static constexpr std::uint64_t stretch = 64 * 1024, bytesOfDirtyPage = 40;
+static constexpr std::uint64_t stretch = 64 * 1024;
 static constexpr std::uint64_t bytesOfSplit = 6 * 1024; // a restored row may split its leaf
 static PkMutex granting("granted log space");
 static std::uint64_t grantedToAll GUARDED_BY(granting) = 0;
@@ -255,7 +255,7 @@ static std::uint64_t bytesForBackup()
 static bool grant(std::uint64_t bytes, bool isForBackup = false)
 {
     const std::uint64_t pages = std::min(bufGetStats().frames, DBV->capacity.load());
-    const std::uint64_t kept = pages * bytesOfDirtyPage + (isForBackup ? 0 : bytesForBackup());
+    const std::uint64_t kept = pages * bufBytesInLog + (isForBackup ? 0 : bytesForBackup());
     const Locked lock(granting);
     const std::uint64_t all = grantedToAll + bytes + kept;
     if (POINT("db.log.grant") || !logReserve(all / 256, all)) return false;
