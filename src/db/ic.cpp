@@ -340,7 +340,7 @@ LogLsn icGetLogPinLsn()
 }
 
 static std::atomic<bool> isBackupCalledFor{false};
-void icExpectBackup(bool isCalledFor) { isBackupCalledFor = isCalledFor; }
+bool icExpectBackup(bool isCalledFor) { return isBackupCalledFor.exchange(isCalledFor); }
 bool icIsBackupExpected() { return isBackupCalledFor || icIsBackupRunning(); }
 
 static void pinLog(std::optional<IcBackupType> running, LogLsn tail)

@@ -45,7 +45,7 @@ bool icRollForwardBackupExists();
 enum class IcBackupType : std::uint32_t { full = 1, incremental = 2, snapshot = 3 }; // fixed: stored
 std::optional<IcBackupType> icGetRunningBackup();
 inline bool icIsBackupRunning() { return icGetRunningBackup().has_value(); }
-void icExpectBackup(bool isCalledFor); // says whether the caller will start a backup soon
+bool icExpectBackup(bool isCalledFor); // says whether the caller will start a backup soon; returns the last answer
 bool icIsBackupExpected();             // also true while a backup runs
 LogLsn icGetLogPinLsn();               // the oldest record that a backup still needs; the log's head when there is none
 

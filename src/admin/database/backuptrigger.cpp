@@ -18,6 +18,7 @@
 #include "messages/output.h"
 #include "output/outmsg.h"
 #include "platform/clock.h"
+#include "session/smmonitor.h"
 
 // ---- The trigger ---------------------------------------------------------------------------------------------------
 
@@ -70,7 +71,7 @@ static std::atomic<LogLsn> keptFrom; // oldest log record that was kept when the
 // Called after a triggered backup.
 static void endBackup()
 {
-    if (pkIsHalting()) return icExpectBackup(false);
+    if (pkIsHalting()) return (void)icExpectBackup(false);
     dbCheckpointAndWait();
     BackupTrigger trigger;
     const bool isLogFull = readTrigger(trigger) && logUsedPct() >= trigger.logFullPct;
@@ -93,7 +94,7 @@ static void check()
         notBeforeNs = clockMonotonicNs() + pauseNs;
         return outMsgf(ADM_DEVCLASS_NOT_DEFINED, "DBBACKUPTRIGGER", className);
     }
-    icExpectBackup(true);
+    if (icExpectBackup(true)) return; // another thread has just begun one
     keptFrom = icGetLogPinLsn();
     const IcBackupType type = takesFull ? IcBackupType::full : IcBackupType::incremental;
     const auto process = static_cast<int>(admStartBackup(type, devClass, endBackup));
@@ -101,6 +102,9 @@ static void check()
     icExpectBackup(false);
     outMsgf(IC_TRIGGER_NO_THREAD);
 }
+
+// On a quiet server, no checkpoint comes by itself when a pause is over.
+static const bool looksAgain = (smAtMonitorPass(check), true);
 
 Message<> admBackupTriggerState()
 {
