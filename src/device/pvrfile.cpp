@@ -386,7 +386,8 @@ static int eraseBeginning(const std::string& name)
 static void removeVolume(const DevClass&, const std::string& name, bool isScratch)
 {
     const int error = isScratch ? fileRemoveInPieces(name) : eraseBeginning(name);
-    if (error && error != ENOENT) outDiagf(HERE, "Error %d giving up the file of volume %s.", error, name.c_str());
+    const bool isGone = error == ENOENT && folderExists(folderOf(name)); // a missing folder is on a disk that is away
+    if (error && !isGone) outMsgf(PVR_FILE_LEFT, fileErrorText(error), name);
 }
 
 static std::string fullName(const DevClass& devClass, const std::string& name)
