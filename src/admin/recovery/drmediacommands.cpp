@@ -94,6 +94,21 @@ static std::string fileOf(const Request& request, const DrmSettings& settings)
     return settings.commandFile.empty() ? "exec.cmd" : settings.commandFile;
 }
 
+// False after a message: there are copy pools, but the command or the setting names others.
+static bool namesPools(const AdmCmdDesc& cmd, const Request& request)
+{
+    TmTxn txn(HERE);
+    DrmSettings settings;
+    std::vector<StoragePool> pools;
+    if (admReadDrmSettings(txn, settings) != tbOk || storagePools.list(txn, pools) != tbOk) return true;
+    const AdmNames wanted = request.wanted.copyPool ? admNames(*request.wanted.copyPool) : admNames(settings.copyPools);
+    std::erase_if(pools, [](const StoragePool& pool) { return poolTypeOf(pool.id) != PoolType::copy; });
+    const auto fits = [&wanted](const StoragePool& pool) { return wanted.fits(pool.name); };
+    if (pools.empty() || std::any_of(pools.begin(), pools.end(), fits)) return true;
+    outTextLogf(cmd.out, DRM_ORM_NO_MATCHING_POOL, cmd.name);
+    return false;
+}
+
 // ---- MOVE ----------------------------------------------------------------------------------------------------------
 
 namespace
@@ -249,6 +264,7 @@ bool MediaMove::run()
             break;
         }
     outTextLogf(cmd.out, DRM_ORM_VOLUMES_PROCESSED, cmd.name, items.load());
+    hasFailed |= !namesPools(cmd, request);
     file.tellWritten(cmd);
     if (tmIsUnwanted())
         outTextLogf(cmd.out, DRM_ORM_MOVE_CANCELLED, cmd.name, pkGetThreadContext().process);
@@ -404,6 +420,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
         TmTxn txn(HERE);
         if (const TbRc rc = drmListMedia(txn, request.wanted, found)) return admReply(cmd, admAnswerOfTable(rc));
     }
+    request.wanted.batches->hasFailed |= !namesPools(cmd, request);
     if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admNothingFits(cmd);
     if (form == Form::macro) return showMacros(cmd, found);
     if (form == Form::commands) return writeCommands(cmd, found, request);
