@@ -2,6 +2,7 @@
 #include <cstdio>
 #include <map>
 
+#include "db/db.h"
 #include "db/db_private.h"
 #include "db/dbsmp.h"
 #include "db/tbsplit.h"
@@ -260,7 +261,10 @@ static bool promisePage(DbTxnDesc& txn, std::uint32_t& group)
         space.count(group, -1);
         toTell = useToTell();
     }
-    if (toTell) outMsgf(DB_FILLING_WARNING, toTell);
+    if (toTell) {
+        outMsgf(DB_FILLING_WARNING, toTell);
+        dbRequestCheckpoint(); // after which the space trigger looks
+    }
     return true;
 }
 
