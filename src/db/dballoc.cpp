@@ -14,8 +14,7 @@
 
 static constexpr std::uint32_t pagesOfReserve = 16, neverReserved = 256;
 static constexpr std::uint32_t slotPages = 16;
-static constexpr std::uint64_t keptForRows = 16384; // 64 MB that temporary tables leave free
-static constexpr int neverWarnedOf = 78;            // percent; warnings begin 2 percent above
+static constexpr int neverWarnedOf = 78; // percent; warnings begin 2 percent above
 
 namespace
 {
@@ -418,8 +417,8 @@ static bool takeSlot(std::uint64_t forRollbacks, PageAddr& first, std::uint32_t&
         const std::uint32_t last = space.lastUsedGroup();
         auto group = static_cast<std::uint32_t>(space.free.size()) - 1;
         while (group > last && space.temporary.contains(group)) group--;
-        const std::uint64_t kept = std::min<std::uint64_t>(space.free.size() * dbSmpPages / 8, keptForRows);
-        if (group <= last || !space.canSpare(dbSmpPages, forRollbacks, kept)) return false;
+        const std::uint64_t keptForRows = space.pages / 2;
+        if (group <= last || !space.canSpare(dbSmpPages, forRollbacks, keptForRows)) return false;
         it = space.temporary.emplace(group, 0).first;
         space.publish();
     }
