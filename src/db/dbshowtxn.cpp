@@ -25,15 +25,16 @@ namespace
 {
 struct TxnFigures {
     explicit TxnFigures(const DbTxnDesc& txn) REQUIRES(txn.latch)
-        : tsn(txn.tsn), started(txn.started), thread(txn.tid->threadId), creator(txn.tid->creator),
-          isCondemned(txn.tid->mustAbort), commits(txn.commitLogged), records(txn.logRecs), bytes(txn.logBytes),
-          undoBytes(txn.undoBytes), reserve(txn.grantedBytes), minLsn(txn.minLsn), lastLsn(txn.lastLsn),
-          deallocs(txn.deallocs)
+        : tsn(txn.tsn), started(txn.started), owner(tmOwnerText(*txn.tid)), process(txn.tid->owner.process),
+          creator(txn.tid->creator), isCondemned(txn.tid->mustAbort), commits(txn.commitLogged), records(txn.logRecs),
+          bytes(txn.logBytes), undoBytes(txn.undoBytes), reserve(txn.grantedBytes), minLsn(txn.minLsn),
+          lastLsn(txn.lastLsn), deallocs(txn.deallocs)
     {
     }
     Tsn tsn;
     Date started;
-    int thread;
+    std::string owner;
+    std::uint32_t process;
     SourceLine creator;
     bool isCondemned, commits;
     std::uint32_t records;
@@ -46,9 +47,9 @@ struct TxnFigures {
 static void showTxn(OutStreamDesc* out, const TxnFigures& txn)
 {
     outPrintf(out,
-              "~Tsn=%s --> Thread=%d, Creator=%s(%d), Elapsed=%lld (secs), mustAbort=%s, Committing=%s,~"
+              "~Tsn=%s --> %s, Creator=%s(%d), Elapsed=%lld (secs), mustAbort=%s, Committing=%s,~"
               "  TotLogRecs=%u, TotLogBytes=%llu, UndoLogBytes=%llu, LogReserve=%llu, MinLsn=%s, LastLsn=%s~",
-              tmFormatTsn(txn.tsn).c_str(), txn.thread, txn.creator.file, txn.creator.line,
+              tmFormatTsn(txn.tsn).c_str(), txn.owner.c_str(), txn.creator.file, txn.creator.line,
               static_cast<long long>(secondsBetween(localDate(), txn.started)), flag(txn.isCondemned),
               flag(txn.commits), txn.records, number(txn.bytes), number(txn.undoBytes), number(txn.reserve),
               text(txn.minLsn).c_str(), text(txn.lastLsn).c_str());
@@ -214,7 +215,7 @@ LogPin dbShowLogPinned(OutStreamDesc* out, bool cancels)
     if (answer == pinnedByDirtyPage) bufShowStats(out);
     if (answer != pinnedByTxn) return answer;
     showTxn(out, *holders.txn);
-    procShowProcesses(out, holders.txn->thread);
+    procShowProcess(out, holders.txn->process);
     if (!cancels) return answer;
     const LogPin cancelled = condemn(*holders.txn);
     outPrintf(out, "%s~", explain(cancelled));

@@ -67,7 +67,8 @@ public:
 };
 
 TmTxnDesc* tmFindTxn(Tsn tsn) REQUIRES(tmMutex);
-bool tmIsOfThread(const TmTxnDesc& txn); // begun by the calling thread, or for the same session
+bool tmIsOfThread(const TmTxnDesc& txn);       // begun by the calling thread, or for the same session
+std::string tmOwnerText(const TmTxnDesc& txn); // such as "Session 3"
 
 // Marks a transaction for rollback because it keeps the recovery log from being emptied. False: it was marked before.
 bool tmEvict(TmTxnDesc& txn);
@@ -91,7 +92,6 @@ struct LockHolder { // one entry per transaction
     LockMode mode; // the weakest mode that covers all its requests
     int count;     // requests that are not unlocked yet
     SourceLine requester;
-    int threadId;
     std::uint64_t sinceNs;
 };
 
@@ -111,7 +111,6 @@ struct LockWait { // on the stack of the waiting thread
     TmTxnDesc* const txn;
     const LockMode mode;
     const SourceLine requester;
-    const int threadId;
     const std::uint64_t sinceNs;
     std::optional<LockRc> result;
     PkCondition ended;

@@ -72,13 +72,13 @@ static bool othersAllow(TmLockDesc& lock, const TmTxnDesc& txn, LockMode mode)
     });
 }
 
-static void grant(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester, int threadId) REQUIRES(tmMutex)
+static void grant(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
     if (LockHolder* const holder = holderOf(lock, txn)) {
         holder->mode = covering(holder->mode, mode);
         holder->count++;
     } else {
-        lock.holders.push_back({&txn, mode, 1, requester, threadId, clockMonotonicNs()});
+        lock.holders.push_back({&txn, mode, 1, requester, clockMonotonicNs()});
         txn.locks.insert(&lock);
     }
     TRACE(LOCK, "Granted lock: Tsn=%s, %s, Key='%s', Mode=%s\n", tmFormatTsn(txn.tsn).c_str(),
@@ -88,8 +88,7 @@ static void grant(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine re
 // ---- Waiting -------------------------------------------------------------------------------------------------------
 
 LockWait::LockWait(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester)
-    : lock(&lock), txn(&txn), mode(mode), requester(requester), threadId(pkGetThreadIndex()),
-      sinceNs(clockMonotonicNs())
+    : lock(&lock), txn(&txn), mode(mode), requester(requester), sinceNs(clockMonotonicNs())
 {
     auto place = lock.waits.end();
     if (holderOf(lock, txn))
@@ -123,7 +122,7 @@ static void serve(TmLockDesc& lock) REQUIRES(tmMutex)
             i++;
             continue;
         }
-        grant(lock, *wait.txn, wait.mode, wait.requester, wait.threadId);
+        grant(lock, *wait.txn, wait.mode, wait.requester);
         endWait(wait, lockGranted); // removes it from lock.waits
     }
     if (lock.holders.empty()) TMV->locks.erase(TMV->locks.find(*lock.name));
@@ -228,7 +227,7 @@ LockRc tmLock(SourceLine requester, TmTxnDesc* txn, LockType type, std::uint32_t
     lock.name = &at->first;
     const bool mustQueue = !lock.waits.empty() && !holderOf(lock, *txn);
     if (!mustQueue && othersAllow(lock, *txn, mode)) {
-        grant(lock, *txn, mode, requester, pkGetThreadIndex());
+        grant(lock, *txn, mode, requester);
         return lockGranted;
     }
     return waits ? waitFor(lock, *txn, mode, requester) : lockConflict;

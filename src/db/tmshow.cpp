@@ -38,6 +38,13 @@ const char* tmParticipantName(int part)
     return part >= 0 && part < tmPartCount && names[part] ? names[part] : "Unknown";
 }
 
+std::string tmOwnerText(const TmTxnDesc& txn)
+{
+    if (txn.owner.process) return "Process " + std::to_string(txn.owner.process);
+    if (txn.owner.session) return "Session " + std::to_string(txn.owner.session);
+    return "Thread " + std::to_string(txn.threadId);
+}
+
 // Writes a description made under the mutex.
 static void show(OutStreamDesc* out, std::string (*describe)())
 {
@@ -67,7 +74,7 @@ static void describeTxn(std::string& text, const TmTxnDesc& txn) REQUIRES(tmMute
         std::count_if(txn.parts.begin(), txn.parts.end(), [](const TxnPart& p) { return p.record != nullptr; });
     add(text, "Tsn=%s, Resurrected=%s, InFlight=%s\n", tmFormatTsn(txn.tsn).c_str(), flag(txn.resurrected),
         flag(txn.state == TxnState::open));
-    add(text, "  ThreadId=%d, Timestamp=%s, Creator=%s(%d)\n", txn.threadId, dateTimeStr(txn.started).c_str(),
+    add(text, "  Owner=%s, Timestamp=%s, Creator=%s(%d)\n", tmOwnerText(txn).c_str(), dateTimeStr(txn.started).c_str(),
         txn.creator.file, txn.creator.line);
     add(text, "  Participants=%d\n", static_cast<int>(parts));
     add(text, "  EndInFlight %s, endThreadId %d, tmidx %u %u, mustAbort %s.\n", flag(txn.state != TxnState::open),
@@ -134,13 +141,13 @@ static void describeLock(std::string& text, const TmLockDesc& lock) REQUIRES(tmM
     add(text, "LockDesc: %s, SummMode=%s, Key='%s'\n", tmTypeText(*lock.name).c_str(),
         tmLockModeName(tmSummaryMode(lock)), tmKeyText(lock.name->key).c_str());
     for (const LockHolder& holder : lock.holders)
-        add(text, "  Holder: (%s:%d Thread %d) Tsn=%s, Mode=%s, held for %0.3f sec so far\n", holder.requester.file,
-            holder.requester.line, holder.threadId, tmFormatTsn(holder.txn->tsn).c_str(), tmLockModeName(holder.mode),
-            secondsSince(holder.sinceNs));
+        add(text, "  Holder: (%s:%d %s) Tsn=%s, Mode=%s, held for %0.3f sec so far\n", holder.requester.file,
+            holder.requester.line, tmOwnerText(*holder.txn).c_str(), tmFormatTsn(holder.txn->tsn).c_str(),
+            tmLockModeName(holder.mode), secondsSince(holder.sinceNs));
     for (const LockWait* const wait : lock.waits)
-        add(text, "  Waiter: (%s:%d Thread %d) Tsn=%s, Mode=%s, waiting for %0.3f sec so far\n", wait->requester.file,
-            wait->requester.line, wait->threadId, tmFormatTsn(wait->txn->tsn).c_str(), tmLockModeName(wait->mode),
-            secondsSince(wait->sinceNs));
+        add(text, "  Waiter: (%s:%d %s) Tsn=%s, Mode=%s, waiting for %0.3f sec so far\n", wait->requester.file,
+            wait->requester.line, tmOwnerText(*wait->txn).c_str(), tmFormatTsn(wait->txn->tsn).c_str(),
+            tmLockModeName(wait->mode), secondsSince(wait->sinceNs));
 }
 
 static std::string describeLocks() REQUIRES(tmMutex)

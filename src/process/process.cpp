@@ -38,7 +38,6 @@ struct Process {
     const std::shared_ptr<BegunWork> work = Scheduled::by().work; // null: no command waits for the process
     const Date started = localDate();
     ProcessNumber number = 0;
-    std::atomic<ThreadIndex> thread = -1;
 
     Message<> ground() const { return foreground ? RESP_FOREGROUND : RESP_BACKGROUND; }
 };
@@ -152,7 +151,6 @@ static int runProcess(const ProcessPointer& process, const ProcWork& work)
     bool success = false;
     const std::uint32_t before = pkGetThreadContext().process;
     OutStreamDesc* const listenerBefore = std::exchange(listener, process->foreground);
-    process->thread = pkGetThreadIndex();
     pkSetThreadProcess(process->number);
     trSetThreadProcess(process->name);
     const AtEnd end([&] {
@@ -269,12 +267,11 @@ ProcRc procQueryProcesses(OutStreamDesc* out, std::string_view command, ProcessN
     return procOk;
 }
 
-void procShowProcesses(OutStreamDesc* out, ThreadIndex thread)
+void procShowProcess(OutStreamDesc* out, ProcessNumber number)
 {
-    for (const ProcessPointer& process : table.all())
-        if (process->thread == thread)
-            outPrintf(out, "Process %u (%s)%s: %s~", process->number, process->name.c_str(),
-                      process->status->isCancelled() ? ", cancelled" : "", process->status->text().c_str());
+    if (const ProcessPointer process = findProcess(number))
+        outPrintf(out, "Process %u (%s)%s: %s~", process->number, process->name.c_str(),
+                  process->status->isCancelled() ? ", cancelled" : "", process->status->text().c_str());
 }
 
 static void tellWaits()

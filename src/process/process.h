@@ -71,7 +71,7 @@ bool procNextInfo(ProcessNumber from, ProcInfo& info);
 // The answer of QUERY PROCESS: one process, or all for the number 0. procNotFound after a message.
 ProcRc procQueryProcesses(OutStreamDesc* out, std::string_view command, ProcessNumber number = 0);
 
-void procShowProcesses(OutStreamDesc* out, ThreadIndex thread);
+void procShowProcess(OutStreamDesc* out, ProcessNumber number); // writes nothing if there is no such process
 
 // Cancels all processes, and waits for their end. False: some run when the time is over.
 [[nodiscard]] bool procHalt(std::uint32_t patienceMs);

@@ -78,15 +78,15 @@ TEST(Processes, TellTheirCountsAndTheirFailures)
     EXPECT_NE(output([](ProcStatus&) { return false; }, procFailed).find("failure"), std::string::npos);
 }
 
-TEST(Processes, AreFoundByTheirThread)
+TEST(Processes, AreShownByTheirNumber)
 {
     const std::string shown = outputOf([](OutStreamDesc* out) {
         const auto work = [out](ProcStatus&) {
-            procShowProcesses(out, pkGetThreadIndex());
+            procShowProcess(out, pkGetThreadContext().process);
             return true;
         };
         (void)procBeginProcess("INNER", std::make_shared<WaitingStatus>(), work, nullptr, out);
-        procShowProcesses(out, pkGetThreadIndex()); // does not show the inner process
+        procShowProcess(out, pkGetThreadContext().process); // there is none any more
     });
     const std::size_t first = shown.find("(INNER): waits");
     ASSERT_NE(first, std::string::npos);
