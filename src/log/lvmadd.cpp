@@ -107,7 +107,6 @@ static LvmRc addCopy(LvmCopySet& set, const std::string& name, const LvmDisk& co
     const LatchHeld latch(set.latch, latchExclusive, LVMV->mutex, HERE);
     const LatchHeld checkpoint(LVMV->checkpoint, latchExclusive, LVMV->mutex, HERE);
     if (!lvmCheckTables()) return lvmFailed;
-    if (set.syncRuns) return lvmSyncRuns;
 
     LvmDisk* disk = nullptr;
     if (const LvmRc rc = lvmAddDisk(name, disk)) return rc;

@@ -109,8 +109,9 @@ bool lvmBeginSync(LvmDisk& disk)
 {
     const bool hasData = lvmActiveParts(lvmSetOf(disk)) > 0;
     disk.state = hasData ? LvmCopyState::stale : LvmCopyState::synced;
-    if (hasData) markSync(disk);
-    return hasData;
+    if (!hasData || lvmSetOf(disk).syncRuns) return false; // the running synchronization starts the next one at its end
+    markSync(disk);
+    return true;
 }
 
 // Ends a synchronization. Under the copy set's latch, held exclusively, and the checkpoint latch.

@@ -339,6 +339,21 @@ TEST_F(LvmConfig, ACopyThatComesBackGetsWhatItMissed)
     EXPECT_EQ(describe(), "+a-b:3/3");
 }
 
+TEST_F(LvmConfig, NewCopiesAreFilledOneAfterTheOther)
+{
+    Pages pages(3 * 1024);
+    pages.writeSome();
+    pointHold("lvm.copy.step");
+    ASSERT_EQ(addCopy("b"), lvmOk);
+    ASSERT_EQ(addCopy("c"), lvmOk);
+    EXPECT_EQ(describe(), "+a~b~c:3/3");
+    pages.writeSome();
+    pointRelease("lvm.copy.step");
+    awaitProcesses();
+    EXPECT_EQ(describe(), "+a+b+c:3/3");
+    EXPECT_TRUE(dataOf(folder / "a", 12) == dataOf(folder / "c", 12));
+}
+
 TEST_F(LvmConfig, ACopyThatCannotBeFilledIsOffline)
 {
     Pages pages(3 * 1024);
@@ -350,7 +365,6 @@ TEST_F(LvmConfig, ACopyThatCannotBeFilledIsOffline)
     EXPECT_EQ(varyOff("b"), lvmSyncRuns);
     EXPECT_EQ(remove("b"), lvmSyncRuns);
     const ProcessNumber copying = added.process;
-    EXPECT_EQ(addCopy("c"), lvmSyncRuns);
     ProcInfo info;
     ASSERT_TRUE(procNextInfo(copying, info));
     EXPECT_EQ(info.text, "Volume " + folder / "b: 0 of 12 megabytes copied.");
