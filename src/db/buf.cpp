@@ -2,6 +2,7 @@
 #include "db/buf.h"
 
 #include "db/buf_private.h"
+#include "db/tbnode.h"
 #include "kernel/check.h"
 #include "output/instrument.h"
 #include "output/outmsg.h"
@@ -211,12 +212,22 @@ static BufDesc& takeFrame()
 static bool isFresh(BufMode mode) { return mode == BufMode::fresh || mode == BufMode::temporaryFresh; }
 static bool isTemporary(BufMode mode) { return mode == BufMode::temporary || mode == BufMode::temporaryFresh; }
 
+// Whether a b-tree's records lie within their page. Those who read them rely on it.
+bool bufIsSound(std::byte* page)
+{
+    const std::uint8_t type = dbPageType(page);
+    return dbObjType(page) != objTable || type < pageLeaf || type > pageRoot || !TbNode(page).fault();
+}
+
 static bool readPage(BufDesc& desc)
 {
     TRACE(BUF, "Reading database page %u\n", desc.page.load());
     BUFV->reads++;
     (void)POINT("buf.read");
-    return lvmReadPage(lvDb, desc.page, desc.frame) == lvmOk;
+    if (lvmReadPage(lvDb, desc.page, desc.frame) != lvmOk) return false;
+    if (bufIsSound(desc.frame)) return true;
+    outDiagf(HERE, "Page %u of the database is damaged, though its checksum is right.", desc.page.load());
+    return false;
 }
 
 // Latches a page, and reads it if it is not in memory. Null: the page cannot be read.

@@ -89,6 +89,7 @@ struct BufGlobals {
 extern std::unique_ptr<BufGlobals> BUFV;
 
 // ---- Pages and frames (buf.cpp) ------------------------------------------------------------------------------------
+bool bufIsSound(std::byte* page);
 bool bufIsInPool(PageAddr page);
 BufDesc* bufLatchIfInPool(PageAddr page);        // waits for the exclusive latch; null: the page is not in the pool
 BufDesc* bufFindFrame();                         // a reusable frame, latched exclusively and without a page; or null

@@ -50,7 +50,7 @@ static bool readAhead(std::span<const PageAddr> wanted) NO_THREAD_SAFETY_ANALYSI
     (void)POINT("buf.prefetch");
     lvmReadAhead(lvDb, {pages.data(), count});
     for (std::size_t i = 0; i < count; i++) {
-        if (!pages[i].buffer) bufForgetPage(*descs[i]);
+        if (!pages[i].buffer || !bufIsSound(descs[i]->frame)) bufForgetPage(*descs[i]);
         descs[i]->uses = 1;
         descs[i]->latch.release();
     }

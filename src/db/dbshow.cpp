@@ -301,10 +301,21 @@ void dbShowSmpBit(OutStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-static bool changeWord(DbTxnDesc& txn, PageAddr address, std::uint32_t offset, PageWord expected, PageWord value)
+// A page whose rows are damaged counts as lost, but its bytes can be repaired.
+static BufPage latchToRepair(PageAddr address, const PageCopy& copy)
+try {
+    return bufLatchPage(address, BufMode::exclusive);
+} catch (const DbPageLost&) {
+    BufPage page = bufLatchPage(address, BufMode::fresh);
+    std::memcpy(page.data() + dbLoggedFrom, copy.bytes + dbLoggedFrom, dbLoggedSize);
+    return page;
+}
+
+static bool changeWord(DbTxnDesc& txn, PageAddr address, const PageCopy& copy, std::uint32_t offset, PageWord expected,
+                       PageWord value)
 {
     const DbWork work(txn);
-    BufPage page = bufLatchPage(address, BufMode::exclusive);
+    BufPage page = latchToRepair(address, copy);
     std::byte* const at = page.data() + offset;
     if (!std::equal(expected.begin(), expected.end(), at)) return false;
     std::copy(value.begin(), value.end(), at);
@@ -331,8 +342,9 @@ int dbPatchPage(OutStreamDesc* out, PageAddr address, std::uint32_t offset, Page
         outPrintf(out, "Page %u cannot be changed: there is no room in the recovery log.~", address);
         return -1;
     }
-    if (!changeWord(*participant, address, offset, expected, value)) {
-        const PageWord found(page.bytes + offset, 4);
+    const PageWord found(page.bytes + offset, 4);
+    if (!std::equal(expected.begin(), expected.end(), found.begin()) ||
+        !changeWord(*participant, address, page, offset, expected, value)) {
         outPrintf(out, "Node %u Offset %.3X current value (%s) does not match value specified (%s)~", address, offset,
                   word(found).c_str(), word(expected).c_str());
         return -1;

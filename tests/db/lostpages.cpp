@@ -1,5 +1,6 @@
 // Volumes of the database that fail while it runs, and pages of which no copy is good.
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <map>
 #include <random>
@@ -11,6 +12,7 @@
 #include "db/bv.h"
 #include "db/db.h"
 #include "db/db_private.h"
+#include "db/dbshow.h"
 #include "db/dbsmp.h"
 #include "db/icbackup.h"
 #include "db/icvolhist.h"
@@ -284,6 +286,29 @@ TEST_F(LostPages, OnlyWhatNeedsTheLostPageFails)
     (void)told([] { expectAllRows(); });
     EXPECT_EQ(read("db0", leaf), good);
     EXPECT_EQ(faults(), 0);
+}
+
+TEST_F(LostPages, APageWithARowOutsideItIsLostUntilItIsRepaired)
+{
+    const PageAddr leaf = leafOf(1000);
+    emptyPool();
+    const PagePointer page = pkNewPage();
+    ASSERT_EQ(lvmReadPage(lvDb, leaf, page.get()), lvmOk);
+    const std::uint32_t at = 68 + 4 * le16(page.get() + 64); // the place of the first row
+    std::array<std::byte, 4> sound;
+    std::copy_n(page.get() + at, 4, sound.begin());
+    putLe16(page.get() + at, 0xFFF0);
+    ASSERT_EQ(lvmWritePage(lvDb, leaf, page.get()), lvmOk);
+    (void)told([&] {
+        std::set<std::uint64_t> keys;
+        EXPECT_EQ(scan(keys), tbNotAvailable);
+        EXPECT_EQ(fetch(1000), tbNotAvailable);
+        EXPECT_EQ(fetch(0), tbOk);
+        EXPECT_EQ(dbPatchPage(nullptr, leaf, at, sound, sound), -1);
+        EXPECT_EQ(fetch(1000), tbNotAvailable);
+        EXPECT_EQ(dbPatchPage(nullptr, leaf, at, PageWord(page.get() + at, 4), sound), 0);
+        EXPECT_EQ(fetch(1000), tbOk);
+    });
 }
 
 TEST_F(LostPages, ATableWithoutItsRootLeavesTheOthersAlone)
