@@ -4,6 +4,7 @@
 #include <new>
 
 #include "kernel/strings.h"
+#include "sql/sqldate.h"
 
 static constexpr std::size_t longestSessionName = 64;
 
@@ -31,6 +32,8 @@ bool SqlQuery::prepare(std::string_view statement)
     close();
     rows.reset();
     run.status.clear();
+    int offset;
+    run.settings.now = sqlCurrentMoment(offset); // constants are computed now
     const bool isBound = guard([&] {
         SqlStatementTree tree;
         run.tokens.clear();
