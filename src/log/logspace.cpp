@@ -164,8 +164,9 @@ LogSpace logQuerySpace()
     const Locked lock(LOGV->mutex);
     LogSpace space{};
     space.usablePages = logUsablePages();
-    space.pagesInUse = static_cast<std::uint32_t>(LOGV->pagesInUse);
-    space.maxPagesUsed = static_cast<std::uint32_t>(LOGV->maxPagesUsed);
+    // Rollbacks can use more pages than these.
+    space.pagesInUse = std::min(static_cast<std::uint32_t>(LOGV->pagesInUse), space.usablePages);
+    space.maxPagesUsed = std::min(static_cast<std::uint32_t>(LOGV->maxPagesUsed), space.usablePages);
     space.reduciblePages = reducibleSegments() * logSegmentPages;
     space.poolPages = LOGV->ringPages;
     const auto forces = static_cast<double>(LOGV->forces), pushes = static_cast<double>(LOGV->pushes);

@@ -265,6 +265,7 @@ static void summarize(const Drive& drive, const std::string& volume, const Date&
     row.library = drive.library;
     row.drive = mmsGetDriveName(drive);
     row.lastUse = nameOfUse(lastUse);
+    row.hasFailed = 0;
     admInsertActivitySummary(std::move(row));
 }
 
