@@ -87,7 +87,8 @@ static AdmRc reply(const AdmCmdDesc& cmd, const Kind& kind, LvmRc rc, std::initi
     if (lvmIsBusy(rc)) return admRefuse(cmd, RC_NOTAVAILABLE, kind.isBusy);
     if (rc == lvmNoThread) return admRefuse(cmd, RC_NOTHREAD, ADM_NO_THREAD);
     if (rc == lvmNoMemory) return admRefuse(cmd, RC_NOMEMORY, ADM_NO_MEMORY);
-    if (rc == lvmWriteFailed) return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED_SEE_PREV);
+    if (rc == lvmWriteFailed || rc == lvmReadFailed || rc == lvmFailed)
+        return admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED_SEE_PREV);
     return admReply(cmd, rc, replies, volume);
 }
 

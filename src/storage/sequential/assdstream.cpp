@@ -11,6 +11,7 @@
 #include "messages/storage.h"
 #include "platform/clock.h"
 #include "platform/mutex.h"
+#include "process/process.h"
 #include "storage/sequential/as_private.h"
 
 static constexpr std::size_t numbers = 8, longestHeader = 32'768;
@@ -144,7 +145,7 @@ SsRc AsSdOutput::openNext()
         if (!rc) rc = take(name);
         if (!rc) return openVolume(name, false);
         if (rc != ssVolInUse) return rc;
-        outMsgf(SS_VOL_IN_USE_SKIPPED, name);
+        outTextLogf(procListener(), SS_VOL_IN_USE_SKIPPED, name);
     }
     if (!wanted.takesScratch) return ssNoSpace;
     static constexpr int mostTries = 3; // another stream may take the volume first, or the volume or drive may be bad
