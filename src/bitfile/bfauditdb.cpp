@@ -322,9 +322,11 @@ static void auditAggregates(AuditControl& control, AuditTables& tables, AuditOwn
     while (!strangers.empty() && !tables.hasFailed()) check(strangers.begin()->first);
     tables.each(aggregates, [&](const Aggregate& row) {
         AggregateMember member;
-        if (!tables.findFirst(aggregateMembers, member, row.id) &&
-            control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
-            tables.remove(aggregates, row);
+        if (tables.findFirst(aggregateMembers, member, row.id) ||
+            !control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
+            return;
+        tables.remove(aggregates, row);
+        removeCopies(row.id); // or the aggregate would pass for its first file, which has the same id
     });
 }
 

@@ -216,6 +216,27 @@ TEST_F(InventoryAudit, DeletesOnlyWhatHasLostItsData)
     });
 }
 
+// The first file of an aggregate has the aggregate's id, but not its data.
+TEST_F(InventoryAudit, DeletesAllFilesOfAggregatesThatHaveLostTheirPlaces)
+{
+    const std::string places = "BF.Aggregated.Bitfiles", members = "BF.Super.Bitfiles";
+    for (const char* const high : {"/one/", "/other/"}) {
+        std::vector<std::uint64_t> ids;
+        for (const char* const low : {"x", "y", "z"})
+            ids.push_back(store(BackupObject{node, fs, ImState::active, ImObject::file, high, low, 1}, 100));
+        storeData(ids, 100);
+    }
+    inDatabase([&](const StoredTables& before) {
+        const StoredTables whole = readTables({places, members});
+        ASSERT_EQ(whole.at(places).size(), 6u);
+        for (const StoredRow& row : whole.at(places)) removeRow(places, row);
+        for (std::size_t i = 0; i < 3; i++) removeRow(members, whole.at(members)[i]); // one aggregate loses these, too
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(readTables({"Object.Ids"})["Object.Ids"].size(), before.at("Object.Ids").size() - 6);
+        EXPECT_EQ(audit(false), 0);
+    });
+}
+
 TEST_F(InventoryAudit, DeletesWhatAnImportHasLeftUnfinished)
 {
     const std::uint64_t left = backUp("/", "imported");

@@ -34,6 +34,7 @@ bool imFindData(AuditTables& tables, std::uint64_t id, AuditedData& data)
         bitfile = place.aggregate;
         data.size = place.length;
     }
+    if (!places.empty() && !data.size) return false; // a bitfile with this id is an aggregate that begins with the file
     return findBitfile(tables, diskBitfiles, bitfile, data) || findBitfile(tables, sequentialBitfiles, bitfile, data) ||
            !places.empty();
 }

@@ -31,10 +31,10 @@ template <typename Row> class DataIds // looks for ids in a table that is sorted
 {
 public:
     DataIds(TmTxnDesc* txn, const Table<Row>& table) : rows(table.scan(txn, rc)), at(rows.begin()) {}
-    bool has(std::uint64_t id) // `id` must ascend from call to call
+    const Row* find(std::uint64_t id) // the first row with this id; `id` must ascend from call to call
     {
         while (at != rows.end() && idOf(*at) < id) ++at;
-        return at != rows.end() && idOf(*at) == id;
+        return at != rows.end() && idOf(*at) == id ? &*at : nullptr;
     }
     TbRc failed() const { return rc; }
 
@@ -184,7 +184,8 @@ void AuditComparison::run()
     DataIds onSequential(tables.txn(), sequentialBitfiles);
     tables.each(storedObjects, [&](const StoredObject& row) {
         count(row);
-        const bool hasData = inAggregates.has(row.id) || onDisk.has(row.id) || onSequential.has(row.id);
+        const AggregatedFile* const place = inAggregates.find(row.id);
+        const bool hasData = place ? place->length > 0 : onDisk.find(row.id) || onSequential.find(row.id);
         if (row.size && !row.sharesWith && !hasData) sums.add(1, row.id, noData);
     });
     for (const TbRc failed : {inAggregates.failed(), onDisk.failed(), onSequential.failed()})
