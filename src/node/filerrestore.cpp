@@ -11,32 +11,35 @@
 
 // ---- Single files --------------------------------------------------------------------------------------------------
 
-static int addFile(const NodeSession& session, std::uint32_t contents, ImTocObject& shown)
+// Adds a file unless it is in another image than the wanted one; 0: in any.
+static int addFile(const NodeSession& session, std::uint32_t contents, ImTocObject& shown, std::uint64_t wanted = 0)
 {
     TocFile file;
     if (const TocRc rc = tocGetObjInfo(contents, session.sess.nodeId, shown, file)) return nodeReasonOfToc(session, rc);
+    if (wanted && shown.image != wanted) return nodeOk;
     session.filerWork->restore.chosen[shown.image].push_back(
         {file.path + file.name, file.isDirectory, file.number, file.position});
     return nodeOk;
 }
 
-// A differential image has only the changed files of a folder. So the folder is also restored from the older image.
-static int addOlder(const NodeSession& session, std::uint32_t contents, const ImTocObject& folder)
+// A differential image has only the changed files of a folder. So the folder is also restored from the image's base.
+static int addBase(const NodeSession& session, std::uint32_t contents, const ImTocObject& folder)
 {
+    std::uint64_t base, delta;
+    ImRc rc = imResolveDeltaBase(*session.txn, folder.image, base, delta);
+    if (rc || !delta) return nodeReasonOf(session, rc);
     TmTxn loaded(HERE);
     if (!loaded) return nodeNoMemory;
-    if (const TocRc rc = tocShowSet(contents, session.sess.nodeId, loaded)) return nodeReasonOfToc(session, rc);
+    if (const TocRc failed = tocShowSet(contents, session.sess.nodeId, loaded)) return nodeReasonOfToc(session, failed);
     ImBackupsWanted wanted{.node = folder.node, .fs = folder.fs};
     wanted.types = static_cast<ImBackupTypes>(ImObject::directory);
     wanted.high = folder.high;
     wanted.low = folder.low;
     ImBackupQuery query(loaded, {folder.node}, std::move(wanted));
-    ImRc rc;
     while (!(rc = query.next())) {
         const BackupObject& row = query.row();
-        if (row.id == folder.id) continue;
-        ImTocObject older{row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id};
-        return addFile(session, contents, older);
+        ImTocObject version{row.node, row.fs, row.state, row.type, row.high, row.low, row.copyGroup, row.id};
+        if (const int reason = addFile(session, contents, version, base)) return reason;
     }
     return rc == imEnd ? int{nodeOk} : nodeReasonOf(session, rc);
 }
@@ -69,7 +72,7 @@ static int doImageObjRtrv(NodeSession& session, const Verb& verb)
     shown.id = verb[objId];
     nameFolder(shown);
     if (const int reason = addFile(session, contents, shown)) return reason;
-    return shown.type == ImObject::directory ? addOlder(session, contents, shown) : int{nodeOk};
+    return shown.type == ImObject::directory ? addBase(session, contents, shown) : int{nodeOk};
 }
 
 // ---- Whole images --------------------------------------------------------------------------------------------------
