@@ -3,6 +3,7 @@
 
 #include "accounts/node.h"
 #include "inventory/im_private.h"
+#include "inventory/imfs.h"
 #include "kernel/pattern.h"
 #include "kernel/unicode.h"
 #include "messages/inventory.h"
@@ -62,6 +63,22 @@ ImRc imDefineVirtualFSMapping(TmTxnDesc* txn, const VirtualFilespace& vfs)
     return rc ? rc : insert(txn, vfs);
 }
 
+// Makes the next image of the filespace a whole one: none builds on an image without a token.
+static ImRc forgetTokens(TmTxnDesc* txn, std::uint32_t node, const std::string& name)
+{
+    std::uint32_t fs;
+    if (const ImRc rc = imFindFsName(txn, node, name, fs)) return rc == imNoFs ? imOk : rc;
+    std::vector<BackupObject> images;
+    TbRc rc;
+    for (const BackupObject& one : backupObjects.scan(txn, rc, node, fs))
+        if (one.recognitionToken) images.push_back(one);
+    for (BackupObject& one : images) {
+        one.recognitionToken.reset();
+        if (!rc) rc = backupObjects.update(txn, one, &BackupObject::recognitionToken);
+    }
+    return imTableRc(HERE, rc);
+}
+
 ImRc imUpdateVirtualFSMapping(TmTxnDesc* txn, std::uint32_t node, const std::string& name, const ImVfsChange& change)
 {
     if (change.fsName.value_or("").size() > imLongestPath || change.path.value_or("").size() > imLongestPath)
@@ -76,7 +93,8 @@ ImRc imUpdateVirtualFSMapping(TmTxnDesc* txn, std::uint32_t node, const std::str
     }
     if (const ImRc rc = findPath(txn, vfs)) return rc;
     if (const ImRc rc = remove(txn, vfs)) return rc;
-    return insert(txn, vfs);
+    if (const ImRc rc = insert(txn, vfs)) return rc;
+    return forgetTokens(txn, node, name);
 }
 
 ImRc imDeleteVirtualFsMapping(TmTxnDesc* txn, std::uint32_t node, const std::string& name)

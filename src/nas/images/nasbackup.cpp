@@ -166,7 +166,9 @@ BfRc Backup::record(TmTxnDesc* txn, const NdmpStored& stored)
     image.info = infoOf(*backup, stored.token);
     image.managementClass = backup->managementClass;
     image.headerSize = headerSize;
-    image.recognitionToken = stored.token;
+    NasPlace now; // another one after UPDATE VIRTUALFSMAPPING: no image may build on this one
+    (void)nasFindPlace(txn, backup->node, backup->filespace, now);
+    if (now.path() == backup->place.path()) image.recognitionToken = stored.token;
     if (base.id) image.group = {ImGroup::delta, base.id};
     ImChanges changes({backup->node, "", pmOpenDomain(backup->node)});
     changes.add(std::move(image));
