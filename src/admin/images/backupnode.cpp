@@ -94,12 +94,14 @@ static AdmRc addNamed(const AdmCmdDesc& cmd, const AdmFilerNode& node, const Nas
 static AdmRc choose(const AdmCmdDesc& cmd, const AdmFilerNode& node, const NasFiler& filer, const Operands& operands,
                     std::vector<Wanted>& wanted)
 {
+    std::vector<std::string> names;
     if (operands.names.empty())
         for (const FilerFileSystem& system : filer.systems)
-            if (!system.isRestricted) wanted.push_back({system.name, {system.name}, system});
+            if (!system.isRestricted) names.push_back(system.name);
     std::string_view rest = operands.names;
-    for (std::string_view name; strNextCommaItem(rest, name);)
-        if (const AdmRc rc = addNamed(cmd, node, filer, std::string(name), operands.isSnapMirror, wanted)) return rc;
+    for (std::string_view name; strNextCommaItem(rest, name);) names.emplace_back(name);
+    for (const std::string& name : names)
+        if (const AdmRc rc = addNamed(cmd, node, filer, name, operands.isSnapMirror, wanted)) return rc;
     return wanted.empty() ? admRefuse(cmd, RC_ERROR, ADM_CMD_FAILED_SEE_PREV) : RC_OK;
 }
 
