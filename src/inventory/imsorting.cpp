@@ -6,6 +6,7 @@
 #include "db/tmwaits.h"
 #include "inventory/im_private.h"
 #include "inventory/imdescription.h"
+#include "kernel/serverstate.h"
 #include "messages/inventory.h"
 #include "output/outmsg.h"
 #include "output/stream.h"
@@ -33,7 +34,7 @@ struct Sorter {
 // Makes one change in the open transaction.
 template <typename Change> ImRc Sorter::make(Change change)
 {
-    if (status.isCancelled() || tmIsUnwanted()) return imCancelled;
+    if (pkIsHalting() || tmCanLeave()) return imCancelled;
     status.items++;
     const ImRc rc = change(static_cast<TmTxnDesc*>(steps.txn()));
     return rc ? rc : imStep(HERE, steps);
@@ -138,6 +139,11 @@ static ImRc sortAndTell(TmTxnDesc* holder, std::uint32_t node, ImSorting sorting
     Sorter sorter{holder, node, status};
     const std::string name = admNodeNameForId(node);
     const ImRc rc = sorter.run(sorting);
+    if (rc && sorting != ImSorting::byNames) { // what it has written takes room that clients need
+        sorter.steps.abort();
+        const TmStep step;
+        (void)sorter.run(ImSorting::byNames);
+    }
     if (rc)
         outTextLogf(out, sorting == ImSorting::byNames ? IM_ARCH_UNDO_NOTDONE : IM_ARCH_CONVERT_NOTDONE, name,
                     imCauseOf(rc));
