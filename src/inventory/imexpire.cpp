@@ -242,10 +242,10 @@ void ExpirationThread::report(TmTxnDesc* txn, const ExpiringObject& row)
     const bool isKnown = reported && reported->node == row.node && reported->fs == row.fs && reported->copy == row.copy;
     if (wanted.isQuiet || isKnown) return;
     reported = row;
-    if (row.copy == ImCopy::objectSet) return outMsgf(IM_EXP_WHERE_AM_I2, admNodeNameForId(row.node));
+    if (row.copy == ImCopy::objectSet) return outMsgf(IM_EXP_WHERE_AM_I2, admNodeNameForId(row.node), row.node);
     const ImPolicyNames names = imResolveMsgNames(txn, row.node, row.fs, row.managementClass);
     outMsgf(IM_EXP_WHERE_AM_I, names.node, names.filespace, row.fs, names.domain, names.managementClass,
-            row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE");
+            row.copy == ImCopy::backup ? "BACKUP" : "ARCHIVE", row.node);
 }
 
 // Reads the policy for a new group of entries. Returns `nothing`, or what to skip if the group cannot expire here.
@@ -603,7 +603,7 @@ ImRc ExpirationRun::run()
     if (!rc) workTogether();
     if (!rc) rc = result;
     const bool isAtEnd = !rc && !mustEnd();
-    if (!rc && (isAtEnd || wanted.removesForeign)) rc = removeForeign();
+    if (!rc) rc = removeForeign(); // also when the time is over: the next run begins behind these filespaces
     return isAtEnd && !rc && !isPartial() ? forgetPosition() : rc;
 }
 } // namespace

@@ -11,7 +11,6 @@ struct ImExpiration {
     bool isQuiet = false;
     bool skipsDirectories = false;
     std::optional<std::uint32_t> minutes{};    // time limit
-    bool removesForeign = false;               // deletes expired objects of other servers even after the time limit
     std::uint32_t firstNode = 0, lastNode = 0; // 0: all nodes
     std::string administrator{};               // who has started the expiration
 };

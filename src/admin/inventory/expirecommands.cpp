@@ -11,11 +11,11 @@
 static AdmRc expireInventory(AdmCmdDesc& cmd)
 {
     ImExpiration wanted;
-    bool waits = false;
+    bool waits = false, ignored = false;
     std::optional<std::uint32_t> first, last;
     if (const AdmRc rc = admOperands(cmd, 0, {},
                                      {{"QUIET", aYesNo(wanted.isQuiet)},
-                                      {"FORCEREMOVE", aYesNo(wanted.removesForeign)},
+                                      {"FORCEREMOVE", aYesNo(ignored)},
                                       {"FOREGROUND", aYesNo(waits)},
                                       {"WAIT", aYesNo(waits)},
                                       {"DURATION", aNumber(wanted.minutes, 1, 999999)},
