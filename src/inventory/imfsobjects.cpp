@@ -64,13 +64,12 @@ void FsObjects::count(std::uint32_t objects)
     status.items = before + deleted - std::min<std::uint64_t>(deleted, steps.uncommitted());
 }
 
-// Deletes the dates of the last backup, so that the client's next backup is a complete one.
+// Deletes the dates of the last backup, so that the client's next backup is a complete one. The row must not become
+// longer: in a full database there is room for that only after the first deletion.
 ImRc FsObjects::forgetLastBackup()
 {
-    Filespace row{deletion.node, fs};
-    row.deletionDate = latestDate();
-    const TbRc rc =
-        filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd, &Filespace::deletionDate);
+    const Filespace row{deletion.node, fs};
+    const TbRc rc = filespaces.update(steps.txn(), row, &Filespace::backupStart, &Filespace::backupEnd);
     hasLastBackup = false;
     return imTableRc(HERE, rc, imNoFs);
 }
