@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "admin/admoperand.h"
 #include "admin/database/dbcommands.h"
+#include "admin/deviceconfig/devconfig.h"
 #include "command/operands.h"
 #include "db/db.h"
 #include "db/icrestore.h"
@@ -571,21 +573,32 @@ static std::vector<VolHistRow> chooseOwn(const std::vector<VolHistRow>& found, c
     return newer;
 }
 
-// Finds this server's backups in the folders of the device class that are newer than the history.
+static void readFolders(const DevClass& devClass, std::string_view ending, std::vector<VolHistRow>& found)
+{
+    for (const std::string& directory : devClass.directories) {
+        std::vector<std::string> names;
+        (void)folderList(directory, names);
+        for (const std::string& name : names)
+            if (const std::string path = directory + "/" + name; name.ends_with(ending) && !pvrIsBegun(path))
+                (void)readVolumes(devClass.name, {path}, found);
+    }
+}
+
+// Finds this server's backups that are newer than the history, in the folders of all classes that had any.
 static std::vector<VolHistRow> findNewer(const Wanted& wanted, const std::vector<VolHistRow>& history)
 {
     std::vector<VolHistRow> found;
     VolHistRow last;
-    for (const VolHistRow& entry : history)
-        if (isIn(entry, wanted) && entry.sequence == 1 && placeOf(last) <= placeOf(entry)) last = entry;
-    for (const std::string& directory : pvrFindDevClass(wanted.deviceClass)->directories) {
-        std::vector<std::string> names;
-        (void)folderList(directory, names);
-        for (const std::string& name : names) {
-            const std::string path = directory + "/" + name;
-            if (name.ends_with(wanted.isSnapshot ? ".DBS" : ".DBB") && !pvrIsBegun(path))
-                (void)readVolumes(wanted.deviceClass, {path}, found);
-        }
+    std::set<std::string> classes{wanted.deviceClass};
+    for (const VolHistRow& entry : history) {
+        if (!isIn(entry, wanted)) continue;
+        classes.insert(entry.deviceClass);
+        if (entry.sequence == 1 && placeOf(last) <= placeOf(entry)) last = entry;
+    }
+    for (const std::string& name : classes) {
+        if (!pvrFindDevClass(name)) (void)ssReadDevConfig(name, false); // a file written by hand may lack it
+        if (const DevClassPointer one = pvrFindDevClass(name))
+            readFolders(*one, wanted.isSnapshot ? ".DBS" : ".DBB", found);
     }
     std::erase_if(found, [&](const VolHistRow& entry) {
         return placeOf(entry) <= placeOf(last) || timeToDate(entry.time) > wanted.until;

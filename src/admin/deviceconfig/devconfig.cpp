@@ -165,13 +165,16 @@ static bool readFile(const std::string& file, const std::string& deviceClass)
     return true;
 }
 
-int ssReadDevConfig(const std::string& deviceClass)
+int ssReadDevConfig(const std::string& deviceClass, bool tells)
 {
     const std::vector<std::string> files = options.deviceConfigFiles.get();
-    for (const std::string& file : files) {
-        if (readFile(file, deviceClass)) return 0;
-        if (file != files.back()) outMsgf(SS_DEVCONFIG_SKIPPED, file);
-    }
-    outMsgf(SS_DEVCONFIG_READ_ERROR_ALL);
-    return 1;
+    bool isRead = false;
+    for (const std::string& file : files)
+        if (readFile(file, deviceClass)) {
+            isRead = true;
+            if (deviceClass.empty() || pvrFindDevClass(deviceClass)) break; // an old file may lack it
+        } else if (tells && file != files.back())
+            outMsgf(SS_DEVCONFIG_SKIPPED, file);
+    if (tells && !isRead) outMsgf(SS_DEVCONFIG_READ_ERROR_ALL);
+    return isRead ? 0 : 1;
 }

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-// Reads the first valid file that the option DEVCONFIG names. Defines no device class except `deviceClass`. Returns 0,
-// or 1 after a message if no file is valid.
-int ssReadDevConfig(const std::string& deviceClass = {});
+// Reads the first valid file that the option DEVCONFIG names, and that has `deviceClass`, the only one to be defined.
+// Returns 0, or 1 if no file is valid, after a message if `tells`.
+int ssReadDevConfig(const std::string& deviceClass = {}, bool tells = true);
 
 enum class DevConfigRc { written, noFiles, failed }; // failures have been reported
 DevConfigRc ssWriteDevConfig();
