@@ -331,7 +331,8 @@ static SsRc readHeader(PvrVolume& volume, const std::string& name, std::uint32_t
     header.resize(pvrBlockSize);
     std::size_t size = 0;
     const PvrRc rc = volume.readNext(header, size);
-    if (rc == pvrIoError) return ssReadFailed;
+    if (rc == pvrUnreachable) outMsgf(SS_MOUNT_DENIED_VOL_UNAV, name);
+    if (rc == pvrUnreachable || rc == pvrIoError) return asMapRc(rc);
     const std::byte* const at = header.data() + pvrBlockHeader;
     const std::size_t left = rc ? 0 : size - pvrBlockHeader;
     if (left < numbers || left > numbers + longestHeader || le32(at + 4) != left - numbers) {
