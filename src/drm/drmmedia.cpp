@@ -22,13 +22,14 @@ const char* drmMediaStateName(DrmMediaState state)
 }
 
 bool drmLibraryWith(TmTxnDesc* txn, const DevClass& devClass, const std::string& volume, MmsBatches& batches,
-                    std::string& library)
+                    std::string& library, bool isAway)
 {
     library.clear();
     const LibraryPointer its = devClass.library.empty() ? nullptr : mmsFindLibDesc(devClass.library);
     if (!its || its->type == LibraryType::manual || its->type == LibraryType::file) return true;
     bool isThere = false;
     if (mmsCheckLibVolume(txn, its->name, volume, batches, isThere) != mmsOk) {
+        if (isAway) return true;
         outTextLogf(batches.out, QUERY_VOL_IN_LIB_FAILED, volume, its->name);
         batches.hasFailed = true;
         return false;
@@ -190,7 +191,8 @@ TbRc Search::addVolume(const StoragePool& pool, const DevClass& devClass, const 
     VolumeStatus status;
     DrmMedia media{.name = volume.name, .pool = pool.name, .deviceClass = devClass.name};
     if (const SsRc rc = ssGetVolumeStatus(txn, volume, status)) return rc == ssNoVol ? tbOk : tbNotAvailable;
-    if (!drmLibraryWith(txn, devClass, volume.name, *wanted.batches, media.library)) return tbOk;
+    const bool isAway = status.access == VolumeAccess::offsite;
+    if (!drmLibraryWith(txn, devClass, volume.name, *wanted.batches, media.library, isAway)) return tbOk;
     SsMedia journey;
     if (const SsRc rc = ssGetMedia(txn, volume.id, journey)) return rc == ssNoVol ? tbOk : tbNotAvailable;
     const SequentialStatus& stored = *status.sequential;
@@ -239,7 +241,8 @@ TbRc Search::addBackups()
         if (!wanted.withAllBackups && wanted.backups != kind) continue;
         if (!isNamed(entry.volume) || !isForMedia(devClass.get())) continue;
         DrmMedia media{kind, entry.volume, "", entry.deviceClass, entry.location.value_or("")};
-        if (!drmLibraryWith(txn, *devClass, entry.volume, *wanted.batches, media.library)) continue;
+        const bool isAway = static_cast<State>(entry.mediaState) >= State::courier;
+        if (!drmLibraryWith(txn, *devClass, entry.volume, *wanted.batches, media.library, isAway)) continue;
         media.state =
             devClass->type == DeviceType::server ? State::remote : stateOfBackup(entry, series, !media.library.empty());
         const bool isHome = media.state == State::mountable || media.state == State::remote;

@@ -75,5 +75,6 @@ private:
     std::string library GUARDED_BY(mutex), volume GUARDED_BY(mutex); // the volume that is being taken out
 };
 // `library` gets the class's library if it is automated and has the volume, else "". False: an error was reported.
+// `isAway`: the volume is recorded as away, which also counts while the library does not answer.
 [[nodiscard]] bool drmLibraryWith(TmTxnDesc* txn, const DevClass& devClass, const std::string& volume,
-                                  MmsBatches& batches, std::string& library);
+                                  MmsBatches& batches, std::string& library, bool isAway = false);
