@@ -152,6 +152,6 @@ std::uint64_t ssStoredToDataSize(const SsStored& stored); // calculated from the
 [[nodiscard]] SsRc ssGiveBack(TmTxnDesc* txn, std::span<const SsSegment> segments);
 
 // Overwrites disk segments with random bytes `times` times, without freeing them. ssUnavailable: a volume is offline.
-// `ignoresErrors`: destroyed volumes are skipped and write errors ignored.
-[[nodiscard]] SsRc ssShred(TmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times,
-                           bool ignoresErrors);
+// `ignoresErrors`: destroyed volumes are skipped and write errors ignored. `canLeave`: ssCancelled when tmIsUnwanted().
+[[nodiscard]] SsRc ssShred(TmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times, bool ignoresErrors,
+                           bool canLeave = false);

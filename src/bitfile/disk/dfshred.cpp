@@ -242,7 +242,7 @@ BfRc Pass::shred(const Step& step)
         segments.insert(segments.end(), one.copy.stored.segments.begin(), one.copy.stored.segments.end());
         bytes += one.copy.takes();
     }
-    if (const SsRc rc = ssShred(txn, segments, step.front().times, figures.ignoresErrors)) return bfStorageRc(rc);
+    if (const SsRc rc = ssShred(txn, segments, step.front().times, figures.ignoresErrors, true)) return bfStorageRc(rc);
     for (const Waiting& one : found) {
         const BfRc gone = bfRemove(txn, diskBitfiles, {one.copy.id, one.copy.cluster.pool});
         if (gone && gone != bfNotFound) return gone;

@@ -117,8 +117,8 @@ struct DsPlace {
     DsVolumePointer volume{};
     std::vector<BvRange> ranges{};
 };
-// 0, or an error after a message.
-[[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times);
+// 0, or an error after a message. `canLeave`: ends early when tmIsUnwanted().
+[[nodiscard]] int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times, bool canLeave = false);
 
 // A region of a volume in a shredding pool. With SHREDUNFINISHED, a transaction enters the region before the first
 // write there, and leaves the region at the end of the transaction.

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <set>
 
+#include "db/tmwaits.h"
 #include "messages/storage.h"
 #include "platform/crypto.h"
 #include "storage/disk/ds_private.h"
@@ -14,11 +15,13 @@ namespace
 class Overwriting
 {
 public:
+    explicit Overwriting(bool canLeave) : canLeave(canLeave) {}
     int overwrite(const DsPlace& place);
 
 private:
     int writeFrame(BlkDisk& disk);
 
+    const bool canLeave;
     SsBuffer random, old; // `old`: a frame's first page
     std::vector<BlkDiskElement> pages;
 };
@@ -27,6 +30,7 @@ private:
 int Overwriting::writeFrame(BlkDisk& disk)
 {
     std::byte* const data = random.bytes.get();
+    if (canLeave && tmIsUnwanted()) pages.clear();
     if (pages.empty()) return 0;
     if (!randomBytes({data, pages.size() * blkPageSize})) return EIO;
     PvrBlock block;
@@ -52,7 +56,7 @@ int Overwriting::overwrite(const DsPlace& place)
     return error ? error : result;
 }
 
-int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times)
+int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times, bool canLeave)
 {
     int result = 0;
     const auto note = [&](int error, const DsVolumePointer& volume) {
@@ -61,7 +65,7 @@ int dsOverwrite(std::span<const DsPlace> places, std::uint32_t times)
         if (error) result = error;
     };
     if (places.empty()) return 0;
-    Overwriting overwriting;
+    Overwriting overwriting(canLeave);
     for (; times > 0; times--) {
         std::set<DsVolumePointer> volumes;
         for (const DsPlace& place : places) {
@@ -93,7 +97,8 @@ static bool isDestroyed(TmTxnDesc* txn, std::uint32_t volume)
     return rc == ssNoVol || (!rc && row.access == VolumeAccess::destroyed);
 }
 
-SsRc ssShred(TmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times, bool ignoresErrors)
+SsRc ssShred(TmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t times, bool ignoresErrors,
+             bool canLeave)
 {
     std::vector<DsPlace> places;
     for (const SsSegment& segment : segments) {
@@ -103,5 +108,7 @@ SsRc ssShred(TmTxnDesc* txn, std::span<const SsSegment> segments, std::uint32_t 
         if (rc && rc != ssNoSegment) return rc;
         if (!rc) places.push_back(std::move(place));
     }
-    return dsOverwrite(places, times) && !ignoresErrors ? ssWriteFailed : ssOk;
+    const int error = dsOverwrite(places, times, canLeave);
+    if (canLeave && tmIsUnwanted()) return ssCancelled;
+    return error && !ignoresErrors ? ssWriteFailed : ssOk;
 }
