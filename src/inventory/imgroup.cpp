@@ -133,8 +133,13 @@ ImRc imLeaveGroup(TmTxnDesc* txn, const GroupLeader& row)
     if (const ImRc rc = leaveLeader(txn, row)) return rc;
     GroupLeader other;
     const TbRc rc = groupLeaders.first(txn, other, row.node, row.fs, row.member, row.type);
-    if (rc != tbNotFound) return imTableRc(HERE, rc);
-    return clearRole(txn, row.member, imMemberRole(row.type));
+    if (rc == tbNotFound) return clearRole(txn, row.member, imMemberRole(row.type));
+    if (rc) return imTableRc(HERE, rc);
+    BackupObject member;
+    const ImRc missing = imGetBackupRow(txn, row.member, member);
+    if (missing || member.groupId != row.leader) return missing == imNotFound ? imOk : missing;
+    member.groupId = other.leader;
+    return imTableRc(HERE, backupObjects.update(txn, member, &BackupObject::groupId));
 }
 
 ImRc imDeleteGroupMember(TmTxnDesc* txn, const ImGroupMember& member)

@@ -117,26 +117,16 @@ ImRc Dependents::wasLeftByLeader(const GroupMember& row, bool& was) const
 ImRc Dependents::isNeeded(const GroupMember& row, bool& is) const
 {
     TbRc rc;
-    std::uint64_t other = 0;
-    for (const GroupLeader& group : groupLeaders.scan(txn, rc, root.node, root.fs, row.member, ImGroup::peer)) {
-        if (group.leader == row.leader) continue;
-        other = group.leader;
-        break;
-    }
-    is = other != 0;
-    if (rc) return imTableRc(HERE, rc);
+    for (const GroupLeader& group : groupLeaders.scan(txn, rc, root.node, root.fs, row.member, ImGroup::peer))
+        if ((is = group.leader != row.leader)) break;
+    if (rc || is) return imTableRc(HERE, rc);
     BackupObject member;
     if (const ImRc missing = imGetBackupRow(txn, row.member, member)) return unlessNotFound(missing);
-    if (!other) {
-        const bool isReplaced = *givesBack && row.leader == root.id; // an older version becomes active
-        if (member.state == ImState::active && !isReplaced)
-            if (const ImRc failed = wasLeftByLeader(row, is)) return failed;
-        member.groupMap = imGetGroupMap(member) & ~imPeerMember;
-        return is ? imChangeActiveData(txn, member, member.state) : imOk;
-    }
-    if (member.groupId != row.leader) return imOk;
-    member.groupId = other;
-    return imTableRc(HERE, backupObjects.update(txn, member, &BackupObject::groupId));
+    const bool isReplaced = *givesBack && row.leader == root.id; // an older version becomes active
+    if (member.state == ImState::active && !isReplaced)
+        if (const ImRc failed = wasLeftByLeader(row, is)) return failed;
+    member.groupMap = imGetGroupMap(member) & ~imPeerMember;
+    return is ? imChangeActiveData(txn, member, member.state) : imOk;
 }
 
 ImRc Dependents::expire(std::uint64_t leader)
