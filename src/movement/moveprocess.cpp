@@ -343,7 +343,8 @@ void bfSummarizeMove(const char* activity, const std::string& entity, const Date
     row.number = process;
     row.activity = activity;
     row.entity = entity;
-    row.examined = row.affected = figures.files;
+    row.examined = figures.files + figures.badFiles;
+    row.affected = figures.files;
     row.failed = figures.badFiles;
     row.bytes = figures.bytes;
     row.processes = figures.processes;

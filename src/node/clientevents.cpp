@@ -151,7 +151,8 @@ static void count(NodeSession& session, const ClientEvent& event)
     };
     std::uint32_t objects = 0;
     if (event.inserts.empty()) return;
-    const std::string& digits = event.inserts[0];
+    std::string digits = event.inserts[0]; // a text for people: "1,234"
+    std::erase_if(digits, [](char c) { return c < '0' || c > '9'; });
     std::from_chars(digits.data(), digits.data() + digits.size(), objects);
     const Locked locked(session.sess.mutex);
     if (event.number == CLIENT_OBJECTS_EXAMINED.number) session.examined += objects;

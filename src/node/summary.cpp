@@ -114,7 +114,7 @@ static void addClientWork(const SmSession& sess, const SessionTotals& totals, co
     if (!isGivenUp && (!report.isGiven || (!work.bytes && !work.failed))) return;
     ActivitySummary row = rowOf(sess, totals, kind);
     row.examined = report.examined;
-    row.affected = report.affected;
+    row.affected = countsAreItsReport(sess) ? work.objects : report.affected;
     row.failed = work.failed;
     row.idleSeconds = seconds(totals.idleWaitMs);
     row.commWaitSeconds = seconds(totals.commWaitMs);
