@@ -265,6 +265,7 @@ static bool readFolder(TmTxnDesc* txn, std::uint64_t id, bool foldersOnly, std::
     }
     Folder folder;
     if (!openFolder(txn, id, folder)) return false;
+    if (!foldersOnly && imIsLongName(folder.highNames().back())) return false; // else it would look empty
     for (const ImObject type : shownTypes)
         if ((type == ImObject::directory || !foldersOnly) && addStored(txn, folder, type, entries) != tbOk)
             return false;
