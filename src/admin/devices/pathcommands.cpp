@@ -144,7 +144,7 @@ static AdmRc checkAttributes(const AdmCmdDesc& cmd, const PathOperands& given, b
 static AdmRc checkNewPath(const AdmCmdDesc& cmd, const PathOperands& given)
 {
     const bool isReached = !given.device.empty() || !given.externalManager.empty();
-    return admNeed(cmd, {{!given.isOfServer() || isReached, "DEVICE"},
+    return admNeed(cmd, {{isReached, "DEVICE"},
                          {!given.initiator || !given.lun.empty(), "LUN"},
                          {given.device != fileDevice || !given.directories.empty(), "DIRECTORY"}});
 }
