@@ -108,6 +108,7 @@ static AdmRc queryNetwork(AdmCmdDesc& cmd)
                          {{"ANY", 1, 0}, {"DRIVE", 2, scsiTape}, {"LIBRARY", 4, scsiChanger}, {"OTHER", 5, others}})},
              {"FORMAT", aShortFormat(format)}}))
         return rc;
+    if (platformOptions.sanDiscovery != sanOn) return admTell(cmd, RC_NOTFOUND, HBAAPI_SAN_DISCOVERY_DISABLED);
     std::vector<ScsiDevice> devices = listNetwork();
     std::erase_if(devices, [type](Device device) {
         return (!isDrive(device) && !isLibrary(device)) || (type && type != device.type);
