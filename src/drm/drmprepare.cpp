@@ -61,9 +61,10 @@ std::string drmPrStamp(const Date& date)
 template <const Message<>& name> static DrmPrRc copyInstructions(DrmPlan& plan, TmTxnDesc*, std::string& body)
 {
     const std::string file = join(plan.instructionsPrefix, outGetMsgText(name));
-    if (fileReadAll(file, body) == 0) return drmPrOk;
+    const int error = fileReadAll(file, body);
+    if (!error) return drmPrOk;
     const bool isExpected = name.number == DRM_REC_INST_000.number; // people need no further files
-    if (isExpected) plan.parms.tell(DRM_INSTR_FILE_NOT_FOUND, file);
+    if (isExpected || error != ENOENT) plan.parms.tell(DRM_INSTR_FILE_NOT_FOUND, file, fileErrorText(error));
     return drmPrNothing;
 }
 

@@ -456,8 +456,9 @@ static std::vector<VolumeJob> takeReclaimable(std::vector<Candidate>& found, std
 
 static void tellLeft(OutStreamDesc* out)
 {
-    static constexpr const char* text = "Reconstruction of aggregates is disabled: volumes that have free room only in "
-                                        "aggregates are left out. AUDIT RECLAIM enables it again.";
+    static constexpr const char* text =
+        "Reconstruction of aggregates is disabled: volumes that have free room only in "
+        "aggregates are left out. AUDIT RECLAIM and then CLEANUP RECLAIM enable it again.";
     outDiagf(HERE, "%s", text);
     if (out) outPrintf(out, "%s~", text);
 }

@@ -297,14 +297,14 @@ static bool findRow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const Table<Row>& tab
                     ImRc missing, Row& row)
 {
     if (!missing) return true;
-    outPrintf(cmd.out, "Not missing by Key - Scanning %s...~", table.name);
+    outPrintf(cmd.out, "Not found by Key - Scanning %s...~", table.name);
     TbRc rc;
     for (const Row& each : table.scan(txn, rc, object.node, object.fs))
         if (each.id == object.id) {
             row = each;
             return true;
         }
-    outPrintf(cmd.out, "Primary row not missing!~");
+    outPrintf(cmd.out, "Primary row not found!~");
     return false;
 }
 
@@ -319,6 +319,7 @@ static bool showOwnRow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObject
     case ImCopy::backup:
         outPrintf(cmd.out, "BACKUP OBJECTS ENTRY:~");
         if (!findRow(cmd, txn, backupObjects, object, imGetBackupRow(txn, object.id, backup), backup)) return false;
+        (void)imFetchLongName(txn, backup.node, backup.fs, backup.high, backup.low);
         showVersion(cmd, txn, fs, backup);
         entry = {backup.node,
                  backup.fs,
@@ -332,6 +333,7 @@ static bool showOwnRow(const AdmCmdDesc& cmd, TmTxnDesc* txn, const StoredObject
     case ImCopy::objectSet:
         outPrintf(cmd.out, "ARCHIVE OBJECTS ENTRY:~");
         if (!findRow(cmd, txn, archiveObjects, object, imGetArchiveRow(txn, object.id, archive), archive)) return false;
+        (void)imFetchLongName(txn, archive.node, archive.fs, archive.high, archive.low);
         showArchive(cmd, txn, fs, archive, true);
         return imGetArchExpObjRow(txn, archive, entry) == imOk;
     case ImCopy::spaceManaged:
@@ -422,6 +424,7 @@ static AdmRc showObject(AdmCmdDesc& cmd)
     std::string fs;
     if (imGetFsName(txn, object.node, object.fs, fs) != imOk) fs = "(fsId=" + std::to_string(object.fs) + ")";
     fs = outDisplayName(fs);
+    (void)imFetchLongName(txn, object.node, object.fs, object.high, object.low);
     outPrintf(cmd.out, "OBJECT: %s (%s):~  Node: %s Filespace: %s.~", smFormatId(object.id).c_str(),
               copyName(object.copy), admNodeNameForId(object.node).c_str(), fs.c_str());
     if (object.copy == ImCopy::spaceManaged)

@@ -152,7 +152,8 @@ static AdmRc repairDates(AdmCmdDesc& cmd)
     DateRepair repair{.command = cmd.name};
     std::vector<std::string> items;
     RepairWay way = RepairWay::start;
-    bool waits = false, fixes = false;
+    bool waits = false;
+    std::optional<bool> fixes;
     if (const AdmRc rc = admOperands(
             cmd, 0,
             {aPatternList(items),
@@ -162,9 +163,11 @@ static AdmRc repairDates(AdmCmdDesc& cmd)
     if (const AdmRc rc = admMayWait(cmd, waits)) return rc;
     if (procIsRunning(cmd.name)) return admRefuse(cmd, RC_NOLOCK, ADM_CMD_LOCK_CONFLICT);
     repair.mark.nodes = strJoin(items, ",");
-    repair.mark.way = static_cast<std::uint8_t>(static_cast<int>(way) | (fixes ? fixFlag : 0));
-    if (items.empty())
+    repair.mark.way = static_cast<std::uint8_t>(static_cast<int>(way) | (fixes == true ? fixFlag : 0));
+    if (items.empty()) {
+        if (fixes) outPrintf(cmd.out, "%s: FIX value will be set by the resumed command~", cmd.name.c_str());
         if (const AdmRc rc = resume(cmd, repair.mark, items)) return rc;
+    }
     if (const AdmRc rc = admFindNodes(cmd, items, repair.nodes)) return rc;
     if (way == RepairWay::showNodes) {
         showNodes(cmd, repair.nodes);

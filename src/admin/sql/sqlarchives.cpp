@@ -106,6 +106,13 @@ static SqlOrdinal setTypeOf(const Archive& set)
     return {set.type == ImObject::objectSet ? full : set.type == ImObject::objectSetDifference ? difference : unknown};
 }
 
+static const char* dataTypeOf(const Archive& set) // the words of WHEREDATATYPE
+{
+    static constexpr const char* names[] = {"FILE", "IMAGE", "APPL"};
+    const std::size_t type = set.setData.value_or(1);
+    return type >= 1 && type <= std::size(names) ? names[type - 1] : "UNKNOWN";
+}
+
 static std::string daysOf(const Archive& set)
 {
     const std::uint32_t days = set.setDays.value_or(0);
@@ -169,6 +176,6 @@ int sqlDeclareArchives(SqlDb& db)
          {"DEVCLASS", deviceClassOf},
          {"TYPE", setTypeOf},
          {"TOC_EXISTS", [](const Archive& set) { return set.attribute.value_or(0) != 0; }},
-         {"DATATYPE", [](const Archive& set) { return imDataTypeName(set.setData.value_or(1)); }}}};
+         {"DATATYPE", dataTypeOf}}};
     return sqlDeclareAll(db, archives, files, sets);
 }
