@@ -220,6 +220,7 @@ BfRc MoveProcess::movePlanned(RestorePlan& plan)
             rc = moveAll();
         } while (!rc && hadConflicts());
         if (rc) result = rc;
+        if (rc && !bfConcernsOnlySomeFiles(rc)) plan.giveBack(planned);
     }
     return result;
 }

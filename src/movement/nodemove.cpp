@@ -130,9 +130,7 @@ BfRc NodeMoveProcess::choose(MoveBatch& batch)
 BfRc NodeMoveProcess::moveVolume()
 {
     restored.begin(job.volume.name);
-    const BfRc rc = moveAll();
-    job.lease.reset();
-    return restored.resultOf(rc);
+    return restored.resultOf(moveAll());
 }
 
 // Counts the files that stay behind on a volume that cannot be read. bfUnavailable: all of them are counted.
@@ -177,6 +175,7 @@ BfRc NodeMoveProcess::work()
             outTextLogf(shared.listener(), ADM_VOLUME_SKIPPED, shared.work.command, process, job.volume.name,
                         shared.work.pool);
         if (rc) result = rc, unfinished = job.volume.name;
+        shared.volumes.done(std::move(job), rc);
     }
     tellEnd(result, unfinished);
     return result;

@@ -367,6 +367,7 @@ BfRc BackupProcess::work()
     while (shared.jobs.next(job)) {
         const BfRc rc = job.isOut ? countMissing() : job.nodes.empty() ? copyVolume() : copyNodes();
         if (rc) result = rc;
+        shared.jobs.done(std::move(job), rc);
         if (rc && !bfConcernsOnlySomeFiles(rc)) break;
     }
     isAgain = !isPreview && !result && !badFiles && !--shared.working;

@@ -143,6 +143,12 @@ bool RestorePlan::next(std::vector<MoveItem>& wanted)
     return true;
 }
 
+void RestorePlan::giveBack(const std::vector<MoveItem>& items)
+{
+    const Locked lock(mutex);
+    for (const MoveItem& item : items) made.jobs[0].push_back({{}, item});
+}
+
 BfVolumes RestorePlan::unrestorable() const
 {
     const Locked lock(mutex);

@@ -41,8 +41,9 @@ public:
     bool isMade() const { return hasEnded; }
     RestoreTotals takeTotals(); // the totals for the first caller; empty for all others
     bool next(std::vector<MoveItem>& wanted);
-    BfVolumes unrestorable() const; // volumes with bitfiles that cannot be restored
-    BfVolumes damaged() const;      // volumes with damaged bitfiles
+    void giveBack(const std::vector<MoveItem>& items); // another process goes on with them
+    BfVolumes unrestorable() const;                    // volumes with bitfiles that cannot be restored
+    BfVolumes damaged() const;                         // volumes with damaged bitfiles
 
 private:
     struct PlannedItem {

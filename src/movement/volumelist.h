@@ -4,6 +4,7 @@
 #include <memory>
 #include <vector>
 
+#include "movement/moveprocess.h"
 #include "platform/mutex.h"
 #include "storage/ss.h"
 
@@ -26,6 +27,14 @@ public:
         job = std::move(jobs.back());
         jobs.pop_back();
         return true;
+    }
+
+    // Ends a process's work on a volume. If it was broken off, the others take the volume up again, as the last one: it
+    // can itself be the reason.
+    void done(VolumeJob job, BfRc rc)
+    {
+        const Locked lock(mutex);
+        if (rc && !bfConcernsOnlySomeFiles(rc)) jobs.insert(jobs.begin(), std::move(job));
     }
 
     std::size_t left() const

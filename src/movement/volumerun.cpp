@@ -265,8 +265,11 @@ BfRc VolumeRunProcess::work()
     while ((!result || bfConcernsOnlySomeFiles(result)) && !shared.isDone()) {
         std::vector<Taken> volumes = takeVolumes();
         if (volumes.empty()) break;
-        for (Taken& taken : volumes)
-            if (const BfRc rc = moveVolume(taken); rc && (!result || bfConcernsOnlySomeFiles(result))) result = rc;
+        for (Taken& taken : volumes) {
+            const BfRc rc = moveVolume(taken);
+            if (rc && (!result || bfConcernsOnlySomeFiles(result))) result = rc;
+            shared.volumes.done(std::move(taken.job), rc);
+        }
     }
     shared.tellEnd(result);
     return result;
