@@ -60,6 +60,7 @@ public:
     bool isTimeOver() const;
     OutStreamDesc* listener() const { return work.waits ? work.out : nullptr; }
     std::string minutesText() const;
+    virtual Message<> processName() const = 0;
 
     const PoolWork work;
     const std::int32_t pool;
@@ -69,7 +70,6 @@ public:
 protected:
     virtual bool excludes(const PoolRun& /*next*/) const { return false; } // true: refuses the pool's next run
     virtual PoolProcessPointer makeProcess(std::shared_ptr<PoolRun> self) = 0;
-    virtual Message<> processName() const = 0;
     virtual void ended(BfRc result) = 0;  // the last process has ended; the pool is still busy
     virtual void gone(BfRc /*result*/) {} // called after ended(), when the pool is free
 

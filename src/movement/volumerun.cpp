@@ -81,7 +81,7 @@ private:
     };
     const StoragePool& target() const { return job.reclaims ? shared.targets.reclaimed : shared.targets.next; }
     BfMoveOrder order() const;
-    std::vector<Taken> takeVolumes();
+    std::vector<Taken> takeVolumes(BfRc& result);
     BfRc moveVolume(Taken& taken);
     BfRc moveOffsiteVolumes();
     void setJob(const VolumeJob& next);
@@ -186,20 +186,27 @@ void VolumeRunProcess::tellNeeded() const
     bfTellSpanningVolumes(shared.listener(), message, job.volume.id);
 }
 
-// Takes the next volume, or several small ones whose data is moved in one transaction.
-std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes()
+// Takes the next volume, or several small ones whose data is moved in one transaction. Passes over those in use, and
+// then sets `result`.
+std::vector<VolumeRunProcess::Taken> VolumeRunProcess::takeVolumes(BfRc& result)
 {
+    const int process = static_cast<int>(pkGetThreadContext().process);
     std::vector<Taken> volumes;
     std::vector<TransferWork> works;
     MoveBatch batch;
     const std::size_t most = mayJoin && !shared.isTimeOver() ? std::max<std::size_t>(shared.mostVolumesAtOnce(), 1) : 1;
     for (VolumeJob next; volumes.size() < most && !batch.isFull() && shared.volumes.next(next);) {
         const auto lease = std::make_shared<const SsLease>(next.volume.id, VolumeWork::move);
-        if (!*lease) continue;
+        if (!*lease) {
+            outTextLogf(shared.listener(), ADM_VOLUME_SKIPPED, outGetMsgText(shared.processName()), process,
+                        next.volume.name, shared.work.pool);
+            result = bfLockConflict;
+            continue;
+        }
         next.lease = lease;
         setJob(next);
         outTextLogf(shared.listener(), job.reclaims ? BF_RCLMVOL_STARTED : BF_MIGRVOL_STARTED, job.volume.name,
-                    shared.work.pool, pkGetThreadContext().process);
+                    shared.work.pool, process);
         tellNeeded();
         volumes.push_back({next});
         if (most == 1) break;
@@ -263,7 +270,7 @@ BfRc VolumeRunProcess::work()
     shared.tellStart();
     BfRc result = shared.offsite ? moveOffsiteVolumes() : bfOk;
     while ((!result || bfConcernsOnlySomeFiles(result)) && !shared.isDone()) {
-        std::vector<Taken> volumes = takeVolumes();
+        std::vector<Taken> volumes = takeVolumes(result);
         if (volumes.empty()) break;
         for (Taken& taken : volumes) {
             const BfRc rc = moveVolume(taken);
