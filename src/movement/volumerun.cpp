@@ -605,7 +605,8 @@ BfRc bfMigrateVolumes(const MigrationRequest& request, const StoragePool& pool)
         dropUseless(txn, found, request.command.empty());
     }
     std::vector<VolumeJob> first;
-    if (request.reclaims && pool.reclaimPct < 100) first = takeReclaimable(found, pool.reclaimPct);
+    const bool isAll = request.lowMig.value_or(pool.lowMig) == 0; // what is reclaimed would have to migrate afterwards
+    if (request.reclaims && pool.reclaimPct < 100 && !isAll) first = takeReclaimable(found, pool.reclaimPct);
     std::vector<VolumeJob> jobs = takeOldest(std::move(found), pool);
     jobs.insert(jobs.end(), std::make_move_iterator(first.begin()), std::make_move_iterator(first.end()));
     if (jobs.empty()) return bfNotFound;
