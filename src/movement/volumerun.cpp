@@ -282,6 +282,13 @@ BfRc VolumeRunProcess::work()
     return result;
 }
 
+static StoragePool poolNow(std::int32_t id)
+{
+    StoragePool pool;
+    TmTxn txn(HERE);
+    return ssFindPool(txn, id, pool) == ssOk ? pool : StoragePool{};
+}
+
 // ---- Reclamation ---------------------------------------------------------------------------------------------------
 
 namespace
@@ -293,8 +300,8 @@ public:
                 std::vector<VolumeJob> volumes, std::uint32_t processes)
         : VolumeRun(request, pool, {{}, target}, bfReclaiming, std::move(volumes)),
           threshold(request.threshold ? request.threshold : pool.reclaimPct),
-          offsiteLimit(offsiteLimitOf(request, pool)), isKept(pool.reclamationType != 0), processes(processes),
-          areFiles(ssIsFilePool(pool))
+          offsiteLimit(offsiteLimitOf(request, pool)), isKept(pool.reclamationType != 0),
+          isByPool(!isKept && !request.threshold), processes(processes), areFiles(ssIsFilePool(pool))
     {
     }
     void addOffsite(std::vector<PoolVolume> found);
@@ -312,6 +319,7 @@ private:
         if (!rc) outTextLogf(listener(), BF_RCLMPOOL_ENDED, pkGetThreadContext().process, work.pool);
     }
     void ended(BfRc result) override;
+    bool isDone() const override { return isByPool && poolNow(pool).reclaimPct == 100; }
     std::size_t mostVolumesAtOnce() const override
     {
         return areFiles && !isKept ? (volumes.left() + processes - 1) / processes : 1;
@@ -321,7 +329,8 @@ private:
     std::string thresholdText() const { return isKept ? outGetMsgText(RESP_NONE) : std::to_string(threshold); }
 
     const std::uint32_t threshold, offsiteLimit;
-    const bool isKept; // the pool keeps its volumes under retention
+    const bool isKept;   // the pool keeps its volumes under retention
+    const bool isByPool; // the threshold is the pool's own, and RECLAIM=100 ends the run
     const std::uint32_t processes;
     const bool areFiles; // the pool's volumes are of the device type FILE
     std::vector<std::unique_ptr<SsLease>> leases{};
@@ -558,7 +567,7 @@ public:
 
 private:
     Message<> processName() const override { return BF_MIGR_PROC_DESCR; }
-    bool isDone() const override { return bfIsLow(pool, lowMig); }
+    bool isDone() const override { return (isAutomatic() && poolNow(pool).highMig == 100) || bfIsLow(pool, lowMig); }
     void tellStart() const override { bfTellMigrationStart(*this, lowMig); }
     void tellEnd(BfRc rc) const override { bfTellMigrationEnd(*this, rc); }
     void ended(BfRc result) override
