@@ -311,8 +311,8 @@ struct BfPlaceWanted {
 
 // ---- Restoring -----------------------------------------------------------------------------------------------------
 
-using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>;   // a pool, and an unreadable bitfile in it
-bool bfIsSource(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost); // lost copies may be restored from `copy`
+using BfUnreadable = std::set<std::pair<std::int32_t, std::uint64_t>>; // a pool, and an unreadable bitfile in it
+bool bfIsSource(const BfCopy& copy, const BfLost& lost);               // lost copies may be restored from `copy`
 // Finds a readable copy of the whole bitfile. bfLockConflict: it is being changed.
 [[nodiscard]] BfRc bfFindWhole(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);

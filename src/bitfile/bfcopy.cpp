@@ -367,7 +367,7 @@ BfRc BfMover::State::findReadable(Made& one) const
     }
     BfReadTest trial(session, txn, [this](const BfCopy& copy) {
         const bool isOwn = copy.cluster.pool == order.from || copy.isCached;
-        return order.lost ? bfIsSource(txn, copy, *order.lost) || (isOwn && !bfLiesOnLost(copy, *order.lost)) : isOwn;
+        return order.lost ? bfIsSource(copy, *order.lost) || (isOwn && !bfLiesOnLost(copy, *order.lost)) : isOwn;
     });
     BfRc answer = bfDamaged;
     const BfRc notAlone = bfCheckAlone(txn, one.from.id);

@@ -20,11 +20,11 @@ const BfCopy* bfPrimaryIn(const std::vector<BfCopy>& copies, std::int32_t pool)
 
 // ---- Good copies ---------------------------------------------------------------------------------------------------
 
-bool bfIsSource(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost)
+bool bfIsSource(const BfCopy& copy, const BfLost& lost)
 {
     const std::int32_t pool = copy.cluster.pool;
     const PoolType type = lost.isInActivePools ? PoolType::activeData : PoolType::copy;
-    if (lost.isOffsite) return bfAreVolumesReadable(txn, copy);
+    if (lost.isOffsite) return !bfLiesOnLost(copy, lost);
     if (lost.otherFormats.count(pool)) return false;
     if (copy.isCached) return !lost.copyPool && !lost.isInActivePools && !bfLiesOnLost(copy, lost);
     return lost.copyPool ? pool == lost.copyPool : poolTypeOf(pool) == type;
@@ -35,7 +35,7 @@ BfRc bfFindWhole(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfU
     std::vector<BfCandidate> found;
     if (const BfRc rc = bfFindCandidates(txn, {{id, id}}, found, false)) return rc;
     for (BfCandidate& one : found) {
-        if (!bfIsSource(txn, one.copy, lost) || without.count({one.copy.cluster.pool, id})) continue;
+        if (!bfIsSource(one.copy, lost) || without.count({one.copy.cluster.pool, id})) continue;
         if (!bfCanReadCopy(txn, one.copy)) continue;
         good = std::move(one.copy);
         return bfOk;
@@ -68,7 +68,7 @@ static BfRc describeSource(TmTxnDesc* txn, const std::vector<AggregatedFile>& pl
     std::vector<BfCandidate> candidates;
     if (const BfRc rc = bfFindCandidates(txn, places, candidates, false)) return rc;
     for (const BfCandidate& one : candidates) {
-        if (!bfIsSource(txn, one.copy, lost)) continue;
+        if (!bfIsSource(one.copy, lost)) continue;
         if (bfAreVolumesReadable(txn, one.copy, one.place)) {
             addSource(one, found);
             bfAdd(restorable, {1, one.place.length, 0});
