@@ -316,8 +316,6 @@ bool bfIsSource(const BfCopy& copy, const BfLost& lost);               // lost c
 // Finds a readable copy of the whole bitfile. bfLockConflict: it is being changed.
 [[nodiscard]] BfRc bfFindWhole(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfUnreadable& without,
                                BfCopy& good);
-// Whether a restore may leave out this file: an inactive version that no copy pool has.
-bool bfMaySkipFile(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file);
 bool bfIsLost(const BfCopy& copy, const BfLost& lost);
 bool bfLiesOnLost(const BfCopy& copy, const BfLost& lost); // whether the copy is on a lost volume
 // The pool's own copy, which is not a cached one. Null: the pool has none.

@@ -243,11 +243,10 @@ static BfRc liesElsewhere(TmTxnDesc* txn, const AggregatedFile& file, bool& does
 // Removes inactive versions from the list. An active-data pool keeps inactive versions that no other pool has.
 BfRc BfMover::State::dropInactive(std::vector<AggregatedFile>& files) const
 {
-    const bool isForActive = poolTypeOf(order.to) == PoolType::activeData;
     std::vector<AggregatedFile> wanted;
     for (const AggregatedFile& file : files) {
         bool isSpare = !afIsActive(txn, file.file);
-        if (isSpare && isForActive)
+        if (isSpare)
             if (const BfRc rc = hasFile(txn, file.file, isLastingCopy(txn), isSpare)) return rc;
         if (!isSpare) wanted.push_back(file);
     }
@@ -383,7 +382,6 @@ BfRc BfMover::State::findReadable(Made& one) const
         const BfRc rc = bfMeansDamage(missing) ? bfDamaged : missing;
         if (rc == bfCancelled || rc == bfLockConflict) return rc;
         if (rc == bfNotFound && !order.lost) return bfLockConflict;
-        if (rc == bfNotFound && bfMaySkipFile(txn, one.from, *order.lost, file)) continue;
         if (rc && rc != bfDamaged && rc != bfNotFound) answer = rc;
         if (rc) {
             one.unread.push_back(file);
@@ -549,7 +547,7 @@ BfRc BfMover::State::findMissingFiles(const Made& one, std::vector<AggregatedFil
         behind.push_back(file);
         if (!one.staying.contains(file.file)) missed.push_back(file);
     }
-    if (poolTypeOf(order.to) == PoolType::activeData || (order.lost && order.lost->isInActivePools))
+    if (poolTypeOf(order.to) == PoolType::activeData)
         if (const BfRc rc = dropInactive(missed)) return rc;
     return taken.empty() && missed.empty() ? bfOk : bfNotFound;
 }
@@ -577,21 +575,15 @@ BfRc BfMover::State::replaceAggregate(const Made& one, const Aggregate& old, con
     return bfForgetAggregate(txn, old, files);
 }
 
-// Adds to `leaving` the files in `behind` that other copies still have. A restore from active-data pools deletes the
-// remaining files from the inventory.
+// Adds to `leaving` the files in `behind`, which other copies must still have.
 BfRc BfMover::State::removeMissingFiles(const std::vector<AggregatedFile>& behind,
                                         std::vector<AggregatedFile>& leaving) const
 {
-    const bool isRestore = order.lost && order.lost->isInActivePools;
     for (const AggregatedFile& file : behind) {
         bool isElsewhere = false;
         if (const BfRc rc = liesElsewhere(txn, file, isElsewhere)) return rc;
-        if (!isElsewhere && !isRestore) return bfAborted;
-        const BfRc gone = isElsewhere ? bfNotFound : bfInventory().remove(txn, file.file);
-        if (gone == bfNotFound)
-            leaving.push_back(file);
-        else if (gone)
-            return gone == bfLockConflict ? bfAborted : gone; // the caller can repeat the transaction
+        if (!isElsewhere) return bfAborted; // the caller can repeat the transaction
+        leaving.push_back(file);
     }
     return bfOk;
 }

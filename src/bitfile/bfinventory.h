@@ -32,7 +32,6 @@ public:
     virtual BfRc find(TmTxnDesc* txn, std::uint64_t id, std::uint16_t* headerSize = nullptr) = 0;
     virtual BfRc describe(TmTxnDesc* txn, std::uint64_t id, BfObjectNames& names) = 0;
     virtual bool isActive(TmTxnDesc* txn, std::uint64_t id) = 0; // whether it is the active version of a backup
-    virtual BfRc remove(TmTxnDesc* txn, std::uint64_t id) = 0;   // deletes the entry of an object that lost its data
 
     // Whether the object may be deleted. bfRetained: no.
     virtual BfRc checkRetention(TmTxnDesc* txn, std::uint64_t id) = 0;

@@ -43,13 +43,6 @@ BfRc bfFindWhole(TmTxnDesc* txn, std::uint64_t id, const BfLost& lost, const BfU
     return bfNotFound;
 }
 
-bool bfMaySkipFile(TmTxnDesc* txn, const BfCopy& copy, const BfLost& lost, const AggregatedFile& file)
-{
-    bool isCopied = true;
-    return lost.isInActivePools && bfLiesOnLost(copy, lost) && !afIsActive(txn, file.file) &&
-           bfIsFileCopied(txn, file.file, isCopied) == bfOk && !isCopied;
-}
-
 // ---- Lost bitfiles -------------------------------------------------------------------------------------------------
 
 static void addSource(const BfCandidate& from, BfRestorable& found)

@@ -29,11 +29,6 @@ class Services final : public BfInventory
         ImState state;
         return imGetActiveInactiveState(txn, id, state) == imOk && state == ImState::active;
     }
-    BfRc remove(TmTxnDesc* txn, std::uint64_t id) override
-    {
-        std::uint32_t deleted = 0;
-        return imBfRcOf(imDeleteObject(txn, {.id = id}, deleted));
-    }
 
     BfRc checkRetention(TmTxnDesc* txn, std::uint64_t id) override
     {
