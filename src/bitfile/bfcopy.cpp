@@ -12,6 +12,7 @@
 #include "bitfile/bfremote.h"
 #include "device/pvrclass.h"
 #include "messages/bitfile.h"
+#include "output/oncepersession.h"
 #include "process/process.h"
 #include "session/assignid.h"
 #include "storage/ssformat.h"
@@ -508,6 +509,8 @@ BfRc BfMover::State::write(Made& one)
     for (;;) {
         BfRc rc = bfOpenStore(txn, wanted, one.to.cluster, store);
         isBroken = rc == bfWriteFailed;
+        if (rc == bfNotWritable && full.empty() && outIsFirstReport("closed " + pool))
+            outTextLogf(procListener(), BF_POOL_NOT_WRITABLE, pool);
         if (rc) return rc == bfNotWritable ? bfNoSpace : rc; // pools in `full` count as not writable
         rc = transfer(one, *store);
         const std::int32_t from = one.parts.back().copy.cluster.pool;
