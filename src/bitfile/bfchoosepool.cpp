@@ -9,19 +9,18 @@ static bool isRefusal(SsRc rc)
 }
 
 // Opens the store in one pool. For an aggregate's copy, MAXSIZE limits the single files, not the aggregate.
-static SsRc openIn(TmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, const SsWish& wish,
-                   SsStore& store)
+static SsRc openIn(TmTxnDesc* txn, const StoragePool& pool, const BfPlaceWanted& wanted, SsWish wish, SsStore& store)
 {
     const SsGroup group{0, wanted.id};
     if (wanted.without && wanted.without->count(pool.id)) return ssPoolNotWritable;
+    wish.staysInPool = pool.id == wanted.source;
     const SsRc rc = store.open(txn, pool.id, group, wanted.size, wish);
     if (rc != ssTooLarge || !wanted.copied) return rc;
     std::vector<AggregatedFile> files;
-    const bool isSource = pool.id == wanted.source; // it has the files already, whatever their size
-    if (!isSource && (bfReadAggregate(txn, wanted.copied, files) != bfOk || files.empty())) return rc;
-    SsWish allowed{wish.together, wish.insists, 1};
-    for (const AggregatedFile& file : files) allowed.largest = std::max(allowed.largest, file.length);
-    return store.open(txn, pool.id, group, wanted.size, allowed);
+    if (bfReadAggregate(txn, wanted.copied, files) != bfOk || files.empty()) return rc;
+    wish.largest = 1;
+    for (const AggregatedFile& file : files) wish.largest = std::max(wish.largest, file.length);
+    return store.open(txn, pool.id, group, wanted.size, wish);
 }
 
 static BfRc openFirst(TmTxnDesc* txn, const BfPlaceWanted& wanted, const SsWish& wish, BfCluster& cluster,

@@ -36,8 +36,6 @@ std::set<std::uint32_t> bfVolumesOf(const BfCopy& copy, const AggregatedFile& pl
 
 bool bfAreVolumesReadable(TmTxnDesc* txn, const BfCopy& copy, const AggregatedFile& place)
 {
-    StoragePool pool;
-    if (ssFindPool(txn, copy.cluster.pool, pool) != ssOk || pool.access == VolumeAccess::unavailable) return false;
     const std::set<std::uint32_t> volumes = bfVolumesOf(copy, place);
     return std::all_of(volumes.begin(), volumes.end(), [txn](std::uint32_t id) { return bfCanReadVolume(txn, id); });
 }

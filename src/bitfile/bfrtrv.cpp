@@ -2,6 +2,8 @@
 #include "bitfile/bf_private.h"
 #include "bitfile/bfinventory.h"
 #include "messages/bitfile.h"
+#include "messages/storage.h"
+#include "output/oncepersession.h"
 
 namespace
 {
@@ -146,6 +148,15 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     return rc;
 }
 
+// Whether clients may read from the pool. The server's own work may do so in any case.
+static bool isOpenToClients(TmTxnDesc* txn, std::int32_t id)
+{
+    StoragePool pool;
+    if (ssFindPool(txn, id, pool) != ssOk || pool.access != VolumeAccess::unavailable) return true;
+    if (outIsFirstReport("pool " + pool.name)) outMsgf(SS_RTRV_DENIED_UNAV, pool.name);
+    return false;
+}
+
 // Reads an object from the copy that is open, and then from all others until one has delivered the rest.
 static BfRc readAt(BfReads& reads, std::uint64_t id, const std::vector<AggregatedFile>& places, Delivery& delivery)
 {
@@ -158,8 +169,11 @@ static BfRc readAt(BfReads& reads, std::uint64_t id, const std::vector<Aggregate
     std::vector<BfCandidate> candidates;
     if (const BfRc rc = bfFindCandidates(reads.txn, places, candidates)) return rc;
     for (BfCandidate& one : candidates) {
-        reads.open = std::make_unique<OpenCopy>(reads.txn, std::move(one.copy));
-        const BfRc rc = readFrom(reads, id, one.place, delivery);
+        BfRc rc = bfUnavailable;
+        if (isOpenToClients(reads.txn, one.copy.cluster.pool)) {
+            reads.open = std::make_unique<OpenCopy>(reads.txn, std::move(one.copy));
+            rc = readFrom(reads, id, one.place, delivery);
+        }
         if (!canAnotherHelp(rc)) return rc;
         if (rc != bfNotFound && result != bfMoved) result = rc;
     }

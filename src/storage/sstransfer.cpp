@@ -6,7 +6,6 @@
 #include "kernel/crc.h"
 #include "messages/storage.h"
 #include "output/instrument.h"
-#include "output/oncepersession.h"
 #include "storage/spcpool.h"
 #include "storage/ss_private.h"
 #include "storage/ssactive.h"
@@ -59,7 +58,9 @@ SsRc SsStore::open(TmTxnDesc* inTxn, std::int32_t poolId, const SsGroup& group, 
     }
     StoragePool pool;
     const std::uint64_t largest = wish.largest ? wish.largest : size;
-    if (const SsRc rc = ssFindWritablePool(txn, poolId, ssStoredSize(largest), pool)) return rc;
+    if (const SsRc rc = wish.staysInPool ? ssFindPool(txn, poolId, pool)
+                                         : ssFindWritablePool(txn, poolId, ssStoredSize(largest), pool))
+        return rc;
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!strategy) return ssInternal;
     poolName = pool.name;
@@ -430,10 +431,6 @@ SsRc SsReader::open()
     if (whole == 0) return ssDamaged;
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, stored.segments.front().pool, pool)) return rc;
-    if (pool.access == VolumeAccess::unavailable) {
-        if (outIsFirstReport("pool " + pool.name)) outMsgf(SS_RTRV_DENIED_UNAV, pool.name);
-        return ssUnavailable;
-    }
     const StrategyRow* const strategy = ssStrategy(pool.strategy);
     if (!active) active = std::make_unique<SsActive>(false, pool.id, group.id);
     if (!strategy) return ssInternal;

@@ -51,6 +51,7 @@ struct SsWish {
     std::uint64_t together = 0; // expected size of this and the following objects
     bool insists = false;       // for the last attempt: may wait for volumes in use
     std::uint64_t largest = 0;  // size of the object's largest file, for MAXSIZE; 0: the object is a single file
+    bool staysInPool = false;   // the pool has the object already: neither its ACCESS nor its MAXSIZE counts
 };
 
 class SsOutput;
