@@ -10,7 +10,7 @@ const std::string& bfFailedCopyPool(const BfSession& session) { return session.s
 
 static bool isFaultOfPool(SsRc rc)
 {
-    static constexpr SsRc faults[] = {ssTooLarge,    ssNoSpace,    ssPoolNotWritable, ssNoMountPoint,
+    static constexpr SsRc faults[] = {ssTooLarge,    ssNoSpace,    ssPoolNotWritable, ssNoMountPoint, ssMountRefused,
                                       ssUnavailable, ssReadFailed, ssWriteFailed,     ssNoPool};
     return std::find(std::begin(faults), std::end(faults), rc) != std::end(faults);
 }
@@ -23,7 +23,8 @@ static std::string classOf(TmTxnDesc* txn, const std::string& name)
 
 static BfRc lose(TmTxnDesc* txn, const BfTxn::Open& open, std::int32_t pool, SsRc rc)
 {
-    if (!isFaultOfPool(rc)) return bfStorageRc(rc);
+    const bool canTryAgain = rc == ssWriteFailed || rc == ssMountRefused; // after bfCopyFailed clients end their work
+    if (!isFaultOfPool(rc) || (open.needsCopies && canTryAgain)) return bfStorageRc(rc);
     const Message<> kind = poolTypeOf(pool) == PoolType::activeData ? HD_ACTIVEDATA_POOLTYPE : HD_COPY_POOLTYPE;
     const std::string name = ssPoolName(txn, pool);
     if (rc == ssNoSpace) outMsgf(BFSW_NO_SPACE, name, kind);

@@ -159,6 +159,7 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
     struct Case {
         const char* what;
         std::function<void()> begin, end;
+        BfRc answer = bfCopyFailed; // when the copy is demanded; clients try again after bfWriteFailed
     };
     const auto setAccess = [](VolumeAccess access) {
         PoolRequest request{StoragePool{"COPYA"}};
@@ -178,12 +179,12 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
          [] {
              fileFail({FileOperation::write, "/COPYA/", EIO, 3});
          },
-         filesForgetFaults},
+         filesForgetFaults, bfWriteFailed},
         {"syncing",
          [] {
              fileFail({FileOperation::sync, "/COPYA/", EIO});
          },
-         filesForgetFaults},
+         filesForgetFaults, bfWriteFailed},
         {"disk full",
          [] {
              fileFail({FileOperation::write, "/COPYA/", ENOSPC, 2, true});
@@ -215,8 +216,8 @@ TEST_P(CopyPools, AreLeftOutWhenTheyFail)
 
         setCopies(false);
         one.begin();
-        EXPECT_EQ(storeAlone(other, id + 4, size), bfCopyFailed);
-        EXPECT_EQ(bfFailedCopyPool(other), "COPYA");
+        EXPECT_EQ(storeAlone(other, id + 4, size), one.answer);
+        EXPECT_EQ(bfFailedCopyPool(other), one.answer == bfCopyFailed ? "COPYA" : "");
         one.end();
         EXPECT_EQ(poolsWith(id + 4, size), "");
         EXPECT_EQ(storeAlone(other, id + 4, size), bfOk);
