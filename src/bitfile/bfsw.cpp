@@ -49,7 +49,8 @@ BfRc bfOpenCopyPools(TmTxnDesc* txn, const BfNewObject& object, std::uint64_t to
     StoragePool pool;
     if (const SsRc rc = ssFindPool(txn, open.cluster.pool, pool)) return bfStorageRc(rc);
     open.needsCopies = !pool.copyContinues;
-    const PoolIds copyPools = pmDecodePools(pool.copyPools);
+    PoolIds copyPools = pmDecodePools(pool.copyPools);
+    std::sort(copyPools.begin(), copyPools.end()); // so that transactions do not wait for each other in a circle
     if (!copyPools.empty() && pool.name != object.pool && !std::exchange(open.copyPools->toldNextPool, true))
         outMsgf(BFSW_SWITCH_NEXTPOOL, std::string(object.pool), pool.name);
     for (const std::int32_t id : copyPools) {
