@@ -90,6 +90,7 @@ static AdmRc checkPools(const AdmCmdDesc& cmd, const StoragePool& from, const St
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_SEQUENTIALPOOL, from.name);
     for (const StoragePool* const pool : {&from, &to})
         if (!ssIsNative(*pool)) return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_NATIVE, pool->name);
+    if (const AdmRc rc = ssCheckFormats(cmd, from, to)) return rc;
     if (type == PoolType::primary && poolTypeOf(to.id) != type)
         return admRefuse(cmd, RC_SYNTAX, ADM_STGPOOL_NOT_PRIMARYPOOL, to.name);
     if (type != PoolType::primary && from.id != to.id)
