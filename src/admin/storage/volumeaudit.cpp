@@ -366,6 +366,8 @@ static AdmRc beginAudit(const AdmCmdDesc& cmd, const AuditRunPointer& run, const
     const std::string title = outGetMsgText(fixes ? ADM_AUDITVOL_PROC_DESCR_FIX : ADM_AUDITVOL_PROC_DESCR_NOFIX);
     const auto work = [audit, run](ProcStatus&) {
         const bool isDone = audit->run();
+        const bool isOver = audit->isCancelled() && !audit->isInterrupted(); // an administrator has ended it
+        if (isOver) run->next = run->volumes.size();
         AdmCmdDesc later; // the original command may have ended
         later.name = run->command;
         (void)beginNext(later, run);
