@@ -15,6 +15,7 @@
 #include "messages/bitfile.h"
 #include "messages/command.h"
 #include "movement/moveprocess.h"
+#include "movement/restoreplan.h"
 #include "output/format.h"
 #include "output/stream.h"
 #include "platform/point.h"
@@ -262,6 +263,7 @@ static bool continueOffsite(TmTxnDesc* txn, std::uint32_t volume)
 bool VolumeAudit::run()
 {
     (void)POINT("adm.auditvol");
+    bfTellSpanningVolumes(nullptr, BF_AUDITVOL_REQUIRED, volume.id);
     const bool hasDates = volume.strategy == Strategy::sequential;
     const SsRc held = hasDates ? asAuditVolRetention("AUDIT VOLUME", volume.id, options.fix == Fix::yes) : ssOk;
     BfContents contents(txn, volume.id);
