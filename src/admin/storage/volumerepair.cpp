@@ -72,10 +72,9 @@ void VolumeRepair::repair(const PoolVolume& volume)
     std::uint32_t removed = 0;
     const SsLease lease(volume.id, VolumeWork::audit);
     const BfRc rc = lease ? bfRepairVolume(volume, removed) : bfLockConflict;
-    if (rc == bfLockConflict) return outMsgf(SS_REPAIR_ORPHANSEG_RETRY, volume.name);
     if (rc) {
         failed++;
-        return outMsgf(REPAIRSTGVOL_VOL_FAILED, volume.name);
+        return outMsgf(rc == bfLockConflict ? SS_REPAIR_ORPHANSEG_RETRY : REPAIRSTGVOL_VOL_FAILED, volume.name);
     }
     done++;
     if (removed) repaired++;
