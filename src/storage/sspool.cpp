@@ -227,12 +227,13 @@ std::string ssClassName(TmTxnDesc* txn, std::uint32_t id)
 
 // ---- Changes -------------------------------------------------------------------------------------------------------
 
-static void fillDefaults(const PoolRequest& request, StoragePool& pool)
+static void fillDefaults(const PoolRequest& request, const DeviceClass& one, StoragePool& pool)
 {
     const bool isCopy = request.type != PoolType::primary;
+    const bool winsNoRoom = keepsPieces(pool.classId) || !ssIsNative(pool) || ssNumberOf(one.isWorm) == 1;
     if (!request.has(K::collocate) && pool.strategy == Strategy::sequential && !isCopy)
         pool.collocation = Collocation::group;
-    if (!request.has(K::reclaim) && (isCopy || keepsPieces(pool.classId) || !ssIsNative(pool))) pool.reclaimPct = 100;
+    if (!request.has(K::reclaim) && (isCopy || winsNoRoom)) pool.reclaimPct = 100;
     static constexpr std::uint32_t manyVolumes = 1'000'000;
     if (!request.has(K::maxScratch) && keepsPieces(pool.classId)) pool.maxScratch = manyVolumes;
     if (!ssIsNative(pool)) pool.highMig = 100;
@@ -261,7 +262,7 @@ SsRc ssDefinePool(TmTxnDesc* txn, const std::string& administrator, PoolRequest&
     pool.strategy = one.strategy;
     pool.classId = one.id;
     if (const SsRc rc = checkFormat(request, pool, one)) return rc;
-    fillDefaults(request, pool);
+    fillDefaults(request, one, pool);
     if (const SsRc rc = checkValues(pool)) return rc;
     if (const SsRc rc = ssCheckReclaimType(txn, request)) return rc;
     if (const SsRc rc = findPools(txn, request, pool)) return rc;
