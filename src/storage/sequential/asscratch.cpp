@@ -81,8 +81,9 @@ static bool reserve(const StoragePool& pool)
 static SsRc insert(const StoragePool& seen, const SequentialVolume& volume)
 {
     TmTxn txn(HERE);
-    if (const SsRc rc = ssLock(txn, LockType::pool, LockMode::shared, seen.name)) return rc;
-    StoragePool pool{seen.name};
+    StoragePool pool;
+    if (const SsRc rc = ssFindPool(txn, seen.id, pool)) return rc; // it may have got another name during the mount
+    if (const SsRc rc = ssLock(txn, LockType::pool, LockMode::shared, pool.name)) return rc;
     if (const SsRc rc = ssFetch(txn, storagePools, pool, ssNoPool)) return rc;
     if (const SsRc rc = ssLock(txn, LockType::volumeName, LockMode::exclusive, volume.name)) return rc;
     if (asIsSdVolume(volume.name)) return ssVolInUse; // a stream took the volume while it was mounted
