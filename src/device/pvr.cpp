@@ -298,6 +298,8 @@ void pvrReturnKept()
     endKept([now = clockMonotonicNs()](const PvrMount& one) { return one.reservation && one.keptUntilNs < now; });
 }
 
+static constexpr std::uint64_t keptNs = 120 * nsPerSecond, keptFromRestoresNs = 5 * nsPerSecond;
+
 bool pvrKeepsForSession() { return keeper && keeper->writesToTheEnd; }
 
 // Until when a returned mount point is kept for its user; 0: released at once. Each process gives its own back every
@@ -310,7 +312,7 @@ static std::uint64_t keepUntilNs(const PvrMount& one)
     const bool isOver = one.rank == PvrRank::process && clockSeconds() > one.since + longestSeconds;
     if (!keeper || one.volume.empty() || isStorageAgent() || isOver) return 0;
     if (!pvrUsesLibrary(*one.devClass)) return reads ? now + nsPerSecond : 0;
-    return keeper->writesToTheEnd && !reads ? UINT64_MAX : now + 120 * nsPerSecond;
+    return keeper->writesToTheEnd && !reads ? UINT64_MAX : now + keptNs;
 }
 
 bool pvrIsKept(const DevClass& devClass, const std::string& volume)
@@ -382,10 +384,11 @@ static bool isTurnOf(const Waiting& me) REQUIRES(mutex)
     for (const auto& [id, need] : me.needs)
         if (!me.mustGoOn && (isAfterAudit(me.rank, *need.devClass) || !isFirst(me, mountPoints[id]))) return false;
     if (hasRoom(me)) return true;
-    const std::uint64_t now = clockMonotonicNs();
+    const std::uint64_t early = me.rank <= PvrRank::restore ? keptNs - keptFromRestoresNs : 0;
+    const std::uint64_t over = clockMonotonicNs() + early;
     Reservations ended = giveUpKept([&, isOne = false](const PvrMount& one) mutable {
         const bool goes = !isOne && isNeededFor(one, me.needs) &&
-                          (one.keeper == me.keeper || pvrMayEnd(me.rank, one.rank) || one.keptUntilNs < now);
+                          (one.keeper == me.keeper || pvrMayEnd(me.rank, one.rank) || one.keptUntilNs < over);
         return goes && (isOne = true);
     });
     if (ended.empty()) return false;
