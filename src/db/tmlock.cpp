@@ -198,7 +198,7 @@ static LockRc waitFor(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLin
     for (int looks = 1; !wait.result; looks++) {
         if (wait.ended.waitFor(tmMutex, tmLookAgainMs) || wait.result) continue;
         if (looks == looksUntilTold) tellHolder(lock);
-        if (canLeave() && !wait.result) tmFailWait(wait, lockAborted);
+        if ((canLeave() || TmPatience::isOver()) && !wait.result) tmFailWait(wait, lockAborted);
     }
     return *wait.result;
 }

@@ -143,7 +143,8 @@ bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
 // Waits for a volume in use and claims it. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
-// The same for writing. In a deadlock, or if `volume` is 0, waits for the pool's space trigger, and sets it to 0.
+// The same for writing. Who has no other volumes waits for half a minute at most: then `volume` becomes 0, and the
+// caller chooses anew. In a deadlock, or if `volume` is 0, waits for new volumes of the pool, and sets it to 0.
 [[nodiscard]] SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 

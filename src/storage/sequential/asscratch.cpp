@@ -221,6 +221,10 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
 // data are given up: they may hold some.
 SsRc asCheckEmptyVolumes(bool isStart)
 {
+    {
+        const Locked lock(mutex);
+        emptyUntilNs.clear(); // volumes may have been checked in
+    }
     TmTxn txn(HERE);
     TbRc rc;
     const bool areNewer = icIsNewerVolume();

@@ -1,10 +1,12 @@
 // The sequential volumes of a transaction. Before the commit all data is flushed, then the volumes' rows are changed.
 #include <algorithm>
 
+#include "db/tmwaits.h"
 #include "device/pvropen.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
 #include "messages/storage.h"
+#include "platform/clock.h"
 #include "storage/sequential/as_private.h"
 #include "storage/spcpool.h"
 
@@ -273,9 +275,21 @@ SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
     return claimInTurn(txn, name.name, volume, mode);
 }
 
+// Waits for the volume in use, but not for hours: meanwhile there can be room elsewhere. Who has other volumes waits to
+// the end, since these would be mounted again for each look.
+static SsRc awaitForSomeTime(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
+{
+    if (asGetTxn(txn)->hasVolumes()) return asAwaitVolume(txn, pool, volume, PvrMode::write);
+    const TmPatience patience(30 * nsPerSecond);
+    const SsRc rc = asAwaitVolume(txn, pool, volume, PvrMode::write);
+    if (rc != ssCancelled || !patience.isOver() || tmIsUnwanted()) return rc;
+    volume = 0;
+    return ssOk;
+}
+
 SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
 {
-    const SsRc rc = volume ? asAwaitVolume(txn, pool, volume, PvrMode::write) : ssNoSpace;
+    const SsRc rc = volume ? awaitForSomeTime(txn, pool, volume) : ssNoSpace;
     if (rc != ssVolInUse && rc != ssNoSpace) return rc;
     volume = 0;
     const SsRc none = spcStgAwaitVolume(txn, pool, 0);
