@@ -201,6 +201,8 @@ bool asIsOutside(const SequentialVolume& volume); // a tape on the shelf: MOVE M
 // Lets a thread check the volume soon: an empty scratch volume is deleted.
 void asCheckEmpty(std::uint32_t volume);
 void asAwaitCheck(); // waits a moment for the check of volumes that were just emptied
+// Waits until the pool has got the new volumes that are being mounted for others. ssNoSpace: there are none.
+[[nodiscard]] SsRc asAwaitNew(TmTxnDesc* txn, std::int32_t pool);
 // Records an error, so that nothing more is written to the volume. Commits at once.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);

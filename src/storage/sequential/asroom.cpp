@@ -216,6 +216,8 @@ SsRc AsTxn::expect(std::int32_t id, std::uint64_t bytes, bool insists)
     const SsRc rc = findRoom(pool, *devClass, bytes, insists);
     if (rc != ssNoSpace && rc != ssVolInUse) return rc;
     if (insists && pkDelayThread(pauseMs)) return ssCancelled;
+    if (insists && rc == ssNoSpace)
+        if (const SsRc failed = asAwaitNew(txn, id); failed && failed != ssNoSpace) return failed;
     asAwaitCheck();
     return findRoom(pool, *devClass, bytes, insists);
 }

@@ -4,8 +4,11 @@
 
 #include "accounts/serverdate.h"
 #include "db/icvolhist.h"
+#include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvrbegun.h"
+#include "device/pvropen.h"
+#include "kernel/atend.h"
 #include "kernel/pkworker.h"
 #include "kernel/serverstate.h"
 #include "messages/storage.h"
@@ -19,6 +22,7 @@ static PkCondition wanted;
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex);
 static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
 static std::map<std::uint32_t, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // device classes without scratch volumes
+static std::map<std::int32_t, int> beingMade GUARDED_BY(mutex); // new volumes that are being mounted, by pool
 static PkCondition checked;
 static PkWorker watcher(mutex, wanted);
 static constexpr std::uint32_t againMs = 20;
@@ -69,12 +73,31 @@ void asAwaitCheck()
     for (int i = 0; i < mostLooks && isAnyNew(); i++) (void)checked.waitFor(mutex, againMs);
 }
 
+static bool isMaking(std::int32_t pool)
+{
+    const Locked lock(mutex);
+    return beingMade[pool] > 0;
+}
+
+SsRc asAwaitNew(TmTxnDesc* txn, std::int32_t pool)
+{
+    static constexpr std::uint32_t pauseMs = 200;
+    if (!isMaking(pool)) return ssNoSpace;
+    const Media what{MediaState::outputAccessWait, ssPoolName(txn, pool)};
+    if (const PvrRc rc = pvrMayWait(what)) return asMapRc(rc);
+    const PvrWait wait(what); // others can use the drives meanwhile
+    while (isMaking(pool))
+        if (tmIsUnwanted() || pkDelayThread(pauseMs)) return ssCancelled;
+    return ssOk;
+}
+
 static bool reserve(const StoragePool& pool)
 {
     const Locked lock(mutex);
     std::uint32_t& count = scratchCounts[pool.id];
     if (count >= pool.maxScratch) return false;
     count++;
+    beingMade[pool.id]++;
     return true;
 }
 
@@ -149,6 +172,10 @@ SsRc asMakeScratch(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
         asAwaitCheck();
         if (!reserve(pool)) return ssNoSpace;
     }
+    const AtEnd made([&pool] {
+        const Locked lock(mutex);
+        beingMade[pool.id]--;
+    });
     if (const SsRc rc = make(txn, pool, devClass, volume, isForAgent)) {
         asNoteScratch(pool.id, -1, false);
         if (rc == ssNoSpace) asNoteNoScratch(devClass);

@@ -289,7 +289,7 @@ static SsRc awaitForSomeTime(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& v
 
 SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
 {
-    const SsRc rc = volume ? awaitForSomeTime(txn, pool, volume) : ssNoSpace;
+    const SsRc rc = volume ? awaitForSomeTime(txn, pool, volume) : asAwaitNew(txn, pool);
     if (rc != ssVolInUse && rc != ssNoSpace) return rc;
     volume = 0;
     const SsRc none = spcStgAwaitVolume(txn, pool, 0);
