@@ -110,6 +110,7 @@ private:
     void noteCopied(const BfVolumePlace& upTo) const;
     BfRc choose(MoveBatch& batch) override;
     BfRc planMore();
+    void tellVolumes(const MoveBatch& batch);
     BfRc count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size); // copies nothing
     BfRc countMissing();
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override
@@ -122,6 +123,7 @@ private:
 
     PoolBackup& shared;
     VolumeJob job;
+    BfVolumes told;        // volumes that people have to have at hand
     bool isAgain = false;  // looks only for files that have moved
     std::size_t node = 0;  // index of the job's node that is being copied
     MigrationBitfile last; // the last bitfile of this node that was checked
@@ -203,14 +205,26 @@ BfRc BackupProcess::planMore()
     return rc == bfNotFound ? bfOk : rc;
 }
 
+// Names the volumes on which these bitfiles begin or go on.
+void BackupProcess::tellVolumes(const MoveBatch& batch)
+{
+    TbRc rc;
+    std::set<std::uint32_t> volumes{job.volume.id};
+    for (const MoveItem& item : batch.items)
+        for (const BitfileSegment& segment : sequentialFileSegments.scan(place->txn, rc, shared.pool, item.id))
+            volumes.insert(segment.volume);
+    for (const std::uint32_t volume : volumes)
+        if (told.insert(volume).second) bfTellVolume(place->txn, shared.listener(), shared.words.needsVolume, volume);
+}
+
 BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size)
 {
-    for (bool isFirst = true;; isFirst = false) {
+    for (;;) {
         MoveBatch batch;
         if (isCancelled()) return bfCancelled;
         if (const BfRc rc = choose(batch)) return rc == bfNotFound ? bfOk : rc;
-        if (isFirst) outTextLogf(shared.listener(), shared.words.needsVolume, job.volume.name);
-        if (shared.preview == BackupPreview::onlyVolumes) return bfOk;
+        tellVolumes(batch);
+        if (shared.preview == BackupPreview::onlyVolumes) continue;
         for (const MoveItem& item : batch.items) {
             std::vector<std::uint64_t> objects;
             if (const BfRc rc = bfResolveSuperBitfile(place->txn, item.id, objects); rc && rc != bfNotFound) return rc;
