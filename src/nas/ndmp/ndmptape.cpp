@@ -270,13 +270,14 @@ public:
     [[nodiscard]] NdmpRc begin(std::span<const std::byte> place);
     bool goesOn() { return !(failed = failed || !work()); }
     bool hasFailed() const { return failed; }
+    bool lacksDrive() const { return !hasDrive; }
     bool isWhole() const { return next == parts.size(); }
 
 private:
     NdmpRc mountNext();
     bool work();
 
-    bool failed = false;
+    bool failed = false, hasDrive = true;
     const std::string& mover;
     const std::vector<Part> parts;
     std::size_t next = 0;
@@ -291,8 +292,9 @@ private:
 NdmpRc TapeSource::mountNext()
 {
     tape.emplace(session.connection());
-    return tape->mount(mover, parts[next].volume, false, false) != pvrOk ? ndmpNoDevice
-                                                                         : tape->open(false, parts[next].file);
+    const PvrRc rc = tape->mount(mover, parts[next].volume, false, false);
+    hasDrive = rc != pvrNoMountPoint;
+    return rc ? ndmpNoDevice : tape->open(false, parts[next].file);
 }
 
 NdmpRc TapeSource::begin(std::span<const std::byte> place)
@@ -339,6 +341,18 @@ static MoverPointer openMover(std::uint32_t fromClass, std::uint32_t toClass, Nd
     return nullptr;
 }
 
+// Waits until two drives are free, before any tape is mounted: none can be waited for once the other one is in use.
+static BfRc awaitDrives(TmTxnDesc* txn, std::uint32_t fromClass, std::int32_t to)
+{
+    StoragePool pool;
+    std::vector<PvrMountPoint> both;
+    if (const SsRc rc = ssFindPool(txn, to, pool)) return bfStorageRc(rc);
+    const DevClassPointer from = pvrFindDevClass(fromClass), target = pvrFindDevClass(pool.classId);
+    if (!from || !target) return bfUnavailable;
+    const PvrRc rc = PvrMountPoint::acquireAll({from, target}, pvrRankOf(PvrMode::write), true, both);
+    return rc == pvrCancelled ? bfCancelled : rc ? bfNoDrive : bfOk;
+}
+
 BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::int32_t pool, SsStored& copy)
 {
     std::vector<AgentSegment> segments;
@@ -346,6 +360,7 @@ BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     std::unique_ptr<AsAgentStore> store;
     const std::uint64_t size = ssStoredToDataSize(from);
     if (asDescribeShared(txn, from, segments, volumes) != ssOk || volumes.empty()) return bfUnavailable;
+    if (const BfRc rc = awaitDrives(txn, volumes.front().classId, pool)) return rc;
     if (const SsRc rc = AsAgentStore::open(txn, pool, id, size, store, volumes)) return bfStorageRc(rc);
     NdmpSession session;
     NdmpRc rc = ndmpOk;
@@ -367,6 +382,7 @@ BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     if (const BfRc failed = image.store(*store, {}, bytes))
         return tmIsUnwanted()             ? bfCancelled
                : failed != bfSourceFailed ? failed
+               : source.lacksDrive()      ? bfNoDrive
                : source.hasFailed()       ? bfUnavailable
                                           : bfWriteFailed;
     if (!source.isWhole() || bytes != size) {
