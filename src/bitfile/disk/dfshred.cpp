@@ -306,6 +306,15 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     return rebuildIn(entry, pool.next);
 }
 
+static bool isPending(const std::string& name)
+{
+    TmTxn txn(HERE); // its locks must be gone when the volume is deleted
+    PoolVolume volume{name};
+    VolumeStatus status;
+    return poolVolumes.fetch(txn, volume) == tbOk && ssGetVolumeStatus(txn, volume, status) == ssOk &&
+           status.state == VolumeState::pending;
+}
+
 static BfRc deleteVolume(const ShredEntry& entry)
 {
     VolumeName volume{entry.volume};
@@ -313,11 +322,12 @@ static BfRc deleteVolume(const ShredEntry& entry)
     const std::string pool = ssPoolName(txn, entry.pool);
     const BfRc missing = bfFetch(txn, volumeNames, volume);
     if (missing && missing != bfNotFound) return missing;
-    const SsRc failed = missing ? ssOk : bfDeleteEmptyVolume({volume.name, volume.id});
+    const bool goes = !missing && isPending(volume.name); // not if UPDATE VOLUME has made it usable again
+    const SsRc failed = goes ? bfDeleteEmptyVolume({volume.name, volume.id}) : ssOk;
     if (failed) return failed == ssVolHasData || failed == ssVolInUse ? bfOk : bfStorageRc(failed);
     if (const BfRc rc = bfRemove(txn, shredList, entry)) return rc;
     if (txn.end() != tmOk) return bfAborted;
-    if (!missing) outMsgf(ADM_DELVOL_ENDED, volume.name, pool);
+    if (goes) outMsgf(ADM_DELVOL_ENDED, volume.name, pool);
     return bfOk;
 }
 

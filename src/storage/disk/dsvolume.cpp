@@ -151,6 +151,8 @@ static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange&
     const DiskVolume row{volume.id, {}, 0, access};
     const TbRc failed = diskVolumes.update(txn, row, &DiskVolume::access);
     if (const SsRc rc = ssTableRc(HERE, failed)) return rc;
+    if (access == VolumeAccess::readWrite) // a volume that was to go once it is shredded stays
+        if (const SsRc rc = ssTableRc(HERE, diskVolumes.update(txn, row, &DiskVolume::awaitsShredding))) return rc;
     if (access == VolumeAccess::destroyed && volume.pool > 0) {
         BvStatus map{};
         if (const SsRc rc = mapOf(txn, volume.id, map)) return rc;
@@ -190,9 +192,8 @@ static SsRc describeVolume(TmTxnDesc* txn, const PoolVolume& volume, VolumeStatu
     status.access = row.access;
     status.megabytes = row.pages / pagesInMegabyte;
     status.usedPct = status.triggerUsedPct = ssPercent(taken + (map.allocated ? 1 : 0), row.pages);
-    status.state = row.awaitsShredding    ? VolumeState::pending
-                   : isOffline(volume.id) ? VolumeState::offline
-                                          : VolumeState::online;
+    const bool isPending = row.awaitsShredding && row.access != VolumeAccess::readWrite; // older servers left the mark
+    status.state = isPending ? VolumeState::pending : isOffline(volume.id) ? VolumeState::offline : VolumeState::online;
     return ssOk;
 }
 
