@@ -9,6 +9,7 @@
 #include "messages/drm.h"
 #include "messages/schedule.h"
 #include "messages/storage.h"
+#include "movement/poolrun.h"
 #include "platform/file.h"
 #include "process/fmtvol.h"
 
@@ -193,9 +194,12 @@ static AdmRc defineVolume(AdmCmdDesc& cmd)
 
 // ---- UPDATE VOLUME -------------------------------------------------------------------------------------------------
 
-static AdmRc updateOne(const AdmCmdDesc& cmd, const std::string& name, const std::string& pool,
-                       const VolumeChange& change, bool previews, unsigned& updated)
+static AdmRc updateOne(const AdmCmdDesc& cmd, const VolumeView& volume, const VolumeChange& change, bool previews,
+                       unsigned& updated)
 {
+    const std::string& name = volume.name;
+    if (volume.status.access == VolumeAccess::destroyed && bfGetPoolActivity(volume.pool).isRestoring)
+        return admRefuse(cmd, RC_NOTAVAILABLE, ADM_STGPOOL_RESTORE_INPROG, volume.poolName);
     TmTxn txn(HERE);
     const SsRc rc = ssUpdateVolume(txn, cmd.administrator, name, change);
     if (rc == ssNoVol || rc == ssVolHasData) return RC_OK;
@@ -211,7 +215,7 @@ static AdmRc updateOne(const AdmCmdDesc& cmd, const std::string& name, const std
     if (!previews && txn.end() != tmOk) return admRefuse(cmd, RC_NOTXN, ADM_CMD_ABORTED);
     updated++;
     if (rc == ssVolDeleted)
-        outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, name, pool);
+        outTextf(cmd.out, ADM_VOL_STORAGE_DELETED, name, volume.poolName);
     else
         outTextf(cmd.out, ADM_VOL_STORAGE_UPDATED, name);
     return RC_OK;
@@ -277,7 +281,7 @@ static AdmRc updateVolume(AdmCmdDesc& cmd)
         VolumeChange change(access.value_or(volume.status.access), location);
         change.mediaState = journey.state;
         if (journey) change.mediaDate = journey.since;
-        if (const AdmRc rc = updateOne(cmd, volume.name, volume.poolName, change, previews, updated)) return rc;
+        if (const AdmRc rc = updateOne(cmd, volume, change, previews, updated)) return rc;
     }
     if (!updated) outTextf(cmd.out, ADM_NO_UPDATED_VOLUMES, cmd.name);
     if (previews && updated) outPrintf(cmd.out, "This was a preview: nothing was changed.~");
