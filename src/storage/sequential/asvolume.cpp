@@ -7,6 +7,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/pvrblock.h"
 #include "device/pvrfile.h"
+#include "device/tape/tapekey.h"
 #include "kernel/bytes.h"
 #include "kernel/paths.h"
 #include "messages/storage.h"
@@ -326,7 +327,12 @@ static SequentialVolume find(std::uint32_t volume)
 }
 
 int asSidesOf(std::uint32_t volume) { return find(volume).isTwoSided.value_or(0) ? 2 : 1; }
-bool asHasKey(std::uint32_t volume) { return find(volume).attributes.value_or("").size() > pvrAttributesSize; }
+bool asHasKey(std::uint32_t volume)
+{
+    const std::string attributes = find(volume).attributes.value_or("");
+    return attributes.size() > pvrAttributesSize &&
+           tapeKeyMethodOf(attributes.substr(pvrAttributesSize)) == TapeKeyMethod::own;
+}
 
 bool asCorrectFormat(std::uint32_t volume, std::uint32_t format)
 {
