@@ -178,7 +178,6 @@ static Cell location(Volume volume)
     return volume.status.sequential ? admTextOrNone(volume.status.sequential->location) : Cell();
 }
 static Cell sides(Volume volume) { return volume.status.sequential ? Cell(asSidesOf(volume.id)) : Cell(); }
-static Cell agentsMayUse(Volume volume) { return volume.status.sequential ? Cell(RESP_NO) : Cell(); }
 static Cell ofOtherTypes(Volume) { return {}; }
 static Cell keyManager(Volume volume) { return volume.status.sequential && asHasKey(volume.id) ? RESP_KVS : Cell(); }
 
@@ -209,7 +208,7 @@ static constexpr AdmColumn<VolumeView> columns[] = {
     {{HD_WRERRORS, 4, alignRight, 443}, inLong, ofSequential<&SequentialStatus::writeErrors>},
     {{HD_RDERRORS, 4, alignRight, 444}, inLong, ofSequential<&SequentialStatus::readErrors>},
     {{HD_VOL_LOCATION, 8, alignLeft, 464}, inLong, location},
-    {{HD_HLXLF_CAPABLE, 3, alignCentre, 486}, inLong, agentsMayUse},
+    {{HD_HLXLF_CAPABLE, 3, alignCentre, 486}, inLong, ofOtherTypes},
     {{HD_LAST_UPDATOR, 12, alignLeft, 422}, inLong, [](Volume v) { return admTextOrNone(v.changedBy); }},
     {{HD_LAST_UPDDATE, 10, alignCentre, 423}, inLong, [](Volume v) -> Cell { return v.changed; }},
     {{HD_BEGIN_RCLMDATE, 10, alignCentre, 1281}, inLong, dayOf<&SequentialStatus::beginReclaim>},
@@ -311,7 +310,7 @@ int sqlDeclareVolumes(SqlDb& db)
               const std::optional<SequentialStatus>& status = v.status.sequential;
               return status && !status->location.empty() ? std::optional(status->location) : std::nullopt;
           }},
-         {"HLXLF_CAPABLE", [](Volume) { return "No"; }},
+         {"HLXLF_CAPABLE", [](Volume) { return std::optional<const char*>(); }},
          {"CHG_TIME", [](Volume v) { return v.changed; }},
          {"CHG_ADMIN", [](Volume v) { return v.changedBy; }},
          {"BEGIN_RCLM_DATE", fieldOf<&SequentialStatus::beginReclaim>},
