@@ -76,6 +76,9 @@ void VolumeMove::tellEnd(BfRc rc) const
     if (offsite && rc == bfNoSpace) outTextLogf(procListener(), BF_MOVEDATA_OFFSITE_NO_SPACE, to.name);
     outTextLogf(procListener(), rc ? bfMessageOfMove(rc) : BF_MOVEDATA_ENDED, volume.name);
     if (!rc && badFiles) outTextLogf(procListener(), BF_VOL_NOT_MOVEABLE, volume.name);
+    if (rc && isInterrupted())
+        outTextLogf(procListener(), BF_PROCESS_RTRV_PREEMPTED, strUpper(outGetMsgText(BF_MOVEDATA_PROC_DESCR)),
+                    pkGetThreadContext().process);
 }
 
 // ---- The process ---------------------------------------------------------------------------------------------------
