@@ -16,6 +16,7 @@
 #include "movement/migration.h"
 #include "policy/pmpools.h"
 #include "policy/pmtables.h"
+#include "storage/sequential/as.h"
 
 static constexpr std::size_t longestText = 255;
 
@@ -288,6 +289,7 @@ static AdmRc updatePool(AdmCmdDesc& cmd)
         return RC_OK;
     });
     if (!rc) bfPoolsChanged();
+    if (!rc && request.has(PoolKeyword::reuseDelay)) (void)asCheckEmptyVolumes(); // errors have been reported
     return rc;
 }
 
