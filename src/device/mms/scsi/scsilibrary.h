@@ -48,6 +48,7 @@ public:
     ScsiPorts& operator=(const ScsiPorts&) = delete;
     void open() { open(true); }
     void close() { open(false); }
+    bool isOpen() const { return areOpen == true; }
 
 private:
     void open(bool areToBe);

@@ -36,20 +36,22 @@ static bool isStillThere(const Element& leaving, const Element& port, bool hasRe
     return port.address == leaving.address && port.barcode == leaving.barcode && (!hasReplied || !port.barcode.empty());
 }
 
-// Finds the cartridge that people have put in.
-static bool findPutIn(const std::string& library, std::uint16_t slot, const std::optional<Element>& leaving,
-                      bool hasReplied, Element& found)
+// Finds the cartridge that people have put in: the one whose barcode is the volume's name, or else the first one.
+static bool findPutIn(const MmsNewVolumes& request, const ScsiPorts& door, std::uint16_t slot,
+                      const std::optional<Element>& leaving, bool hasReplied, Element& found)
 {
     ScsiElements elements;
-    if (elements.read(library, ScsiElements::Anew::ports) != mmsOk) return false;
+    if (elements.read(request.library, ScsiElements::Anew::ports) != mmsOk) return false;
     const std::vector<Element> ports = elements.of(ElementKind::port);
+    bool isFound = false;
     for (const Element& port : ports) {
-        if (!port.isAccessible) outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, library);
-        if (port.isAccessible && port.isFull && !(leaving && isStillThere(*leaving, port, hasReplied))) {
-            found = port;
-            return true;
-        }
+        if (!port.isAccessible && !door.isOpen())
+            outMountMsgf(MMS_WARN_SLOT_INACCESSIBLE, int{port.address}, request.library);
+        if (!port.isAccessible || !port.isFull || (leaving && isStillThere(*leaving, port, hasReplied))) continue;
+        if (!isFound || port.barcode == request.volume) found = port;
+        isFound = true;
     }
+    if (isFound) return true;
     const Element* const at = ports.empty() ? elements.at(slot) : nullptr;
     if (!at || !at->isFull) return false;
     found = *at;
@@ -81,7 +83,7 @@ MmsRc scsiRequestUserAction(const MmsNewVolumes& request, ScsiPorts& ports, std:
                             const std::optional<Element>& leaving)
 {
     ports.close();
-    if (findPutIn(request.library, slot, leaving, false, found)) return mmsOk;
+    if (findPutIn(request, ports, slot, leaving, false, found)) return mmsOk;
     const bool intoPort = scsiHasPorts(request.library);
     if (!request.waitMinutes) {
         outMountMsgf(MMS_EE_PORT_EMPTY, request.library);
@@ -98,7 +100,7 @@ MmsRc scsiRequestUserAction(const MmsNewVolumes& request, ScsiPorts& ports, std:
                      .minutes = request.waitMinutes});
     do {
         if (const MmsRc rc = await(asked, ports)) return rc;
-    } while (!findPutIn(request.library, slot, leaving, asked.reply(), found));
+    } while (!findPutIn(request, ports, slot, leaving, asked.reply(), found));
     ports.close();
     return mmsOk;
 }
