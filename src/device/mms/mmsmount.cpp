@@ -268,7 +268,11 @@ static MmsRc mountNow(const Library& library, MmsMount& mount, MmsDrive& drive)
         mount.mediaType = row.mediaType;
         one.robot->fetchBack(row);
     }
-    if (const MmsRc rc = mountInAnyDrive(one, reservation)) return rc;
+    if (const MmsRc rc = mountInAnyDrive(one, reservation)) {
+        if (rc != mmsTold || mmsHasTables()) return rc;
+        mmsPutLibVolume({library.name, mount.volume}); // another cartridge may lie in its place: now its barcode counts
+        return mmsFindLibVolume(row) == mmsOk ? rc : mmsVolumeIsNotThere;
+    }
     if (mount.writes) // who only reads a tape can find another server's data there
         (void)mmsUpdateInvEntry(library.name, one.volume,
                                 [](LibVolume& used) { used.mountCount = used.mountCount.value_or(0) + 1; });

@@ -90,10 +90,12 @@ MmsRc ScsiRobot::turn(const MmsDrive& drive)
     return code ? mmsLibraryIoError : mmsOk;
 }
 
-// Finds the volume by its barcode. In its home slot or a drive, a cartridge without a barcode may be it.
+// Finds the volume by its barcode. If there is none, the cartridge in its place may be it, since a volume's name can
+// differ from its barcode, or one without a barcode in any drive.
 bool ScsiRobot::find(LibVolume& row)
 {
-    const std::uint16_t known = scsiPlaceOf(row).home;
+    const ScsiPlace place = scsiPlaceOf(row);
+    const std::uint16_t known = place.home;
     ScsiElements elements;
     if (elements.read(row.library) != mmsOk) return known;
     bool mayBeThere = false;
@@ -103,7 +105,8 @@ bool ScsiRobot::find(LibVolume& row)
             scsiPutPlace(row, {isInDrive ? known : one.address, one.address, isInDrive});
             return true;
         }
-        mayBeThere |= known && one.isFull && one.barcode.empty() && (isInDrive || one.address == known);
+        const bool isItsPlace = one.address == known || (place.isInDrive && one.address == place.drive);
+        mayBeThere |= known && one.isFull && (isItsPlace || (isInDrive && one.barcode.empty()));
     }
     return mayBeThere;
 }
