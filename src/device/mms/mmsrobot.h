@@ -57,7 +57,8 @@ public:
     virtual bool answers(const std::string& /*library*/, bool /*isQuiet*/) { return true; }
     // Empties the drive and makes it ready. mmsDriveAway: another drive is to be taken.
     [[nodiscard]] virtual MmsRc prepare(MmsDrive& drive) = 0;
-    // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used.
+    // Moves the volume into the prepared drive; reports errors. mmsTold: only this volume cannot be used;
+    // mmsDriveAway: another drive may take it.
     [[nodiscard]] virtual MmsRc load(MmsDrive& drive, const std::string& volume) = 0;
     // Moves the volume back to its place. After an error it may still be in the drive.
     [[nodiscard]] virtual MmsRc unload(MmsDrive& drive, const std::string& volume) = 0;
@@ -101,8 +102,10 @@ PvrRc mmsWriteLabel(const MmsDrive& drive, const std::string& label);           
 PvrRc mmsWriteSide(const MmsDrive& drive, const std::string& label, bool isSideB); // on the side that is up
 std::optional<std::uint16_t> mmsMediumIn(const MmsDrive& drive);                   // for LibVolume::mediaCode
 void mmsEndDriveUse(const MmsDrive& drive, bool ejects);                           // closes the drive
-[[nodiscard]] MmsRc mmsWaitDriveReady(const MmsDrive& drive); // mmsDriveIoError comes after a message
-[[nodiscard]] MmsRc mmsTurnVolume(const MmsDrive& drive);     // turns over the disk; the drive must not be open
+// Waits until the drive can use its cartridge. mmsDriveIoError comes after a message. `mayBeNew`: waits for hours while
+// the drive prepares a new one.
+[[nodiscard]] MmsRc mmsWaitDriveReady(const MmsDrive& drive, bool mayBeNew = false);
+[[nodiscard]] MmsRc mmsTurnVolume(const MmsDrive& drive); // turns over the disk; the drive must not be open
 // Completes the drive's definition by what its device reports. mmsOtherDrive: the definition has another serial number.
 [[nodiscard]] MmsRc mmsIdentifyTape(Drive& drive, const MmsDevice& device);
 std::optional<std::uint32_t> mmsDeviceTypeOf(const std::string& library); // none: its drives have no common type

@@ -84,11 +84,15 @@ void mmsEndDriveUse(const MmsDrive& drive, bool ejects)
     if (type && type->endUse) type->endUse(drive.device(), ejects);
 }
 
-MmsRc mmsWaitDriveReady(const MmsDrive& drive)
+// Whether the drive is becoming ready. For a new LTO9 cartridge that can take two hours.
+static bool isPreparing(const DeviceError& error) { return error.key() == 2 && error.asc() == 4 && error.ascq() == 1; }
+
+MmsRc mmsWaitDriveReady(const MmsDrive& drive, bool mayBeNew)
 {
-    static constexpr std::uint64_t longestNs = 360 * nsPerSecond;
+    static constexpr std::uint64_t longestNs = 360 * nsPerSecond, preparedWithinNs = 180 * nsPerMinute;
     static constexpr std::uint32_t pauseMs = 200;
-    const std::uint64_t end = clockMonotonicNs() + longestNs;
+    const std::uint64_t start = clockMonotonicNs();
+    std::uint64_t end = 0;
     std::unique_ptr<MediumDrive> device;
     int error = 0;
     do {
@@ -96,6 +100,7 @@ MmsRc mmsWaitDriveReady(const MmsDrive& drive)
         if (device && device->testReady() == 0) return mmsOk;
         if (device && device->error().code == compCleaner) break;
         if (device && device->error().code == compWrongMedium) return mmsDriveAway; // another drive may take it
+        end = start + (mayBeNew && device && isPreparing(device->error()) ? preparedWithinNs : longestNs);
     } while (clockMonotonicNs() < end && !tmIsUnwanted() && !pkDelayThread(pauseMs));
     if (tmIsUnwanted()) return mmsCancelled;
     const Drive& definition = drive.definition();
@@ -145,13 +150,18 @@ MmsVisit::~MmsVisit()
 MmsRc MmsVisit::begin(const std::string& name)
 {
     if (!robot) robot = mmsRobotOf(library);
-    if (hasFailed()) drive.release();
-    if (!drive)
-        if (const MmsRc rc = mmsBorrowDrive(library, drive, *robot, {}, writes, type)) return rc;
-    if (const MmsRc rc = robot->load(drive, name)) return rc;
+    MmsRc loaded = mmsDriveAway;
+    for (std::size_t left = mmsListDrives(library).size(); left && loaded == mmsDriveAway; left--) {
+        if (hasFailed()) drive.release();
+        if (!drive)
+            if (const MmsRc rc = mmsBorrowDrive(library, drive, *robot, {}, writes, type)) return rc;
+        loaded = robot->load(drive, name);
+        if (loaded == mmsDriveAway) drive.giveUp();
+    }
+    if (loaded) return loaded == mmsDriveAway ? mmsFailed : loaded;
     volume = name;
     drive.tell(DriveState::loaded, volume);
-    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() != mmsOk ? mmsLibraryIoError : rc;
+    if (const MmsRc rc = mmsWaitDriveReady(drive, true)) return end() != mmsOk ? mmsLibraryIoError : rc;
     return mmsOk;
 }
 

@@ -127,10 +127,11 @@ public:
 
 std::unique_ptr<MmsRobot> acsMakeRobot() { return std::make_unique<AcsRobot>(); }
 
-// Whether the drive is free but for a volume of this server.
+// Whether the drive is online, and free but for a volume of this server.
 static bool isOurs(const std::string& library, const AcsItem& drive)
 {
     LibVolume inside{library, drive.volume.name};
+    if (drive.state != acsIsOnline) return false;
     if (drive.status != acsDriveInUse) return drive.status == acsDriveIsFree;
     return mmsHasTables() && mmsFindLibVolume(inside) == mmsOk;
 }
@@ -173,7 +174,7 @@ MmsRc AcsRobot::load(MmsDrive& drive, const std::string& volume)
             return api.mount(sequence, lock, acsVolume(volume), id, 0, 0);
         }))
         return mmsOk;
-    if (reply.status != acsNotInLibrary && reply.status != acsIsBusy) return mmsFailed;
+    if (reply.status != acsNotInLibrary && reply.status != acsIsBusy) return mmsDriveAway;
     outMountMsgf(MMS_LIBVOL_MISSING, volume, definition.library);
     if (reply.status == acsNotInLibrary) outMountMsgf(MMS_LIB_AUDIT_NEEDED, definition.library);
     return mmsTold;

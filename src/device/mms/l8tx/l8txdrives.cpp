@@ -102,12 +102,12 @@ MmsRc L8txRobot::load(MmsDrive& drive, const std::string& volume)
         return mmsTold;
     }
     if (!rc) rc = flagGetDeviceNumber(drive, number);
-    if (rc) return mmsFailed;
+    if (rc) return mmsDriveAway;
     rc = flagMountVolume(name, number, volume);
     if (rc == mmsVolumeInUse && fetchFromOtherDrive(name, volume)) rc = flagMountVolume(name, number, volume);
     if (!rc) return mmsOk;
     (void)eject(drive, number); // the cartridge may be in the drive although the mount has failed
-    if (rc != mmsNotInCategory) return mmsFailed;
+    if (rc != mmsNotInCategory) return mmsDriveAway;
     outMountMsgf(MMS_VOLUME_INACCESSIBLE, volume, name);
     return mmsTold;
 }

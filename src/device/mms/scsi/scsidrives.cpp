@@ -1,4 +1,5 @@
 // The drives of SCSI libraries. Before a mount moves a cartridge, the volume's row names the drive.
+#include <algorithm>
 #include <cerrno>
 
 #include "device/mms/scsi/scsilibrary.h"
@@ -183,16 +184,25 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
 MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
 {
     volume = name;
-    if (const MmsRc rc = findDrive(from)) return rc;
-    source.keep(library, from);
-    const int code = scsiMoveMedium(library, from, element, &drive);
-    if (code == compSourceEmpty) return mmsVolumeIsNotThere;
-    if (code) scsiReportStuckVolume(volume, from, element);
-    if (code) return mmsLibraryIoError;
-    isLoaded = true;
+    MmsRc missing = mmsVolumeIsNotThere;
+    for (std::size_t left = std::min(mmsListDrives(library).size(), scsiMostDrives); left && !isLoaded; left--) {
+        if (const MmsRc rc = findDrive(from)) return rc;
+        source.keep(library, from);
+        const int code = scsiMoveMedium(library, from, element, &drive);
+        if (code == compSourceEmpty) return missing;
+        isLoaded = !code;
+        if (isLoaded) continue;
+        scsiReportStuckVolume(volume, from, element);
+        drive.giveUp();              // another one may take the cartridge
+        missing = mmsLibraryIoError; // then it is in this one
+    }
+    if (!isLoaded) return mmsLibraryIoError;
     drive.tell(DriveState::loaded, volume);
-    if (const MmsRc rc = mmsWaitDriveReady(drive)) return end() != mmsOk ? mmsLibraryIoError : rc;
-    return mmsOk;
+    const MmsRc rc = mmsWaitDriveReady(drive, true);
+    if (!rc) return mmsOk;
+    const bool isRefused = rc == mmsDriveAway;
+    if (isRefused) outMountMsgf(MMS_MEDIA_MOVE_INCOMPATIBILITY, int{from}, library, int{element});
+    return end() != mmsOk ? mmsLibraryIoError : isRefused ? mmsDriveIoError : rc;
 }
 
 MmsRc ScsiVisit::end(std::uint16_t to)

@@ -1,4 +1,6 @@
 // Mounts volumes in SCSI libraries.
+#include <set>
+
 #include "device/mms/mms_private.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "messages/device.h"
@@ -32,6 +34,7 @@ public:
 private:
     std::uint16_t element = 0;
     std::uint16_t home = 0;
+    std::set<std::string> refusing{}; // drives into which no cartridge could be moved
 };
 } // namespace
 
@@ -58,7 +61,10 @@ MmsRc ScsiRobot::load(MmsDrive& drive, const std::string& volume)
         outMountMsgf(MMS_LIB_AUDIT_NEEDED, library);
     }
     if (code == compNotEjected) scsiReportStuckVolume(volume, element, home);
-    return !code ? mmsOk : code == compSourceEmpty || code == compNotEjected ? mmsTold : mmsFailed;
+    if (!code) return mmsOk;
+    if (code == compSourceEmpty || code == compNotEjected) return mmsTold;
+    refusing.insert(drive.definition().name);
+    return refusing.size() < scsiMostDrives ? mmsDriveAway : mmsFailed;
 }
 
 MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
