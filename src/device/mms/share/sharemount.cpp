@@ -192,6 +192,7 @@ struct Mounting {
     ShareMountPointer mountPoint{};
     LibShareOpen open{};
     std::shared_ptr<void> own{};
+    std::set<std::string> missing{}; // drives that have no device here
 };
 } // namespace
 
@@ -260,7 +261,8 @@ static void giveBack(Mounting& one)
     if (one.mount.volume.empty()) shareDeleteVolume(one.library.name, one.open.volume);
 }
 
-// Finds the drive's device by serial number, since its name here can differ from its name at the manager.
+// Finds the drive's device by serial number, since its name here can differ from its name at the manager. mmsDriveAway:
+// there is none here, but the manager may choose another drive.
 static MmsRc findDevice(Mounting& one)
 {
     const std::string& serial = one.open.serial;
@@ -277,9 +279,12 @@ static MmsRc findDevice(Mounting& one)
         device = found;
         return mmsOk;
     }
-    if (error) return mmsOk; // awaitLabel() waits until the drive answers
-    outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, one.library.name, one.open.drive, identity.serial);
-    return mmsFailed;
+    if (error == EBUSY) return mmsOk; // awaitLabel() waits until the manager has closed the drive
+    if (error)
+        outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, device, error);
+    else
+        outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, one.library.name, one.open.drive, identity.serial);
+    return one.missing.insert(one.open.drive).second ? mmsDriveAway : mmsFailed;
 }
 
 // Checks the volume's label. Waits if the manager still has the drive open.
@@ -386,8 +391,9 @@ static MmsRc mountOnce(Mounting& one)
         return rc;
     }
     const bool isIt = one.mount.volume.empty() || one.mount.volume == one.open.volume;
-    const bool isThere = isIt && !one.open.device.empty() && findDevice(one) == mmsOk;
-    const MmsRc rc = isThere ? takeDrive(one) : mmsFailed;
+    MmsRc rc = isIt && !one.open.device.empty() ? findDevice(one) : mmsFailed;
+    const bool isThere = !rc;
+    if (isThere) rc = takeDrive(one);
     if (rc) giveBack(one);
     if (rc && isThere) one.drive.release(); // after giveBack, which tells the manager the drive's state
     return rc;
