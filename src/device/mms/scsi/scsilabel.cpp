@@ -1,5 +1,6 @@
 // LABEL LIBVOLUME: labels cartridges, and checks them in if wanted.
 #include "db/icvolhist.h"
+#include "db/tmwaits.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/scsi/scsilibrary.h"
 #include "kernel/strings.h"
@@ -233,10 +234,20 @@ static MmsRc relabel(const std::string& library, const std::string& volume)
     return isWritten ? rc : mmsFailed;
 }
 
+// Waits for ten minutes. False: the process is to end.
+static bool waitForNextTry()
+{
+    for (int seconds = 600; seconds > 0; seconds--)
+        if (tmIsUnwanted() || pkDelayThread(1000)) return false;
+    return true;
+}
+
 void scsiRelabelScratch(const std::string& library, const std::string& volume)
 {
     (void)procBeginProcess("RELABEL", std::make_shared<ProcStatus>(), [library, volume](ProcStatus&) {
-        const MmsRc rc = relabel(library, volume);
+        MmsRc rc;
+        do rc = relabel(library, volume);
+        while (rc == mmsNoFreeDrive && waitForNextTry());
         if (rc) outMsgf(MMS_RELABEL_FAILIURE, library, volume);
         return !rc;
     });
