@@ -534,7 +534,6 @@ bool MmsDrive::resumeForClient(const std::string& library, const std::string& na
     }
     const MmsPaths* const paths = mmsPaths();
     if (paths) (void)paths->find(library, name, lease->device);
-    (void)lease->use.take(library);
     lease->type = &mmsTypeOf(of->type);
     lease->since = localDate();
     if (lease->type->countMounted) lease->type->countMounted(library, 1);
@@ -564,10 +563,10 @@ static MmsRc checkOwner(const MmsMount& mount)
 
 MmsRc mmsMountVolume(MmsMount& mount, MmsDrive& drive)
 {
-    MmsLibraryUse use;
+    MmsLibraryUse use; // only of libraries without drives, since those with drives cannot be deleted
     const LibraryPointer library = mmsFindLibDesc(mount.devClass->library);
     if (!library || !mmsTypeOf(library->type).rest) drive.release(); // else the volume may still be in the drive
-    if (!library || use.take(library->name) != mmsOk) {
+    if (!library || (!mmsTypeOf(library->type).hasDrives && use.take(library->name) != mmsOk)) {
         outMsgf(MMS_INVALID_LIB_NAME, mount.devClass->library);
         return mmsFailed;
     }
