@@ -639,12 +639,28 @@ void pvrFreeAllSharedDrives(const std::string& client)
     for (const LibraryPointer& library : mmsAllLibraries()) pvrFreeSharedLibDrives(library->name, client, now);
 }
 
-// Whether an operator has cleared the owner of the client's drive.
-static bool isOwnerCleared(const Lent& one)
+// The present definition of the client's drive; null: it has none.
+static DrivePointer driveOf(const Lent& one)
 {
     DriveView view;
-    return one.drive && mmsFindDriveDesc(one.drive.definition().library, one.drive.definition().name, view) &&
-           view.drive->owner.value_or("").empty();
+    if (one.drive) (void)mmsFindDriveDesc(one.drive.definition().library, one.drive.definition().name, view);
+    return view.drive;
+}
+
+// Takes back drives whose owners an operator has cleared, and these clients' mount points without a drive.
+static void recoverCleared()
+{
+    const auto isCleared = [](const Lent& one) {
+        const DrivePointer drive = driveOf(one);
+        return drive && drive->owner.value_or("").empty();
+    };
+    for (Claim& one : claimAll(isCleared)) {
+        recover(one);
+        for (Claim& other : claimAll([&one](const Lent& any) {
+                 return !any.drive && any.client == one->client && any.devClass->library == one->devClass->library;
+             }))
+            recover(other);
+    }
 }
 
 void pvrMgrMpPoll()
@@ -652,7 +668,8 @@ void pvrMgrMpPoll()
     const std::uint64_t now = clockMonotonicNs();
     const auto timeout = static_cast<std::uint64_t>(platformOptions.libraryShareTimeoutMinutes);
     const auto isUnused = [now](const Lent& one) {
-        return one.isIdle && one.seenNs + one.retentionMinutes * nsPerMinute <= now;
+        const DrivePointer drive = driveOf(one);
+        return one.isIdle && ((drive && !drive->isOnline) || one.seenNs + one.retentionMinutes * nsPerMinute <= now);
     };
     const auto isLost = [now, timeout](const Lent& one) {
         return !one.isIdle && one.seenNs + timeout * nsPerMinute <= now;
@@ -669,7 +686,7 @@ void pvrMgrMpPoll()
                          one->client, static_cast<int>(timeout * 60));
         recover(one);
     }
-    for (Claim& one : claimAll(isOwnerCleared)) recover(one);
+    recoverCleared();
 }
 
 bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, const std::string& client)

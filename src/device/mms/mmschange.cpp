@@ -315,8 +315,9 @@ MmsRc mmsDefineDrive(TmTxnDesc* txn, const std::string& administrator, const std
 // Whether one of the changes would disturb the drive's user.
 static bool needsFreeDrive(const DriveChanges& changes)
 {
+    static constexpr std::string_view harmless[] = {"ONLINE", "CLEANFREQUENCY", "CLEARDRIVEOWNER"};
     return std::any_of(changes.begin(), changes.end(), [](const MmsChange<Drive>& change) {
-        return change.keyword != std::string_view("ONLINE") && change.keyword != std::string_view("CLEANFREQUENCY");
+        return std::find(std::begin(harmless), std::end(harmless), change.keyword) == std::end(harmless);
     });
 }
 
