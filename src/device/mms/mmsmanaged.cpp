@@ -6,6 +6,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsrequest.h"
 #include "device/mms/mmsshared.h"
+#include "device/pvropen.h"
 #include "messages/device.h"
 #include "output/outmsg.h"
 #include "process/media.h"
@@ -184,6 +185,7 @@ MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
         std::map<std::string, MediaNote> now;
         for (const PvrMount& one : pvrListMounts()) {
             if (one.devClass->library != request.library || one.volume.empty()) continue;
+            if (one.keeper && pvrReleaseKept(one.user, one.devClass->name)) continue;
             now.insert(awaited.extract(one.volume));
             now.try_emplace(one.volume, Media{MediaState::inputAccessWait, {}, one.volume, {}, {one.user}});
         }

@@ -122,7 +122,9 @@ static void correct(const LibVolume& row, const Element& at)
     });
 }
 
-static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>& rows, const std::vector<Found>& slots)
+// `isStuck`: a drive that is offline holds a volume, which may be any that is missing.
+static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>& rows, const std::vector<Found>& slots,
+                       bool isStuck)
 {
     std::map<std::string, const Found*> byName;
     std::map<std::uint16_t, const Found*> byAddress;
@@ -138,7 +140,7 @@ static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>&
         if (named != byName.end()) {
             correct(row, named->second->at);
             byName.erase(named);
-        } else if (!isCleanerAtHome) {
+        } else if (!isCleanerAtHome && !isStuck) {
             outMsgf(MMS_AUDIT_MISSING_VOL, row.name, library);
             if (const MmsRc rc = mmsDeleteInvEntry(library, row.name)) return rc;
         }
@@ -150,11 +152,13 @@ static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>&
 
 // ---- The audit -----------------------------------------------------------------------------------------------------
 
-static MmsRc checkDrives(const std::string& library, const ScsiElements& elements)
+static MmsRc checkDrives(const std::string& library, const ScsiElements& elements, bool& isStuck)
 {
     for (const DriveView& view : mmsListDrives(library)) {
         const Element* const element = elements.of(*view.drive);
         if (!element || !element->isFull) continue;
+        isStuck |= !view.drive->isOnline;
+        if (!view.drive->isOnline) continue;
         outMsgf(MMS_LIBVOL_STILL_MOUNTED, view.volume.empty() ? "**UNKNOWN**" : view.volume, library, view.drive->name);
         return mmsFailed;
     }
@@ -177,13 +181,17 @@ MmsRc scsiAuditLibrary(MmsAudit& request)
     if (const MmsRc rc = mmsListLibVolumes(request.library, rows); rc || rows.empty()) return rc;
     ScsiElements elements;
     if (const MmsRc rc = elements.read(request.library, ScsiElements::Anew::all)) return rc;
-    if (const MmsRc rc = checkDrives(request.library, elements)) return rc;
+    bool isStuck = false;
+    if (const MmsRc rc = checkDrives(request.library, elements, isStuck)) return rc;
+    std::set<std::string> cleaners; // nobody can read their labels
+    for (const LibVolume& row : rows)
+        if (row.status == LibVolumeStatus::cleaner) cleaners.insert(row.name);
     std::vector<Found> slots;
     std::vector<Found*> toRead;
     for (const Element& at : elements.of(ElementKind::slot))
-        if (at.isFull) slots.push_back({at, request.checksLabels ? "" : at.barcode});
+        if (at.isFull) slots.push_back({at, request.checksLabels && !cleaners.contains(at.barcode) ? "" : at.barcode});
     for (Found& one : slots)
         if (one.name.empty() && !scsiIsCleaner(one.at) && !isCleaner(rows, one.at.address)) toRead.push_back(&one);
     if (const MmsRc rc = Readers(request, toRead).run()) return rc;
-    return reconcile(request.library, rows, slots);
+    return reconcile(request.library, rows, slots, isStuck);
 }
