@@ -221,21 +221,25 @@ MmsRc ScsiVisit::end(std::uint16_t to)
 
 // ---- The start of a library ----------------------------------------------------------------------------------------
 
-// Corrects rows that place a volume in an empty drive.
+// Corrects rows that place a volume in an empty drive, and names volumes whose slots the library no longer has.
 static MmsRc endOldUses(const std::string& library)
 {
     ScsiElements elements;
     if (const MmsRc rc = elements.read(library)) return rc;
     std::vector<LibVolume> all;
     if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
+    bool isWrong = false;
     for (const LibVolume& volume : all) {
         const ScsiPlace place = scsiPlaceOf(volume);
         const Element* const drive = elements.at(place.drive);
         const Element* const home = elements.at(place.home);
+        if (!home) outMsgf(MMS_SLOT_INVALID, volume.name, library, int{place.home});
+        isWrong |= !home;
         if (!place.isInDrive || (drive && drive->isFull)) continue;
         noteHome(volume, place.home);
-        if (!home || !home->isFull) outMsgf(MMS_LIB_AUDIT_NEEDED, library);
+        isWrong |= !home || !home->isFull;
     }
+    if (isWrong) outMsgf(MMS_LIB_AUDIT_NEEDED, library);
     return mmsOk;
 }
 

@@ -80,6 +80,7 @@ MmsRc ScsiRobot::unload(MmsDrive& drive, const std::string& volume)
     for (int i = 0; i < most; i++) {
         const int code = scsiMoveMedium(library, element, home, &drive);
         if (!code) return drive.tell(DriveState::reserved, {}), mmsOk;
+        if (code == compDestinationFull) outMountMsgf(MMS_LIB_AUDIT_NEEDED, library);
         if (code == compSourceEmpty || code == compDestinationFull || code == compNotEjected) break;
         (void)pkDelayThread(pauseMs);
     }
