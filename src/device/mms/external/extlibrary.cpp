@@ -13,6 +13,7 @@
 #include "device/mms/mmsmounted.h"
 #include "device/mms/mmsvolumes.h"
 #include "device/pvr.h"
+#include "device/pvropen.h"
 #include "kernel/options.h"
 #include "kernel/pkthread.h"
 #include "messages/device.h"
@@ -130,7 +131,7 @@ static MmsRc mountOne(Mounting& one)
     if (const MmsRc rc = one.manager->mount(one.mount, one.volume, device)) {
         if (rc == mmsTold)
             outMountMsgf(MMS_LIBVOL_NOT_AVAILABLE, one.isScratch() ? "SCRTCH" : one.volume, one.library.name);
-        return rc == mmsTold && one.isScratch() ? mmsFailed : rc;
+        return rc == mmsTold && one.isScratch() ? mmsNothingFits : rc; // no other drive helps
     }
     MmsRc rc = adopt(one, device);
     if (!rc) rc = checkVolume(one);
@@ -153,6 +154,8 @@ static MmsRc mountAny(Mounting& one)
     for (const std::string& volume : one.sound) (void)one.manager->release(volume);
     return rc;
 }
+
+static MmsRc mountWanted(Mounting& one) { return one.isScratch() ? mountAny(one) : mountOne(one); }
 
 // ---- Storage agents ------------------------------------------------------------------------------------------------
 
@@ -227,7 +230,14 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
         !reservation.obtainFor("MOUNT REQUEST", library.name, mount.volume, MmsVolumeUse::mount, end))
         return mmsFailed;
     if (const MmsRc rc = ExtManager::start(library.name, one.manager)) return rc;
-    if (const MmsRc rc = one.isScratch() ? mountAny(one) : mountOne(one)) return rc;
+    MmsRc rc = mountWanted(one);
+    if (rc == mmsFailed && !tmIsUnwanted()) { // idle volumes may have the only drives that work
+        (void)PvrKeep::giveUp();
+        while (mmsFreeIdleDrive(library.name, DeviceType::none)) {
+        }
+        rc = mountWanted(one);
+    }
+    if (rc) return rc;
     if (one.isScratch()) (void)reservation.obtain(library.name, one.volume, MmsVolumeUse::mount);
     reservation.keep();
     mount.volume = one.volume;

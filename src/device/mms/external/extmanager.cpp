@@ -34,7 +34,7 @@ struct Result {
 constexpr Result results[] = {
     {"SUCCESS", isDone, mmsOk},         {"INTERNAL_ERROR", 6757, mmsFailed}, {"DRIVE_ERROR", 6758, mmsFailed},
     {"LIBRARY_ERROR", 6759, mmsFailed}, {"VOLUME_UNKNOWN", 6760, mmsTold},   {"VOLUME_UNAVAILABLE", 3, mmsTold},
-    {"CANCELLED", 6762, mmsCancelled},  {"TIMED_OUT", 6763, mmsCancelled},   {"NOT_READY", 6764, mmsTold}};
+    {"CANCELLED", 6762, mmsCancelled},  {"TIMED_OUT", 6763, mmsTold},        {"NOT_READY", 6764, mmsTold}};
 } // namespace
 
 static int codeOf(std::string_view word)
