@@ -37,14 +37,16 @@ static NaRc follow(const PathTo& to, const std::string& serial, const std::strin
     return naOk;
 }
 
-static NaRc discoverNewPath(const PathTo& to, const std::string& serial, std::string& device)
+// Looks for the drive's new device. One that only does not answer keeps its path, and is tried again for a while.
+static NaRc discoverNewPath(const PathTo& to, const std::string& serial, std::string& device, bool answers)
 {
+    const std::int64_t mode = platformOptions.sanDiscovery;
     std::string found;
-    if (platformOptions.sanDiscovery == sanUnscannedPathOff) naTakePathOffline(to);
-    if (platformOptions.sanDiscovery != sanOn) return naNoPath;
-    if (pvrCheckNewDevicePath(serial, scsiTape, device, found) == 0) return follow(to, serial, found, device);
-    outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
-    naTakePathOffline(to);
+    if (mode == sanOn && !pvrCheckNewDevicePath(serial, scsiTape, device, found))
+        return follow(to, serial, found, device);
+    if (!answers && mode != sanUnscannedPathOff) return naOk;
+    if (mode == sanOn) outMountMsgf(PATH_CAN_NOT_BE_DISCOVERED, to.library);
+    if (mode == sanOn || mode == sanUnscannedPathOff) naTakePathOffline(to);
     return naNoPath;
 }
 
@@ -87,7 +89,7 @@ NaRc naCheckTapeId(const PathTo& to, std::string& device)
     if (error && (!isElsewhere(error) || platformOptions.sanDiscovery == sanOff)) return naOk;
     if (!error && isReplacement(*view.drive, device, identity)) return acceptReplacement(to, identity.serial);
     if (!error) outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, to.library, to.drive, identity.serial);
-    return discoverNewPath(to, serial, device);
+    return discoverNewPath(to, serial, device, !error);
 }
 
 // Finds a changer that has another device name now. If there is none, the use of the device reports it.
