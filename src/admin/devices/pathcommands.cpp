@@ -14,6 +14,7 @@
 #include "nas/nacatalogue.h"
 #include "nas/nadirectories.h"
 #include "nas/ndmp/ndmp.h"
+#include "nas/ndmp/ndmpdevice.h"
 #include "platform/file.h"
 #include "platform/scsidevices.h"
 
@@ -205,6 +206,9 @@ static AdmRc askDevices(const AdmCmdDesc& cmd, PathOperands& given)
     rc = session.validateDevice(given.isToDrive() ? NdmpDeviceKind::tape : NdmpDeviceKind::changer, given.device);
     if (rc) return admRefuse(cmd, RC_SYNTAX, ADM_PATH_INVALID_DEVICE, wanted);
     if (given.device != wanted) outTextf(cmd.out, PVR_PATH_DEVICE_MODIFIED, wanted, given.device);
+    MmsDevice device;
+    if (given.isToDrive()) device = mmsAskDrive(given.library, ndmpDeviceName(given.source, given.device));
+    if (device.answers) given.devices.push_back(std::move(device)); // its serial number tells the drive's element
     return RC_OK;
 }
 
