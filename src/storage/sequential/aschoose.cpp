@@ -1,6 +1,7 @@
 // Chooses the next volume to write to: the fullest one that no other transaction is writing to, then an empty one, then
 // a new one. Collocated data shares a volume with other data only as a last resort.
 #include "device/blame.h"
+#include "device/mms/mms.h"
 #include "storage/sequential/as_private.h"
 
 // ---- Collocation ---------------------------------------------------------------------------------------------------
@@ -79,11 +80,21 @@ SsRc Choice::claim(std::uint32_t id)
     return rc ? rc : ssNoVol;
 }
 
+// Whether people would have to bring the volume back into its library.
+static bool isAway(TmTxnDesc* txn, const SequentialVolume& volume)
+{
+    VolumeAccess access{};
+    const DevClassPointer devClass = pvrFindDevClass(volume.classId);
+    const LibraryPointer library = devClass ? mmsFindLibDesc(devClass->library) : nullptr;
+    return library && library->type != LibraryType::manual &&
+           asDistanceOf(txn, volume.id, access) == AsDistance::outside;
+}
+
 SsRc Choice::take(std::uint32_t id)
 {
     if (passedOver.count(id)) return ssNoVol;
     const SsRc rc = claim(id);
-    if (rc || !(chosen.avoided.contains(id) || pvrIsDoubtful(volume.name))) return rc;
+    if (rc || !(chosen.avoided.contains(id) || pvrIsDoubtful(volume.name) || isAway(txn, volume))) return rc;
     asUnclaim(txn, id);
     if (!doubtful) doubtful = id;
     return ssNoVol;

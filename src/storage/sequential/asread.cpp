@@ -150,6 +150,7 @@ SsRc AsInput::openVolume(std::uint32_t id)
     volumeId = id;
     if (const SsRc rc = takeVolume(row, devClass, mountPoint, request.pool)) return rc;
     if (const SsRc rc = ssFetch(txn, sequentialVolumes, row, ssSegmentMoved)) return rc; // it may have gone meanwhile
+    if (const SsRc rc = checkAccess(row)) return rc; // others may have waited for it in vain
     request.attributes = row.attributes.value_or("");
     (void)POINT("as.read.opens");
     if (const PvrRc rc = pvrOpen(std::move(mountPoint), request, volume)) {

@@ -158,9 +158,12 @@ static bool isToGo(const SequentialVolume& old, const SequentialVolume& now)
 
 static SsRc update(TmTxnDesc* txn, const PoolVolume& volume, const VolumeChange& change)
 {
-    if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
+    VolumeAccess before{};
+    const bool hasMoved = change.mediaState && asDistanceOf(txn, volume.id, before) == AsDistance::outside;
+    if (const SsRc rc = hasMoved ? ssOk : asClaim(txn, volume.id, false)) return rc;
     const std::vector<std::uint32_t> leased = ssListLeases();
-    if (asIsUsed(volume.id) || std::count(leased.begin(), leased.end(), volume.id)) return ssVolInUse;
+    const bool isUsed = asIsUsed(volume.id) || std::count(leased.begin(), leased.end(), volume.id);
+    if (isUsed && !hasMoved) return ssVolInUse; // who uses a volume that has left its library only waits for it
     SequentialVolume row{volume.id};
     if (const SsRc rc = asLockVolume(txn, row, LockMode::exclusive)) return rc;
     const DevClassPointer devClass = pvrFindDevClass(row.classId);
