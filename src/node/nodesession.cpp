@@ -187,7 +187,7 @@ static int commit(NodeSession& session)
         outMsgf(SESS_TXN_ABORTED, HERE, number, session.sess.sessNum, session.sess.id, session.sess.platform);
     else
         outMsgf(DIAG_TXN_INTERNAL_ERROR, HERE, number);
-    return nodeInternal;
+    return rc == tmAborted ? nodeWriteFailed : nodeInternal;
 }
 
 // The reason that the client is told. Clients of the former protocol level know fewer reasons.
