@@ -66,7 +66,7 @@ PvrRc CenteraVolume::read(std::span<std::byte> block)
 {
     if (!clip) {
         clip = std::make_unique<CenteraClip>();
-        if (clip->open(devClass, name, offset) != spiOk) return pvrIoError;
+        if (const SpiRc rc = clip->open(devClass, name, offset)) return rc == spiAway ? pvrUnreachable : pvrIoError;
     }
     if (const SpiRc rc = clip->read(block.subspan(pvrBlockHeader)))
         return rc == spiTooShort ? pvrWrongBlock : pvrIoError;

@@ -88,7 +88,7 @@ int spiInit()
     return 0;
 }
 
-bool spiHasCentera()
+static bool hasCentera()
 {
     const Locked lock(mutex);
     return isActive;
@@ -138,7 +138,7 @@ static std::uint64_t handleOf(std::uint32_t deviceClass)
 
 static SpiRc call(const char* operation, CenteraInfo& info)
 {
-    if (!spiHasCentera()) return spiFailed;
+    if (!hasCentera()) return spiFailed;
     if (callOnce(operation, info) == 0) return spiOk;
     if (info.result == centeraStaleReference && !info.session && reopen(info) && callOnce(operation, info) == 0)
         return spiOk;
@@ -190,7 +190,7 @@ static SpiRc openNew(CenteraInfo& info)
 
 static SpiRc openPool(const DevClass& devClass, CenteraInfo& info)
 {
-    if (!spiHasCentera()) {
+    if (!hasCentera()) {
         outMsgf(SPI_MODULE_NOT_LOADED, moduleName);
         return spiFailed;
     }
@@ -377,7 +377,7 @@ SpiRc CenteraClip::findTag()
 
 SpiRc CenteraClip::open(const DevClass& devClass, const std::string& name, std::uint64_t offset)
 {
-    if (const SpiRc rc = openPool(devClass, info)) return rc;
+    if (openPool(devClass, info) != spiOk) return spiAway;
     put(info.clipName, name);
     if (const SpiRc rc = call("ClipOpen", info)) return rc;
     hasClip = true;

@@ -16,11 +16,11 @@ enum SpiRc : int {
     spiOk = 0,
     spiFailed = 4,
     spiTooShort = 5, // fewer bytes were read than wanted
+    spiAway = 6,     // the storage does not answer, or its module is missing
 };
 
 int spiInit(); // loads the module if there is one; returns 0
 void spiHalt();
-bool spiHasCentera();
 void spiCenteraShow(OutStreamDesc* out);
 
 class CenteraExchange // passes one buffer at a time between the server and the module
