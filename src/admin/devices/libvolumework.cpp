@@ -262,6 +262,7 @@ static bool checkOutEach(LibraryWork<ManyCheckouts>& work)
         one.volume = volume;
         if (all.volume.empty()) outMsgf(MMS_COMMAND_PROCESS_VOLUME, volume, "CHECKOUT");
         const MmsRc rc = mmsCheckOut(one);
+        if (rc == mmsVolumeIsNotThere) outMsgf(MMS_LIBVOL_NOT_PRESENT, "CHECKOUT LIBVOLUME", volume, one.library);
         if (!rc)
             outMsgf(MMS_CHECKOUT_COMPLETED, volume, one.library);
         else if (!work.isCancelled())
@@ -330,7 +331,9 @@ static MmsRc findVolumes(ManyCheckouts& request, const VolumeSelection& selectio
     if (const MmsRc rc = mmsListLibVolumes(request.library, all)) return rc;
     for (const LibVolume& row : all)
         if (selection.contains(row.name)) request.volumes.push_back(row.name);
-    return request.volumes.empty() ? mmsNothingFits : mmsOk;
+    if (request.volumes.empty()) return mmsNothingFits;
+    if (!selection.names.empty()) request.volumes = selection.names; // the process fails for those that are missing
+    return mmsOk;
 }
 
 static AdmRc checkOut(AdmCmdDesc& cmd)
@@ -381,6 +384,7 @@ static AdmRc readLabel(AdmCmdDesc& cmd, MmsLabel& request)
         return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
     if (!isSearch && source) return admRefuse(cmd, RC_SYNTAX, MMS_MISSING_SEARCH);
     if (source == MmsLabelSource::list && !request.wanted.isGiven()) return admRefuse(cmd, RC_SYNTAX, ADM_MISSING_ARG);
+    if (!mmsFindLibDesc(request.library)) return pvrCmdReportRc(cmd, mmsNoLibrary, {.library = request.library});
     const MmsTypeRow& type = mmsTypeOf(request.library);
     const bool isKnown = type.checkIn;
     if (type.namesVolumes && search == Search::ports)

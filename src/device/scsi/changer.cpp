@@ -7,6 +7,7 @@
 #include "device/scsi/scsimodels.h"
 #include "device/scsi/scsirequest.h"
 #include "kernel/bytes.h"
+#include "kernel/strings.h"
 #include "messages/nas.h"
 #include "output/outmsg.h"
 #include "output/trace.h"
@@ -315,7 +316,7 @@ Element ScsiChanger::readRow(ElementKind kind, std::span<const std::byte> row, b
     if (at(9) & 0x80) element.source = be16(&row[10]);
     std::size_t next = 12;
     if (hasBarcode && row.size() >= next + barcodeSize) {
-        const std::string_view field = text.substr(next, barcodeSize); // the barcode ends at a blank
+        const std::string_view field = strTrim(text.substr(next, barcodeSize)); // the barcode ends at a blank
         if (element.isFull) element.barcode = textOf(field.substr(0, field.find(' ')));
         next += barcodeSize;
     }

@@ -76,7 +76,8 @@ static MmsRc findName(Labelling& work, const Element& at, std::string& name)
         return mmsOk;
     case MmsLabelSource::barcode:
         name = at.barcode;
-        if (!name.empty()) return strIsValidName(name) ? mmsOk : mmsFailed;
+        if (strIsValidName(name)) return mmsOk;
+        if (!name.empty()) return outMountMsgf(PVR_BAD_VOLUME_NAME, name), mmsFailed;
         if (work.hasBarcodes) {
             outMountMsgf(MMS_NO_BARCODE_READ, int{at.address}, request.library);
             return mmsFailed;
