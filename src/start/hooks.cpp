@@ -53,8 +53,8 @@ constinit SessionRoutines smSessionRoutines = [] {
     SessionRoutines of;
     of[SessionKind::none] = htProxySession;
     of[SessionKind::openRegistration] = [](SmSession& sess, SignOn&) { smOpenRegSession(sess); };
-    of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SmSession& sess, SignOn& signOn) {
-        (void)smPwUpdateSession(sess, signOn.password); // the peer knows the result
+    of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SmSession& sess, SignOn&) {
+        (void)smPwUpdateSession(sess); // the peer knows the result
     };
     of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = nodeServeSession;
     of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = smAdminSession;

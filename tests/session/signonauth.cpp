@@ -118,12 +118,9 @@ static AuthVerdict tryPassword(const TestSignOn& as, const std::string& password
 
 enum class VerifierKey { ofPassword, ofSession };
 
-static int changePassword(const TestSignOn& as, const std::string& password, const std::string& claimedOld,
-                          const std::string& next, std::uint8_t vote, VerifierKey with = VerifierKey::ofPassword)
+static int replacePassword(TestPeer& peer, const std::string& password, const std::string& claimedOld,
+                           const std::string& next, std::uint8_t vote, VerifierKey with = VerifierKey::ofPassword)
 {
-    TestPeer peer;
-    EXPECT_EQ(peer.signOn(as), signOnAccepted);
-    EXPECT_EQ(peer.prove(password), AuthVerdict::accepted);
     SecretKey key = peer.sess.key;
     const bool made = with == VerifierKey::ofSession || smVerifierKey(password, key.size() == aesKeySize, key);
     EXPECT_TRUE(made);
@@ -133,7 +130,16 @@ static int changePassword(const TestSignOn& as, const std::string& password, con
     peer.send(VB_BeginTxn);
     peer.send(
         VerbBuilder(VB_VerUpd).set(vb::VerUpd::oldVerifier, oldVerifier).set(vb::VerUpd::newVerifier, newVerifier));
-    const int reason = peer.endTxn(vote);
+    return peer.endTxn(vote);
+}
+
+static int changePassword(const TestSignOn& as, const std::string& password, const std::string& claimedOld,
+                          const std::string& next, std::uint8_t vote, VerifierKey with = VerifierKey::ofPassword)
+{
+    TestPeer peer;
+    EXPECT_EQ(peer.signOn(as), signOnAccepted);
+    EXPECT_EQ(peer.prove(password), AuthVerdict::accepted);
+    const int reason = replacePassword(peer, password, claimedOld, next, vote, with);
     peer.send(VB_SignOff);
     EXPECT_FALSE(peer.receive());
     return reason;
@@ -168,7 +174,11 @@ TEST_F(SignOns, PasswordsChangeOnlyWhenAllAgree)
     const std::string longest(64, 'X');
     node.kind = SessionKind::nodePassword;
     EXPECT_EQ(changePassword(node, "secret", "SECRET", longest, commitIt), 0);
+    TestPeer late; // its password is no longer valid when it proves that
+    EXPECT_EQ(late.signOn(node), signOnAccepted);
+    EXPECT_EQ(late.prove(longest), AuthVerdict::accepted);
     EXPECT_EQ(changePassword(node, longest, longest, "SECRET", commitIt), 0);
+    EXPECT_EQ(replacePassword(late, longest, longest, "STOLEN", commitIt), nodeBadPassword);
     node.kind = SessionKind::node;
 
     TestSignOn disguised = asAdmin("ANN", SessionKind::adminPassword); // pretends to be a node

@@ -64,7 +64,7 @@ void smAdminSetup(SmSession& sess, SignOn& signOn)
     if (!authenticate(sess, signOn, admin) || !smOpenProven(sess, name, signOn.password)) return;
     const AtEnd close([&name] { admCloseAdmin(name); });
     if (!smSendAuthResult(sess, AuthVerdict::accepted, admin.lastAccess)) return;
-    if (sess.kind != SessionKind::adminPassword) smForget(signOn.password);
+    smForget(signOn.password);
     smRunSession(sess, signOn);
 }
 

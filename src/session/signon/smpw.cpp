@@ -1,8 +1,10 @@
 // Changes passwords. A new password is enciphered with a key made from the old one.
 #include "session/signon/smpw.h"
 
+#include "accounts/accounts.h"
 #include "accounts/admin.h"
 #include "accounts/node.h"
+#include "accounts/settings.h"
 #include "kernel/convert.h"
 #include "kernel/options.h"
 #include "messages/session.h"
@@ -13,6 +15,25 @@
 #include "session/verbs/verbs.h"
 
 static constexpr std::size_t longestVerifier = 80; // the longest password, filled up to whole blocks of AES
+
+using Update = std::uint8_t (*)(SmSession& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current);
+
+// Lets the peer replace the password that is valid now. It can be newer than the one by which the peer has signed on.
+static RequestRc run(SmSession& sess, VerbCode request, Update update)
+{
+    const auto serve = [&](TmTxnDesc* txn, const Verb& verb) {
+        Administrator admin;
+        Node node;
+        AdmSecret current;
+        const bool isAdmin = smIsAdminKind(sess.kind);
+        AdmAnswer answer = isAdmin ? admLockAdmin(txn, sess.id, admin) : admLockNode(txn, sess.id, node);
+        if (!answer)
+            answer = isAdmin ? admDecryptPassword({admin.password, admin.cipher}, admin.id, current.text)
+                             : admDecryptPassword({node.password, node.cipher}, node.id, current.text);
+        return answer ? std::uint8_t{nodeInternal} : update(sess, txn, verb, current.text);
+    };
+    return smRunRequest(sess, request, serve, true);
+}
 
 static std::uint8_t store(SmSession& sess, TmTxnDesc* txn, std::string_view password)
 {
@@ -71,10 +92,9 @@ static std::uint8_t update(SmSession& sess, TmTxnDesc* txn, const Verb& verb, st
     return nodeBadPassword;
 }
 
-RequestRc smPwUpdateSession(SmSession& sess, std::string_view current)
+RequestRc smPwUpdateSession(SmSession& sess)
 {
-    const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return update(sess, txn, verb, current); };
-    const RequestRc rc = smRunRequest(sess, VB_VerUpd, serve, true);
+    const RequestRc rc = run(sess, VB_VerUpd, update);
     TRACE(SESSION, "session %u: the password change of %s ended with %d", sess.sessNum, sess.id.c_str(), rc);
     return rc;
 }
@@ -109,8 +129,4 @@ static std::uint8_t tolvUpdatePassword(SmSession& sess, TmTxnDesc* txn, const Ve
     return reason;
 }
 
-RequestRc tolvPasswordExchange(SmSession& sess, std::string_view current)
-{
-    const auto serve = [&](TmTxnDesc* txn, const Verb& verb) { return tolvUpdatePassword(sess, txn, verb, current); };
-    return smRunRequest(sess, VB_UpdIDParms1, serve, true);
-}
+RequestRc tolvPasswordExchange(SmSession& sess) { return run(sess, VB_UpdIDParms1, tolvUpdatePassword); }

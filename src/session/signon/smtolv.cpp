@@ -98,11 +98,11 @@ static void serveNode(SmSession& sess, SignOn& signOn)
     if (!tolvSendSignOnResp(sess, code) || code) return;
     const int proof = smAuthenticate(sess, sess.id, ClientType::node, signOn.password, AuthText::ebcdic);
     const bool isRight = smAdmitNode(sess, signOn, proof, tolvNames);
-    if (sess.kind == SessionKind::node) smForget(signOn.password);
+    smForget(signOn.password);
     if (!isRight || !smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess)) return;
     if (sess.kind == SessionKind::node) return smRunSession(sess, signOn);
     smNoteSignedOn(sess);
-    (void)tolvPasswordExchange(sess, signOn.password);
+    (void)tolvPasswordExchange(sess);
 }
 
 static void takeNames(SmSession& sess, const Verb& verb)
