@@ -47,6 +47,7 @@ enum Capability : std::uint8_t {
     takesKeys = 30, // takes encryption keys in restores that the server leads
     takesLongRestores = 30,
     knowsTokenBypass = 30,
+    canRenewPassword = 30, // replaces an expired password during the sign-on, if only the server calls it
     takesLongPaths = 31,
 
     // Servers.

@@ -54,7 +54,7 @@ constinit SessionRoutines smSessionRoutines = [] {
     of[SessionKind::none] = htProxySession;
     of[SessionKind::openRegistration] = [](SmSession& sess, SignOn&) { smOpenRegSession(sess); };
     of[SessionKind::nodePassword] = of[SessionKind::adminPassword] = [](SmSession& sess, SignOn&) {
-        (void)smPwUpdateSession(sess); // the peer knows the result
+        (void)smPwUpdateSession(sess, true); // the peer knows the result
     };
     of[SessionKind::node] = of[SessionKind::scheduledNode] = of[SessionKind::serverNode] = nodeServeSession;
     of[SessionKind::admin] = of[SessionKind::exportImport] = of[SessionKind::snmpAdmin] = smAdminSession;

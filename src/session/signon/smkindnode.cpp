@@ -14,6 +14,8 @@
 #include "messages/session.h"
 #include "session/signon/smauth.h"
 #include "session/signon/smkind_private.h"
+#include "session/signon/smpw.h"
+#include "session/signon/smrequest.h"
 #include "session/smunauthenticated.h"
 #include "session/verbs/smcipher.h"
 
@@ -117,12 +119,18 @@ static void takeNode(SmSession& sess, SignOn& signOn)
     if (node.txnGroupMax != 0) sess.txnGroupMax = node.txnGroupMax;
 }
 
+static AdmAnswer readNode(SmSession& sess, SignOn& signOn)
+{
+    if (const AdmAnswer answer = admOpenNode(sess.id, sess.platform, sess.sessNum, signOn.node)) return answer;
+    admCloseNode(sess.id, sess.sessNum);
+    takeNode(sess, signOn);
+    return admOk;
+}
+
 AdmAnswer smWithNode(SmSession& sess, SignOn& signOn, void (*goOn)(SmSession&, SignOn&))
 {
     const std::string name = sess.id;
-    if (const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node)) return answer;
-    admCloseNode(name, sess.sessNum);
-    takeNode(sess, signOn);
+    if (const AdmAnswer answer = readNode(sess, signOn)) return answer;
     const AtEnd close([&] {
         if (signOn.isInUse) admCloseNode(name, sess.sessNum);
     });
@@ -236,6 +244,7 @@ private:
     void openUser();
     SignOnCode lookUpUser();
     SignOnCode checkExpired();
+    bool renewPassword();
     bool isOwnUser() const { return sess.userId == sess.id; }
     bool mayStillProve() const { return userAnswer.result == signOnExpired || userAnswer.result == signOnLocked; }
     void forget();
@@ -300,13 +309,26 @@ SignOnCode ClientSignOn::checkExpired()
     return refuse(sess, SESS_REFU_EXPPASSW, signOnExpired);
 }
 
+// A node that only the server calls has no session of its own for a new password. It proves the expired one, replaces
+// it, and goes on with the new one.
+bool ClientSignOn::renewPassword()
+{
+    if (!signOn.node.sessionsByServerOnly || !sess.funcMap.has(canRenewPassword)) return false;
+    const int proof = smAuthenticate(sess, sess.id, sess.clientType, signOn.password);
+    if (proof != authOk) return smAdmitNode(sess, signOn, proof, namesOf(sess));
+    if (!smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) || smPwUpdateSession(sess, false))
+        return false;
+    smForget(signOn.password);
+    return readNode(sess, signOn) == admOk;
+}
+
 bool ClientSignOn::answer()
 {
     const SignOnCode expired = checkExpired();
     const SignOnCode code = expired ? expired : goodAnswer(sess, signOn.node);
     UserAnswer told = userAnswer;
     if (isOwnUser() && mayStillProve()) told.result = signOnAccepted; // the client may still prove the node's password
-    if (!smSendSignOnResp(sess, code, &signOn.node, told) || expired) return false;
+    if (!smSendSignOnResp(sess, code, &signOn.node, told) || (expired && !renewPassword())) return false;
     if (told.result == signOnAccepted) return true;
     if (!isOwnUser() || (told.result != signOnUnknown && told.result != signOnNotAuthorized)) return false;
     hasUser = false; // only the node signs on

@@ -19,7 +19,7 @@ static constexpr std::size_t longestVerifier = 80; // the longest password, fill
 using Update = std::uint8_t (*)(SmSession& sess, TmTxnDesc* txn, const Verb& verb, std::string_view current);
 
 // Lets the peer replace the password that is valid now. It can be newer than the one by which the peer has signed on.
-static RequestRc run(SmSession& sess, VerbCode request, Update update)
+static RequestRc run(SmSession& sess, VerbCode request, Update update, bool endsSession)
 {
     const auto serve = [&](TmTxnDesc* txn, const Verb& verb) {
         Administrator admin;
@@ -32,7 +32,7 @@ static RequestRc run(SmSession& sess, VerbCode request, Update update)
                              : admDecryptPassword({node.password, node.cipher}, node.id, current.text);
         return answer ? std::uint8_t{nodeInternal} : update(sess, txn, verb, current.text);
     };
-    return smRunRequest(sess, request, serve, true);
+    return smRunRequest(sess, request, serve, endsSession);
 }
 
 static std::uint8_t store(SmSession& sess, TmTxnDesc* txn, std::string_view password)
@@ -92,9 +92,9 @@ static std::uint8_t update(SmSession& sess, TmTxnDesc* txn, const Verb& verb, st
     return nodeBadPassword;
 }
 
-RequestRc smPwUpdateSession(SmSession& sess)
+RequestRc smPwUpdateSession(SmSession& sess, bool endsSession)
 {
-    const RequestRc rc = run(sess, VB_VerUpd, update);
+    const RequestRc rc = run(sess, VB_VerUpd, update, endsSession);
     TRACE(SESSION, "session %u: the password change of %s ended with %d", sess.sessNum, sess.id.c_str(), rc);
     return rc;
 }
@@ -129,4 +129,4 @@ static std::uint8_t tolvUpdatePassword(SmSession& sess, TmTxnDesc* txn, const Ve
     return reason;
 }
 
-RequestRc tolvPasswordExchange(SmSession& sess) { return run(sess, VB_UpdIDParms1, tolvUpdatePassword); }
+RequestRc tolvPasswordExchange(SmSession& sess) { return run(sess, VB_UpdIDParms1, tolvUpdatePassword, true); }

@@ -5,8 +5,8 @@
 
 enum RequestRc : int;
 
-// Runs a session that changes the peer's password.
-[[nodiscard]] RequestRc smPwUpdateSession(SmSession& sess);
+// Lets the peer replace its password. With endsSession, it can only sign off afterwards.
+[[nodiscard]] RequestRc smPwUpdateSession(SmSession& sess, bool endsSession);
 
 // Does the same for clients of the former protocol level.
 [[nodiscard]] RequestRc tolvPasswordExchange(SmSession& sess);
