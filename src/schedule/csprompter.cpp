@@ -16,6 +16,7 @@
 #include "schedule/cssettings.h"
 #include "session/methods/tcp.h"
 #include "session/smcall.h"
+#include "session/smview.h"
 #include "session/verbs/verbs.h"
 
 // ---- Addresses -----------------------------------------------------------------------------------------------------
@@ -92,16 +93,15 @@ struct DueNode {
 };
 } // namespace
 
-static bool isBusy(std::uint32_t node)
+static bool isBusy(const Node& node)
 {
     {
         const Locked locked(mutex);
-        if (called.contains(node)) return true;
+        if (called.contains(node.id)) return true;
     }
-    for (const Session& sess : smSessions()) {
-        const Locked locked(sess->mutex);
-        if (sess->nodeId == node && sess->kind == SessionKind::scheduledNode) return true;
-    }
+    for (const Session& sess : smSessions())
+        if (const SessionWho who = smGetWho(*sess); who.kind == SessionKind::scheduledNode && who.client == node.name)
+            return true;
     return false;
 }
 
@@ -165,7 +165,7 @@ static Date callDueNodes() // returns the time of the next look
         const auto node = nodeDirectory.find(one.address.node);
         if (room <= 0 || !(pkGetSessionsEnabled() & clientSessions)) break;
         if (!node || isLocked(*node)) continue;
-        if (isBusy(node->id)) {
+        if (isBusy(*node)) {
             restSeconds = soonSeconds;
             continue;
         }

@@ -42,10 +42,11 @@ int csFreeSessions() { return csMostSessions() - sessionsInUse; }
 
 bool csIsSchedOpRunning(const ScheduleEvent& event)
 {
+    const auto node = nodeDirectory.find(event.node);
     for (const Session& sess : smSessions()) {
         const Locked locked(sess->mutex);
-        if (!smHasEnded(*sess) && sess->nodeId == event.node && sess->schedule == event.schedule &&
-            sess->scheduleDate == event.start)
+        if (!smHasEnded(*sess) && sess->schedule == event.schedule && sess->scheduleDate == event.start &&
+            (sess->nodeId == event.node || (node && sess->signedOnAs == node->name)))
             return true;
     }
     return false;
