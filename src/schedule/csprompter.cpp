@@ -43,7 +43,8 @@ static std::set<std::uint32_t> failed GUARDED_BY(mutex);
 
 static void call(const PromptAddress& to, const std::string& name)
 {
-    const Connection connection = tcpOpen(to.address, to.port);
+    int error = 0;
+    const Connection connection = tcpTry(to.address, to.port, error);
     bool isNews;
     {
         const Locked locked(mutex);
@@ -83,13 +84,8 @@ static void csPromptNode(const PromptAddress& to, const std::string& name)
 namespace
 {
 struct DueNode {
-    bool hasFailed = false;
     std::uint16_t priority = 0;
     PromptAddress address{};
-    bool operator<(const DueNode& other) const
-    {
-        return hasFailed != other.hasFailed ? other.hasFailed : priority < other.priority;
-    }
 };
 } // namespace
 
@@ -117,8 +113,7 @@ static TbRc lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next,
         }
         ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
         if (entry.deadline <= now || scheduleEvents.fetch(txn, event) != tbNotFound) continue;
-        const Locked locked(mutex);
-        due.push_back({failed.contains(address.node), entry.priority, address});
+        due.push_back({entry.priority, address});
         break;
     }
     return rc;
@@ -159,7 +154,10 @@ static Date callDueNodes() // returns the time of the next look
             if (!rc) rc = lookAtNode(txn, address, next, due);
         if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc.code);
     }
-    std::sort(due.begin(), due.end());
+    static std::map<std::uint32_t, int> calls; // of each node since it is due, so that all have their turn
+    std::map<std::uint32_t, int> before = std::exchange(calls, {});
+    for (const DueNode& one : due) calls[one.address.node] = before[one.address.node];
+    std::ranges::sort(due, {}, [](const DueNode& one) { return std::pair(calls[one.address.node], one.priority); });
     int room = csFreeSessions(), restSeconds = oftenSeconds;
     for (const DueNode& one : due) {
         const auto node = nodeDirectory.find(one.address.node);
@@ -170,6 +168,7 @@ static Date callDueNodes() // returns the time of the next look
             continue;
         }
         csPromptNode(one.address, node->name);
+        calls[node->id]++;
         room--;
     }
     return due.empty() ? next : std::min(next, addSeconds(now, restSeconds));

@@ -15,4 +15,5 @@ void tcpHalt(); // closes all ports; the sessions go on
 // Moves the clients' port while TCP/IP runs. -1, after a message: the old port stays.
 int tcpSetNewPort(std::int64_t port);
 
-Connection tcpOpen(const std::string& host, const std::string& port); // the CommOpen of commTcp
+Connection tcpOpen(const std::string& host, const std::string& port);            // the CommOpen of commTcp
+Connection tcpTry(const std::string& host, const std::string& port, int& error); // without a message

@@ -27,14 +27,20 @@ static void reportFailure(const std::string& host, const std::string& port, int 
     }
 }
 
-Connection tcpOpen(const std::string& host, const std::string& port)
+Connection tcpTry(const std::string& host, const std::string& port, int& error)
 {
     Socket socket;
-    if (const int error = socketConnect(host, port, commTimeoutMilliseconds(), socket)) {
-        reportFailure(host, port, error);
-        return nullptr;
-    }
+    error = socketConnect(host, port, commTimeoutMilliseconds(), socket);
+    if (error) return nullptr;
     const auto connection = std::make_shared<TcpConnection>(std::move(socket), tcpMethodName, std::nullopt);
     connection->prepare(host);
+    return connection;
+}
+
+Connection tcpOpen(const std::string& host, const std::string& port)
+{
+    int error = 0;
+    Connection connection = tcpTry(host, port, error);
+    if (error) reportFailure(host, port, error);
     return connection;
 }
