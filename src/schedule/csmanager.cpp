@@ -447,6 +447,7 @@ static void deleteOldEvents(Date& lastTry)
 static bool csGeneratePendingTable() // false: there is no room, and it must be done again
 {
     if (waitsForRoom()) return false;
+    (void)handleDueEntries(); // what was missed since the last plan, as while the server was down, is told
     std::vector<Schedule> all;
     (void)schedules.list(TmTxn(HERE), all);
     for (Schedule& schedule : all) {
