@@ -412,15 +412,16 @@ bool csWaitUntil(Date next, std::uint64_t& lastChange)
 
 // ---- Old events ----------------------------------------------------------------------------------------------------
 
-static void csEventDeletionThread(Date before)
+static void csEventDeletionThread(Date before, bool isDone)
 {
     std::uint32_t count = 0;
-    outMsgf(CS_DELEVENT_STARTED);
     if (csDelGenSchedules(count) != admOk)
         outMsgf(CS_DELGENSCHED_FAILED);
     else if (count)
         outMsgf(CS_DELGENSCHED_ENDED, count);
+    if (isDone) return;
     count = 0;
+    outMsgf(CS_DELEVENT_STARTED);
     outMsgf(CS_DELEVENT_DATE, fmtDateStr(before));
     if (const AdmAnswer answer = csDelEventRecords(before, csAllEvents, count))
         outDiagf(HERE, "CsDelEventRecords failed, rc=%d~", answer);
@@ -435,10 +436,10 @@ static void deleteOldEvents(Date& lastTry)
     const Date now = localDate(), deletedBefore = settings.eventsDeletedBefore;
     const Date before = beginOfDay(addDays(now, -int{settings.eventDays}));
     const bool isDone = before <= deletedBefore && deletedBefore <= now; // a date after `now`: the clock was ahead
-    if (before == lastTry || isDone) return;
+    if (before == lastTry) return;
     lastTry = before;
     if (!isDateRight) return outMsgf(ADM_BAD_DATE, admBothDates());
-    if (!csBeginThread("CsEventDeletionThread", [before] { csEventDeletionThread(before); }))
+    if (!csBeginThread("CsEventDeletionThread", [=] { csEventDeletionThread(before, isDone); }))
         outMsgf(CS_DELEVENT_THREAD);
 }
 
