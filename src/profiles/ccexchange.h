@@ -13,7 +13,7 @@ struct SignOn;
 
 void ccConfigSession(SmSession& sess, SignOn&);
 
-[[nodiscard]] ServRc ccOpenSession(const std::string& server, ServerSession& session);
+[[nodiscard]] ServRc ccOpenSession(const std::string& server, ServerSession& session, OutStreamDesc* out = nullptr);
 
 [[nodiscard]] ServRc ccRefreshConfig(SmServSess& manager, const std::string& name);
 
@@ -23,8 +23,9 @@ struct CcRemoteProfile {
     std::vector<std::pair<CcType, std::string>> objects{};
 };
 inline constexpr ServRc ccNoManager{100}; // result of ccQueryRemote: `manager` is not a configuration manager
-[[nodiscard]] ServRc ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
-                                   std::vector<CcRemoteProfile>& found);
+// Asks for all profiles. `out` is told why the other server refuses the session.
+[[nodiscard]] ServRc ccQueryRemote(const std::string& manager, bool withObjects, std::vector<CcRemoteProfile>& found,
+                                   OutStreamDesc* out);
 
 // Asks a managed server to refresh now.
 [[nodiscard]] int ccNotifyServer(const std::string& server);

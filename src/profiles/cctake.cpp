@@ -10,10 +10,10 @@
 #include "profiles/ccrefresh.h"
 #include "session/verbs/verbs.h"
 
-ServRc ccOpenSession(const std::string& server, ServerSession& session)
+ServRc ccOpenSession(const std::string& server, ServerSession& session, OutStreamDesc* out)
 {
-    return smServOpenSession({.server = server, .mode = OpenMode::configManager, .connectAs = admGetServerName()},
-                             session);
+    return smServOpenSession(
+        {.server = server, .mode = OpenMode::configManager, .connectAs = admGetServerName(), .out = out}, session);
 }
 
 // ---- One refresh ---------------------------------------------------------------------------------------------------
@@ -300,14 +300,14 @@ ServRc ccRefreshConfig(SmServSess& server, const std::string& manager) { return 
 
 // ---- Questions -----------------------------------------------------------------------------------------------------
 
-ServRc ccQueryRemote(const std::string& manager, const std::string& profile, bool withObjects,
-                     std::vector<CcRemoteProfile>& found)
+ServRc ccQueryRemote(const std::string& manager, bool withObjects, std::vector<CcRemoteProfile>& found,
+                     OutStreamDesc* out)
 {
     constexpr std::uint16_t managesNobody = 7;
     ServerSession server;
     VerbBuilder question(VB_QryProfile);
-    if (const ServRc rc = ccOpenSession(manager, server)) return rc == servFailed ? servUnreachable : rc;
-    question.set(vb::QryProfile::profile, server->toTarget(profile)).set(vb::QryProfile::detail, withObjects);
+    if (const ServRc rc = ccOpenSession(manager, server, out)) return rc;
+    question.set(vb::QryProfile::detail, withObjects);
     if (!server->send(question)) return servUnreachable;
     for (;;) {
         const Verb verb = server->receiveAny();

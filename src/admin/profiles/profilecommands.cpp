@@ -365,7 +365,7 @@ static TbRc findHere(TmTxnDesc* txn, const std::string& manager, std::vector<CcR
 
 static AdmRc findThere(const AdmCmdDesc& cmd, const std::string& manager, std::vector<CcRemoteProfile>& found)
 {
-    const ServRc rc = ccQueryRemote(manager, "", true, found);
+    const ServRc rc = ccQueryRemote(manager, true, found, cmd.out);
     if (!rc) return RC_OK;
     return rc == ccNoManager ? admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_NOT_CONFIGMGR, manager)
                              : admRefuse(cmd, RC_NOTAVAILABLE, CC_SERVER_TO_SERVER_COMM_ERROR, manager);

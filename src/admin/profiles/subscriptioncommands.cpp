@@ -100,7 +100,7 @@ static AdmRc listOffers(const AdmCmdDesc& cmd, const CcRole& role, const std::st
                         std::vector<std::string>& names)
 {
     std::vector<CcRemoteProfile> offers;
-    const ServRc rc = ccQueryRemote(server, "", false, offers);
+    const ServRc rc = ccQueryRemote(server, false, offers, cmd.out);
     for (const CcRemoteProfile& one : offers) names.push_back(one.name);
     if (!rc) return RC_OK;
     if (rc == ccNoManager) return admRefuse(cmd, RC_INVALIDUSE, CC_SERVER_NOT_CONFIGMGR, server);
