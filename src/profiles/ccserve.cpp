@@ -148,7 +148,7 @@ static ServRc sendProfiles(SmSession& sess, bool hasSubscriptions, bool& isWhole
             outMsgf(CC_CONFIG_PROFILE_IS_LOCKED, offer.profile.name, sess.id);
         if (const ServRc rc = sendOffer(sess, offer, true, true)) return rc;
         if (const ServRc rc = takeConfirmation(sess, isApplied)) return rc;
-        isWhole = isWhole && (isApplied || !offer.isWanted);
+        isWhole = isWhole && (isApplied || !offer.isWanted || offer.profile.isLocked());
     }
     return servOk;
 }

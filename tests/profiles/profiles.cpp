@@ -256,7 +256,7 @@ TEST_F(ManagedServer, IsItsOwnAgainWithoutSubscriptions)
     alpha.forget();
     there("notify subscribers");
     EXPECT_TRUE(alpha.says(CC_REF_PROFILE_IS_LOCKED));
-    EXPECT_TRUE(alpha.says(CC_REFRESH_FAILED));
+    EXPECT_TRUE(alpha.says(CC_REFRESH_ENDED));
     EXPECT_EQ(select("locked from profiles where profile_name='ALL'"), "YES");
     here("delete subscription all discardobjects=yes");
     EXPECT_EQ(select("count(*) from admin_schedules"), "0");
