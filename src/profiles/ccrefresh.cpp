@@ -63,7 +63,10 @@ static void refreshNow() REQUIRES(mutex)
         if (!role.manager.empty()) rc = refresh(role.manager);
     }
     const bool triesAgain = rc == servUnreachable && retries++ < mostRetries;
-    if (triesAgain) outMsgf(CC_REFRESH_FAILED_RETRY, role.manager, role.refreshMinutes = retryMinutes);
+    if (triesAgain) {
+        if (!role.refreshMinutes || role.refreshMinutes > retryMinutes) role.refreshMinutes = retryMinutes;
+        outMsgf(CC_REFRESH_FAILED_RETRY, role.manager, role.refreshMinutes);
+    }
     if (rc && !triesAgain) outMsgf(CC_REFRESH_FAILED, role.manager);
     if (!triesAgain) retries = 0;
     refreshAtNs = nextRefresh(role);
@@ -135,6 +138,12 @@ void ccDoRefresh()
     isDue = true;
     retries = 0;
     wanted.broadcast();
+}
+
+void ccEndRefreshes()
+{
+    const Locked lock(mutex);
+    refreshAtNs = 0;
 }
 
 CcRefreshPause::CcRefreshPause()

@@ -78,7 +78,7 @@ static AdmRc setRefresh(AdmCmdDesc& cmd)
                             row.refreshMinutes = static_cast<std::uint32_t>(minutes);
                         })));
     });
-    if (!rc) ccDoRefresh();
+    if (!rc) minutes ? ccDoRefresh() : ccEndRefreshes();
     return rc;
 }
 
