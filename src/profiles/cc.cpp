@@ -41,8 +41,9 @@ TbRc ccBumpProfileVersion(TmTxnDesc* txn, const std::string& name, std::uint64_t
 
 TbRc ccAddObject(TmTxnDesc* txn, const ProfileObject& object)
 {
-    const TbRc rc = profileObjects.insert(txn, object);
-    return rc ? rc : objectProfiles.insert(txn, {object.manager, object.name, object.type, object.profile});
+    if (const TbRc rc = profileObjects.insert(txn, object)) return rc;
+    const TbRc rc = objectProfiles.insert(txn, {object.manager, object.name, object.type, object.profile});
+    return rc == tbExists ? tbOk : rc; // an audit adds objects of which only this row is left
 }
 
 TbRc ccRemoveObject(TmTxnDesc* txn, const ProfileObject& object)
