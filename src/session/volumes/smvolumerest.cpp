@@ -156,11 +156,12 @@ static void note(const std::string& server, ServRc rc)
     refusedUntilNs[server] = rc ? clockMonotonicNs() + quietNs : 0;
 }
 
+// Whether a new session would be the same. One that is to make a new key would not.
 static bool isAsDefined(const ServerDefinition& definition)
 {
     const auto now = serverDirectory.find(definition.name);
-    return now && now->highAddress == definition.highAddress && now->lowAddress == definition.lowAddress &&
-           now->info.nodeName == definition.nodeName &&
+    return now && !(now->info.resets & resetNodeKey) && now->highAddress == definition.highAddress &&
+           now->lowAddress == definition.lowAddress && now->info.nodeName == definition.nodeName &&
            now->info.graceDays.value_or(definition.graceDays) == definition.graceDays;
 }
 
