@@ -139,8 +139,9 @@ ServRc smAgreeOnKey(SmServSess& server, KeyVerdict verdict)
 
 // ---- Expired passwords ---------------------------------------------------------------------------------------------
 
-static std::string randomPassword(std::size_t size)
+static std::string randomPassword()
 {
+    constexpr std::size_t size = 64; // the most that is allowed, so that it is long enough for any server
     constexpr std::string_view characters = "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_.-+&";
     constexpr std::uint8_t fair = 256 / characters.size() * characters.size() - 1; // each character is equally likely
     std::string password;
@@ -194,7 +195,7 @@ static ServRc changeThere(SmServSess& server, std::string_view newPassword, bool
 
 ServRc smRenewExpiredPassword(SmServSess& server)
 {
-    const std::string newPassword = randomPassword(server.request.password.size());
+    const std::string newPassword = randomPassword();
     if (newPassword.empty()) return servFailed;
     if (const ServRc rc = changeThere(server, newPassword, false)) return rc;
     const std::string oldPassword = std::exchange(server.request.password, newPassword);
