@@ -50,8 +50,10 @@ static AdmAnswer findPools(TmTxnDesc* txn, const ReceivedDomain& received, std::
     for (const std::string& name : received.activePools) {
         std::optional<PolicyPool> pool;
         if (const TbRc rc = pmFindPool(txn, name, pool)) return admAnswerOfTable(rc);
-        if (!pool) outMsgf(PM_ADP_NOT_DEFINED, received.domain.name, name);
-        if (pool && pool->isActiveData() && ids.size() < pmMostActivePools) ids.push_back(pool->id);
+        if (!pool || !pool->isActiveData())
+            outMsgf(PM_ADP_NOT_DEFINED, received.domain.name, name);
+        else if (ids.size() < pmMostActivePools)
+            ids.push_back(pool->id);
     }
     pools = pmEncodePools(ids);
     return admOk;
