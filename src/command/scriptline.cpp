@@ -28,7 +28,10 @@ std::string ScriptReader::withoutComments(std::string_view text)
             at = end + 1;
             continue;
         }
-        if (quote ? text[at] == quote : beginsText(text, at)) quote = quote ? '\0' : text[at];
+        if (quote && text.substr(at, 2) == std::string(2, quote))
+            kept += text[at++]; // two quotation marks in a row are one character of the text
+        else if (quote ? text[at] == quote : beginsText(text, at))
+            quote = quote ? '\0' : text[at];
         kept += text[at];
     }
     return kept;
@@ -152,14 +155,18 @@ static std::string fillInSelect(std::string_view text, std::span<const std::stri
 
 std::string admFillIn(std::string_view text, std::span<const std::string> parameters)
 {
-    std::vector<AdmToken> tokens;
-    if (text.find('$') == text.npos || pkTokenizeCommand(text, tokens) != TokenRc::ok) return std::string(text);
-    if (tokens[0].text == "SELECT") return fillInSelect(text, parameters);
     const auto fillIn = [parameters](const std::string& word) {
         const std::string filled =
             replaceParameters(word, [parameters](std::size_t number, bool) { return parameters[number - 1]; });
         return !filled.empty() && filled.find_first_of(" '\"=") == filled.npos ? filled : pkQuote(filled);
     };
+    std::string command(text);
+    if (text.find('$') == text.npos) return command;
+    if (const std::string servers = admTakeServers(command); !servers.empty())
+        return "(" + fillIn(servers) + ")" + admFillIn(command, parameters);
+    std::vector<AdmToken> tokens;
+    if (pkTokenizeCommand(text, tokens) != TokenRc::ok) return command;
+    if (tokens[0].text == "SELECT") return fillInSelect(text, parameters);
     std::string filled;
     for (const AdmToken& token : tokens) {
         if (!filled.empty()) filled += ' ';

@@ -24,6 +24,8 @@ TEST(ScriptLines, BecomeCommandsWithoutComments)
     EXPECT_EQ(commandsOf({"/* a comment", "* that goes on", "*/ halt /* x */", "a /*b*/ c /* d"}), "3:halt|4:a  c|");
     EXPECT_EQ(commandsOf({"define clientopt s inclexcl \"exclude /*/tmp /*\"", "query dir/*"}),
               "1:define clientopt s inclexcl \"exclude /*/tmp /*\"|2:query dir/*|");
+    EXPECT_EQ(commandsOf({"define script b \"a \"\"exclude /*/core\"\"\"", "halt /* x */"}),
+              "1:define script b \"a \"\"exclude /*/core\"\"\"|2:halt|");
 }
 
 TEST(ScriptLines, TellLabelsConditionsAndJumps)
@@ -63,6 +65,8 @@ TEST(ScriptLines, ParametersCannotAddOperands)
         {"costs $", "costs $"},
         {"select * from nodes where node_name='$3' and n<$4 or x=$2",
          "select * from nodes where node_name='o''x' and n<10 or x='a b=c'"},
+        {"($1,bea) select * from nodes where node_name='$1'", "(ann,bea) select * from nodes where node_name='ann'"},
+        {"($2)query status", "(\"a b=c\")query status"}, // no list of servers
     };
     for (const auto& [text, filled] : cases) EXPECT_EQ(admFillIn(text, parameters), filled);
 
