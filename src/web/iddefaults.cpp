@@ -498,7 +498,8 @@ static Class adminScheduleClass()
              form("UPDATE", ID_OP_CHANGE, forUnmanaged, "UPDATE SCHEDULE $OBJECTNAME", {type}, idSystem),
              form("START", ID_OP_CHANGE, forManaged, "UPDATE SCHEDULE $OBJECTNAME", {type, mayChange}, idSystem),
              form("DELETE", ID_OP_DELETE, forUnmanaged, "DELETE SCHEDULE $OBJECTNAME", {type}, idSystem)},
-            "CMD=COMMAND ACTIVE DESCRIPTION STARTDATE STARTTIME PERIOD PERUNITS DAYOFWEEK EXPIRATION"};
+            "CMD=COMMAND ACTIVE DESCRIPTION STARTDATE STARTTIME DURATION DURUNITS PERIOD PERUNITS DAYOFWEEK "
+            "EXPIRATION"};
 }
 
 static Class serverClass()
