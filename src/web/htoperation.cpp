@@ -10,7 +10,7 @@ static bool endsObject(const std::vector<IdField>& fields)
 {
     if (fields.empty()) return false;
     const std::string& verb = fields.front().parm.name;
-    return verb == "RENAME" || verb == "REMOVE" || verb == "DELETE" || verb == "CANCEL";
+    return verb == "RENAME" || verb == "REMOVE" || verb == "DELETE" || verb == "CANCEL" || verb == "CHECKOUT";
 }
 
 void htOperationPage(HtPage& page, TmTxnDesc* txn)
