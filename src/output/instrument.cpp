@@ -6,6 +6,7 @@
 
 #include "kernel/listfile.h"
 #include "kernel/numbers.h"
+#include "kernel/paths.h"
 #include "kernel/pkthread.h"
 #include "kernel/strings.h"
 #include "output/stream.h"
@@ -207,7 +208,7 @@ void instrReport(OutStreamDesc* out) { outWriteText(out, report()); }
 int instrReportFile(const std::string& fileName, OutStreamDesc* out)
 {
     const auto isReport = [](std::string_view start) { return start.starts_with(reportTitle); };
-    const int error = psWriteList(fileName, report(), isReport);
+    const int error = psWriteList(psInInstance(fileName), report(), isReport);
     if (error)
         outPrintf(out, "The report cannot be written to %s: %s.~", fileName.c_str(), fileErrorText(error).c_str());
     return error ? -1 : 0;
