@@ -4,7 +4,6 @@
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
 #include "command/names.h"
-#include "messages/admin.h"
 #include "messages/policy.h"
 #include "messages/schedule.h"
 
@@ -21,13 +20,12 @@ static AdmRc findNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& it
 {
     AdmNames wanted;
     if (const AdmRc rc = admReadNodeNames(cmd, items, wanted)) return rc;
-    for (const std::string& name : wanted.names) {
-        const auto node = nodeDirectory.find(name);
-        if (!node || node->domain != domain) admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, name);
-        if (isNew && node && node->type == NodeType::nas) return admRefuse(cmd, RC_SYNTAX, ADM_NODE_BAD_TYPE, name);
-    }
+    const auto fits = [&](const Node& node) { return node.domain == domain && !(isNew && node.type == NodeType::nas); };
+    for (const std::string& name : wanted.names)
+        if (const auto node = nodeDirectory.find(name); !node || !fits(*node))
+            admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, name);
     admForEach(nodeDirectory, wanted, [&](const Node& node) {
-        if (node.domain == domain && !(isNew && node.type == NodeType::nas)) found.push_back(node.id);
+        if (fits(node)) found.push_back(node.id);
         return true;
     });
     if (!found.empty()) return RC_OK;

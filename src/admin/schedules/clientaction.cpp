@@ -8,7 +8,8 @@
 namespace
 {
 struct ClientAction {
-    std::string nodes = "*", domains = "*";
+    std::vector<std::string> nodes{"*"};
+    std::string domains = "*";
     std::optional<ScheduleAction> action{};
     std::string options{}, objects{};
     bool waits = false;
@@ -18,7 +19,7 @@ struct ClientAction {
 static AdmRc read(AdmCmdDesc& cmd, ClientAction& wanted)
 {
     static constexpr std::size_t longest = 512;
-    return admOperands(cmd, 0, {aPattern(wanted.nodes)},
+    return admOperands(cmd, 0, {aPatternList(wanted.nodes)},
                        {{"DOMAIN", aPattern(wanted.domains)},
                         {"ACTION", csActionValue(wanted.action), CS_INV_ACTION},
                         {"OPTIONS", aText(wanted.options, longest)},
@@ -65,7 +66,7 @@ static AdmRc csDefineAction(AdmCmdDesc& cmd)
     if (const AdmRc rc = read(cmd, wanted)) return rc;
     if (const AdmRc rc = admMayWait(cmd, wanted.waits)) return rc;
     AdmNames nodes;
-    if (const AdmRc rc = admReadNodeNames(cmd, {wanted.nodes}, nodes)) return rc;
+    if (const AdmRc rc = admReadNodeNames(cmd, wanted.nodes, nodes)) return rc;
     const AdmNames domains = admNames(wanted.domains);
     bool fitsAny = false;
     AdmRc refused = RC_OK;
@@ -82,9 +83,12 @@ static AdmRc csDefineAction(AdmCmdDesc& cmd)
     }
     if (!fitsAny) return admRefuse(cmd, RC_NOTFOUND, PM_NO_MATCHED_DOMAINS);
     if (events.empty()) {
-        if (!refused) admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, wanted.nodes);
+        for (const std::string& item : wanted.nodes)
+            if (!refused) admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, item);
         return refused;
     }
+    for (const std::string& name : nodes.names)
+        if (!nodeDirectory.find(name)) admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, name);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         for (AwaitedEvent& event : events)
             if (const AdmRc failed = defineIn(cmd, change, wanted, nodes, event)) return failed;
