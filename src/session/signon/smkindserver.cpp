@@ -111,7 +111,11 @@ static void runSession(SmSession& sess, SignOn& signOn)
         if (const Session waiting = smFindSession(number)) smAbortSession(*waiting, TermReason::cancelled);
     };
     if (sess.kind == SessionKind::agentNode || sess.kind == SessionKind::agentProxy)
-        wait.emplace(ResourceWaiter{.kind = WaitKind::session, .session = sess.sessNum, .abort = cancel});
+        wait.emplace(ResourceWaiter{.kind = WaitKind::session,
+                                    .session = sess.sessNum,
+                                    .timeoutMinutes = static_cast<std::uint32_t>(std::max<std::int64_t>(
+                                        options.resourceTimeoutMinutes, options.idleTimeoutMinutes)),
+                                    .abort = cancel});
     smRunSession(sess, signOn);
 }
 
