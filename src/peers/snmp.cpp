@@ -254,6 +254,7 @@ bool SnmpInfo::retrySubAgent()
         if (signOn()) return true;
         outMsgf(SNMP_REGISTRATION_FAIL_RETRY);
     }
+    if (rest(0)) outMsgf(SNMP_HEARTBEAT_GONE);
     return false;
 }
 
@@ -264,10 +265,7 @@ void SnmpInfo::keepAlive()
     while (rest(beats ? heartbeatNs() : yearNs)) {
         if (!beats || beat()) continue;
         outMsgf(SNMP_HEARTBEAT_FAILURE);
-        if (!retrySubAgent()) {
-            if (rest(0)) outMsgf(SNMP_HEARTBEAT_GONE);
-            return;
-        }
+        if (!retrySubAgent()) return;
         outMsgf(SNMP_HEARTBEAT_RESTARTED);
     }
 }
