@@ -56,7 +56,9 @@ static constexpr StartMode startModes[] = {
     {"SETSTORAGESERVER", 4, " keyword=value...",
      "tells a storage agent its server, and asks for the passwords that are not given", runSetStorageServer},
     {"PREPAREDB", 4, "", "checks its database before an upgrade", runPrepareDb},
-    {"EXTRACTDB", 4, " keyword=value...", "moves its database to an upgraded server", runExtractDb},
+    {"EXTRACTDB", 4,
+     " HLADDRESS=address LLADDRESS=port | DEVCLASS=class MANIFEST=file VOLUMENAMES=volume,... SCRATCH=YES|NO",
+     "moves its database to an upgraded server", runExtractDb},
 };
 
 namespace

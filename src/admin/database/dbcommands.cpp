@@ -51,7 +51,9 @@ static AdmRc quiesce(AdmCmdDesc& cmd)
         auto hold = std::make_unique<DbHold>();
         if (*hold && keep(hold)) {
             bufFullFlush();
-            outPrintf(cmd.out, "All changes of the database are held back until RESTART TXNS, or until you leave.~");
+            outPrintf(cmd.out,
+                      "All changes of the database are held back until RESTART TXNS, or until you leave. Until "
+                      "then, give no command in this session that changes anything: it would wait for itself.~");
             return RC_OK;
         }
         hold = nullptr; // ends the hold: some transactions must make further changes before they can end
