@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "client/backup.h"
+#include "kernel/product.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 
@@ -113,7 +114,8 @@ int runCommand(int argc, char** argv)
     isWrong |= words.size() < 2 || (restores && (words.size() < 4 || words.size() > 5 || !excluded.empty())) ||
                (replaces && !restores);
     if (wantsHelp || isWrong) {
-        std::fputs(usage, wantsHelp ? stdout : stderr);
+        std::fprintf(wantsHelp ? stdout : stderr, "korb-backup %d.%d.%d\n\n%s", product.version, product.release,
+                     product.level, usage);
         return wantsHelp ? 0 : 1;
     }
     try {
