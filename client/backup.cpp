@@ -394,16 +394,17 @@ void Backup::giveUpElsewhere()
         if (kept.number == folder.number || kept.isAway() || isShared(kept)) continue;
         Folder other = kept; // by the names to which links in its path lead
         other.name = fileResolve(kept.name);
-        const bool isKnown = other.name == kept.name && !kept.disk.empty(); // else it is empty while its disk is away
-        std::string left = other.name;                                      // the innermost folder of it that is there
+        std::string left = other.name; // the innermost folder of it that is there
         while (!fs::exists(fs::symlink_status(left, error))) left = folderOf(left);
-        if (fs::is_symlink(left, error) || (!isKnown && fs::is_empty(left, error))) continue;
-        if (!isPart(left, {path}) && !other.contains(path)) continue;
+        if (fs::is_symlink(left, error) || (!isPart(left, {path}) && !other.contains(path))) continue;
+        // While a disk of which nobody knows is away, none of its files is here.
+        bool isHere = other.name == kept.name && !kept.disk.empty();
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {
+            isHere = isHere || (!version.isFolder && deviceOf(version.path));
             if (mayForget(other, version)) versions.push_back(std::move(version));
         });
-        deactivate(other, versions);
+        if (isHere) deactivate(other, versions);
     }
 }
 

@@ -184,12 +184,16 @@ TEST_F(ClientBackups, LeaveADiskThatIsAwayAsItWas)
 
 TEST_F(ClientBackups, LeaveWhatCanBeOfADiskWhenNobodyKnows)
 {
-    sh("mkdir -p docs/disk; touch docs/disk/a docs/b");
-    EXPECT_EQ(backUp("docs/disk"), 0);
-    pretend("docs/disk", Was::seenByAnOlderClient);
-    sh("rm docs/disk/a");
-    EXPECT_EQ(backUp("docs"), 0) << said;
-    EXPECT_EQ(kept("docs"), "b disk/ disk/ disk/a");
+    sh("mkdir -p empty/disk gone/disk other/disk; for i in *; do touch $i/disk/a $i/b; done");
+    for (const std::string folder : {"empty", "gone", "other"}) {
+        EXPECT_EQ(backUp(folder + "/disk"), 0);
+        pretend(folder + "/disk", Was::seenByAnOlderClient);
+    }
+    sh("rm empty/disk/a; rm -r gone/disk; mv other/disk/a other/disk/c");
+    EXPECT_EQ(backUp("empty gone other"), 0) << said;
+    EXPECT_EQ(kept("empty"), "b disk/ disk/ disk/a");
+    EXPECT_EQ(kept("gone"), "b disk/ disk/a");
+    EXPECT_EQ(kept("other"), "b disk/ disk/ disk/a disk/c");
 }
 
 TEST_F(ClientBackups, GoByWhatHappensWhileTheyWork)
