@@ -187,17 +187,22 @@ bool Restore::stays(Version& version, const Attributes& as)
 // Tells whether versions of that date can have expired.
 void Restore::tellLimits(Date at)
 {
-    enum : std::uint16_t { noLimit = 10000, aClass = 3000, itsBackups = 4000 }; // fixed: sent
-    enum : std::uint16_t { verExists = 4040, verDeleted = 4050, retExtra = 4060, retOnly = 4070 };
-    std::uint16_t versions = noLimit, days = noLimit; // the least of all classes
+    enum : std::uint16_t { noLimit = 10000, defaultClass = 2040, aClass = 3000, itsName = 3010 }; // fixed: sent
+    enum : std::uint16_t { itsBackups = 4000, verExists = 4040, verDeleted = 4050, retExtra = 4060, retOnly = 4070 };
+    std::uint16_t versions = noLimit, days = noLimit;
+    std::string standard; // the class of all that this client stores
+    bool isStandard = false;
     session.ask(VerbBuilder(VB_PSQry).set(vb::PSQry::node, session.node));
     while (const Verb answer = session.answer()) {
-        const std::span<const std::byte> policy = answer[vb::PSQryResp::policySet];
-        for (std::size_t i = 0; i + 6 <= policy.size();) {
-            const std::uint16_t size = be16(&policy[i]), code = be16(&policy[i + 2]), value = be16(&policy[i + 4]);
-            if (code == verExists || code == verDeleted) versions = std::min(versions, value);
-            if (code == retExtra || code == retOnly) days = std::min(days, value);
-            i += code == aClass || code == itsBackups ? 4 : size;
+        std::span<const std::byte> policy = answer[vb::PSQryResp::policySet];
+        while (policy.size() >= 6) {
+            const std::uint16_t code = be16(&policy[2]), value = be16(&policy[4]);
+            const std::size_t size = std::clamp<std::size_t>(be16(&policy[0]), 4, policy.size());
+            if (code == defaultClass) standard = bytesAsText(policy.first(size).subspan(4));
+            if (code == itsName) isStandard = bytesAsText(policy.first(size).subspan(4)) == standard;
+            if (isStandard && (code == verExists || code == verDeleted)) versions = std::min(versions, value);
+            if (isStandard && (code == retExtra || code == retOnly)) days = std::min(days, value);
+            policy = policy.subspan(code == aClass || code == itsBackups ? 4 : size);
         }
     }
     const std::string end = ": what was changed or deleted soon after this date can be missing";

@@ -160,8 +160,11 @@ TEST_F(ClientRestores, GiveFilesTheirAclsAndAttributes)
 
 TEST_F(ClientRestores, OfADateGiveFoldersTheRightsThatAreLeft)
 {
-    server.run("UPDATE COPYGROUP STANDARD STANDARD STANDARD VEREXISTS=1 RETEXTRA=30");
-    server.run("ACTIVATE POLICYSET STANDARD STANDARD");
+    for (const char* const command : {"UPDATE COPYGROUP STANDARD STANDARD STANDARD VEREXISTS=1 RETEXTRA=30",
+                                      "DEFINE MGMTCLASS STANDARD STANDARD OTHERS",
+                                      "DEFINE COPYGROUP STANDARD STANDARD OTHERS DESTINATION=FILES RETEXTRA=3",
+                                      "ACTIVATE POLICYSET STANDARD STANDARD"})
+        server.run(command);
     sh("mkdir -p docs/in; chmod 750 docs/in; touch docs/in/a");
     EXPECT_EQ(backUp("docs"), 0);
     const std::string first = now();
