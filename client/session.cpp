@@ -63,8 +63,6 @@ static std::string wordsForSignOn(int code)
 // ---- The connection ------------------------------------------------------------------------------------------------
 
 static constexpr std::uint32_t patienceMs = 10'000, signOnPatienceMs = 30'000;
-static constexpr const char* hasEnded =
-    "The server has ended the session. Its messages tell why: QUERY ACTLOG shows them.";
 
 ClientSession::ClientSession(const std::string& server, const std::string& node) : node(strUpper(node))
 {
@@ -124,10 +122,17 @@ void ClientSession::connect()
     begunHere = std::time(nullptr);
 }
 
+void ClientSession::disconnected() const
+{
+    if (lastHeardNs)
+        throw Disconnected{"The server has ended the session. Its messages tell why: QUERY ACTLOG shows them."};
+    throw Disconnected{"No clients are served at " + place + ". The server's options file tells its TCPPORT; at its " +
+                       "SSLTCPPORT, KORB_CERTIFICATE must name its certificate."};
+}
+
 void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)
 {
-    if (tls ? !tls->write(bytes).empty() || !tls->write(more).empty() : socket.send(bytes, more) != 0)
-        throw Disconnected{hasEnded};
+    if (tls ? !tls->write(bytes).empty() || !tls->write(more).empty() : socket.send(bytes, more) != 0) disconnected();
 }
 
 void ClientSession::flush()
@@ -186,11 +191,7 @@ void ClientSession::fill(std::size_t size) // reads until `size` unread bytes ar
         std::size_t got = 0;
         const std::span<std::byte> room = std::span(received).subspan(end);
         const bool isRead = tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0;
-        if (!isRead || !got)
-            throw Disconnected{lastHeardNs ? hasEnded
-                                           : "No clients are served at " + place +
-                                                 ". The server's options file tells its TCPPORT; at its SSLTCPPORT, " +
-                                                 "KORB_CERTIFICATE must name its certificate."};
+        if (!isRead || !got) disconnected();
         end += got;
     }
 }

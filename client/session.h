@@ -50,6 +50,7 @@ public:
     std::size_t mostInTxn = 0;
 
 private:
+    [[noreturn]] void disconnected() const; // by the other side
     void sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more = {});
     void fill(std::size_t size);
     void connect();
