@@ -1,5 +1,6 @@
 #include "client/session.h"
 
+#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -154,9 +155,10 @@ void ClientSession::send(VerbCode code)
     send(verb);
 }
 
+static const bool isSeen = isatty(STDERR_FILENO) == 1;
+
 void addProgress(std::size_t files, std::size_t bytes)
 {
-    static const bool isSeen = isatty(STDERR_FILENO) == 1;
     static std::uint64_t shownNs = clockMonotonicNs();
     static std::size_t allFiles = 0, allBytes = 0;
     allFiles += files;
@@ -181,6 +183,17 @@ void ClientSession::sendData(std::span<const std::byte> data)
     sent.clear();
 }
 
+// Whoever looks at a terminal that says nothing takes the program for dead.
+static void tellSilence(int socket)
+{
+    static bool isTold = false;
+    static constexpr int patienceMs = 20'000;
+    pollfd answer{socket, POLLIN, 0};
+    if (isTold || poll(&answer, 1, patienceMs) != 0) return;
+    isTold = true;
+    std::fprintf(stderr, "The server is at work, or waits for a tape: QUERY SESSION and QUERY REQUEST there tell.\n");
+}
+
 void ClientSession::fill(std::size_t size) // reads until `size` unread bytes are in the buffer
 {
     if (begin + size > received.size()) {
@@ -188,9 +201,10 @@ void ClientSession::fill(std::size_t size) // reads until `size` unread bytes ar
         end -= std::exchange(begin, 0);
     }
     while (end - begin < size) {
-        std::size_t got = 0;
         const std::span<std::byte> room = std::span(received).subspan(end);
-        const bool isRead = tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0;
+        std::size_t got = !isSeen ? 0 : tls ? tls->readNow(room) : socket.receiveNow(room);
+        if (isSeen && !got) tellSilence(socket.number());
+        const bool isRead = got || (tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0);
         if (!isRead || !got) disconnected();
         end += got;
     }
