@@ -3,7 +3,7 @@
 set -euo pipefail
 build=$(cd "$1" && pwd)
 here=$(mktemp -d)
-port=$((10000 + $$ % 10000 * 2))
+port=$((28000 + $$ % 1000 * 2))
 trap 'kill -9 ${other:-} ${third:-} ${client:-} ${film:-} ${waits:-} ${holder:-} 2>/dev/null || true; [ -z "${server:-}" ] || { kill $server; wait $server || true; }; rm -rf "$here"' EXIT
 fail() { echo "FAILED: $*"; cat "$here/said"; exit 1; }
 

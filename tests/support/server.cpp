@@ -37,7 +37,7 @@ static constexpr std::uint32_t patienceMs = 60'000;
 static std::vector<int> portHolders;
 int freePort()
 {
-    constexpr int first = 10'000, count = 20'000;
+    constexpr int first = 10'000, count = 18'000; // client.sh and ask.sh use those behind these
     static int next = static_cast<int>(getpid()) * 8 % count;
     for (;;) {
         next = (next + 1) % count;
