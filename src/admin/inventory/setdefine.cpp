@@ -57,7 +57,7 @@ static SsRc addFilespace(ImSetOfNode& part, const Verb& record)
 }
 
 // Adds the part of a node to the set. Null: the node or the kind of data is not wanted.
-static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
+static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header, std::uint64_t set, const BfSetPlace& place)
 {
     namespace V = vb::ObjectSetInsNorm;
     const std::string name(header[V::node]);
@@ -65,10 +65,12 @@ static ImSetOfNode* addPart(SetDefinition& definition, const Verb& header)
     if (!node || !std::count(definition.nodes.begin(), definition.nodes.end(), name)) return nullptr;
     ImSetOfNode part{.node = *node, .data = smDataTypeFromWire(header[V::dataType])};
     if (part.data < 1 || part.data > 3 || !(definition.data >> (part.data - 1) & 1)) return nullptr;
+    part.streamPlace = imStreamPlace({set, header[V::objId], bfPutSetPlace(place)});
     const auto type = static_cast<ImObject>(smObjTypeFromWire(header[V::objType]));
     if (imIsObjectSet(type)) definition.set.type = type;
     definition.set.date = header[V::date];
     definition.set.nodes.push_back(std::move(part));
+    definition.contents.push_back(std::make_shared<TocEntries>());
     return &definition.set.nodes.back();
 }
 
@@ -89,39 +91,40 @@ static SsRc readSet(const ProcStatus& status, SetDefinition& definition)
     BfSetInput input(definition.volumes.devClass, definition.volumes.names, id);
     if (const SsRc rc = input.open()) return rc;
     std::vector<std::byte> bytes;
-    ImSetOfNode* part = nullptr;
-    std::string node;
+    std::string node;            // whose part is being read; empty: the place is between two parts
+    ImSetOfNode* part = nullptr; // null: it is not wanted
     SsRc rc;
     while (!(rc = input.next(bytes)) || asIsLocalDamage(rc)) {
         if (status.isCancelled()) return ssCancelled;
-        if (rc && (part || node.empty())) definition.lacksFiles = true; // between the parts, a whole one may be lost
-        if (rc && part) {
-            part->lacksFiles = true;
-            definition.contents.back()->leaveOut();
+        if (rc) {
+            if (part) part->lacksFiles = true;
+            if (part) definition.contents.back()->leaveOut();
+            if (part || node.empty()) definition.lacksFiles = true; // between two parts, a whole one may be lost
+            continue;
         }
-        if (rc) continue;
         const Verb verb(bytes);
-        const BfSetPlace& place = input.place();
-        if (verb.code() == VB_ObjectSetInsNorm) node = verb[vb::ObjectSetInsNorm::node];
-        if (verb.code() == VB_ObjectSetInsNorm && (part = addPart(definition, verb))) {
-            if (imAssignObjId(part->id) != imOk) return ssInternal;
-            part->streamPlace = imStreamPlace({id, verb[vb::ObjectSetInsNorm::objId], bfPutSetPlace(place)});
-            definition.contents.push_back(std::make_shared<TocEntries>());
-        }
-        const bool isObject = verb.code() == VB_ObjectInsNorm, isEnd = verb.code() == VB_ObjectSetTOCIndex;
-        const bool isOther = isObject && verb[V::node] != node; // the header of its part is damaged
-        if (isOther || isEnd) part = nullptr;
-        if (isEnd) node.clear();
-        if (isOther) node = verb[V::node];
-        if (isOther && std::count(definition.nodes.begin(), definition.nodes.end(), node)) {
-            outMsgf(IM_OBJSET_HEADER_DAMAGED, node, definition.set.name);
-            return ssDamaged;
+        const bool isObject = verb.code() == VB_ObjectInsNorm;
+        if (verb.code() == VB_ObjectSetInsNorm) {
+            node = verb[vb::ObjectSetInsNorm::node];
+            part = addPart(definition, verb, id, input.place());
+        } else if (verb.code() == VB_ObjectSetTOCIndex) {
+            node.clear();
+            part = nullptr;
+        } else if (isObject && verb[V::node] != node) { // the header of its part is damaged
+            node = verb[V::node];
+            part = nullptr;
+            if (std::count(definition.nodes.begin(), definition.nodes.end(), node)) {
+                outMsgf(IM_OBJSET_HEADER_DAMAGED, node, definition.set.name);
+                return ssDamaged;
+            }
         }
         if (!part) continue;
-        if (hasContents(definition, *part)) definition.contents.back()->take(verb, place);
+        if (hasContents(definition, *part)) definition.contents.back()->take(verb, input.place());
         if (isObject && verb[V::objType] == filespaceRecord)
             if (const SsRc failed = addFilespace(*part, verb)) return failed;
     }
+    for (ImSetOfNode& one : definition.set.nodes)
+        if (imAssignObjId(one.id) != imOk) return ssInternal;
     return rc == ssPastEnd && !input.isWithinNode() ? ssOk : rc;
 }
 
