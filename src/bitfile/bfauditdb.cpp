@@ -14,8 +14,6 @@ void bfAuditTellLost(const AuditTables& tables, std::uint64_t id, std::int32_t p
 
 // ---- Aggregates ----------------------------------------------------------------------------------------------------
 
-using RemoveCopies = std::function<void(std::uint64_t id)>; // removes a bitfile's copies in all pools
-
 namespace
 {
 using Places = std::vector<AggregatedFile>;
@@ -23,9 +21,8 @@ using Places = std::vector<AggregatedFile>;
 class AggregateAudit
 {
 public:
-    AggregateAudit(AuditControl& control, AuditTables& tables, AuditOwners& owners, const RemoveCopies& removeCopies,
-                   std::uint64_t id)
-        : control(control), tables(tables), owners(owners), removeCopies(removeCopies), id(id)
+    AggregateAudit(AuditControl& control, AuditTables& tables, AuditOwners& owners, std::uint64_t id)
+        : control(control), tables(tables), owners(owners), id(id)
     {
     }
     // `members`: files that the aggregate lists. `strangers`: places in the aggregate for files that it does not list.
@@ -52,7 +49,6 @@ private:
     AuditControl& control;
     AuditTables& tables;
     AuditOwners& owners;
-    const RemoveCopies& removeCopies;
     const std::uint64_t id;
     Aggregate attributes{};
     bool hasAttributes = false;
@@ -290,17 +286,12 @@ void AggregateAudit::run(const std::vector<AggregateMember>& members, const Plac
     sort();
     restorePlace();
     removeUnknown();
-    if (places.empty()) {
-        if (!control.fix) return;
-        remove();
-        removeCopies(id);
-        return;
-    }
-    if (checkPlaces()) checkAttributes();
+    if (!places.empty() && checkPlaces()) checkAttributes();
 }
 
+// `removeCopies` removes a bitfile's copies in all pools.
 static void auditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
-                            const RemoveCopies& removeCopies)
+                            const std::function<void(std::uint64_t id)>& removeCopies)
 {
     std::map<std::uint64_t, Places> strangers;
     tables.each(aggregatedFiles, [&](const AggregatedFile& place) {
@@ -310,7 +301,7 @@ static void auditAggregates(AuditControl& control, AuditTables& tables, AuditOwn
     std::vector<AggregateMember> members;
     const auto check = [&](std::uint64_t id) {
         if (tables.hasFailed()) return;
-        AggregateAudit(control, tables, owners, removeCopies, id).run(members, strangers[id]);
+        AggregateAudit(control, tables, owners, id).run(members, strangers[id]);
         strangers.erase(id);
         members.clear();
     };
@@ -325,8 +316,8 @@ static void auditAggregates(AuditControl& control, AuditTables& tables, AuditOwn
         if (tables.findFirst(aggregateMembers, member, row.id) ||
             !control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
             return;
+        removeCopies(row.id); // before the row: else what is left would pass for the first file, which has the same id
         tables.remove(aggregates, row);
-        removeCopies(row.id); // or the aggregate would pass for its first file, which has the same id
     });
 }
 
