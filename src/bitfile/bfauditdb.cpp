@@ -289,15 +289,20 @@ void AggregateAudit::run(const std::vector<AggregateMember>& members, const Plac
     if (!places.empty() && checkPlaces()) checkAttributes();
 }
 
-// `removeCopies` removes a bitfile's copies in all pools.
-static void auditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners,
-                            const std::function<void(std::uint64_t id)>& removeCopies)
+static BfUnlisted findUnlisted(AuditTables& tables)
 {
-    std::map<std::uint64_t, Places> strangers;
+    BfUnlisted found;
     tables.each(aggregatedFiles, [&](const AggregatedFile& place) {
         AggregateMember member{place.aggregate, place.file};
-        if (!tables.find(aggregateMembers, member)) strangers[place.aggregate].push_back(place);
+        if (!tables.find(aggregateMembers, member)) found[place.aggregate].push_back(place);
     });
+    return found;
+}
+
+// `removeCopies` removes a bitfile's copies in all pools.
+static void auditAggregates(AuditControl& control, AuditTables& tables, AuditOwners& owners, BfUnlisted strangers,
+                            const std::function<void(std::uint64_t id)>& removeCopies)
+{
     std::vector<AggregateMember> members;
     const auto check = [&](std::uint64_t id) {
         if (tables.hasFailed()) return;
@@ -334,14 +339,16 @@ int bfAudit(AuditControl& control)
     AuditTables tables;
     const std::unique_ptr<AuditOwners> objects = bfInventory().auditOwners(tables);
     AuditOwners& owners = *objects;
-    DiskFileAudit onDisk(control, tables, owners,
+    BfUnlisted unlisted;
+    DiskFileAudit onDisk(control, tables, owners, unlisted,
                          {Strategy::disk, diskBitfiles, diskFileSegments, diskContents, damagedDiskCopies});
-    SequentialFileAudit onSequential(control, tables, owners,
+    SequentialFileAudit onSequential(control, tables, owners, unlisted,
                                      {Strategy::sequential, sequentialBitfiles, sequentialFileSegments,
                                       sequentialContents, damagedSequentialCopies});
     control.tell(BF_AUDIT_BEGIN);
     bfAuditCollocation(control, tables);
     bfAuditServers(control, tables);
+    unlisted = findUnlisted(tables);
     control.tell(BF_AUDIT_DISK_BEGIN);
     ssRestoreSegments(control, tables);
     onDisk.restore();
@@ -350,7 +357,7 @@ int bfAudit(AuditControl& control)
     afRestoreSegments(control, tables);
     onDisk.checkFiles();
     onSequential.checkFiles();
-    auditAggregates(control, tables, owners, [&](std::uint64_t id) {
+    auditAggregates(control, tables, owners, unlisted, [&](std::uint64_t id) {
         removeCopies(tables, onDisk, diskBitfiles, id);
         removeCopies(tables, onSequential, sequentialBitfiles, id);
     });

@@ -12,6 +12,9 @@ void bfAuditServers(AuditControl& control, AuditTables& tables);
 void bfAuditCollocation(AuditControl& control, AuditTables& tables);
 void dfAuditShredList(AuditControl& control, AuditTables& tables);
 
+// Places of files that their aggregate does not list, by aggregate.
+using BfUnlisted = std::map<std::uint64_t, std::vector<AggregatedFile>>;
+
 template <typename Row> struct FileTables { // the tables for either disk pools or sequential pools
     Strategy strategy;
     const Table<Row>& files;
@@ -23,8 +26,9 @@ template <typename Row> struct FileTables { // the tables for either disk pools 
 template <typename Row> class FileAudit
 {
 public:
-    FileAudit(AuditControl& control, AuditTables& tables, AuditOwners& owners, const FileTables<Row>& in)
-        : control(control), tables(tables), owners(owners), in(in)
+    FileAudit(AuditControl& control, AuditTables& tables, AuditOwners& owners, const BfUnlisted& unlisted,
+              const FileTables<Row>& in)
+        : control(control), tables(tables), owners(owners), unlisted(unlisted), in(in)
     {
     }
     void restore(); // restores rows of files and of segments from each other
@@ -38,6 +42,7 @@ private:
         Row row;
         std::vector<BitfileSegment> segments;
     };
+    bool findCluster(Row& row);
     void removeSegment(const BitfileSegment& segment);
     bool isExpected(std::int32_t pool, std::uint64_t id, std::uint32_t number);
     bool isThere(const BitfileSegment& segment);
@@ -57,6 +62,7 @@ private:
     AuditControl& control;
     AuditTables& tables;
     AuditOwners& owners;
+    const BfUnlisted& unlisted;
     const FileTables<Row> in;
 };
 

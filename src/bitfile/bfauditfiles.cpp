@@ -142,6 +142,17 @@ void bfAuditServers(AuditControl& control, AuditTables& tables)
 
 // ---- Restoring lost rows -------------------------------------------------------------------------------------------
 
+// Finds the node and the group of a file, or of an aggregate by any file that has a place there.
+template <typename Row> bool FileAudit<Row>::findCluster(Row& row)
+{
+    if (owners.findCluster(row.id, row.node, row.group)) return true;
+    const auto places = unlisted.find(row.id);
+    return places != unlisted.end() &&
+           std::any_of(places->second.begin(), places->second.end(), [&](const AggregatedFile& place) {
+               return owners.findCluster(place.file, row.node, row.group);
+           });
+}
+
 template <typename Row> bool FileAudit<Row>::isExpected(std::int32_t pool, std::uint64_t id, std::uint32_t number)
 {
     Row file{id, pool};
@@ -186,8 +197,7 @@ template <typename Row> void FileAudit<Row>::checkPlace(const VolumeContent& row
     const auto hasLostFile = [&] { // an object still has the file, whose own row is missing
         Row file{row.id, row.pool};
         PoolName pool{row.pool};
-        return !tables.find(in.files, file) && tables.find(poolNames, pool) &&
-               owners.findCluster(row.id, file.node, file.group);
+        return !tables.find(in.files, file) && tables.find(poolNames, pool) && findCluster(file);
     };
     const bool isLost = hasRow ? !isThere(segment) : isExpected(row.pool, row.id, row.number) || hasLostFile();
     if (!isStored || !isLost) {
@@ -203,7 +213,7 @@ template <typename Row> void FileAudit<Row>::restoreFile(const std::vector<Bitfi
     const BitfileSegment& first = segments.front();
     Row row{first.id, first.pool};
     if (tables.find(in.files, row)) return;
-    if (!owners.findCluster(row.id, row.node, row.group)) {
+    if (!findCluster(row)) {
         if (control.found(BF_AUDIT_EXTRA_FILE_REF, BF_AUDIT_EXTRA_FILE_REF_FIX))
             for (const BitfileSegment& segment : segments) removeSegment(segment);
         return;
@@ -330,7 +340,7 @@ template <typename Row> bool FileAudit<Row>::isNeeded(const Row& row)
     AggregateMember member;
     Aggregate aggregate{row.id};
     return tables.findFirst(aggregateMembers, member, row.id) || tables.find(aggregates, aggregate) ||
-           owners.has(row.id, row.node, row.group);
+           unlisted.contains(row.id) || owners.has(row.id, row.node, row.group);
 }
 
 // Whether RESTORE STGPOOL can replace the copy: the pool exists, and there are other copies. After a reclamation, a

@@ -254,6 +254,24 @@ TEST_P(StorageAudit, MakesAPlaceAgainOfWhichTheVolumeKnowsNothing)
     });
 }
 
+// When an aggregate's first file is deleted, no object has the aggregate's id any more.
+TEST_P(StorageAudit, KeepsDataOfWhichOnlyTheFilesPlacesTell)
+{
+    server.halt();
+    inDatabase([] {
+        const StoredTables before = readAll();
+        for (const char* const other : {"BF.Aggregate.Attributes", isOnDisk() ? "DF.Bitfiles" : "AF.Bitfiles"}) {
+            SCOPED_TRACE(other);
+            for (const char* const name : {"BF.Super.Bitfiles", other})
+                for (const StoredRow& row : before.at(name)) removeRow(name, row);
+            EXPECT_EQ(audit(true), 0);
+            const std::string difference = differenceOf(before, readAll());
+            EXPECT_TRUE(keepsFiles(difference)) << difference.substr(0, 2000);
+            restore(before);
+        }
+    });
+}
+
 TEST_P(StorageAudit, OneRunMendsAllThatCanBeMended)
 {
     const unsigned seed = std::random_device()();
