@@ -397,14 +397,15 @@ void Backup::giveUpElsewhere()
         std::string left = other.name; // the innermost folder of it that is there
         while (!fs::exists(fs::symlink_status(left, error))) left = folderOf(left);
         if (fs::is_symlink(left, error) || (!isPart(left, {path}) && !other.contains(path))) continue;
-        // While a disk of which nobody knows is away, none of its files is here.
-        bool isHere = other.name == kept.name && !kept.disk.empty();
+        const bool isKnown = other.name == kept.name && !kept.disk.empty();
+        std::size_t fileCount = 0, hereCount = 0;
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {
-            isHere = isHere || (!version.isFolder && deviceOf(version.path));
+            if (!version.isFolder) fileCount++, hereCount += deviceOf(version.path) != 0;
             if (mayForget(other, version)) versions.push_back(std::move(version));
         });
-        if (isHere) deactivate(other, versions);
+        // While a disk of which nobody knows is away, few of its files are here, such as a log begun anew.
+        if (isKnown || hereCount > fileCount / 10) deactivate(other, versions);
     }
 }
 

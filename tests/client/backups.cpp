@@ -184,16 +184,18 @@ TEST_F(ClientBackups, LeaveADiskThatIsAwayAsItWas)
 
 TEST_F(ClientBackups, LeaveWhatCanBeOfADiskWhenNobodyKnows)
 {
-    sh("mkdir -p empty/disk gone/disk other/disk; for i in *; do touch $i/disk/a $i/b; done");
-    for (const std::string folder : {"empty", "gone", "other"}) {
+    sh("mkdir -p empty/disk gone/disk other/disk; for i in *; do touch $i/disk/a $i/b; done; mkdir -p log/disk; "
+       "touch log/disk/log $(seq -f log/disk/%g 10)");
+    for (const std::string folder : {"empty", "gone", "other", "log"}) {
         EXPECT_EQ(backUp(folder + "/disk"), 0);
         pretend(folder + "/disk", Was::seenByAnOlderClient);
     }
-    sh("rm empty/disk/a; rm -r gone/disk; mv other/disk/a other/disk/c");
-    EXPECT_EQ(backUp("empty gone other"), 0) << said;
+    sh("rm empty/disk/a log/disk/*[0-9]; rm -r gone/disk; mv other/disk/a other/disk/c");
+    EXPECT_EQ(backUp("empty gone other log"), 0) << said;
     EXPECT_EQ(kept("empty"), "b disk/ disk/ disk/a");
     EXPECT_EQ(kept("gone"), "b disk/ disk/a");
     EXPECT_EQ(kept("other"), "b disk/ disk/ disk/a disk/c");
+    EXPECT_EQ(kept("log/disk"), "1 10 2 3 4 5 6 7 8 9 log log");
 }
 
 TEST_F(ClientBackups, GoByWhatHappensWhileTheyWork)
