@@ -405,7 +405,10 @@ void Backup::giveUpElsewhere()
             if (mayForget(other, version)) versions.push_back(std::move(version));
         });
         // While a disk of which nobody knows is away, few of its files are here, such as a log begun anew.
-        if (isKnown || hereCount > fileCount / 10) deactivate(other, versions);
+        if (isKnown || hereCount > fileCount / 10)
+            deactivate(other, versions);
+        else if (kept.name == path && !versions.empty())
+            tell(path, "its disk is not mounted, or its files are gone. If it is given up, " + giveUp(kept));
     }
 }
 

@@ -196,6 +196,8 @@ TEST_F(ClientBackups, LeaveWhatCanBeOfADiskWhenNobodyKnows)
     EXPECT_EQ(kept("gone"), "b disk/ disk/a");
     EXPECT_EQ(kept("other"), "b disk/ disk/ disk/a disk/c");
     EXPECT_EQ(kept("log/disk"), "1 10 2 3 4 5 6 7 8 9 log log");
+    EXPECT_EQ(backUp("empty/disk"), 2);
+    EXPECT_TRUE(says("its disk is not mounted")) << said;
 }
 
 TEST_F(ClientBackups, GoByWhatHappensWhileTheyWork)
