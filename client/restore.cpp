@@ -276,7 +276,7 @@ void Restore::findAround(Date at)
 {
     std::string gone;
     for (std::string around = to; !attributesOf(around).mode; around = folderOf(around)) gone = around;
-    if (gone.empty() || gone == path) return; // else find() has not looked for it
+    if (gone.empty()) return;
     for (const Folder& folder : keptFolders(session))
         keptVersions(session, folder, gone, {.at = at, .isFolder = true}, [this](Version its) {
             if (!Folder{its.path}.contains(to) || !Attributes::of(its.attributes).mode) return;

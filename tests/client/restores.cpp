@@ -27,6 +27,7 @@ TEST_F(ClientRestores, BringWhatIsAskedForAndLeaveAloneWhatIsThere)
         {"echo 1 >a", "true", "a ../new", 0, "", "grep -q 1 ../new/a; [ $(stat -c %a ../new) = 755 ]"},
         {"mkdir -m 750 a; mkdir -m 700 a/b; echo 1 >a/b/c", "rm -r a", "a/b/c a/b", 0, "",
          "[ $(stat -c %a a a/b | tr '\n' .) = 750.700. ]"},
+        {"mkdir -m 700 a; touch a/b", "rm -r a", "a a/old", 0, "", "[ $(stat -c %a a) = 700 ]"},
         {"touch a", "true", "b ../new", 1, "Nothing is stored", "true"},
         {"mkdir a b; chmod 750 a; chmod 1700 b; touch a/c; chmod 640 a/c", "chmod 777 .", ". ../new", 0, "",
          "[ $(cd ../new; stat -c %a . a b a/c | tr '\n' .) = 755.750.1700.640. ]"},
