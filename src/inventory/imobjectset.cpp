@@ -130,6 +130,12 @@ ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
     return imTableRc(HERE, archiveObjects.update(txn, set, &ArchiveObject::setDays), imNotFound);
 }
 
+ImRc imNoteLackingFiles(TmTxnDesc* txn, ArchiveObject set)
+{
+    set.hold = lacksFiles;
+    return imTableRc(HERE, archiveObjects.update(txn, set, &ArchiveObject::hold), imNotFound);
+}
+
 // ---- Queries -------------------------------------------------------------------------------------------------------
 
 ImRc imGetObjectSetAttrs(TmTxnDesc* txn, std::uint32_t node, ImObject type, const std::string& name,

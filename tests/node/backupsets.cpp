@@ -825,6 +825,26 @@ TEST_F(NodeBackupSets, GetAnotherTableOfContentsWhenTheirsIsDamaged)
     for (const BackupObject& row : backupObjects.scan(txn, rc, idOf("ANN"))) ADD_FAILURE() << row.low;
 }
 
+TEST_F(NodeBackupSets, GetTheRestOfTheirTableOfContentsWhenItCanBeRead)
+{
+    const std::size_t inData = 262'144 + 20'000;
+    keepContents();
+    backUp({{"/a", randomBytes(40'000)}, {"/b", randomBytes(7)}});
+    generate("toc=no");
+    const auto listed = [this](AdmRc answer) {
+        const CommandRun run{serverConsole, "generate backupsettoc ann " + set.high, 200, [](std::string_view) {}};
+        EXPECT_EQ(smExecuteCommand(run), answer);
+        NodeClient ann = enter({.name = "ANN"});
+        const std::uint32_t contents = load(ann);
+        EXPECT_EQ(ann.ask(queryOf(contents, findFs(ann, contents))), nodeOk);
+        return ann.answers.size();
+    };
+    changeByte(volumes.names[0], inData);
+    EXPECT_EQ(listed(RC_IOERROR), 1u);
+    changeByte(volumes.names[0], inData);
+    EXPECT_EQ(listed(RC_OK), 2u);
+}
+
 TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
 {
     keepContents(); // sets of images need a table of contents

@@ -97,7 +97,11 @@ static AdmRc makeContents(const AdmCmdDesc& cmd, const AdmFoundSet& found, const
     BfSession storage;
     const TocRc rc = tocStore(storage, {found.set.id, node->id, node->name, *destination}, entries, cmd.out);
     if (rc) return admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV);
-    return admTellSetReading(cmd, isDamaged ? ssDamaged : ssOk);
+    if (!isDamaged) return RC_OK;
+    TmTxn txn(HERE);
+    ImRc failed = imNoteLackingFiles(txn, found.set); // so the table can be made again
+    if (!failed && txn.end() != tmOk) failed = imAborted;
+    return failed ? admReplyIm(cmd, failed) : admTellSetReading(cmd, ssDamaged);
 }
 
 static AdmRc makeMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSet& found, const std::string& className,
