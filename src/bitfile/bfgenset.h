@@ -72,8 +72,9 @@ public:
     // continues behind the damage.
     [[nodiscard]] SsRc open(const BfSetPlace& from = {});
     [[nodiscard]] SsRc next(std::vector<std::byte>& verb);
-    const BfSetPlace& place() const { return last; } // of the verb that was read last
-    bool isWithinNode() const { return isInNode; }   // true: a set that ends here is incomplete
+    BfSetPlace place() const { return {stream.place(), crc}; } // of the next verb, unless it lies behind damage
+    const BfSetPlace& lastPlace() const { return last; }       // of the verb that was read last
+    bool isWithinNode() const { return isInNode; }             // true: a set that ends here is incomplete
     // Skips to the part with this id and reads its header. A part has the objects of one node.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
     // Reads the next verb of the part that find() has found. Damaged verbs are skipped; an object with damaged data

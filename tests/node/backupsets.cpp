@@ -16,6 +16,7 @@
 #include "messages/inventory.h"
 #include "messages/nas.h"
 #include "messages/session.h"
+#include "messages/storage.h"
 #include "node/nodefixture.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -637,6 +638,9 @@ TEST_F(NodeBackupSets, GiveBackSingleFilesByTheirTableOfContents)
     EXPECT_EQ(reason, nodeOk);
     EXPECT_TRUE(server.says(SESS_RETR_BACKUP, 2));
     EXPECT_TRUE(found == (Files{{"/b", files.at("/b")}, {"/c", files.at("/c")}}));
+    server.forget();
+    EXPECT_TRUE(retrieve(ann, contents, ids, reason) == files);
+    EXPECT_EQ(server.count(SS_IMPORT_VOL_OPEN), volumes.names.size()); // in their order, each volume is opened once
     Files all;
     EXPECT_EQ(restore("ANN", "*", all, contents), nodeOk);
     EXPECT_TRUE(all == files);

@@ -106,7 +106,7 @@ static SsRc readSet(const ProcStatus& status, SetDefinition& definition)
         const bool isObject = verb.code() == VB_ObjectInsNorm;
         if (verb.code() == VB_ObjectSetInsNorm) {
             node = verb[vb::ObjectSetInsNorm::node];
-            part = addPart(definition, verb, id, input.place());
+            part = addPart(definition, verb, id, input.lastPlace());
         } else if (verb.code() == VB_ObjectSetTOCIndex) {
             node.clear();
             part = nullptr;
@@ -119,7 +119,7 @@ static SsRc readSet(const ProcStatus& status, SetDefinition& definition)
             }
         }
         if (!part) continue;
-        if (hasContents(definition, *part)) definition.contents.back()->take(verb, input.place());
+        if (hasContents(definition, *part)) definition.contents.back()->take(verb, input.lastPlace());
         if (isObject && verb[V::objType] == filespaceRecord)
             if (const SsRc failed = addFilespace(*part, verb)) return failed;
     }

@@ -78,7 +78,7 @@ static AdmRc readEntries(const AdmCmdDesc& cmd, const AdmFoundSet& found, TocEnt
         isDamaged = isDamaged || spot != BfSetDamage::none;
         const Verb verb(bytes);
         if (verb.code() == VB_ObjectSetTOCIndex) break;
-        entries.take(verb, input.place());
+        entries.take(verb, input.lastPlace());
     }
     return admTellSetReading(cmd, rc);
 }
