@@ -214,8 +214,8 @@ BfRc BfSetOutput::writeObject(BfSession& from, VerbBuilder& entry, std::uint64_t
 
 // ---- Reading -------------------------------------------------------------------------------------------------------
 
-BfSetInput::BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set, bool skipsVolumes)
-    : stream(std::move(devClass), std::move(volumes)), itsHeader(volumeHeader(set)), skipsVolumes(skipsVolumes)
+BfSetInput::BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set)
+    : stream(std::move(devClass), std::move(volumes)), itsHeader(volumeHeader(set))
 {
 }
 
@@ -341,7 +341,7 @@ SsRc BfSetInput::nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot)
 {
     for (spot = BfSetDamage::none;;) {
         SsRc rc = next(verb);
-        if (rc == ssUnavailable && skipsVolumes && !(rc = stream.skipVolume())) rc = ssDamaged;
+        if (rc == ssUnavailable && !(rc = stream.skipVolume())) rc = ssDamaged;
         if (rc && !asIsLocalDamage(rc)) return rc;
         const Verb read(isLost ? std::span<std::byte>() : std::span(verb));
         const bool isEnd = read.code() == VB_EndFramedData, isOfObject = isEnd || read.code() == VB_FramedData;

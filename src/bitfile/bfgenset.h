@@ -64,9 +64,7 @@ enum class BfSetDamage { none, inObject, ofObjects }; // ofObjects: objects may 
 class BfSetInput
 {
 public:
-    // `skipsVolumes`: for nextOfPart(), a volume that cannot be opened is damage that ends with it.
-    BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set,
-               bool skipsVolumes = false);
+    BfSetInput(DevClassPointer devClass, std::vector<std::string> volumes, std::uint64_t set);
 
     // Opens the backup set at the place of a verb. After ssDamaged and ssReadFailed, next() can be called again and
     // continues behind the damage.
@@ -77,8 +75,8 @@ public:
     bool isWithinNode() const { return isInNode; }             // true: a set that ends here is incomplete
     // Skips to the part with this id and reads its header. A part has the objects of one node.
     [[nodiscard]] SsRc find(std::uint64_t part, std::vector<std::byte>& header);
-    // Reads the next verb of the part that find() has found. Damaged verbs are skipped; an object with damaged data
-    // ends with the status of an incomplete object.
+    // Reads the next verb of the part that find() has found. Damaged verbs are skipped, and volumes that cannot be
+    // opened; an object with damaged data ends with the status of an incomplete object.
     [[nodiscard]] SsRc nextOfPart(std::vector<std::byte>& verb, BfSetDamage& spot);
 
 private:
@@ -87,7 +85,6 @@ private:
 
     AsSdInput stream;
     const std::vector<std::byte> itsHeader;
-    const bool skipsVolumes;
     std::uint32_t crc = 0;
     bool isInNode = true;
     bool isLost = false; // the place of the next verb is unknown

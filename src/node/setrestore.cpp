@@ -225,7 +225,7 @@ static int run(NodeSession& session, const SetRestore& restore, ObjectSetMode mo
         return nodeNoData;
     }
     const DevClassPointer devClass = pvrFindDevClass(restore.volumes.deviceClass);
-    BfSetInput input(devClass, restore.volumes.names, imStreamOf(restore.set).set, true);
+    BfSetInput input(devClass, restore.volumes.names, imStreamOf(restore.set).set);
     const BfSetPlace begin = bfTakeSetPlace(imStreamOf(restore.set).place);
     if (const SsRc rc = devClass ? input.open(begin) : ssNoClass) {
         outMsgf(SESS_OBJSET_OPEN_FAILED, rc, restore.node, restore.name, number, session.sess.id,

@@ -29,7 +29,7 @@ static AdmRc findSet(const AdmCmdDesc& cmd, TmTxnDesc* txn, const std::string& n
 
 static BfSetInput inputOf(const AdmFoundSet& found)
 {
-    return {pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, imStreamOf(found.set).set, true};
+    return {pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, imStreamOf(found.set).set};
 }
 
 AdmRc admTellSetReading(const AdmCmdDesc& cmd, SsRc rc)
