@@ -1407,6 +1407,23 @@ TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
     EXPECT_EQ(server.troubles(), "");
 }
 
+TEST_F(OldAndNewRobots, KeepOldTapesForTheDriveThatWritesThem)
+{
+    for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // the drive is tried again soon
+    library.add("slot0", "VOL001");                                                   // does not tell its generation
+    library.add("slot1", "VOL002");
+    run("UPDATE DRIVE ROBOT D1 ONLINE=NO");
+    labelAll("SCRATCH");
+    run("UPDATE DRIVE ROBOT D1 ONLINE=YES");
+    run("UPDATE DRIVE ROBOT D0 ONLINE=NO");
+    copyAll(RC_ERROR);
+    EXPECT_EQ(volumes(), (Rows{{"VOL001", "Scratch", ""}, {"VOL002", "Scratch", ""}}));
+    run("UPDATE DRIVE ROBOT D0 ONLINE=YES");
+    copyAll();
+    EXPECT_NE(library.barcodeIn("drive0"), "");
+    pointsForget();
+}
+
 TEST_F(NewRobots, TakeTheGenerationsThatTheirDrivesKnow)
 {
     EXPECT_EQ(run("SELECT READ_FORMATS FROM DRIVES").rows,

@@ -95,9 +95,8 @@ static bool isForOtherDrive(const MmsDrive& drive)
     if (!isLto || !formats || TapeDrive::open(drive.device(), device) || device->medium(medium)) return false;
     if (medium.format & formats) return false;
     const std::vector<DriveView> all = mmsListDrives(drive.definition().library);
-    return std::any_of(all.begin(), all.end(), [&medium](const DriveView& one) {
-        return one.drive->isOnline && one.drive->writeFormats & medium.format;
-    });
+    return std::any_of(all.begin(), all.end(),
+                       [&medium](const DriveView& one) { return one.drive->writeFormats & medium.format; });
 }
 
 static MmsRc check(const MmsLoaded& one)
