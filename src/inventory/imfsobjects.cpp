@@ -64,8 +64,7 @@ void FsObjects::count(std::uint32_t objects)
     status.items = before + deleted - std::min<std::uint64_t>(deleted, steps.uncommitted());
 }
 
-// Deletes the dates of the last backup, so that the client's next backup is a complete one. The row must not become
-// longer: in a full database there is room for that only after the first deletion.
+// Deletes the dates of the last backup, so that the client's next backup is a complete one.
 ImRc FsObjects::forgetLastBackup()
 {
     const Filespace row{deletion.node, fs};
@@ -127,8 +126,8 @@ ImRc FsObjects::remove(const SpaceManagedObject& row)
 ImRc FsObjects::lock(ImCopy copy)
 {
     const ImRc rc = imLockToDelete(steps.txn(), copy, deletion.node, fs);
-    // Four deletions at a time: each open one keeps pages free for its rollback, and many would leave none for others.
-    return rc ? rc : imLockOnlyFs(steps.txn(), 0, (deletion.node + fs) % 4, LockMode::exclusive);
+    // Deletions take turns: each open one keeps pages free for its rollback. In a full database, two would lack them.
+    return rc ? rc : imLockOnlyFs(steps.txn(), 0, 0, LockMode::exclusive);
 }
 
 template <typename Row> bool FsObjects::isWanted(const Row& row)
