@@ -69,9 +69,7 @@ static ImRc forgetTokens(TmTxnDesc* txn, std::uint32_t node, const std::string& 
     std::uint32_t fs;
     if (const ImRc rc = imFindFsName(txn, node, name, fs)) return rc == imNoFs ? imOk : rc;
     std::vector<BackupObject> images;
-    TbRc rc;
-    for (const BackupObject& one : backupObjects.scan(txn, rc, node, fs))
-        if (one.recognitionToken) images.push_back(one);
+    TbRc rc = backupObjects.list(txn, images, node, fs);
     for (BackupObject& one : images) {
         one.recognitionToken.reset();
         if (!rc) rc = backupObjects.update(txn, one, &BackupObject::recognitionToken);
