@@ -10,6 +10,7 @@
 #include "kernel/serverstate.h"
 #include "messages/schedule.h"
 #include "output/outmsg.h"
+#include "platform/clock.h"
 #include "platform/mutex.h"
 #include "schedule/cs_private.h"
 #include "schedule/cssession.h"
@@ -39,7 +40,7 @@ AdmAnswer csRegisterNodeAddress(const PromptAddress& address)
 
 static PkMutex mutex("prompted nodes");
 static std::set<std::uint32_t> called GUARDED_BY(mutex); // nodes that are being called
-static std::set<std::uint32_t> failed GUARDED_BY(mutex);
+static std::set<std::uint32_t> failed GUARDED_BY(mutex); // due nodes that could not be called, which is told once
 
 static void call(const PromptAddress& to, const std::string& name)
 {
@@ -101,6 +102,8 @@ static bool isBusy(const Node& node)
     return false;
 }
 
+static std::map<std::uint32_t, std::uint64_t> lastCallNs; // of due nodes; only for the prompter's thread
+
 // Adds the node to `due` if one of its windows is open and has no event yet.
 static TbRc lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
 {
@@ -114,8 +117,11 @@ static TbRc lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next,
         ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
         if (entry.deadline <= now || scheduleEvents.fetch(txn, event) != tbNotFound) continue;
         due.push_back({entry.priority, address});
-        break;
+        return tbOk;
     }
+    lastCallNs.erase(address.node);
+    const Locked locked(mutex);
+    failed.erase(address.node);
     return rc;
 }
 
@@ -154,10 +160,8 @@ static Date callDueNodes() // returns the time of the next look
             if (!rc) rc = lookAtNode(txn, address, next, due);
         if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc.code);
     }
-    static std::map<std::uint32_t, int> calls; // of each node since it is due, so that all have their turn
-    std::map<std::uint32_t, int> before = std::exchange(calls, {});
-    for (const DueNode& one : due) calls[one.address.node] = before[one.address.node];
-    std::ranges::sort(due, {}, [](const DueNode& one) { return std::pair(calls[one.address.node], one.priority); });
+    // All have their turn: the node whose last call is the longest ago comes first.
+    std::ranges::sort(due, {}, [](const auto& one) { return std::pair(lastCallNs[one.address.node], one.priority); });
     int room = csFreeSessions(), restSeconds = oftenSeconds;
     for (const DueNode& one : due) {
         const auto node = nodeDirectory.find(one.address.node);
@@ -168,7 +172,7 @@ static Date callDueNodes() // returns the time of the next look
             continue;
         }
         csPromptNode(one.address, node->name);
-        calls[node->id]++;
+        lastCallNs[node->id] = clockMonotonicNs();
         room--;
     }
     return due.empty() ? next : std::min(next, addSeconds(now, restSeconds));
