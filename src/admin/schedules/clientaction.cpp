@@ -88,7 +88,9 @@ static AdmRc csDefineAction(AdmCmdDesc& cmd)
         return refused;
     }
     for (const std::string& name : nodes.names)
-        if (!nodeDirectory.find(name)) admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, name);
+        if (const auto node = nodeDirectory.find(name);
+            !node || node->type == NodeType::nas || !domains.fits(node->domain))
+            admReportUnknownName(cmd, CS_NODE_NOT_PROCESSED, name);
     const AdmRc rc = admChange(cmd, [&](AdmChange& change) {
         for (AwaitedEvent& event : events)
             if (const AdmRc failed = defineIn(cmd, change, wanted, nodes, event)) return failed;
