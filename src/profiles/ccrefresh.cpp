@@ -54,13 +54,14 @@ static std::uint64_t nextRefresh(const CcRole& role)
 
 static void refreshNow() REQUIRES(mutex)
 {
+    const bool isAsked = isDue || retries;
     isDue = isOvertaken = false;
     CcRole role;
     ServRc rc = servOk;
     {
         const Unlocked unlocked(mutex);
         role = roleNow();
-        if (!role.manager.empty()) rc = refresh(role.manager);
+        if (!role.manager.empty() && (isAsked || role.refreshMinutes)) rc = refresh(role.manager);
     }
     const bool triesAgain = rc == servUnreachable && retries++ < mostRetries;
     if (triesAgain) {
@@ -138,12 +139,6 @@ void ccDoRefresh()
     isDue = true;
     retries = 0;
     wanted.broadcast();
-}
-
-void ccEndRefreshes()
-{
-    const Locked lock(mutex);
-    refreshAtNs = 0;
 }
 
 CcRefreshPause::CcRefreshPause()

@@ -6,8 +6,7 @@
 
 int ccStartRefresh();
 void ccHaltRefresh();
-void ccDoRefresh();    // starts a refresh; if one is running, repeats it afterwards
-void ccEndRefreshes(); // none comes by itself any more
+void ccDoRefresh(); // starts a refresh; if one is running, repeats it afterwards
 
 // While this object exists, no refresh begins. Commands hold it while they delete what a refresh would fetch again.
 class CcRefreshPause

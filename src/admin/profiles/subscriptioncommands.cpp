@@ -78,7 +78,7 @@ static AdmRc setRefresh(AdmCmdDesc& cmd)
                             row.refreshMinutes = static_cast<std::uint32_t>(minutes);
                         })));
     });
-    if (!rc) minutes ? ccDoRefresh() : ccEndRefreshes();
+    if (!rc && minutes) ccDoRefresh();
     return rc;
 }
 
