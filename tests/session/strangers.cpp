@@ -78,7 +78,7 @@ TEST_F(LiveServer, AThousandSilentConnectionsCostLittleAndStopNobody)
 
     {
         Crowd silent(server.port, true, beginOf(VB_SignOn, 400));
-        silent.grow(connections + 500);
+        silent.grow(connections + 600); // the server keeps 500 of them, and some more while it is busy
         EXPECT_TRUE(untilTrue([&] { return silent.isClosed(connections); }, 60'000));
         EXPECT_LT(allocatedBytes(), before + allowedBytes);
         EXPECT_TRUE(server.says(SESS_TOO_MANY_STRANGERS));
