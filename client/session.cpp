@@ -1,6 +1,5 @@
 #include "client/session.h"
 
-#include <poll.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -64,10 +63,21 @@ static std::string wordsForSignOn(int code)
 // ---- The connection ------------------------------------------------------------------------------------------------
 
 static constexpr std::uint32_t patienceMs = 10'000, signOnPatienceMs = 30'000;
+static const bool isSeen = isatty(STDERR_FILENO) == 1;
+static const unsigned patienceSeconds = isSeen ? 20 : 0; // 0: for ever
+
+static void tellSilence(int) // a terminal that says nothing looks like a dead program
+{
+    static constexpr std::string_view words =
+        "The server is at work, or waits for a tape: QUERY SESSION and QUERY REQUEST there tell.\n";
+    (void)!write(STDERR_FILENO, words.data(), words.size());
+    std::signal(SIGALRM, SIG_IGN); // once is enough
+}
 
 ClientSession::ClientSession(const std::string& server, const std::string& node) : node(strUpper(node))
 {
     std::signal(SIGPIPE, SIG_IGN);
+    std::signal(SIGALRM, tellSilence);
     const std::size_t colon = server.find(':', server.rfind(']') + 1);
     port = colon == std::string::npos ? "1500" : server.substr(colon + 1);
     host = server.substr(0, colon);
@@ -133,7 +143,10 @@ void ClientSession::disconnected() const
 
 void ClientSession::sendBytes(std::span<const std::byte> bytes, std::span<const std::byte> more)
 {
-    if (tls ? !tls->write(bytes).empty() || !tls->write(more).empty() : socket.send(bytes, more) != 0) disconnected();
+    alarm(patienceSeconds);
+    const bool isSent = tls ? tls->write(bytes).empty() && tls->write(more).empty() : socket.send(bytes, more) == 0;
+    alarm(0);
+    if (!isSent) disconnected();
 }
 
 void ClientSession::flush()
@@ -154,8 +167,6 @@ void ClientSession::send(VerbCode code)
     VerbBuilder verb(code);
     send(verb);
 }
-
-static const bool isSeen = isatty(STDERR_FILENO) == 1;
 
 void addProgress(std::size_t files, std::size_t bytes)
 {
@@ -183,17 +194,6 @@ void ClientSession::sendData(std::span<const std::byte> data)
     sent.clear();
 }
 
-// Whoever looks at a terminal that says nothing takes the program for dead.
-static void tellSilence(int socket)
-{
-    static bool isTold = false;
-    static constexpr int patienceMs = 20'000;
-    pollfd answer{socket, POLLIN, 0};
-    if (isTold || poll(&answer, 1, patienceMs) != 0) return;
-    isTold = true;
-    std::fprintf(stderr, "The server is at work, or waits for a tape: QUERY SESSION and QUERY REQUEST there tell.\n");
-}
-
 void ClientSession::fill(std::size_t size) // reads until `size` unread bytes are in the buffer
 {
     if (begin + size > received.size()) {
@@ -202,9 +202,10 @@ void ClientSession::fill(std::size_t size) // reads until `size` unread bytes ar
     }
     while (end - begin < size) {
         const std::span<std::byte> room = std::span(received).subspan(end);
-        std::size_t got = !isSeen ? 0 : tls ? tls->readNow(room) : socket.receiveNow(room);
-        if (isSeen && !got) tellSilence(socket.number());
-        const bool isRead = got || (tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0);
+        std::size_t got = 0;
+        alarm(patienceSeconds);
+        const bool isRead = tls ? tls->read(room, got).empty() : socket.receive(room, {}, got) == 0;
+        alarm(0);
         if (!isRead || !got) disconnected();
         end += got;
     }
