@@ -760,6 +760,25 @@ TEST_F(NodeBackupSets, AreSearchedTogetherWithTheirBase)
     EXPECT_EQ(ann.texts(vb::BackQryRespEnhanced3::state), "1 1 2 ");
 }
 
+TEST_F(NodeBackupSets, StayWhileOneIsInUseThatBuildsOnThem)
+{
+    backUp({{"/a", randomBytes(10)}});
+    generate();
+    const std::string base = set.high;
+    clockJump(1);
+    backUp({{"/b", randomBytes(10)}});
+    server.forget();
+    generate("base=weekly");
+    {
+        TmTxn reader(HERE);
+        ASSERT_EQ(imLockObjSet(reader, set.high, LockMode::shared), imOk);
+        EXPECT_EQ(smExecuteCommand({serverConsole, "delete backupset ann " + base, 200, [](std::string_view) {}}),
+                  RC_INUSE);
+    }
+    command("query backupsetcontents ann " + base);
+    command("query backupsetcontents ann " + set.high);
+}
+
 TEST_F(NodeBackupSets, HaveWholeGroups)
 {
     keepContents();

@@ -78,7 +78,7 @@ static AdmRc querySets(AdmCmdDesc& cmd)
 
 // ---- DELETE BACKUPSET ----------------------------------------------------------------------------------------------
 
-// Adds the sets that build on those that were found: they are deleted with these.
+// Adds the sets that build on those that were found. They are deleted first: one that is in use keeps its base.
 static AdmRc addDependents(const AdmCmdDesc& cmd, std::vector<AdmFoundSet>& found)
 {
     TbRc rc = tbOk;
@@ -92,10 +92,12 @@ static AdmRc addDependents(const AdmCmdDesc& cmd, std::vector<AdmFoundSet>& foun
                 found.push_back(one);
         }
     }
+    std::stable_partition(found.begin(), found.end(),
+                          [](const AdmFoundSet& one) { return one.set.type == ImObject::objectSetDifference; });
     return admReply(cmd, admAnswerOfTable(rc));
 }
 
-// Deletes a set in a transaction of its own. One that is not there any more was deleted with the set on which it built.
+// Deletes a set in a transaction of its own.
 static AdmRc deleteOne(const AdmCmdDesc& cmd, const AdmFoundSet& one)
 {
     const std::string name = outDisplayName(one.set.high), type = dataTypeOf(one.set);
