@@ -896,6 +896,10 @@ TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
     gone.inserted = addDays(then, -1);
     gone.deactivated = addDays(then, 2);
     store(gone);
+    EXPECT_EQ(enter({.name = "ANN"}).change(newFs("/other")), nodeOk);
+    BackupObject withoutImage = any;
+    withoutImage.fs = 2;
+    store(withoutImage);
     generate("datatype=image");
 
     std::string all;
@@ -909,4 +913,6 @@ TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)
                    (verb[vb::ObjectInsNorm::state] == 2 ? " (gone) " : " ");
     }
     EXPECT_EQ(all, "8 6/image 15/image 16/image 1/gone (gone) 1/younger ");
+    server.forget();
+    generate("datatype=image base=weekly basedatatype=image");
 }

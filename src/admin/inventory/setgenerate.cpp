@@ -105,14 +105,14 @@ static bool isWanted(const AdmCmdDesc& cmd, const BackupSetRequest& request, con
 }
 
 // Whether a differential set can be based on the set. It cannot if the set lacks a filespace that has files older than
-// the set.
+// the set. Images are taken as a whole, with all files since, and filespaces without one not at all.
 static ImRc isBase(TmTxnDesc* txn, const ArchiveObject& set, const BackupSetNode& one, bool& is)
 {
     std::vector<std::uint32_t> held;
     is = false;
     if (const ImRc rc = imGetObjectSetFilespaces(txn, set, held)) return rc;
     for (const Filespace& fs : one.filespaces) {
-        if (std::count(held.begin(), held.end(), fs.id)) continue;
+        if (one.data == BackupSetData::images || std::count(held.begin(), held.end(), fs.id)) continue;
         ImBackupQuery older(txn, {one.id},
                             {.node = one.id, .fs = fs.id, .state = ImState::active, .insertedTo = set.inserted});
         if (const ImRc rc = older.next(); rc != imEnd && rc != imNoFs) return rc;
