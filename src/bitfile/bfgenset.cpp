@@ -302,9 +302,8 @@ SsRc BfSetInput::findVerb()
 
 SsRc BfSetInput::next(std::vector<std::byte>& verb)
 {
-    if (isLost)
-        if (const SsRc rc = findVerb()) return rc;
-    isLost = true;
+    const bool wasLost = std::exchange(isLost, true);
+    if (const SsRc rc = wasLost ? findVerb() : ssOk) return rc;
     last = {stream.place(), crc};
     verb.resize(longVerbHeader);
     if (const SsRc rc = stream.read(verb)) return rc;
@@ -313,7 +312,7 @@ SsRc BfSetInput::next(std::vector<std::byte>& verb)
     verb.resize(header.size);
     if (const SsRc rc = stream.read(std::span(verb).subspan(longVerbHeader))) return rc;
     isLost = false;
-    if (!isSound(verb, crc)) return refuse();
+    if (!isSound(verb, crc)) return wasLost ? ssDamaged : refuse(); // behind a gap the first verb cannot be checked
     stream.noteSound();
     isInNode = header.code == VB_ObjectSetInsNorm || (isInNode && header.code != VB_ObjectSetTOCIndex);
     return ssOk;

@@ -563,6 +563,22 @@ TEST_F(NodeBackupSets, AreReadFromWhereTheNodesPartBegins)
     command("query backupsetcontents bob " + set.high);
 }
 
+TEST_F(NodeBackupSets, BlameOnlyTheVolumeThatIsLost)
+{
+    Files files;
+    for (const std::size_t size : {1'900'000, 1'800'000, 1'700'000, 1'600'000, 1'500'000, 1'400'000, 1'300'000})
+        files["/" + std::to_string(size)] = randomBytes(size);
+    backUp(files);
+    generate();
+    ASSERT_EQ(volumes.names.size(), 3u);
+    std::filesystem::remove(volumes.names[1]);
+    Files found;
+    EXPECT_EQ(restore("ANN", "*", found), nodeReadFailed);
+    const auto back = [&found](const auto& file) { return found[file.first] == file.second; };
+    EXPECT_EQ(std::count_if(files.begin(), files.end(), back), 3);
+    EXPECT_EQ(server.count(SS_IMPORT_VOL_INVALID), 0u);
+}
+
 TEST_F(NodeBackupSets, TellAtTheirEndWhereEachFileIs)
 {
     namespace M = vb::ObjectSetMTOC;
