@@ -48,16 +48,13 @@ static AdmRc forEach(AdmCmdDesc& cmd, XiState state, Message<Text, Text> refusal
 static AdmRc suspendExport(AdmCmdDesc& cmd)
 {
     return forEach(cmd, XiState::running, XI_EXPORT_NOT_RUNNING, [&cmd](const ExportSession& session) {
-        ProcessNumber process = 0;
-        const TbRc rc = xiUpdateExportSession(session.identifier, [&process](ExportSession& row) {
-            if (row.state != XiState::running) return;
-            row.state = XiState::suspending;
-            process = row.process;
+        if (procInterruptProcess(session.process) != procOk)
+            return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
+        const TbRc rc = xiUpdateExportSession(session.identifier, [&session](ExportSession& row) {
+            if (row.process == session.process) row.state = XiState::suspending;
         });
         if (rc && rc != tbNotFound) return admReply(cmd, admAnswerOfTable(rc));
-        if (procInterruptProcess(process) != procOk)
-            return admRefuse(cmd, RC_INVALIDUSE, XI_EXPORT_NOT_RUNNING, session.identifier);
-        return admTell(cmd, RC_OK, XI_SUSPEND_REQUESTED, session.identifier, process);
+        return admTell(cmd, RC_OK, XI_SUSPEND_REQUESTED, session.identifier, session.process);
     });
 }
 
