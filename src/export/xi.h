@@ -271,8 +271,7 @@ struct XiImport {
     XiInput& input;
     std::unique_ptr<XiImportPart> definitions{}, files{}; // made by the first handler that needs them
     bool hasFound = false;                                // a definition that was asked for
-    // The names in the stream that fit each list of XiParms; of filespaces, without the Unicode tag.
-    std::map<const std::vector<std::string>*, std::set<std::string>> found{};
+    std::set<std::string> missing{};                      // names that were asked for and have not come yet
 
     // True inside a transaction of the exporting server.
     bool isInTxn = false;

@@ -5,10 +5,8 @@
 #include "export/xi_private.h"
 #include "kernel/bytes.h"
 #include "kernel/pkthread.h"
-#include "kernel/unicode.h"
 #include "messages/command.h"
 #include "messages/export.h"
-#include "output/displayname.h"
 #include "output/format.h"
 #include "output/trace.h"
 
@@ -189,26 +187,15 @@ static XiRc readAll(XiImport& import)
     return xiOk;
 }
 
-// Tells which names that were asked for are not in the stream: each can be a slip of the pen.
-static void tellMissing(XiImport& import)
-{
-    XiParms& parms = import.parms;
-    for (const auto* const list :
-         {&parms.domains, &parms.nodes, &parms.admins, &parms.filespaces, &parms.uniFilespaces})
-        for (const std::string& name : admNames(*list).names) {
-            if (import.found[list].contains(name)) continue;
-            const bool isUnicode = list == &parms.uniFilespaces;
-            outMsgf(XI_NOT_IN_EXPORT, parms.command, isUnicode ? outDisplayName(name + std::string(unicodeTag)) : name);
-            parms.isIncomplete = true;
-        }
-}
-
 XiRc xiImportStream(XiParms& parms, XiInput& input)
 {
     const auto process = static_cast<int>(parms.process = pkGetThreadContext().process);
     outMsgf(XI_PROCESS_STARTED_CONSOLE, parms.command, parms.administrator, process);
     XiRecords records(input, parms);
     XiImport import{parms, records, input};
+    for (const auto* const list :
+         {&parms.domains, &parms.nodes, &parms.admins, &parms.filespaces, &parms.uniFilespaces})
+        import.missing.merge(admNames(*list).names);
     XiRc rc = readAll(import);
     if (import.files) rc = import.files->end(rc);
     if (import.definitions) rc = import.definitions->end(rc);
@@ -217,7 +204,9 @@ XiRc xiImportStream(XiParms& parms, XiInput& input)
         outMsgf(ADM_NO_MATCH, parms.command);
         parms.isIncomplete = true;
     }
-    if (!rc) tellMissing(import);
+    if (rc) import.missing.clear(); // the rest of the stream may have them
+    for (const std::string& name : import.missing) outMsgf(XI_NOT_IN_EXPORT, parms.command, name);
+    if (!import.missing.empty()) parms.isIncomplete = true;
     xiTellSummary(parms, rc);
     outMsgf(XI_PROCESS_ENDED_CONSOLE, parms.command, parms.administrator, process);
     xiNoteActivity(parms, rc);

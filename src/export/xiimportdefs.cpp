@@ -112,7 +112,7 @@ void XiDefinitions::count(std::optional<XiCount> what)
 bool XiDefinitions::fits(const std::vector<std::string>& patterns, const std::string& name)
 {
     const bool does = admNames(patterns).fits(name);
-    if (does) import.found[&patterns].insert(name);
+    if (does) import.missing.erase(name);
     return does;
 }
 

@@ -119,8 +119,7 @@ XiRc XiFileImport::readFilespace()
     }
     if ((!node && !parms.preview) || !xiTakesNode(import, record.node) || (!isPlaced && !takesFilespace(record.name)))
         return answerFilespace(record, {});
-    import.found[hasUnicodeTag(record.name) ? &parms.uniFilespaces : &parms.filespaces].emplace(
-        withoutUnicodeTag(record.name));
+    import.missing.erase(std::string(withoutUnicodeTag(record.name)));
     if (node && !parms.mergeFilespaces && !isPlaced && !findFreeName(node, record.name, name)) return xiInternal;
     outMsgf(XI_OP_PROC_FS_AS_FS, parms.command, outDisplayName(record.name), record.node, outDisplayName(name));
     if (name != record.name)
