@@ -32,6 +32,21 @@ static BfSetInput inputOf(const AdmFoundSet& found)
     return {pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, imStreamOf(found.set).set};
 }
 
+SsRc admReadSetPart(const AdmFoundSet& found, bool& isDamaged,
+                    const std::function<bool(const Verb&, const BfSetPlace&)>& take)
+{
+    BfSetInput input = inputOf(found);
+    const ImSetStream stream = imStreamOf(found.set);
+    std::vector<std::byte> bytes;
+    SsRc rc = input.open(bfTakeSetPlace(stream.place));
+    if (!rc) rc = input.find(stream.part, bytes);
+    for (BfSetDamage spot; !rc && !(rc = input.nextOfPart(bytes, spot));) {
+        isDamaged |= spot != BfSetDamage::none;
+        if (const Verb verb(bytes); verb.code() == VB_ObjectSetTOCIndex || !take(verb, input.lastPlace())) break;
+    }
+    return rc;
+}
+
 AdmRc admTellSetReading(const AdmCmdDesc& cmd, SsRc rc)
 {
     switch (rc) {
@@ -79,27 +94,6 @@ static bool isFile(const Verb& entry)
            entry[V::state] != static_cast<std::uint8_t>(ImState::inactive);
 }
 
-// Lists the files in one node's part of the set. ssDamaged: the part is damaged somewhere.
-static SsRc listFiles(BfSetInput& input, const ImSetStream& stream, AdmTable<SetFile>& table)
-{
-    std::vector<std::byte> bytes;
-    if (SsRc rc = input.open(bfTakeSetPlace(stream.place))) return rc;
-    if (SsRc rc = input.find(stream.part, bytes)) return rc;
-    std::optional<SetFile> file;
-    for (SsRc damage = ssOk;;) {
-        BfSetDamage spot;
-        if (SsRc rc = input.nextOfPart(bytes, spot)) return rc;
-        if (spot != BfSetDamage::none) damage = ssDamaged;
-        const Verb verb(bytes);
-        if (verb.code() == VB_ObjectSetTOCIndex) return damage;
-        if (isFile(verb)) file = fileOf(verb);
-        if (verb.code() != VB_EndFramedData) continue;
-        const bool isWhole = file && verb[vb::EndFramedData::status] != bfSetObjectCut;
-        if (isWhole && !table.put(*file)) return damage;
-        file.reset();
-    }
-}
-
 static AdmRc queryContents(AdmCmdDesc& cmd)
 {
     AdmFoundSet found;
@@ -111,13 +105,21 @@ static AdmRc queryContents(AdmCmdDesc& cmd)
         return rc;
     TmTxn txn(HERE);
     if (const AdmRc rc = findSet(cmd, txn, name, data, found)) return rc;
-    BfSetInput input = inputOf(found);
     SsRc rc;
+    bool isDamaged = false;
     {
+        std::optional<SetFile> file;
         AdmTable<SetFile> table(cmd, fileColumns, AdmFormat::standard);
-        rc = listFiles(input, imStreamOf(found.set), table);
+        rc = admReadSetPart(found, isDamaged, [&](const Verb& verb, const BfSetPlace&) {
+            if (isFile(verb)) file = fileOf(verb);
+            if (verb.code() != VB_EndFramedData) return true;
+            const bool isWhole = file && verb[vb::EndFramedData::status] != bfSetObjectCut;
+            const bool goesOn = !isWhole || table.put(*file);
+            file.reset();
+            return goesOn;
+        });
     }
-    return admTellSetReading(cmd, rc);
+    return admTellSetReading(cmd, !rc && isDamaged ? ssDamaged : rc);
 }
 
 // ---- SHOW commands -------------------------------------------------------------------------------------------------

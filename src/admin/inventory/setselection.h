@@ -36,6 +36,9 @@ inline constexpr std::size_t admLongestSetPrefix = 30, admLongestSetName = 54;
                                      std::vector<AdmFoundSet>& found);
 // Finds the device class, and refuses one that cannot have backup sets.
 [[nodiscard]] AdmRc admFindSetClass(const AdmCmdDesc& cmd, const std::string& name, DevClassPointer& devClass);
+// Passes the verbs of the node's part of a set, with their places, to `take`, until it returns false.
+[[nodiscard]] SsRc admReadSetPart(const AdmFoundSet& found, bool& isDamaged,
+                                  const std::function<bool(const Verb&, const BfSetPlace&)>& take);
 AdmRc admTellSetReading(const AdmCmdDesc& cmd, SsRc rc);
 
 enum class AdmToc : std::uint8_t { no, yes, preferred };

@@ -64,25 +64,6 @@ static ImRc isMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSet& 
     return rc == imNotFound ? imOk : rc;
 }
 
-// Reads the entries of all files that are not damaged.
-static AdmRc readEntries(const AdmCmdDesc& cmd, const AdmFoundSet& found, TocEntries& entries, bool& isDamaged)
-{
-    const ImSetStream stream = imStreamOf(found.set);
-    BfSetInput input(pvrFindDevClass(found.volumes.deviceClass), found.volumes.names, stream.set);
-    std::vector<std::byte> bytes;
-    SsRc rc = input.open(bfTakeSetPlace(stream.place));
-    if (!rc) rc = input.find(stream.part, bytes);
-    while (!rc) {
-        BfSetDamage spot;
-        if ((rc = input.nextOfPart(bytes, spot))) break;
-        isDamaged = isDamaged || spot != BfSetDamage::none;
-        const Verb verb(bytes);
-        if (verb.code() == VB_ObjectSetTOCIndex) break;
-        entries.take(verb, input.lastPlace());
-    }
-    return admTellSetReading(cmd, rc);
-}
-
 static AdmRc makeContents(const AdmCmdDesc& cmd, const AdmFoundSet& found, const std::string& className)
 {
     const auto node = nodeDirectory.find(found.node);
@@ -93,7 +74,11 @@ static AdmRc makeContents(const AdmCmdDesc& cmd, const AdmFoundSet& found, const
         return rc;
     TocEntries entries;
     bool isDamaged = false;
-    if (const AdmRc rc = readEntries(cmd, found, entries, isDamaged)) return rc;
+    const SsRc unread = admReadSetPart(found, isDamaged, [&entries](const Verb& verb, const BfSetPlace& place) {
+        entries.take(verb, place);
+        return true;
+    });
+    if (unread) return admTellSetReading(cmd, unread);
     BfSession storage;
     const TocRc rc = tocStore(storage, {found.set.id, node->id, node->name, *destination}, entries, cmd.out);
     if (rc) return admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV);
