@@ -522,17 +522,23 @@ TEST_F(Robots, BlameNoVolumeForItsDrive)
 TEST_F(Robots, AreAuditedAfterPeopleWereInside)
 {
     for (const std::string one : {"0", "1", "2"}) library.add("slot" + one, "VOL00" + one + "L5");
+    library.add("slot3", "CLN001L1");
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=4 CHECKLABEL=BARCODE",
+             MMS_AUTO_CHECKIN_COMPLETED);
     labelAll("SCRATCH");
     const auto homes = [this] { return run("SELECT VOLUME_NAME, HOME_ELEMENT FROM LIBVOLUMES").rows; };
-    const std::string first = homes()[0][1];
+    const int first = std::stoi(homes()[1][1]);
     copyAll(); // the volume stays in the drive
-    library.carry("VOL001L5", "slot1", "slot4");
+    library.carry("CLN001L1", "slot3", "slot4");
+    library.carry("VOL001L5", "slot1", "slot3");
     library.carry("VOL002L5", "slot2", "");
     library.add("slot1", "OTHERSL5");
     runUntil("AUDIT LIBRARY ROBOT CHECKLABEL=YES", MMS_AUDIT_COMPLETED);
     EXPECT_TRUE(server.says(MMS_AUDIT_MISSING_VOL));
     EXPECT_TRUE(server.says(MMS_BLANK_LABEL));
-    EXPECT_EQ(homes(), (Rows{{"VOL000L5", first}, {"VOL001L5", std::to_string(std::stoi(first) + 4)}}));
+    EXPECT_EQ(homes(), (Rows{{"CLN001L1", std::to_string(first + 4)},
+                             {"VOL000L5", std::to_string(first)},
+                             {"VOL001L5", std::to_string(first + 3)}}));
 }
 
 TEST_F(Robots, DismountWhileOthersWaitForThem) // as a mount does that needs a drive

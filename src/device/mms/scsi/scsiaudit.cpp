@@ -127,20 +127,14 @@ static MmsRc reconcile(const std::string& library, const std::vector<LibVolume>&
                        bool isStuck)
 {
     std::map<std::string, const Found*> byName;
-    std::map<std::uint16_t, const Found*> byAddress;
-    for (const Found& one : slots) {
-        byAddress[one.at.address] = &one;
+    for (const Found& one : slots)
         if (!one.name.empty()) byName[one.name] = &one;
-    }
     for (const LibVolume& row : rows) {
         const auto named = byName.find(row.name);
-        const auto home = byAddress.find(scsiPlaceOf(row).home);
-        const bool isCleanerAtHome = row.status == LibVolumeStatus::cleaner && home != byAddress.end() &&
-                                     home->second->at.isFull && home->second->name.empty();
         if (named != byName.end()) {
             correct(row, named->second->at);
             byName.erase(named);
-        } else if (!isCleanerAtHome && !isStuck) {
+        } else if (!isStuck) {
             outMsgf(MMS_AUDIT_MISSING_VOL, row.name, library);
             if (const MmsRc rc = mmsDeleteInvEntry(library, row.name)) return rc;
         }
@@ -165,11 +159,14 @@ static MmsRc checkDrives(const std::string& library, const ScsiElements& element
     return mmsOk;
 }
 
-static bool isCleaner(const std::vector<LibVolume>& rows, std::uint16_t home)
+// The name of the cleaning cartridge in a slot: nobody can read a label there. Some have no barcode.
+static std::string cleanerAt(const std::vector<LibVolume>& rows, const Element& at)
 {
-    return std::any_of(rows.begin(), rows.end(), [&](const LibVolume& row) {
-        return row.status == LibVolumeStatus::cleaner && scsiPlaceOf(row).home == home;
-    });
+    for (const LibVolume& row : rows)
+        if (row.status == LibVolumeStatus::cleaner &&
+            (at.barcode.empty() ? scsiPlaceOf(row).home == at.address : row.name == at.barcode))
+            return row.name;
+    return "";
 }
 
 MmsRc scsiAuditLibrary(MmsAudit& request)
@@ -183,15 +180,14 @@ MmsRc scsiAuditLibrary(MmsAudit& request)
     if (const MmsRc rc = elements.read(request.library, ScsiElements::Anew::all)) return rc;
     bool isStuck = false;
     if (const MmsRc rc = checkDrives(request.library, elements, isStuck)) return rc;
-    std::set<std::string> cleaners; // nobody can read their labels
-    for (const LibVolume& row : rows)
-        if (row.status == LibVolumeStatus::cleaner) cleaners.insert(row.name);
     std::vector<Found> slots;
     std::vector<Found*> toRead;
-    for (const Element& at : elements.of(ElementKind::slot))
-        if (at.isFull) slots.push_back({at, request.checksLabels && !cleaners.contains(at.barcode) ? "" : at.barcode});
+    for (const Element& at : elements.of(ElementKind::slot)) {
+        const std::string cleaner = cleanerAt(rows, at);
+        if (at.isFull) slots.push_back({at, cleaner.empty() && !request.checksLabels ? at.barcode : cleaner});
+    }
     for (Found& one : slots)
-        if (one.name.empty() && !scsiIsCleaner(one.at) && !isCleaner(rows, one.at.address)) toRead.push_back(&one);
+        if (one.name.empty() && !scsiIsCleaner(one.at)) toRead.push_back(&one);
     if (const MmsRc rc = Readers(request, toRead).run()) return rc;
     return reconcile(request.library, rows, slots, isStuck);
 }
