@@ -103,20 +103,20 @@ TbRc idGetOp(TmTxnDesc* txn, std::string_view ofClass, std::string_view name, Id
 
 static TbRc fetchEntry(TmTxnDesc* txn, IdEntry& entry)
 {
-    const auto take = [&entry](TbRc rc, std::uint32_t title) {
-        entry.title = title;
+    const auto take = [&entry](TbRc rc, const auto& found) {
+        entry.title = found.title;
         return rc;
     };
     if (entry.type == IdMember::group) {
         IdGroup group;
-        return take(idGetGroup(txn, entry.name, group), group.title);
+        return take(idGetGroup(txn, entry.name, group), group);
     }
     if (entry.type == IdMember::ofClass) {
         IdClass found;
-        return take(idClassQuery(txn, entry.name, found), found.title);
+        return take(idClassQuery(txn, entry.name, found), found);
     }
     IdTask task;
-    return take(idTaskQuery(txn, entry.name, task), task.title);
+    return take(idTaskQuery(txn, entry.name, task), task);
 }
 
 bool idIsManagedServer(TmTxnDesc* txn)

@@ -101,7 +101,7 @@ TEST_F(Browser, SignsOnAndLeadsFromTheTreeToAnObjectAndItsCommands)
     EXPECT_EQ(between(signedOn, "Location: ", "\r"), "/class/NODE");
     EXPECT_TRUE(server.says(SESS_STARTED_ADMIN_ADDR));
 
-    EXPECT_NE(get("/").find("href=\"/group/CLIENTS/class/NODE\""), std::string::npos);
+    EXPECT_NE(get("/").find("href=\"/group/CLIENTS/class/NODE\">" + outGetMsgText(ID_NODES)), std::string::npos);
     const std::string form = get("/class/NODE/operation/REGISTER");
     EXPECT_NE(form.find("<option value=\"STANDARD\">"), std::string::npos) << form;
     EXPECT_NE(form.find("type=\"hidden\" name=\"$PP1\" value=\"REGISTER\""), std::string::npos);
