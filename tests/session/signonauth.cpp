@@ -202,13 +202,29 @@ TEST_F(SignOns, ExpiredPasswordsOpenNothingButTheirChange)
     EXPECT_EQ(tryPassword(node, "next"), AuthVerdict::accepted);
 
     EXPECT_EQ(commit([](TmTxnDesc* txn) {
-                  Administrator joe{.name = "JOE"};
-                  EXPECT_EQ(administrators.fetch(txn, joe), tbOk);
-                  joe.passwordDate = addDays(localDate(), -91);
-                  EXPECT_EQ(administrators.update(txn, joe, &Administrator::passwordDate), tbOk);
+                  EXPECT_EQ(admRegisterAdmin(txn, {.name = "ANN", .password = "next", .ownedNode = "ANN"}), admOk);
+                  for (const char* const name : {"ANN", "JOE"}) {
+                      Administrator admin{.name = name};
+                      EXPECT_EQ(administrators.fetch(txn, admin), tbOk);
+                      admin.passwordDate = addDays(localDate(), -91);
+                      EXPECT_EQ(administrators.update(txn, admin, &Administrator::passwordDate), tbOk);
+                  }
                   return admOk;
               }),
               admOk);
+    // A node that only the server calls replaces it during the sign-on, also in the name of its own administrator.
+    change("ANN", &Node::passwordDate, std::optional(addDays(localDate(), -91)));
+    change("ANN", &Node::sessionsByServerOnly, true);
+    TestPeer called;
+    TestSignOn byUser{.name = "ANN", .userId = "ann"};
+    byUser.functions.set(canUserId);
+    byUser.functions.set(canRenewPassword);
+    EXPECT_EQ(called.signOn(byUser), signOnExpired);
+    EXPECT_EQ(called.prove("next"), AuthVerdict::accepted);
+    EXPECT_EQ(replacePassword(called, "next", "NEXT", "THIRD", 1), 0);
+    node.kind = SessionKind::nodePassword;
+    EXPECT_EQ(tryPassword(node, "third"), AuthVerdict::accepted);
+
     told();
     EXPECT_EQ(tryPassword(asAdmin("JOE"), "joes"), AuthVerdict::expired);
     EXPECT_EQ(told(), "0470 ");

@@ -119,18 +119,12 @@ static void takeNode(SmSession& sess, SignOn& signOn)
     if (node.txnGroupMax != 0) sess.txnGroupMax = node.txnGroupMax;
 }
 
-static AdmAnswer readNode(SmSession& sess, SignOn& signOn)
-{
-    if (const AdmAnswer answer = admOpenNode(sess.id, sess.platform, sess.sessNum, signOn.node)) return answer;
-    admCloseNode(sess.id, sess.sessNum);
-    takeNode(sess, signOn);
-    return admOk;
-}
-
 AdmAnswer smWithNode(SmSession& sess, SignOn& signOn, void (*goOn)(SmSession&, SignOn&))
 {
     const std::string name = sess.id;
-    if (const AdmAnswer answer = readNode(sess, signOn)) return answer;
+    if (const AdmAnswer answer = admOpenNode(name, sess.platform, sess.sessNum, signOn.node)) return answer;
+    admCloseNode(name, sess.sessNum);
+    takeNode(sess, signOn);
     const AtEnd close([&] {
         if (signOn.isInUse) admCloseNode(name, sess.sessNum);
     });
@@ -304,7 +298,7 @@ void ClientSignOn::openUser()
 // Refuses a node whose password has expired, unless the client may still prove the administrator's password.
 SignOnCode ClientSignOn::checkExpired()
 {
-    const bool mayProveOther = hasUser && (!isOwnUser() || userAnswer.result == signOnAccepted || mayStillProve());
+    const bool mayProveOther = hasUser && (!isOwnUser() || userAnswer.result == signOnAccepted);
     if (!signOn.node.passwordExpired || !sess.authRequired || mayProveOther) return signOnAccepted;
     return refuse(sess, SESS_REFU_EXPPASSW, signOnExpired);
 }
@@ -319,7 +313,7 @@ bool ClientSignOn::renewPassword()
     if (!smSendAuthResult(sess, AuthVerdict::accepted, signOn.node.lastAccess) || smPwUpdateSession(sess, false))
         return false;
     smForget(signOn.password);
-    return readNode(sess, signOn) == admOk;
+    return smWithNode(sess, signOn, [](SmSession&, SignOn&) {}) == admOk; // reads the new one
 }
 
 bool ClientSignOn::answer()

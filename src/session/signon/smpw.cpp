@@ -22,15 +22,13 @@ using Update = std::uint8_t (*)(SmSession& sess, TmTxnDesc* txn, const Verb& ver
 static RequestRc run(SmSession& sess, VerbCode request, Update update, bool endsSession)
 {
     const auto serve = [&](TmTxnDesc* txn, const Verb& verb) {
-        Administrator admin;
-        Node node;
-        AdmSecret current;
-        const bool isAdmin = smIsAdminKind(sess.kind);
-        AdmAnswer answer = isAdmin ? admLockAdmin(txn, sess.id, admin) : admLockNode(txn, sess.id, node);
-        if (!answer)
-            answer = isAdmin ? admDecryptPassword({admin.password, admin.cipher}, admin.id, current.text)
-                             : admDecryptPassword({node.password, node.cipher}, node.id, current.text);
-        return answer ? std::uint8_t{nodeInternal} : update(sess, txn, verb, current.text);
+        const auto replace = [&](auto row, auto lock) {
+            AdmSecret current;
+            AdmAnswer answer = lock(txn, sess.id, row);
+            if (!answer) answer = admDecryptPassword({row.password, row.cipher}, row.id, current.text);
+            return answer ? std::uint8_t{nodeInternal} : update(sess, txn, verb, current.text);
+        };
+        return smIsAdminKind(sess.kind) ? replace(Administrator(), admLockAdmin) : replace(Node(), admLockNode);
     };
     return smRunRequest(sess, request, serve, endsSession);
 }
