@@ -1,9 +1,9 @@
 // Calls clients whose schedules are due. Each call has a thread of its own.
 #include "schedule/csprompter.h"
 
-#include <algorithm>
 #include <map>
 #include <set>
+#include <tuple>
 
 #include "accounts/accounts.h"
 #include "kernel/pkthread.h"
@@ -82,13 +82,8 @@ static void csPromptNode(const PromptAddress& to, const std::string& name)
 
 // ---- Choosing nodes ------------------------------------------------------------------------------------------------
 
-namespace
-{
-struct DueNode {
-    std::uint16_t priority = 0;
-    PromptAddress address{};
-};
-} // namespace
+// Nodes in the order of their calls. All have their turn: the one whose last call is the longest ago comes first.
+using DueNodes = std::set<std::tuple<std::uint64_t, std::uint16_t, std::uint32_t>>; // last call, priority, node
 
 static bool isBusy(const Node& node)
 {
@@ -105,23 +100,23 @@ static bool isBusy(const Node& node)
 static std::map<std::uint32_t, std::uint64_t> lastCallNs; // of due nodes; only for the prompter's thread
 
 // Adds the node to `due` if one of its windows is open and has no event yet.
-static TbRc lookAtNode(TmTxnDesc* txn, const PromptAddress& address, Date& next, std::vector<DueNode>& due)
+static TbRc lookAtNode(TmTxnDesc* txn, std::uint32_t node, Date& next, DueNodes& due)
 {
     const Date now = localDate();
     TbRc rc;
-    for (const PendingEntry& entry : pendingEntries.scan(txn, rc, address.node)) {
+    for (const PendingEntry& entry : pendingEntries.scan(txn, rc, node)) {
         if (entry.start > now) {
             next = std::min(next, entry.start);
             break; // the entries of a node are sorted by their start
         }
         ScheduleEvent event{entry.node, entry.domain, entry.schedule, entry.start};
         if (entry.deadline <= now || scheduleEvents.fetch(txn, event) != tbNotFound) continue;
-        due.push_back({entry.priority, address});
+        due.emplace(lastCallNs[node], entry.priority, node);
         return tbOk;
     }
-    lastCallNs.erase(address.node);
+    lastCallNs.erase(node);
     const Locked locked(mutex);
-    failed.erase(address.node);
+    failed.erase(node);
     return rc;
 }
 
@@ -151,28 +146,26 @@ static Date callDueNodes() // returns the time of the next look
     static constexpr int soonSeconds = 5, oftenSeconds = 30, idleSeconds = 60;
     const Date now = localDate();
     Date next = addSeconds(now, idleSeconds);
-    std::vector<DueNode> due;
+    Addresses addresses;
+    DueNodes due;
     {
         TmTxn txn(HERE);
-        Addresses addresses;
         TbRc rc = readAddresses(txn, addresses);
         for (const auto& [node, address] : addresses)
-            if (!rc) rc = lookAtNode(txn, address, next, due);
+            if (!rc) rc = lookAtNode(txn, node, next, due);
         if (rc) outDiagf(HERE, "The plan of the nodes cannot be read, result %d.", rc.code);
     }
-    // All have their turn: the node whose last call is the longest ago comes first.
-    std::ranges::sort(due, {}, [](const auto& one) { return std::pair(lastCallNs[one.address.node], one.priority); });
     int room = csFreeSessions(), restSeconds = oftenSeconds;
-    for (const DueNode& one : due) {
-        const auto node = nodeDirectory.find(one.address.node);
+    for (const auto& [lastNs, priority, id] : due) {
+        const auto node = nodeDirectory.find(id);
         if (room <= 0 || !(pkGetSessionsEnabled() & clientSessions)) break;
         if (!node || isLocked(*node)) continue;
         if (isBusy(*node)) {
             restSeconds = soonSeconds;
             continue;
         }
-        csPromptNode(one.address, node->name);
-        lastCallNs[node->id] = clockMonotonicNs();
+        csPromptNode(addresses[id], node->name);
+        lastCallNs[id] = clockMonotonicNs();
         room--;
     }
     return due.empty() ? next : std::min(next, addSeconds(now, restSeconds));

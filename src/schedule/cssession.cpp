@@ -15,6 +15,7 @@
 #include "schedule/csplan.h"
 #include "schedule/cssettings.h"
 #include "session/smunauthenticated.h"
+#include "session/smview.h"
 
 // ---- The limit of scheduled sessions -------------------------------------------------------------------------------
 
@@ -42,11 +43,11 @@ int csFreeSessions() { return csMostSessions() - sessionsInUse; }
 
 bool csIsSchedOpRunning(const ScheduleEvent& event)
 {
-    const auto node = nodeDirectory.find(event.node);
+    const std::string node = admNodeNameForId(event.node);
     for (const Session& sess : smSessions()) {
         const Locked locked(sess->mutex);
         if (!smHasEnded(*sess) && sess->schedule == event.schedule && sess->scheduleDate == event.start &&
-            (sess->nodeId == event.node || (node && sess->signedOnAs == node->name)))
+            smGetWho(*sess).client == node)
             return true;
     }
     return false;

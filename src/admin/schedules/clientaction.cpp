@@ -73,13 +73,11 @@ static AdmRc csDefineAction(AdmCmdDesc& cmd)
     for (const std::string& domain : admAllDomains()) {
         if (!domains.fits(domain)) continue;
         fitsAny = true;
-        AwaitedEvent event{domain};
-        event.nodes = nodesOf(nodes, domain);
-        if (event.nodes.empty()) continue;
+        if (nodesOf(nodes, domain).empty()) continue;
         if (const AdmRc rc = admDemandPolicy(cmd, domain))
             refused = rc;
         else
-            events.push_back(event);
+            events.push_back({domain});
     }
     if (!fitsAny) return admRefuse(cmd, RC_NOTFOUND, PM_NO_MATCHED_DOMAINS);
     if (events.empty()) {
