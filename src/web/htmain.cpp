@@ -269,9 +269,7 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
     if (commands.lines.empty()) return htMessagePage(page, HT_SERVER_NOCMD, HT_NO_CMD_SPEC);
     page.begin(HT_OUTPUT);
     if (!runCommands(page, commands.lines)) {
-        page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG;
-        if (commands.lines.size() > 1) page.html << " " << HT_STEPS_UNDONE;
-        page.html << "</p>";
+        page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
         return showAgain(page, form);
     }
     const auto offer = [&page](const HtContext& to, Message<> title) {

@@ -1,7 +1,6 @@
 // Pages of groups, classes and objects.
 #include <algorithm>
 
-#include "kernel/strings.h"
 #include "messages/web.h"
 #include "output/outmsg.h"
 #include "web/htpages.h"
@@ -257,10 +256,8 @@ void htWriteSearch(HtPage& page, const IdObjects& objects)
     page.html << "<input id=\"" << page.fieldId() << "\" name=\"find\" value=\"" << view.find << "\">";
     page.endField();
     if (objects.areEvents) {
-        const Date today = localDate(); // later events are not listed
         page.beginField(outGetMsgText(HT_DAY));
-        page.html << "<input type=\"date\" id=\"" << page.fieldId() << "\" name=\"day\" value=\"" << view.day
-                  << "\" max=\"" << strFormat("%04d-%02d-%02d", today.fullYear(), today.month, today.day) << "\">";
+        page.html << "<input type=\"date\" id=\"" << page.fieldId() << "\" name=\"day\" value=\"" << view.day << "\">";
         page.endField();
     }
     page.html << "<button>" << HT_SEARCH << "</button></form>";
