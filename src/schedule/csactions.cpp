@@ -1,6 +1,6 @@
 #include "schedule/csactions.h"
 
-#include "accounts/accounts.h"
+#include "accounts/node.h"
 #include "accounts/serverdate.h"
 #include "command/rc.h"
 #include "db/tmwaits.h"
@@ -56,8 +56,7 @@ static std::optional<std::int32_t> resultOf(const AwaitedEvent& awaited, std::ui
 
 static void tell(OutStreamDesc* out, const AwaitedEvent& awaited, std::uint32_t id, std::int32_t result)
 {
-    const auto node = nodeDirectory.find(id);
-    const std::string name = node ? node->name : "?";
+    const std::string name = admNodeNameForId(id);
     if (result == csMissed)
         outTextf(out, CS_SCHED_MISSED, awaited.schedule, awaited.domain, name);
     else

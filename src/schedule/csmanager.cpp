@@ -4,8 +4,8 @@
 #include <memory>
 #include <set>
 
-#include "accounts/accounts.h"
 #include "accounts/admin.h"
+#include "accounts/node.h"
 #include "accounts/serverdate.h"
 #include "command/command.h"
 #include "command/rc.h"
@@ -286,18 +286,12 @@ static bool startCommand(const PendingEntry& entry)
 
 // ---- Windows that have closed --------------------------------------------------------------------------------------
 
-static std::string nodeName(std::uint32_t id)
-{
-    const auto node = nodeDirectory.find(id);
-    return node ? node->name : "?";
-}
-
 static void tellMissed(const PendingEntry& entry)
 {
     if (entry.node == csServerNode)
         outMsgf(CS_SCHED_ADMINCMD_MISSED, entry.schedule);
     else
-        outMsgf(CS_SCHED_MISSED, entry.schedule, entry.domain, nodeName(entry.node));
+        outMsgf(CS_SCHED_MISSED, entry.schedule, entry.domain, admNodeNameForId(entry.node));
 }
 
 static TbRc noteMissed(TmTxnDesc* txn, const PendingEntry& entry, bool& isMissed)
@@ -318,7 +312,7 @@ static void csReportNoResult(const PendingEntry& entry, const ScheduleEvent& eve
     if (entry.node == csServerNode)
         outMsgf(CS_SCHED_ADMINCMD_NOREPORT, entry.schedule, before, status, now);
     else
-        outMsgf(CS_SCHED_NOREPORT, nodeName(entry.node), entry.domain, entry.schedule, before, status, now);
+        outMsgf(CS_SCHED_NOREPORT, admNodeNameForId(entry.node), entry.domain, entry.schedule, before, status, now);
 }
 
 // Logs once that the work of the previous window has begun but not reported its end.

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "accounts/accounts.h"
+#include "accounts/node.h"
 #include "accounts/serverdate.h"
 #include "kernel/numbers.h"
 #include "kernel/serverstate.h"

@@ -1,6 +1,7 @@
 // DEFINE, DELETE and QUERY ASSOCIATION: which nodes run a client schedule.
 #include <algorithm>
 
+#include "accounts/node.h"
 #include "admin/admquery.h"
 #include "admin/schedules/schedulecommands.h"
 #include "command/names.h"
@@ -8,12 +9,6 @@
 #include "messages/schedule.h"
 
 // ---- DEFINE and DELETE ---------------------------------------------------------------------------------------------
-
-static std::string nodeName(std::uint32_t id)
-{
-    const auto node = nodeDirectory.find(id);
-    return node ? node->name : "?";
-}
 
 static AdmRc findNodes(const AdmCmdDesc& cmd, const std::vector<std::string>& items, const std::string& domain,
                        bool isNew, std::vector<std::uint32_t>& found)
@@ -50,7 +45,8 @@ static AdmRc change(AdmCmdDesc& cmd, bool isNew)
                               : csRemoveAssociations(change, schedule, nodes, changed);
         if (rc) return admReply(cmd, admAnswerOfTable(rc));
         for (const std::uint32_t node : changed)
-            change.tell(isNew ? CS_NODE_ASSOC : CS_NODE_DISASSOC, nodeName(node), schedule.name, schedule.domain);
+            change.tell(isNew ? CS_NODE_ASSOC : CS_NODE_DISASSOC, admNodeNameForId(node), schedule.name,
+                        schedule.domain);
         if (!changed.empty()) return RC_OK;
         return isNew ? admRefuse(cmd, RC_EXISTS, CS_NO_NODE_ASSOC) : admRefuse(cmd, RC_NOTFOUND, CS_NO_NODE_DISASSOC);
     });
@@ -86,7 +82,7 @@ static TbRc readAssigned(const std::string& domain, const std::string& schedule,
     for (Assigned& one : found) {
         if (rc) break;
         for (const Association& row : associations.scan(txn, rc, one.domain, one.schedule))
-            one.nodes.push_back(nodeName(row.node));
+            one.nodes.push_back(admNodeNameForId(row.node));
         std::sort(one.nodes.begin(), one.nodes.end());
     }
     return rc;

@@ -1,5 +1,5 @@
 // Schedules, their associations and events as SQL tables.
-#include "accounts/accounts.h"
+#include "accounts/node.h"
 #include "admin/schedules/schedulecommands.h"
 #include "admin/sql/sqlmanaged.h"
 #include "admin/sqlcatalog.h"
@@ -45,12 +45,7 @@ static std::string weeksOfMonth(const Schedule& s) { return csFormatWeeksOfMonth
 static std::string command(const Schedule& s) { return admMaskPasswords(s.objects); }
 static const char* activity(const Schedule& s, SqlMore& more) { return csIsActive(more.txn, s.name) ? "YES" : "NO"; }
 
-static std::string nodeName(const Association& one)
-{
-    const auto node = nodeDirectory.find(one.node);
-    return node ? node->name : "?";
-}
-
+static std::string nodeName(const Association& one) { return admNodeNameForId(one.node); }
 static bool isOfServer(const Schedule& s) { return s.isServerCommand(); }
 static bool isOfClients(const Schedule& s) { return !s.isServerCommand(); }
 static bool isOfNode(const Association& one) { return one.domain != csServerDomain; }
