@@ -453,14 +453,6 @@ void Backup::run()
     device = deviceOf(path + "/.");
     all = keptFolders(session);
     std::erase_if(all, [this](auto& kept) { return kept.name != path && kept.isRenamed; });
-    std::error_code error;
-    for (Folder& kept : all) // older clients gave a disk up for a link in its place
-        if (fs::is_symlink(kept.disk, error)) {
-            bool isKept = false;
-            keptVersions(session, kept, kept.name, {},
-                         [&](const Version& version) { isKept |= version.path != kept.disk; });
-            if (!isKept) kept.disk.clear();
-        }
     findPlace();
     if (!folder.number && fs::is_symlink(path)) return; // only its target gets a place of its own
     if (isFirst("small") && sendChanges()) {
