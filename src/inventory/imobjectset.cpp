@@ -64,7 +64,7 @@ static std::uint32_t daysFromDate(std::uint32_t days, Date known, Date date)
     return std::min(most, days + static_cast<std::uint32_t>(age));
 }
 
-static constexpr std::uint8_t lacksFiles = 2; // fixed: stored in the column for the hold of archives
+static constexpr std::uint8_t lacksFiles = 2, lacksEntries = 3; // fixed: stored in the column for the hold of archives
 bool imLacksFiles(const ArchiveObject& set) { return set.hold == lacksFiles; }
 
 static ArchiveObject rowOf(const ImObjectSet& set, const ImSetOfNode& part)
@@ -130,9 +130,9 @@ ImRc imUpdateObjectSet(TmTxnDesc* txn, std::uint64_t id, std::uint32_t days)
     return imTableRc(HERE, archiveObjects.update(txn, set, &ArchiveObject::setDays), imNotFound);
 }
 
-ImRc imNoteLackingFiles(TmTxnDesc* txn, ArchiveObject set)
+ImRc imNoteLackingEntries(TmTxnDesc* txn, ArchiveObject set)
 {
-    set.hold = lacksFiles;
+    set.hold = set.hold.value_or(lacksEntries);
     return imTableRc(HERE, archiveObjects.update(txn, set, &ArchiveObject::hold), imNotFound);
 }
 

@@ -64,6 +64,7 @@ struct ImSetStream { // ids of a set and of a node's part, as written on the vol
     std::string place{}; // where the part begins; empty: unknown
 };
 bool imLacksFiles(const ArchiveObject& set); // files are missing, so no differential set can be based on it
-[[nodiscard]] ImRc imNoteLackingFiles(TmTxnDesc* txn, ArchiveObject set);
+// Notes that files are missing in the set's table of contents, which then can be made again.
+[[nodiscard]] ImRc imNoteLackingEntries(TmTxnDesc* txn, ArchiveObject set);
 ImSetStream imStreamOf(const ArchiveObject& set);
 std::string imStreamPlace(const ImSetStream& stream); // for ImSetOfNode::streamPlace

@@ -882,6 +882,9 @@ TEST_F(NodeBackupSets, GetTheRestOfTheirTableOfContentsWhenItCanBeRead)
     EXPECT_EQ(listed(RC_IOERROR), 1u);
     changeByte(volumes.names[0], inData);
     EXPECT_EQ(listed(RC_OK), 2u);
+    backUp({{"/c", randomBytes(7)}});
+    server.forget();
+    generate("toc=no base=weekly"); // nothing is missing in the set itself
 }
 
 TEST_F(NodeBackupSets, HoldImagesWithWhatHasChangedSince)

@@ -60,7 +60,7 @@ static ImRc isMissing(const AdmCmdDesc& cmd, TmTxnDesc* txn, const AdmFoundSet& 
     const ImRc rc = imGetSetContents(txn, found.set.node, found.set.id, contents);
     const TocRc failed = rc ? tocOk : tocTest(contents, found.node, cmd.out);
     is = rc == imNotFound || failed == tocNotFound || failed == tocDamaged || failed == tocReadFailed ||
-         imLacksFiles(found.set);
+         found.set.hold.value_or(0);
     return rc == imNotFound ? imOk : rc;
 }
 
@@ -84,7 +84,7 @@ static AdmRc makeContents(const AdmCmdDesc& cmd, const AdmFoundSet& found, const
     if (rc) return admRefuse(cmd, admTocResult(rc), ADM_CMD_FAILED_SEE_PREV);
     if (!isDamaged) return RC_OK;
     TmTxn txn(HERE);
-    ImRc failed = imNoteLackingFiles(txn, found.set); // so the table can be made again
+    ImRc failed = imNoteLackingEntries(txn, found.set);
     if (!failed && txn.end() != tmOk) failed = imAborted;
     return failed ? admReplyIm(cmd, failed) : admTellSetReading(cmd, ssDamaged);
 }
