@@ -16,11 +16,6 @@ PvrRc nodeMayWaitForMedia(const Media& what)
     return current ? current->mayWait(what) : pvrOk;
 }
 
-NodeMediaQuestion::NodeMediaQuestion(NodeSession& session, const StoredObject& object, std::uint64_t id)
-    : session(session), object(object), id(id)
-{
-}
-
 PvrRc NodeMediaQuestion::ask(const Media& what)
 {
     if (answer) return *answer;

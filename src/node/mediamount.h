@@ -24,13 +24,8 @@ public:
     const MayWait mayWait;
 };
 
-class NodeMediaQuestion // asks the client whether it waits; not to be used once the object's data is sent
-{
-public:
-    NodeMediaQuestion(NodeSession& session, const StoredObject& object, std::uint64_t id);
-    PvrRc ask(const Media& what); // asks once for each object
-
-private:
+struct NodeMediaQuestion { // asks the client whether it waits for an object, once, and before any of its data is sent
+    PvrRc ask(const Media& what);
     PvrRc send(const Media& what, const DevClass& devClass);
 
     NodeSession& session;

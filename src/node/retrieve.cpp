@@ -79,16 +79,16 @@ int nodeRetrieveBitfile(NodeSession& session, const NodeRetrieve& object)
     const std::uint32_t confirmAt = mayDecline ? askAfterBytes : 0;
     smBeginDataSend(session.sess, {headerSize, object.sendsHeader, object.isPartial, confirmAt});
     session.sess.waitsForMounts = nodeWaitsForMounts(object.mountWait);
-    std::optional<NodeMediaQuestion> question;
-    if (object.mountWait == nodeAsksForMounts) question.emplace(session, row, object.id);
+    bool asks = object.mountWait == nodeAsksForMounts;
+    NodeMediaQuestion question{session, row, object.id};
     // An agent keeps its volume for the next objects, unless this server waits for one, whose user may wait for it.
     const NodeMediaWait wait([&](const Media& what) {
         if (session.signOn.agent && nodeEndSendByAgent(session.sess)) return pvrCancelled;
-        return question ? question->ask(what) : pvrOk;
+        return asks ? question.ask(what) : pvrOk;
     });
     int failed = sendDataOk;
     BfSink sink{[&](std::span<const std::byte> piece) {
-                    question.reset();
+                    asks = false;
                     return failed = smSendData(session.sess, piece);
                 },
                 [&](std::uint64_t size) { return smSetRetrieveLength(session.sess, size); }};
@@ -97,6 +97,7 @@ int nodeRetrieveBitfile(NodeSession& session, const NodeRetrieve& object)
     sink.fetch = [&](const BfPlace& place, std::uint64_t& taken) -> std::optional<BfRc> {
         if (order)
             if (const std::optional<BfRc> rc = nodeSendByAgent(session, *order, place, taken)) return rc;
+        asks = asks && !taken;
         isRefused = isRefused || !nodeIsPathAllowed(session, NodePath::read);
         return isRefused ? std::optional(bfUnavailable) : std::nullopt;
     };
