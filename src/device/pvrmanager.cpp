@@ -287,8 +287,7 @@ bool pvrTakeBackDrive(const std::string& library, DeviceType type)
         LentPointer oldest;
         for (const LentPointer& other : all)
             if (other->isIdle && !other->isBusy && other->devClass->library == library &&
-                (type == DeviceType::none || other->devClass->type == type) &&
-                (!oldest || other->seenNs < oldest->seenNs))
+                mmsShareDrives(library, other->devClass->type, type) && (!oldest || other->seenNs < oldest->seenNs))
                 oldest = other;
         return Claim(oldest);
     }();

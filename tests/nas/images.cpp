@@ -561,3 +561,16 @@ TEST_F(NodeImages, GoOverNoTapeThatIsNewerThanTheDatabase)
     run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=YES WAIT=YES", RC_NOSTORAGE);
     EXPECT_TRUE(server.says(SCRATCH_REJECT_LIBRARY));
 }
+
+TEST_F(NodeImages, NeedNotWaitForIdleTapesOfOthers)
+{
+    library.add("slot2", "VOL002L5", "megabytes 40");
+    useTapes();
+    run("DEFINE PATH SERVER1 left SRCTYPE=SERVER DESTTYPE=DRIVE LIBRARY=robot DEVICE=" + library.drive(0));
+    run("DEFINE DEVCLASS own DEVTYPE=LTO LIBRARY=robot MOUNTRETENTION=60");
+    run("DEFINE STGPOOL own own MAXSCRATCH=5");
+    for (const char* const pool : {"own", "tapes", "own"}) {
+        storeIn(pool);
+        run("BACKUP NODE nas1 /vol1 MODE=FULL TOC=NO WAIT=YES");
+    }
+}

@@ -91,7 +91,8 @@ DeviceType mmsDriveTypeFor(std::string_view library, DeviceType type)
 
 bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other)
 {
-    return other == filerTapes || mmsDriveTypeFor(library, one) == mmsDriveTypeFor(library, other);
+    return other == DeviceType::none || other == filerTapes ||
+           mmsDriveTypeFor(library, one) == mmsDriveTypeFor(library, other);
 }
 
 // Whether the drive can be used, and is of this type. DeviceType::none stands for any type.
@@ -366,7 +367,6 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
                          DrivePointer& drive)
 {
     static constexpr std::uint32_t lookAgainMs = 500;
-    const DeviceType twin = twinOf(wanted.type);
     for (bool takesAny = false;;) {
         Choice choice;
         {
@@ -383,7 +383,6 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
         if (mmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
-        if (twin != wanted.type && mmsFreeIdleDrive(wanted.library, twin)) continue;
         if (PvrKeep::giveUp()) continue;                     // last, since this thread needs these volumes again
         if (pvrHasOpen(choice.inUse)) return mmsNoFreeDrive; // it would wait for itself
         {

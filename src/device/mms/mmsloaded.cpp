@@ -84,15 +84,14 @@ static bool mayWrite(const MmsLoaded& one, const PvrTypeRow& type)
     return one.isScratch ? pvrIsFree(holds) : holds != PvrHolds::othersData;
 }
 
-// Whether the drive only reads such old cartridges, while another one writes them. Tapes of other types get the drive's
-// format when they begin anew.
+// Whether an LTO drive only reads such old cartridges, while another one writes them. Tapes of other types get the
+// drive's format when they begin anew.
 static bool isForOtherDrive(const MmsDrive& drive)
 {
     TapeMedium medium;
     std::unique_ptr<TapeDrive> device;
     const std::uint64_t formats = drive.definition().writeFormats;
-    const bool isLto = drive.type() && drive.type()->type == DeviceType::lto;
-    if (!isLto || !formats || TapeDrive::open(drive.device(), device) || device->medium(medium)) return false;
+    if (!formats || TapeDrive::open(drive.device(), device) || device->medium(medium)) return false;
     if (medium.format & formats) return false;
     const std::vector<DriveView> all = mmsListDrives(drive.definition().library);
     return std::any_of(all.begin(), all.end(),
@@ -103,7 +102,7 @@ static MmsRc check(const MmsLoaded& one)
 {
     const PvrTypeRow& type = *pvrTypeOf(*one.mount.devClass);
     const std::string& device = one.drive.device();
-    if (one.mount.writes && isForOtherDrive(one.drive)) return mmsDriveAway;
+    if (one.mount.writes && type.type == DeviceType::lto && isForOtherDrive(one.drive)) return mmsDriveAway;
     if (one.mount.writes && one.isScratch && mmsIsProtected(device)) {
         outMountMsgf(PVR_WRITE_PROTECT_ERROR, type.name, one.volume);
         return mmsTold;

@@ -180,7 +180,7 @@ static void dismountVolume(MmsDrive& drive, const std::string& volume)
     const Drive& definition = drive.definition();
     const std::string name = mmsGetDriveName(definition);
     const PvrTypeRow* const type = drive.type();
-    const bool isEjected = !type || type->endUse, stays = !isEjected && look(*type, drive).label == volume;
+    const bool stays = type && !type->endUse && look(*type, drive).label == volume;
     drive.tell(DriveState::empty, stays ? volume : std::string());
     outMountMsgf(MMS_VOLUME_DISMOUNTED, type ? type->name : "?", volume, name, definition.library);
     if (stays) outMountMsgf(MMS_EJECT_VOLUME, type->name, name);

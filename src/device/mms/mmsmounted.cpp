@@ -239,7 +239,7 @@ template <typename Is> static bool dismountIdle(Is is)
 bool mmsFreeIdleDrive(const std::string& library, DeviceType type)
 {
     const auto fits = [&](const DevClass& one) {
-        return one.library == library && (type == DeviceType::none || one.type == type);
+        return one.library == library && mmsShareDrives(library, one.type, type);
     };
     return dismountIdle(fits) || pvrTakeBackDrive(library, type);
 }
