@@ -248,11 +248,11 @@ SsRc asGiveUpSdVolume(TmTxnDesc* txn, const std::string& className, const std::s
     SsTxn* const part = ssGetTxnDesc(txn);
     if (!part) return ssNoMemory;
     if (ssCheckVolumeFree(txn, volume, false) != ssOk) return ssOk; // still used by another entry or a pool
-    const DevClassPointer now = pvrFindDevClass(className);
-    const auto mark = now ? std::make_shared<const PvrBegun>(*now, volume) : nullptr; // to release it after a crash
-    part->atEnd([className, volume, mark](bool aborts) {
-        const DevClassPointer devClass = aborts ? nullptr : pvrFindDevClass(className);
-        if (const PvrTypeRow* const type = devClass && !devClass->isWorm ? pvrTypeOf(*devClass) : nullptr)
+    const DevClassPointer devClass = pvrFindDevClass(className);
+    if (!devClass || devClass->isWorm) return ssOk;
+    const auto mark = std::make_shared<const PvrBegun>(*devClass, volume); // to release it after a crash
+    part->atEnd([devClass, volume, mark](bool aborts) {
+        if (const PvrTypeRow* const type = aborts ? nullptr : pvrTypeOf(*devClass))
             type->remove(*devClass, volume, true);
     });
     return ssOk;
