@@ -5,6 +5,7 @@
 #include "accounts/accounts_private.h"
 #include "accounts/agentserver.h"
 #include "accounts/lock.h"
+#include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/command.h"
 #include "output/outmsg.h"
@@ -47,7 +48,7 @@ static AdmAnswer describe(const Node& node, NodeOpen& open)
     open.mayDeleteBackups = node.mayDeleteBackups;
     open.autoFsRename = node.autoFsRename;
     open.validateProtocol = node.validateProtocol;
-    open.txnGroupMax = node.txnGroupMax;
+    open.txnGroupMax = node.txnGroupMax ? node.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax);
     open.maxMountPoints = node.maxMountPoints;
     open.keepsMountPoint = node.keepsMountPoint;
     open.aggregates = node.aggregates;

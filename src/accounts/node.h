@@ -28,7 +28,7 @@ struct NodeOpen {
     bool mayDeleteArchives = false, mayDeleteBackups = false;
     std::uint8_t autoFsRename = 0;     // 0 no, 1 yes, 2 the client decides
     std::uint8_t validateProtocol = 0; // checksums: 0 none, 1 of data only, 2 of everything
-    std::uint32_t txnGroupMax = 0;     // 0: the server's setting
+    std::uint32_t txnGroupMax = 0;     // 0: not told by the server of this agent
     std::uint16_t maxMountPoints = 0;  // 0xFFFF: no limit
     bool keepsMountPoint = false, aggregates = false, hasSubfiles = false;
     std::uint8_t writePath = 0, readPath = 0; // 0 any, 1 LAN, 2 LAN-free

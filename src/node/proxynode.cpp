@@ -1,7 +1,6 @@
 #include "node/proxynode.h"
 
 #include "accounts/proxy.h"
-#include "kernel/options.h"
 #include "kernel/strings.h"
 #include "messages/session.h"
 #include "node/summary.h"
@@ -99,7 +98,7 @@ static ProxyResult begin(NodeSession& session, const std::string& target, std::u
     proxy->id = target;
     proxy->signedOnAs = sess.id;
     proxy->nodeId = open.id;
-    proxy->txnGroupMax = open.txnGroupMax ? open.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax);
+    proxy->txnGroupMax = open.txnGroupMax;
     proxy->maxMountPoints = open.maxMountPoints;
     proxy->affinityId = cluster;
     proxy->crcMode = sess.crcMode;

@@ -5,7 +5,6 @@
 #include "accounts/admin.h"
 #include "accounts/node.h"
 #include "accounts/settings.h"
-#include "kernel/options.h"
 #include "peers/agentdatabase_private.h"
 #include "session/agentattr.h"
 #include "session/signon/smsignon.h"
@@ -90,8 +89,7 @@ static void describe(const NodeOpen& node, Record& record)
     putBe16(&record[aggregates], node.aggregates);
     putByte(record, autoFsRename, node.autoFsRename);
     putByte(record, validateProtocol, node.validateProtocol);
-    const auto mostObjects = node.txnGroupMax ? node.txnGroupMax : static_cast<std::uint32_t>(options.txnGroupMax);
-    putBe16(&record[txnGroupMax], static_cast<std::uint16_t>(std::min<std::uint32_t>(mostObjects, UINT16_MAX)));
+    putBe16(&record[txnGroupMax], static_cast<std::uint16_t>(node.txnGroupMax));
     putByte(record, hasSubfiles, node.hasSubfiles);
     putBe16(&record[maxMountPoints], node.maxMountPoints);
     putBe32(&record[type], static_cast<std::uint32_t>(node.type));

@@ -2,7 +2,7 @@
 
 #include "accounts/settings.h"
 #include "admin/deviceconfig/devconfig.h"
-#include "kernel/optiontable.h"
+#include "kernel/options.h"
 #include "kernel/serverstate.h"
 #include "lanfree/dbsession.h"
 #include "messages/lanfree.h"
@@ -36,26 +36,22 @@ static bool smCancelOldSess(DbExchange& exchange)
     return exchange.tell(verb);
 }
 
-static bool takeOption(DbExchange& exchange, const char* name)
+// The agent's pings must come before the server ends a wait.
+static bool takeResourceTimeout(DbExchange& exchange)
 {
     VerbBuilder question(VB_QueryServerOption);
-    question.set(vb::QueryServerOption::option, name);
+    question.set(vb::QueryServerOption::option, "RESOURCETIMEOUT");
     const Verb answer = exchange.ask(question, VB_QueryServerOptionResp);
-    std::string_view line = name;
-    const OptionRow* const option = optFindRow(line);
-    if (answer && answer[vb::QueryServerOptionResp::rc] == 0 &&
-        optStore(*option, std::to_string(answer[vb::QueryServerOptionResp::intValue])))
-        return true;
-    outDiagf(HERE, "Option %s of the server cannot be taken over, result %u.", name,
-             answer[vb::QueryServerOptionResp::rc]);
-    return false;
+    if (!answer || answer[vb::QueryServerOptionResp::rc]) return false;
+    options.resourceTimeoutMinutes = answer[vb::QueryServerOptionResp::intValue];
+    return true;
 }
 
 static bool greetServer()
 {
     DbExchange exchange;
     return exchange && smSyncServerTime(exchange.session()) == servOk && smCancelOldSess(exchange) &&
-           takeOption(exchange, "RESOURCETIMEOUT");
+           takeResourceTimeout(exchange);
 }
 
 // ---- Waiting for a path --------------------------------------------------------------------------------------------
