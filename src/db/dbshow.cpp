@@ -301,21 +301,13 @@ void dbShowSmpBit(OutStreamDesc* out, PageAddr address, int bit)
 
 static std::string word(PageWord bytes) { return hexDump(bytes, dumpHex); }
 
-// A page whose rows are damaged counts as lost, but its bytes can be repaired.
-static BufPage latchToRepair(PageAddr address, const PageCopy& copy)
-try {
-    return bufLatchPage(address, BufMode::exclusive);
-} catch (const DbPageLost&) {
-    BufPage page = bufLatchPage(address, BufMode::fresh);
-    std::memcpy(page.data() + dbLoggedFrom, copy.bytes + dbLoggedFrom, dbLoggedSize);
-    return page;
-}
-
 static bool changeWord(DbTxnDesc& txn, PageAddr address, const PageCopy& copy, std::uint32_t offset, PageWord expected,
                        PageWord value)
 {
     const DbWork work(txn);
-    BufPage page = latchToRepair(address, copy);
+    const bool isLost = !bufTryLatchPage(address); // its rows are damaged, but its bytes can be repaired
+    BufPage page = bufLatchPage(address, isLost ? BufMode::fresh : BufMode::exclusive);
+    if (isLost) std::memcpy(page.data() + dbLoggedFrom, copy.bytes + dbLoggedFrom, dbLoggedSize);
     std::byte* const at = page.data() + offset;
     if (!std::equal(expected.begin(), expected.end(), at)) return false;
     std::copy(value.begin(), value.end(), at);
