@@ -136,7 +136,7 @@ enum class LockMode : std::uint8_t { // fixed: sent
 };
 enum LockRc {
     lockGranted = 0,
-    lockConflict = 1, // another transaction holds the lock, and the caller does not wait
+    lockConflict = 1, // another transaction holds the lock, and the caller does not wait, or no longer
     lockDeadlock = 2,
     lockAborted = 3,       // the wait was cancelled, or took too long
     lockServerRefused = 4, // a storage agent's request is not valid

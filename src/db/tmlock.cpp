@@ -183,7 +183,7 @@ static void tellHolder(const TmLockDesc& lock) REQUIRES(tmMutex);
 
 static LockRc waitFor(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLine requester) REQUIRES(tmMutex)
 {
-    static constexpr int looksUntilTold = 5000 / tmLookAgainMs;
+    static constexpr int looksUntilTold = 5000 / tmLookAgainMs, mostForVolume = 30'000 / tmLookAgainMs;
     const LockName name = *lock.name; // a copy, since the lock can be deleted while the mutex is released
     LockWait wait(lock, txn, mode, requester);
     while (!wait.result) {
@@ -198,7 +198,8 @@ static LockRc waitFor(TmLockDesc& lock, TmTxnDesc& txn, LockMode mode, SourceLin
     for (int looks = 1; !wait.result; looks++) {
         if (wait.ended.waitFor(tmMutex, tmLookAgainMs) || wait.result) continue;
         if (looks == looksUntilTold) tellHolder(lock);
-        if ((canLeave() || TmPatience::isOver()) && !wait.result) tmFailWait(wait, lockAborted);
+        if (canLeave() && !wait.result) tmFailWait(wait, lockAborted);
+        if (lasts && looks >= mostForVolume && !wait.result) tmFailWait(wait, lockConflict); // there may be others now
     }
     return *wait.result;
 }

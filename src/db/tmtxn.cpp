@@ -34,11 +34,6 @@ TmStep::TmStep() { steps++; }
 TmStep::~TmStep() { steps--; }
 bool tmCanLeave() { return !steps && tmIsUnwanted(); }
 
-static thread_local std::uint64_t patientUntilNs = UINT64_MAX;
-TmPatience::TmPatience(std::uint64_t lastsNs) { patientUntilNs = clockMonotonicNs() + lastsNs; }
-TmPatience::~TmPatience() { patientUntilNs = UINT64_MAX; }
-bool TmPatience::isOver() { return clockMonotonicNs() > patientUntilNs; }
-
 void tmInit(TmRemote* remote)
 {
     TMV = std::make_unique<TmGlobals>(remote);

@@ -37,16 +37,5 @@ public:
 };
 bool tmCanLeave(); // the work is unwanted, and the thread is in no TmStep
 
-// While this object exists, the calling thread's waits for locks end when the time is over, with lockAborted.
-class TmPatience
-{
-public:
-    explicit TmPatience(std::uint64_t lastsNs);
-    ~TmPatience();
-    TmPatience(const TmPatience&) = delete;
-    TmPatience& operator=(const TmPatience&) = delete;
-    static bool isOver();
-};
-
 bool tmBlocksLogTruncation(const TmTxnDesc* txn);
 std::vector<ThreadContext> tmOwnersOfBlockingTxns();

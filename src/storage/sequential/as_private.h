@@ -121,7 +121,8 @@ void asProtectVolume(const SequentialVolume& volume);  // write-protects a full 
 [[nodiscard]] SsRc asReadVolume(TmTxnDesc* txn, SequentialVolume& volume);
 
 // Takes the exclusive right to write to a volume, or to use a tape, until asUnclaim or the end of the transaction.
-// ssVolInUse: another transaction has the claim or, with `waits`, waiting would be a deadlock.
+// ssVolInUse: another transaction has the claim or, with `waits`, waiting would be a deadlock. ssLockConflict: it still
+// has it after half a minute.
 [[nodiscard]] SsRc asClaim(TmTxnDesc* txn, std::uint32_t volume, bool waits);
 void asUnclaim(TmTxnDesc* txn, std::uint32_t volume);
 
@@ -143,8 +144,8 @@ bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
 // Waits for a volume in use and claims it. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
-// The same for writing. Who has no other volumes waits for half a minute at most: then `volume` becomes 0, and the
-// caller chooses anew. In a deadlock, or if `volume` is 0, waits for new volumes of the pool, and sets it to 0.
+// The same for writing. After half a minute, `volume` becomes 0, and the caller chooses anew. In a deadlock, or if
+// `volume` is 0, waits for the pool's space trigger, and sets it to 0.
 [[nodiscard]] SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
@@ -189,6 +190,7 @@ void asTellOutput(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
+std::uint32_t asNewVolume(std::int32_t pool); // a scratch volume that is being mounted for the pool; 0: none
 void asNoteNoScratch(const DevClass& devClass);
 bool asHasScratch(const DevClass& devClass);            // false for up to a minute after the library had none
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
@@ -201,8 +203,6 @@ bool asIsOutside(const SequentialVolume& volume); // a tape on the shelf: MOVE M
 // Lets a thread check the volume soon: an empty scratch volume is deleted.
 void asCheckEmpty(std::uint32_t volume);
 void asAwaitCheck(); // waits a moment for the check of volumes that were just emptied
-// Waits until the pool has got the new volumes that are being mounted for others. ssNoSpace: there are none.
-[[nodiscard]] SsRc asAwaitNew(TmTxnDesc* txn, std::int32_t pool);
 // Records an error, so that nothing more is written to the volume. Commits at once.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);

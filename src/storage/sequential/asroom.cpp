@@ -187,6 +187,7 @@ SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uin
     if (some.take(claim, bytes) == ssOk) return ssOk;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
         if (const SsRc failed = addRoom(one.volume, used, all)) return failed;
+    if (const std::uint32_t made = asNewVolume(pool.id)) all.addUsed({made});
     busyVolume = all.busiest();
     return rc ? ssTableRc(HERE, rc) : all.take(claim, bytes);
 }
@@ -216,8 +217,6 @@ SsRc AsTxn::expect(std::int32_t id, std::uint64_t bytes, bool insists)
     const SsRc rc = findRoom(pool, *devClass, bytes, insists);
     if (rc != ssNoSpace && rc != ssVolInUse) return rc;
     if (insists && pkDelayThread(pauseMs)) return ssCancelled;
-    if (insists && rc == ssNoSpace)
-        if (const SsRc failed = asAwaitNew(txn, id); failed && failed != ssNoSpace) return failed;
     asAwaitCheck();
     return findRoom(pool, *devClass, bytes, insists);
 }

@@ -161,7 +161,7 @@ SsRc asReadVolume(TmTxnDesc* txn, SequentialVolume& volume)
 SsRc asClaim(TmTxnDesc* txn, std::uint32_t volume, bool waits)
 {
     const LockRc rc = tmLock(HERE, txn, LockType::volumeInUse, volume, {}, LockMode::exclusive, waits);
-    return !rc ? ssOk : rc == lockAborted ? ssCancelled : ssVolInUse;
+    return !rc ? ssOk : rc == lockAborted ? ssCancelled : rc == lockConflict && waits ? ssLockConflict : ssVolInUse;
 }
 
 void asUnclaim(TmTxnDesc* txn, std::uint32_t volume) { tmUnlock(txn, LockType::volumeInUse, volume, {}); }

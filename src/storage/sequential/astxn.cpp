@@ -1,12 +1,10 @@
 // The sequential volumes of a transaction. Before the commit all data is flushed, then the volumes' rows are changed.
 #include <algorithm>
 
-#include "db/tmwaits.h"
 #include "device/pvropen.h"
 #include "device/pvrretention.h"
 #include "kernel/options.h"
 #include "messages/storage.h"
-#include "platform/clock.h"
 #include "storage/sequential/as_private.h"
 #include "storage/spcpool.h"
 
@@ -243,11 +241,14 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     return ssOk;
 }
 
-// Waits for the claim in order of arrival, but lets waiting users of a higher rank go first.
+// Waits for the claim in order of arrival, but lets waiting users of a higher rank go first. A writer can use another
+// volume, and looks for one after half a minute.
 static SsRc claimInTurn(TmTxnDesc* txn, const std::string& name, std::uint32_t volume, PvrMode mode)
 {
     for (;;) {
-        if (const SsRc rc = asClaim(txn, volume, true)) return rc;
+        const SsRc rc = asClaim(txn, volume, true);
+        if (rc == ssLockConflict && mode == PvrMode::read) continue;
+        if (rc || name.empty()) return rc; // a new volume has no name yet
         const std::vector<Media> others = mediaWaitersFor(name);
         if (std::none_of(others.begin(), others.end(), [mode](const Media& one) {
                 const PvrMode its = one.state == MediaState::inputAccessWait ? PvrMode::read : PvrMode::write;
@@ -275,23 +276,12 @@ SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
     return claimInTurn(txn, name.name, volume, mode);
 }
 
-// Waits for the volume in use, but not for hours: meanwhile there can be room elsewhere. Who has other volumes waits to
-// the end, since these would be mounted again for each look.
-static SsRc awaitForSomeTime(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
-{
-    if (asGetTxn(txn)->hasVolumes()) return asAwaitVolume(txn, pool, volume, PvrMode::write);
-    const TmPatience patience(30 * nsPerSecond);
-    const SsRc rc = asAwaitVolume(txn, pool, volume, PvrMode::write);
-    if (rc != ssCancelled || !patience.isOver() || tmIsUnwanted()) return rc;
-    volume = 0;
-    return ssOk;
-}
-
 SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
 {
-    const SsRc rc = volume ? awaitForSomeTime(txn, pool, volume) : asAwaitNew(txn, pool);
-    if (rc != ssVolInUse && rc != ssNoSpace) return rc;
+    const SsRc rc = volume ? asAwaitVolume(txn, pool, volume, PvrMode::write) : ssNoSpace;
+    if (rc != ssVolInUse && rc != ssNoSpace && rc != ssLockConflict) return rc;
     volume = 0;
+    if (rc == ssLockConflict) return ssOk;
     const SsRc none = spcStgAwaitVolume(txn, pool, 0);
     return none == ssNoSpace ? rc : none;
 }
