@@ -328,6 +328,21 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
     expectWhole(4, fourth);
 }
 
+TEST_F(FilePool, LetsOthersWaitForItsLastNewVolumeWhileItIsMade)
+{
+    setScratch(1);
+    pointHold("pvr.file.made");
+    std::vector<ThreadIndex> others;
+    std::thread maker([this] { expectWhole(1, storeAlone(1, 1000)); });
+    EXPECT_TRUE(pointAwait("pvr.file.made"));
+    for (const std::uint64_t id : {4, 2, 3})
+        others.push_back(startWaiting([this, id] { expectWhole(id, storeAlone(id, 1000)); }));
+    pointRelease("pvr.file.made");
+    maker.join();
+    for (const ThreadIndex thread : others) pkJoinThread(thread);
+    expectVolumes(1);
+}
+
 // A restore cancels the process that has the only mount point.
 TEST_F(FilePool, LetsRestoresGoBeforeProcesses)
 {
