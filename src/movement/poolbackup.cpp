@@ -110,7 +110,6 @@ private:
     void noteCopied(const BfVolumePlace& upTo) const;
     BfRc choose(MoveBatch& batch) override;
     BfRc planMore();
-    void tellVolumes(const MoveBatch& batch);
     BfRc count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size); // copies nothing
     BfRc countMissing();
     void tellDamaged(const ImObjectNames& object, std::uint64_t bitfile) override
@@ -205,27 +204,21 @@ BfRc BackupProcess::planMore()
     return rc == bfNotFound ? bfOk : rc;
 }
 
-// Names the volumes on which these bitfiles begin or go on.
-void BackupProcess::tellVolumes(const MoveBatch& batch)
-{
-    TbRc rc;
-    std::set<std::uint32_t> volumes{job.volume.id};
-    for (const MoveItem& item : batch.items)
-        for (const BitfileSegment& segment : sequentialFileSegments.scan(place->txn, rc, shared.pool, item.id))
-            volumes.insert(segment.volume);
-    for (const std::uint32_t volume : volumes)
-        if (told.insert(volume).second) bfTellVolume(place->txn, shared.listener(), shared.words.needsVolume, volume);
-}
-
 BfRc BackupProcess::count(std::atomic<std::uint64_t>& files, std::atomic<std::uint64_t>& size)
 {
+    TbRc scanned;
+    const auto tell = [this](std::uint32_t volume) {
+        if (told.insert(volume).second) bfTellVolume(place->txn, shared.listener(), shared.words.needsVolume, volume);
+    };
     for (;;) {
         MoveBatch batch;
         if (isCancelled()) return bfCancelled;
         if (const BfRc rc = choose(batch)) return rc == bfNotFound ? bfOk : rc;
-        tellVolumes(batch);
-        if (shared.preview == BackupPreview::onlyVolumes) continue;
+        tell(job.volume.id);
         for (const MoveItem& item : batch.items) {
+            for (const BitfileSegment& one : sequentialFileSegments.scan(place->txn, scanned, shared.pool, item.id))
+                tell(one.volume); // files can go on there
+            if (shared.preview == BackupPreview::onlyVolumes) continue;
             std::vector<std::uint64_t> objects;
             if (const BfRc rc = bfResolveSuperBitfile(place->txn, item.id, objects); rc && rc != bfNotFound) return rc;
             if (!shared.isOfActiveData) {
