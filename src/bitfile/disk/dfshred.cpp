@@ -306,23 +306,17 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     return rebuildIn(entry, pool.next);
 }
 
-static bool isPending(const std::string& name)
-{
-    TmTxn txn(HERE); // its locks must be gone when the volume is deleted
-    PoolVolume volume{name};
-    VolumeStatus status;
-    return poolVolumes.fetch(txn, volume) == tbOk && ssGetVolumeStatus(txn, volume, status) == ssOk &&
-           status.state == VolumeState::pending;
-}
-
 static BfRc deleteVolume(const ShredEntry& entry)
 {
     VolumeName volume{entry.volume};
+    VolumeStatus status;
     TmTxn txn(HERE);
     const std::string pool = ssPoolName(txn, entry.pool);
     const BfRc missing = bfFetch(txn, volumeNames, volume);
     if (missing && missing != bfNotFound) return missing;
-    const bool goes = !missing && isPending(volume.name); // not if UPDATE VOLUME has made it usable again
+    // Not if UPDATE VOLUME has made it usable again. The question's locks must be gone when the volume is deleted.
+    const bool goes = !missing && ssGetVolumeStatus(TmTxn(HERE), {volume.name, volume.id}, status) == ssOk &&
+                      status.state == VolumeState::pending;
     const SsRc failed = goes ? bfDeleteEmptyVolume({volume.name, volume.id}) : ssOk;
     if (failed) return failed == ssVolHasData || failed == ssVolInUse ? bfOk : bfStorageRc(failed);
     if (const BfRc rc = bfRemove(txn, shredList, entry)) return rc;
