@@ -270,14 +270,13 @@ public:
     [[nodiscard]] NdmpRc begin(std::span<const std::byte> place);
     bool goesOn() { return !(failed = failed || !work()); }
     bool hasFailed() const { return failed; }
-    bool lacksDrive() const { return !hasDrive; }
     bool isWhole() const { return next == parts.size(); }
 
 private:
     NdmpRc mountNext();
     bool work();
 
-    bool failed = false, hasDrive = true;
+    bool failed = false;
     const std::string& mover;
     const std::vector<Part> parts;
     std::size_t next = 0;
@@ -292,9 +291,8 @@ private:
 NdmpRc TapeSource::mountNext()
 {
     tape.emplace(session.connection());
-    const PvrRc rc = tape->mount(mover, parts[next].volume, false, false);
-    hasDrive = rc != pvrNoMountPoint;
-    return rc ? ndmpNoDevice : tape->open(false, parts[next].file);
+    return tape->mount(mover, parts[next].volume, false, false) != pvrOk ? ndmpNoDevice
+                                                                         : tape->open(false, parts[next].file);
 }
 
 NdmpRc TapeSource::begin(std::span<const std::byte> place)
@@ -382,7 +380,6 @@ BfRc ndmpCopyImage(TmTxnDesc* txn, std::uint64_t id, const SsStored& from, std::
     if (const BfRc failed = image.store(*store, {}, bytes))
         return tmIsUnwanted()             ? bfCancelled
                : failed != bfSourceFailed ? failed
-               : source.lacksDrive()      ? bfNoDrive
                : source.hasFailed()       ? bfUnavailable
                                           : bfWriteFailed;
     if (!source.isWhole() || bytes != size) {
