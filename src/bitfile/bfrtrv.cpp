@@ -148,7 +148,7 @@ static BfRc readFrom(BfReads& reads, std::uint64_t id, const AggregatedFile& pla
     return rc;
 }
 
-// Whether clients may read from the pool. The server's own work may do so in any case.
+// Whether clients, exports and backup sets may read from the pool. What moves, copies or checks its data always may.
 static bool isOpenToClients(TmTxnDesc* txn, std::int32_t id)
 {
     StoragePool pool;
