@@ -646,22 +646,6 @@ static DrivePointer driveOf(const Lent& one)
     return view.drive;
 }
 
-// Takes back drives whose owners an operator has cleared, and these clients' mount points without a drive.
-static void recoverCleared()
-{
-    const auto isCleared = [](const Lent& one) {
-        const DrivePointer drive = driveOf(one);
-        return drive && drive->owner.value_or("").empty();
-    };
-    for (Claim& one : claimAll(isCleared)) {
-        recover(one);
-        for (Claim& other : claimAll([&one](const Lent& any) {
-                 return !any.drive && any.client == one->client && any.devClass->library == one->devClass->library;
-             }))
-            recover(other);
-    }
-}
-
 void pvrMgrMpPoll()
 {
     const std::uint64_t now = clockMonotonicNs();
@@ -673,7 +657,11 @@ void pvrMgrMpPoll()
     const auto isLost = [now, timeout](const Lent& one) {
         return !one.isIdle && one.seenNs + timeout * nsPerMinute <= now;
     };
-    std::set<std::string> silent; // clients that do not answer
+    const auto isCleared = [](const Lent& one) {
+        const DrivePointer drive = driveOf(one);
+        return drive && drive->owner.value_or("").empty();
+    };
+    std::set<std::string> silent, gone; // clients that do not answer, and those whose drives an operator has taken back
     while (Claim one = claimNext(isUnused)) {
         const int rc = silent.contains(one->client) ? libShareLost : askForIdleVolume(*one);
         if (rc == libShareLost) silent.insert(one->client);
@@ -685,7 +673,12 @@ void pvrMgrMpPoll()
                          one->client, static_cast<int>(timeout * 60));
         recover(one);
     }
-    recoverCleared();
+    for (Claim& one : claimAll(isCleared)) {
+        gone.insert(one->client);
+        recover(one);
+    }
+    for (Claim& one : claimAll([&gone](const Lent& any) { return !any.drive && gone.contains(any.client); }))
+        recover(one);
 }
 
 bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, const std::string& client)
