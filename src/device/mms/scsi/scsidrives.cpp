@@ -1,5 +1,4 @@
 // The drives of SCSI libraries. Before a mount moves a cartridge, the volume's row names the drive.
-#include <algorithm>
 #include <cerrno>
 
 #include "device/mms/scsi/scsilibrary.h"
@@ -184,19 +183,17 @@ MmsRc ScsiVisit::findDrive(std::uint16_t from)
 MmsRc ScsiVisit::begin(std::uint16_t from, const std::string& name)
 {
     volume = name;
-    MmsRc missing = mmsVolumeIsNotThere;
-    for (std::size_t left = std::min(mmsListDrives(library).size(), scsiMostDrives); left && !isLoaded; left--) {
+    for (std::size_t tries = 1;; tries++) {
         if (const MmsRc rc = findDrive(from)) return rc;
         source.keep(library, from);
         const int code = scsiMoveMedium(library, from, element, &drive);
-        if (code == compSourceEmpty) return missing;
-        isLoaded = !code;
-        if (isLoaded) continue;
+        if (!code) break;
+        if (code == compSourceEmpty) return tries == 1 ? mmsVolumeIsNotThere : mmsLibraryIoError; // it is in a drive
         scsiReportStuckVolume(volume, from, element);
-        drive.giveUp();              // another one may take the cartridge
-        missing = mmsLibraryIoError; // then it is in this one
+        drive.giveUp(); // another one may take the cartridge
+        if (tries == scsiMostDrives) return mmsLibraryIoError;
     }
-    if (!isLoaded) return mmsLibraryIoError;
+    isLoaded = true;
     drive.tell(DriveState::loaded, volume);
     const MmsRc rc = mmsWaitDriveReady(drive, true);
     if (!rc) return mmsOk;
@@ -233,11 +230,10 @@ static MmsRc endOldUses(const std::string& library)
         const ScsiPlace place = scsiPlaceOf(volume);
         const Element* const drive = elements.at(place.drive);
         const Element* const home = elements.at(place.home);
+        const bool hasLeft = place.isInDrive && !(drive && drive->isFull);
         if (!home) outMsgf(MMS_SLOT_INVALID, volume.name, library, int{place.home});
-        isWrong |= !home;
-        if (!place.isInDrive || (drive && drive->isFull)) continue;
-        noteHome(volume, place.home);
-        isWrong |= !home || !home->isFull;
+        if (hasLeft) noteHome(volume, place.home);
+        isWrong |= !home || (hasLeft && !home->isFull);
     }
     if (isWrong) outMsgf(MMS_LIB_AUDIT_NEEDED, library);
     return mmsOk;
