@@ -97,12 +97,11 @@ MmsRc ScsiRobot::turn(const MmsDrive& drive)
     return code ? mmsLibraryIoError : mmsOk;
 }
 
-// Finds the volume by its barcode. If there is none, the cartridge in its place may be it, since a volume's name can
-// differ from its barcode, or one without a barcode in any drive.
+// Finds the volume by its barcode. If there is none, what lies in its home slot or in a drive may be it, since its name
+// can differ from its barcode.
 bool ScsiRobot::find(LibVolume& row)
 {
-    const ScsiPlace place = scsiPlaceOf(row);
-    const std::uint16_t known = place.home;
+    const std::uint16_t known = scsiPlaceOf(row).home;
     ScsiElements elements;
     if (elements.read(row.library) != mmsOk) return known;
     bool mayBeThere = false;
@@ -112,8 +111,7 @@ bool ScsiRobot::find(LibVolume& row)
             scsiPutPlace(row, {isInDrive ? known : one.address, one.address, isInDrive});
             return true;
         }
-        const bool isItsPlace = one.address == known || (place.isInDrive && one.address == place.drive);
-        mayBeThere |= known && one.isFull && (isItsPlace || (isInDrive && one.barcode.empty()));
+        mayBeThere |= known && one.isFull && (isInDrive || one.address == known);
     }
     return mayBeThere;
 }
