@@ -351,6 +351,14 @@ TEST_F(SharedLibrary, GoesOnInAnotherDrive)
     EXPECT_EQ(countSound(1), 1U << 20);
     EXPECT_TRUE(server.says(PVR_SCSI_HW_ERROR));
     EXPECT_EQ(manager.driveOf("VOL000"), next == "drive0" ? "drive1" : "drive0");
+
+    // While the free drive has no device here, the idle volume makes room in the other one.
+    const std::string free = "d" + next.substr(5);
+    manager.run("update drive robot " + free + " online=yes"); // it works again
+    manager.run("update path branch " + free + " srctype=server desttype=drive library=robot device=/nowhere");
+    run("update volume vol000 access=readonly");
+    EXPECT_EQ(store(2, 1 << 20), bfOk);
+    EXPECT_TRUE(server.says(PVR_UNABLE_TO_OPEN_DRIVE));
 }
 
 TEST_F(SharedLibrary, FindsItsDriveWhileAnotherHasItsOldDevice)

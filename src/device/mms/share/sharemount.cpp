@@ -192,7 +192,6 @@ struct Mounting {
     ShareMountPointer mountPoint{};
     LibShareOpen open{};
     std::shared_ptr<void> own{};
-    std::set<std::string> missing{}; // drives that have no device here
 };
 } // namespace
 
@@ -236,7 +235,7 @@ static bool closeAtManager(const Library& library, const ShareMountPoint& mountP
     const MmsDriveUse use = mmsTakeDriveUse({library.name, drive});
     close.kilobytes = use.kilobytes;
     close.needsCleaning = use.wantsCleaning;
-    close.hasDriveFailed = use.health != DriveHealth::works;
+    close.hasDriveFailed |= use.health != DriveHealth::works;
     close.isDriveBroken = use.health == DriveHealth::broken;
     std::uint32_t token = mountPoint.token.number;
     return smCloseVol(*manager, close, token) == 0;
@@ -252,11 +251,11 @@ static bool tellClosed(const Library& library, ShareMountPoint& mountPoint, cons
     return false;
 }
 
-// Gives back a volume that cannot be used.
-static void giveBack(Mounting& one)
+// Gives back a volume that cannot be used. `isLost`: its drive has no device here, and the manager prefers others now.
+static void giveBack(Mounting& one, bool isLost)
 {
     one.own.reset();
-    const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true};
+    const LibShareClose close{.volume = one.open.volume, .dismounts = true, .waits = true, .hasDriveFailed = isLost};
     (void)tellClosed(one.library, *one.mountPoint, one.open.drive, close);
     if (one.mount.volume.empty()) shareDeleteVolume(one.library.name, one.open.volume);
 }
@@ -284,7 +283,7 @@ static MmsRc findDevice(Mounting& one)
         outMountMsgf(PVR_UNABLE_TO_OPEN_DRIVE, device, error);
     else
         outMountMsgf(CAN_NOT_FIND_DRIVE_PATH, one.library.name, one.open.drive, identity.serial);
-    return one.missing.insert(one.open.drive).second ? mmsDriveAway : mmsFailed;
+    return mmsDriveAway;
 }
 
 // Checks the volume's label. Waits if the manager still has the drive open.
@@ -394,7 +393,7 @@ static MmsRc mountOnce(Mounting& one)
     MmsRc rc = isIt && !one.open.device.empty() ? findDevice(one) : mmsFailed;
     const bool isThere = !rc;
     if (isThere) rc = takeDrive(one);
-    if (rc) giveBack(one);
+    if (rc) giveBack(one, !isThere);
     if (rc && isThere) one.drive.release(); // after giveBack, which tells the manager the drive's state
     return rc;
 }
