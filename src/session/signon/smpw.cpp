@@ -82,7 +82,8 @@ static std::uint8_t update(SmSession& sess, TmTxnDesc* txn, const Verb& verb, st
 {
     if (sess.key.size() == 0) return pwSetNewVerifier(sess, txn, verb, sess.key); // the old password is not checked
     SecretKey key;
-    if (!smVerifierKey(current, sess.key.size() == aesKeySize, key)) return nodeInternal;
+    if (current.empty() || !smVerifierKey(current, sess.key.size() == aesKeySize, key)) // a storage agent knows none
+        return nodeInternal;
     if (pwCheckOldVerifier(verb, current, key)) return pwSetNewVerifier(sess, txn, verb, key);
     if (options.allowOldVerifier && pwCheckOldVerifier(verb, current, sess.key))
         return pwSetNewVerifier(sess, txn, verb, sess.key);
