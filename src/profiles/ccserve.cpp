@@ -175,10 +175,7 @@ static void handleQryProfile(SmSession& sess, const Verb& question)
     const bool withObjects = question[vb::QryProfile::detail] == 1;
     std::vector<Offer> offers;
     CcRole role;
-    {
-        TmTxn txn(HERE);
-        if (ccReadRole(txn, role) != tbOk) return;
-    }
+    if (ccReadRole(TmTxn(HERE), role) != tbOk) return;
     VerbBuilder begin(VB_QryProfileResp);
     if (!smSendVerb(sess, begin)) return;
     if (role.isManager && makeOffers(sess.id, only, offers) != servOk) return;
@@ -190,10 +187,7 @@ static void handleQryProfile(SmSession& sess, const Verb& question)
 static void handlePingSubscriber(SmSession& sess, const Verb& call)
 {
     CcRole role;
-    {
-        TmTxn txn(HERE);
-        if (ccReadRole(txn, role) != tbOk) return;
-    }
+    if (ccReadRole(TmTxn(HERE), role) != tbOk) return;
     const bool isOurs = role.manager == sess.id;
     if (isOurs && call[vb::PingSubscriber::refresh] == 1) ccDoRefresh();
     (void)end(sess, VB_PingSubscriberAck, vb::PingSubscriberAck::status, isOurs ? 0 : 65535);

@@ -69,10 +69,7 @@ static ServRc breakOff(const Verb& verb)
 ServRc Refresh::askFor()
 {
     std::vector<Subscription> wanted;
-    {
-        TmTxn txn(HERE);
-        if (subscriptions.list(txn, wanted, manager, ccLocalServer) != tbOk) return servFailed;
-    }
+    if (subscriptions.list(TmTxn(HERE), wanted, manager, ccLocalServer) != tbOk) return servFailed;
     VerbBuilder begin(VB_RefConfig), end(VB_EndRefConfig);
     if (!server.send(begin)) return servUnreachable;
     for (const Subscription& row : wanted) {

@@ -258,11 +258,7 @@ static AdmAnswer noteDeletion(Date before)
 static AdmAnswer deleteEvents(Date before, unsigned kinds, std::uint32_t& count)
 {
     for (ScheduleEvent group;;) {
-        TbRc rc;
-        {
-            TmTxn txn(HERE);
-            rc = nextGroup(txn, group);
-        }
+        const TbRc rc = nextGroup(TmTxn(HERE), group);
         if (rc == tbNotFound) return noteDeletion(before);
         if (rc) return admAnswerOfTable(rc);
         if (!(kinds & (group.node == csServerNode ? csServerEvents : csClientEvents))) continue;

@@ -188,10 +188,7 @@ int csStartPrompter() { return csBeginThread("CsSchedulePrompter", csSchedulePro
 bool csCallAgain(std::uint32_t node)
 {
     Addresses addresses;
-    {
-        TmTxn txn(HERE);
-        if (readAddresses(txn, addresses) != tbOk || !addresses.contains(node)) return false;
-    }
+    if (readAddresses(TmTxn(HERE), addresses) != tbOk || !addresses.contains(node)) return false;
     const auto run = [to = addresses[node]] {
         const Connection connection = tcpOpen(to.address, to.port);
         if (!connection) return -1;

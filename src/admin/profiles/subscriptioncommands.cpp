@@ -120,10 +120,7 @@ static AdmRc defineSubscription(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 1, {aProfile(profile)}, {{"SERVER", aPattern(server)}})) return rc;
     if (const AdmRc rc = ccCheckProfile(cmd, profile)) return rc;
     if (server.size() > longestServer) return admRefuse(cmd, RC_SYNTAX, CC_MAX_SERVERNAME_EXCEEDED, longestServer);
-    {
-        TmTxn txn(HERE);
-        if (ccReadRole(txn, role) != tbOk) return admReply(cmd, admInternal);
-    }
+    if (ccReadRole(TmTxn(HERE), role) != tbOk) return admReply(cmd, admInternal);
     if (const AdmRc rc = chooseManager(cmd, role, server)) return rc;
     if (const AdmRc rc = listOffers(cmd, role, server, offers)) return rc; // may take long, so it comes before the lock
     const auto isOffered = [&offers](const std::string& name) {

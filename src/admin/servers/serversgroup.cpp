@@ -249,10 +249,7 @@ static AdmRc queryGroup(AdmCmdDesc& cmd)
     if (const AdmRc rc = admOperands(cmd, 0, {aPattern(pattern)})) return rc;
     if (const AdmRc rc = admDemand(cmd, admAuthSystem)) return rc;
     std::vector<GroupView> groups;
-    {
-        TmTxn txn(HERE);
-        if (const TbRc rc = readGroups(txn, admNames(pattern), groups)) return admReply(cmd, admAnswerOfTable(rc));
-    }
+    if (const TbRc rc = readGroups(TmTxn(HERE), admNames(pattern), groups)) return admReply(cmd, admAnswerOfTable(rc));
     return admShowAll(cmd, columns, AdmFormat::standard, groups);
 }
 
