@@ -105,7 +105,7 @@ void Backup::findPlace()
 {
     folder = {path};
     for (const Folder& kept : all) {
-        if (!kept.isOfOther && Folder{kept.disk}.contains(path) && kept.isAway())
+        if (Folder{kept.disk}.contains(path) && kept.isAway())
             throw Failure("The disk of " + kept.disk + " is not mounted. Nothing has changed on the server. If it is " +
                           "given up, " + giveUp(kept) + ".");
         const bool isPlace = kept.name == path || (!kept.isOfOther && isPart(path, kept));
@@ -397,7 +397,7 @@ void Backup::giveUpElsewhere()
         std::string left = other.name; // the innermost folder of it that is there
         while (!fs::exists(fs::symlink_status(left, error))) left = folderOf(left);
         if (fs::is_symlink(left, error) || (!isPart(left, {path}) && !other.contains(path))) continue;
-        const bool isKnown = other.name == kept.name && !kept.disk.empty();
+        const bool isKnown = other.name == kept.name && !kept.disk.empty() && !kept.isOfOther;
         std::size_t fileCount = 0, hereCount = 0;
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {

@@ -45,7 +45,7 @@ std::string Folder::pathOf(const Name& kept) const
     return kept.high.empty() && kept.low == "/" ? name : prefix() + kept.high + kept.low;
 }
 
-bool Folder::isAway() const { return !disk.empty() && mountPoint(disk) != disk; }
+bool Folder::isAway() const { return !isOfOther && !disk.empty() && mountPoint(disk) != disk; }
 
 static std::string checksumOf(const std::string& name) { return std::to_string(XXH3_64bits(name.data(), name.size())); }
 

@@ -22,7 +22,7 @@ struct Folder { // a filespace
     bool isRenamed = false; // by RENAME FILESPACE, which gives it up
 
     std::string prefix() const { return name == "/" ? "" : name; }
-    bool isAway() const; // it lies on a disk that is not mounted now, whatever lies in its place
+    bool isAway() const; // it lies on a disk of this machine that is not mounted now, whatever lies in its place
     bool contains(const std::string& path) const { return (path + "/").starts_with(prefix() + "/"); } // or is the path
     Name nameOf(const std::string& path) const;
     std::string pathOf(const Name& kept) const;

@@ -236,8 +236,8 @@ void Restore::collect(const std::string& from, Date at, std::vector<Version>& ve
 std::vector<Version> Restore::find(Date at)
 {
     for (const Folder& folder : keptFolders(session))
-        if (!folder.isOfOther && (Folder{folder.disk}.contains(to) || Folder{to}.contains(folder.disk)) &&
-            folder.isAway()) // others are not touched: a dead share would hang
+        if ((Folder{folder.disk}.contains(to) || Folder{to}.contains(folder.disk)) && // others can be dead shares
+            folder.isAway())
             std::fprintf(stderr, "The disk of %s is not mounted: what comes into its place has no backup.\n",
                          folder.name.c_str());
     std::vector<Version> versions;

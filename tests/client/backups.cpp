@@ -129,6 +129,24 @@ TEST_F(ClientBackups, TakeNothingForDeletedForAWeekAfterAnotherMachineHasCome)
     EXPECT_EQ(kept("docs"), "b c plan");
 }
 
+TEST_F(ClientBackups, MissNoDiskThatOnlyAnotherMachineHad)
+{
+    sh("mkdir -p home/ann; touch home/a home/ann/b home/ann/c");
+    EXPECT_EQ(backUp("home/ann"), 0);
+    pretend("home/ann", Was::onADisk);
+    pretend("home/ann", Was::onAnotherMachine);
+    now();
+    sh("rm home/ann/b; echo new >home/ann/c");
+    EXPECT_EQ(backUp("home"), 0);
+    EXPECT_EQ(backUp("home home/ann"), 0);
+    EXPECT_EQ(restore("home new"), 0);
+    sh("grep -q new new/ann/c; test -e new/ann/b");
+    clockPass(8 * 86400);
+    EXPECT_EQ(backUp("home"), 0);
+    EXPECT_EQ(restore("home later"), 0);
+    sh("grep -q new later/ann/c; test ! -e later/ann/b");
+}
+
 TEST_F(ClientBackups, TakeNothingForDeletedAlsoInAWiderBackupOfThatWeek)
 {
     sh("mkdir -p home/docs; touch home/docs/a");
