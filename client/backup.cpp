@@ -288,7 +288,7 @@ void Backup::note(Note what)
     session.ask(VerbBuilder(VB_FSUpd)
                     .set(vb::FSUpd::fsId, folder.number)
                     .set(vb::FSUpd::updateFlags, what)
-                    .set(vb::FSUpd::fsType, folder.disk == folder.name ? folderOnDisk : ordinaryFolder)
+                    .set(vb::FSUpd::fsType, folder.disk == folder.name ? "DISK" : "FOLDER")
                     .set(vb::FSUpd::fsInfo, std::as_bytes(std::span(info))));
     session.commit();
 }

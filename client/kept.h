@@ -28,7 +28,6 @@ struct Folder { // a filespace
     std::string pathOf(const Name& kept) const;
 };
 std::string infoOf(const Folder& folder); // what the server keeps of a folder for this machine
-constexpr const char *folderOnDisk = "DISK", *ordinaryFolder = "FOLDER"; // types of filespaces
 std::vector<Folder> keptFolders(ClientSession& session);
 
 std::string textOf(Date date);                       // as the client takes dates

@@ -521,7 +521,7 @@ Outcome Restore::finishAll()
         if (!S_ISLNK(file.as.mode) || !madeFolders.contains(name)) handOver(std::move(file));
     wait();
     removeHalves();
-    std::string source; // of the restore that has made the sign; none: the disk was full, or an older client made it
+    std::string source; // of the restore that has made the sign; none: the disk was full
     const bool isAll =
         hasSign && !isPartial && !fileReadAll(unfinished(), source) && (source.empty() || source == path || to == path);
     for (const auto& [folder, isMade] : madeFolders) { // inner ones first: what comes into a folder changes its time
