@@ -179,7 +179,10 @@ static XiRc readAll(XiImport& import)
     if (const XiRc rc = readStreamHeader(import)) return rc;
     parms.bytes += import.records.record().size();
     for (bool isOver = false; !isOver;) {
-        if (const XiRc rc = parms.whyStop(); rc && !import.isInTxn) return rc;
+        // An administrator's rights were revoked, and are granted by the next records: a cancel waits for these.
+        const XiType last = import.records.type();
+        const bool mayLackRights = last >= XiType::admin && last <= XiType::analystAuthority;
+        if (const XiRc rc = parms.whyStop(); rc && !import.isInTxn && !mayLackRights) return rc;
         if (parms.isCancelled() && !import.receiveFailure) import.receiveFailure = xiCancelled;
         if (const XiRc rc = import.records.next()) return rc;
         if (const XiRc rc = readRecord(import, isOver)) return rc;

@@ -6,6 +6,7 @@
 #include "kernel/strings.h"
 #include "messages/export.h"
 #include "messages/output.h"
+#include "platform/point.h"
 #include "policy/pmtables.h"
 
 // ---- Shared by nodes and administrators ----------------------------------------------------------------------------
@@ -210,7 +211,7 @@ static XiRc readAdmin(XiImport& import)
     // The next records grant what he has in the export. It lacks rights over nodes that have moved before: these stay.
     const std::string revoke =
         "REVOKE AUTHORITY " + xiWords({admin.name}) + " CLASSES=SYSTEM,POLICY,STORAGE,OPERATOR,ANALYST";
-    if (outcome == XiOutcome::updated && !parms.preview && admin.name != parms.administrator)
+    if (outcome == XiOutcome::updated && !parms.preview && admin.name != parms.administrator && !POINT("xi.revokes"))
         if (const XiRc rc = definitions.give(revoke, {RC_NOTFOUND, RC_INUSE})) return rc;
     if (const XiRc rc = lock(import, "ADMIN", adminDirectory, admin.name, admin.isLocked, XI_IMP_INV_ADMIN_LOCKSTATE))
         return rc;

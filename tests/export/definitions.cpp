@@ -3,9 +3,12 @@
 #include "export/xisessions.h"
 #include "kernel/bytes.h"
 #include "kernel/convert.h"
+#include "kernel/pkthread.h"
 #include "kernel/secretoptions.h"
 #include "messages/export.h"
 #include "platform/file.h"
+#include "platform/pointcontrol.h"
+#include "process/process.h"
 #include "support/adminclient.h"
 #include "support/server.h"
 
@@ -134,6 +137,19 @@ TEST_F(Exports, PasswordsAreEnciphered)
         secretOptions.exportKey.set(before);
         EXPECT_TRUE(server.says(XI_SECRET_UNREADABLE));
     }
+}
+
+TEST_F(Exports, ACancelledImportLeavesAdministratorsTheirRights)
+{
+    for (const char* const name : {"zoe", "amy", "mia"}) {
+        run(std::string("register admin ") + name + " secretword");
+        run(std::string("grant authority ") + name + " classes=operator");
+    }
+    finish("export admin zoe,amy,mia devclass=f volumenames=rights scratch=no");
+    pointDo("xi.revokes", [] { EXPECT_EQ(procCancelProcess(pkGetThreadContext().process), procOk); });
+    finish("import admin devclass=f volumenames=rights replacedefs=yes");
+    for (const char* const name : {"zoe", "amy", "mia"})
+        run(std::string("revoke authority ") + name + " classes=operator");
 }
 
 // The next start marks running exports as suspended, and deletes the rest of an export that was being deleted.
