@@ -99,14 +99,12 @@ static MmsRc take(const std::string& library, const std::string& drive, std::str
     return mmsRcOf(rc);
 }
 
-// Whether a drive or library has paths. With a transaction, no path can be defined until the transaction ends.
-static MmsRc exists(TmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
+static MmsRc checkNone(TmTxnDesc* txn, const std::string& library, const std::string& drive)
 {
     std::vector<PathPointer> paths;
-    NaRc rc = txn ? naLockCatalogue(txn) : naOk;
+    NaRc rc = naLockCatalogue(txn);
     if (!rc) rc = naListPathsTo({library, drive}, paths);
-    exists = !paths.empty();
-    return mmsRcOf(rc);
+    return paths.empty() ? mmsRcOf(rc) : mmsHasPaths;
 }
 
 static bool isReached(const std::string& library, const std::string& drive)
@@ -133,7 +131,7 @@ static constexpr MmsPaths paths{.take = take,
                                 .takeFrom = takeFrom,
                                 .find = find,
                                 .findFrom = findFrom,
-                                .exists = exists,
+                                .checkNone = checkNone,
                                 .isReached = isReached,
                                 .takeOffline =
                                     [](const std::string& library, const std::string& drive) {

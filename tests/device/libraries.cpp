@@ -72,11 +72,8 @@ static constexpr MmsPaths somePaths{
     .find = findDevice,
     .findFrom = [](const std::string&, const std::string& library, const std::string& drive,
                    std::string& device) { return findDevice(library, drive, device); },
-    .exists =
-        [](TmTxnDesc*, const std::string&, const std::string& drive, bool& exists) {
-            exists = devices.contains(drive);
-            return mmsOk;
-        },
+    .checkNone = [](TmTxnDesc*, const std::string&,
+                    const std::string& drive) { return devices.contains(drive) ? mmsHasPaths : mmsOk; },
     .isReached = [](const std::string&, const std::string& drive) { return devices.contains(drive); },
     .takeOffline = [](const std::string&, const std::string&) {},
     .define =

@@ -363,7 +363,8 @@ struct MmsPaths {
     MmsRc (*find)(const std::string& library, const std::string& drive, std::string& device);
     MmsRc (*findFrom)(const std::string& server, const std::string& library, const std::string& drive,
                       std::string& device) = nullptr; // the path from another server
-    MmsRc (*exists)(TmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists);
+    // mmsHasPaths: there are paths. Else none can be defined until the transaction ends.
+    MmsRc (*checkNone)(TmTxnDesc* txn, const std::string& library, const std::string& drive);
     // Whether this server or a file server has an online path to the drive.
     bool (*isReached)(const std::string& library, const std::string& drive);
     void (*takeOffline)(const std::string& library, const std::string& drive); // this server's path; with a message

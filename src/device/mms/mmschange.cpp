@@ -215,11 +215,10 @@ static MmsRc removeVolumes(TmTxnDesc* txn, const std::string& library)
     return mmsOk;
 }
 
-static MmsRc hasPaths(TmTxnDesc* txn, const std::string& library, const std::string& drive, bool& exists)
+static MmsRc checkNoPaths(TmTxnDesc* txn, const std::string& library, const std::string& drive)
 {
     const MmsPaths* const paths = mmsPaths();
-    exists = false;
-    return paths ? paths->exists(txn, library, drive, exists) : mmsOk;
+    return paths ? paths->checkNone(txn, library, drive) : mmsOk;
 }
 
 MmsRc mmsDeleteLibrary(TmTxnDesc* txn, const std::string& name)
@@ -230,9 +229,7 @@ MmsRc mmsDeleteLibrary(TmTxnDesc* txn, const std::string& name)
     Drive any;
     const TbRc missing = drives.first(txn, any, name);
     if (missing != tbNotFound) return missing ? mmsTableRc(HERE, missing) : mmsHasDrives;
-    bool isReachable = false;
-    if (const MmsRc rc = hasPaths(txn, name, {}, isReachable)) return rc;
-    if (isReachable) return mmsLibraryHasPaths;
+    if (const MmsRc rc = checkNoPaths(txn, name, {})) return rc == mmsHasPaths ? mmsLibraryHasPaths : rc;
     if (const MmsRc rc = reserveLibrary(txn, name, true)) return rc;
     if (const MmsRc rc = removeVolumes(txn, name)) return rc;
     return remove(txn, libraries, library);
@@ -389,9 +386,8 @@ MmsRc mmsDeleteDrive(TmTxnDesc* txn, const std::string& libraryName, const std::
     if (const MmsRc rc = mmsFetchLibrary(txn, library)) return rc;
     if (const MmsRc rc = mmsFetchDrive(txn, drive)) return rc;
     if (const MmsRc rc = reserveDrive(txn, drive, DriveChange::remove, true)) return rc;
-    bool isReachable = false;
-    if (const MmsRc rc = hasPaths(txn, libraryName, name, isReachable)) return rc;
-    return isReachable ? mmsHasPaths : remove(txn, drives, drive);
+    if (const MmsRc rc = checkNoPaths(txn, libraryName, name)) return rc;
+    return remove(txn, drives, drive);
 }
 
 // ---- Devices of paths ----------------------------------------------------------------------------------------------
