@@ -323,6 +323,43 @@ TEST_F(AgentRelay, AsksClientsWhetherTheyWait)
     options.fileTapePrompt = false;
 }
 
+// What the agent has begun is ended by the server, which has to wait there, without a question amid the data.
+TEST_F(AgentRelay, AsksNobodyAmidAnObject)
+{
+    useSharedPool();
+    pvrSetAgentPaths(nullptr);
+    command("update devclass files mountlimit=1");
+    const std::vector<std::byte> data = contents(7'000'000, 3);
+    NodeClient ann = enter();
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && store(ann, "/a", data));
+    ASSERT_EQ(ann.endTxn(), nodeOk);
+    const TestFolder folder; // at the agent, which lacks the last volume
+    static std::string seen;
+    seen = folder.path();
+    std::set<std::filesystem::path> volumes;
+    for (const auto& one : std::filesystem::directory_iterator(pvrFindDevClass("FILES")->directories.at(0)))
+        if (one.path().extension() == ".BFS") volumes.insert(one.path());
+    ASSERT_EQ(volumes.size(), 3u);
+    volumes.erase(std::prev(volumes.end()));
+    for (const auto& one : volumes) std::filesystem::copy(one, seen);
+    pvrSetAgentPaths([](const std::string&, const DevClass& devClass, PvrAgentPath& path) {
+        for (const std::string& one : devClass.directories) path.directories[one] = seen;
+        return devClass.name == "FILES";
+    });
+    options.fileTapePrompt = true;
+    PvrMountPoint only;
+    ASSERT_EQ(only.acquire(pvrFindDevClass("FILES"), PvrRank::store, true), pvrOk);
+    const std::uint64_t id = objectIdOf(ann, "/a");
+    ASSERT_TRUE(ann.send(VB_BeginTxn) && ann.send(retrieval(id).set(vb::ObjRtrv::mountWait, 1)));
+    std::thread user([&only] {
+        EXPECT_TRUE(untilTrue([] { return !pvrListWaiters().empty(); }));
+        only.release();
+    });
+    EXPECT_EQ(take(ann), data);
+    user.join();
+    options.fileTapePrompt = false;
+}
+
 // A shared folder that is not mounted looks like an empty one.
 TEST_F(AgentRelay, WritesOnlyWhereTheServerReads)
 {
