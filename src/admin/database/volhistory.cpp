@@ -183,12 +183,10 @@ static TbRc deleteEntries(TmTxnDesc* txn, const Deletion& wanted, std::uint32_t&
         if (!rc) rc = volumeHistory.remove(txn, entry);
         if (!rc && icHoldsData(entry.type) && asGiveUpSdVolume(txn, entry.deviceClass, entry.volume) != ssOk)
             rc = tbNotAvailable;
+        // An incremental backup can be restored only with all earlier ones of its series.
+        if (!rc && isIn(entry, ofBackups) && newest.hold(entry) && icRequireFullBackup() != icOk) rc = tbNotAvailable;
         if (rc) return rc;
     }
-    // An incremental backup can be restored only with all earlier ones of its series.
-    const auto isNeededByNext = [&newest](E entry) { return isIn(entry, ofBackups) && newest.hold(entry); };
-    if (std::any_of(entries.begin(), entries.end(), isNeededByNext) && icRequireFullBackup() != icOk)
-        return tbNotAvailable;
     icNoteHistoryChange(txn);
     count = static_cast<std::uint32_t>(entries.size());
     return rc;
