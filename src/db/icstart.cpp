@@ -77,10 +77,7 @@ try {
     if (header.series != 0) return;
     IcHeader last{};
     last.fullRequired = true;
-    {
-        TmTxn txn(HERE);
-        if (findBackups(txn, last) != tbOk) return;
-    }
+    if (findBackups(TmTxn(HERE), last) != tbOk) return;
     if (last.series != 0 || last.snapshotSeries > header.snapshotSeries) (void)icRecallBackups(last);
 } catch (const DbPageLost&) { // reported already
 }

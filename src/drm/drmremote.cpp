@@ -283,10 +283,7 @@ BfRc drmReadPlanHere(const DrmStoredPlan& plan, DrmPlanText& text)
     Unpacking volume(text);
     for (const std::uint64_t id : plan.objects) {
         StoredObject object;
-        {
-            TmTxn txn(HERE);
-            if (imGetObject(txn, id, object) != imOk) return bfNotFound;
-        }
+        if (imGetObject(TmTxn(HERE), id, object) != imOk) return bfNotFound;
         const BfSink sink{[&](std::span<const std::byte> piece) { return volume.take(piece) ? 0 : 1; }};
         if (const BfRc rc = bfRtrv(session, id, {object.headerSize.value_or(0)}, sink))
             return rc == bfSinkFailed ? bfDamaged : rc;

@@ -160,10 +160,7 @@ XiRc xiExportServerSchedules(XiExport& run)
         schedules,
         [&run](const Schedule& row) {
             XiSchedule schedule = scheduleOf(row);
-            {
-                TmTxn txn(HERE);
-                schedule.isActive = isActive(txn, row);
-            }
+            schedule.isActive = isActive(TmTxn(HERE), row);
             if (!xiHideCommand(schedule, run.parms.cipher)) return xiInternal;
             outMsgf(XI_OP_PROC_ADMIN_SCHEDULE, run.parms.command, row.name);
             return xiPut(run, xiAdminScheduleLayout, schedule, row.name, xiSchedules);

@@ -164,10 +164,7 @@ XiRc XiDefinitions::grantNodeAuthorities()
             continue;
         }
         bool mayAct = false;
-        {
-            TmTxn txn(HERE);
-            if (admCheckProxyNode(txn, targetNode->id, agentNode->id, mayAct) != admOk) return xiTxnFailed;
-        }
+        if (admCheckProxyNode(TmTxn(HERE), targetNode->id, agentNode->id, mayAct) != admOk) return xiTxnFailed;
         if (mayAct) continue;
         if (const XiRc rc = give("GRANT PROXYNODE TARGET=" + pkQuote(target) + " AGENT=" + pkQuote(agent))) return rc;
     }

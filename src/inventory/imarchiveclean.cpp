@@ -189,10 +189,7 @@ static void tellCounts(OutStreamDesc* out, const ImCleanupWork& work, const Coun
 // If the node's archives are sorted by descriptions, sorts them by names again.
 static ImRc undoSorting(const ImCleanupWork& work, ProcStatus& status, bool& isSorted)
 {
-    {
-        TmTxn txn(HERE);
-        if (const ImRc rc = imAreArchivesSorted(txn, work.node, isSorted)) return rc;
-    }
+    if (const ImRc rc = imAreArchivesSorted(TmTxn(HERE), work.node, isSorted)) return rc;
     if (!isSorted || work.action == ImCleanup::showStatistics) return imOk;
     outTextLogf(procListener(), IM_UPDATEARCH_UNDO, work.nodeName);
     return imSortArchives(work.node, ImSorting::byNames, status);

@@ -7,10 +7,7 @@
 BfRc bfPrepareWormVolumes(const PoolWork& work, std::uint32_t threshold, std::uint32_t& deleted)
 {
     StoragePool pool{work.pool};
-    {
-        TmTxn txn(HERE);
-        if (ssFindPool(txn, pool) != ssOk) return bfNoPool;
-    }
+    if (ssFindPool(TmTxn(HERE), pool) != ssOk) return bfNoPool;
     if (!pool.reclamationType) return bfOk;
     SsRc rc = asDeleteEmptyWormVols(pool, work.out, deleted);
     if (deleted) outTextLogf(work.out, BF_RCLMPOOL_WORM_FILE_VOLS_DELETED, deleted, pool.name);

@@ -125,10 +125,7 @@ static AdmRc backUp(BackupStatus& status, IcBackup& backup, const AsSdVolumes& v
 static void tellEnd(const BackupStatus& status)
 {
     OutStreamDesc* const out = procListener();
-    {
-        TmTxn txn(HERE);
-        if (!icWriteHistoryFiles(txn)) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
-    }
+    if (!icWriteHistoryFiles(TmTxn(HERE))) outTextLogf(out, VOLHIST_OUT_OF_SYNCH);
     if (options.volumeHistoryFiles.get().empty()) outTextLogf(out, IC_VOLHIST_FLUSH_NOFILES);
     (void)ssWriteDevConfig();
     const auto number = static_cast<int>(pkGetThreadContext().process);

@@ -72,11 +72,7 @@ static AdmRc addNamed(const AdmCmdDesc& cmd, const AdmFilerNode& node, const Nas
                       bool isSnapMirror, std::vector<Wanted>& wanted)
 {
     Wanted one{name};
-    ImRc missing;
-    {
-        TmTxn txn(HERE);
-        missing = nasFindPlace(txn, node.open.id, name, one.place);
-    }
+    const ImRc missing = nasFindPlace(TmTxn(HERE), node.open.id, name, one.place);
     if (missing && missing != imNotFound) return admReplyIm(cmd, missing);
     if (const FilerFileSystem* const system = filer.find(name)) {
         one.place = {name};

@@ -20,10 +20,7 @@ static AdmRc query(const AdmCmdDesc& cmd, std::span<const AdmColumn<Item>> colum
                    const Read<Item>& read)
 {
     std::vector<Item> items;
-    {
-        TmTxn txn(HERE);
-        if (const AdmAnswer answer = admAnswerOfTable(read(txn, items))) return admReply(cmd, answer);
-    }
+    if (const AdmAnswer answer = admAnswerOfTable(read(TmTxn(HERE), items))) return admReply(cmd, answer);
     return admShowAll(cmd, columns, format, items);
 }
 

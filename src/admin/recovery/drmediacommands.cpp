@@ -214,10 +214,7 @@ bool MediaMove::move(M listed)
     if (!request.text.empty() && !file.isOpen() && file.open(cmd, fileOf(request, settings), request.appends) != RC_OK)
         return false;
     DrmMedia media;
-    {
-        TmTxn txn(HERE);
-        if (!lookAgain(txn, listed, media)) return true;
-    }
+    if (!lookAgain(TmTxn(HERE), listed, media)) return true;
     const State next = drmNextMediaState(media.state, to);
     if (next == State::none) {
         if (!to || !request.namesOne()) return true;
@@ -416,10 +413,7 @@ static AdmRc queryMedia(AdmCmdDesc& cmd)
     }
     MediaList found;
     request.wanted.batches->out = cmd.out;
-    {
-        TmTxn txn(HERE);
-        if (const TbRc rc = drmListMedia(txn, request.wanted, found)) return admReply(cmd, admAnswerOfTable(rc));
-    }
+    if (const TbRc rc = drmListMedia(TmTxn(HERE), request.wanted, found)) return admReply(cmd, admAnswerOfTable(rc));
     request.wanted.batches->hasFailed |= !namesPools(cmd, request);
     if (found.empty()) return request.wanted.batches->hasFailed ? RC_ERROR : admNothingFits(cmd);
     if (form == Form::macro) return showMacros(cmd, found);

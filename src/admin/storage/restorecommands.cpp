@@ -97,10 +97,7 @@ static AdmRc restorePool(AdmCmdDesc& cmd)
 {
     RestoreOperands request;
     if (const AdmRc rc = admOperands(cmd, 1, {aName(request.pool, ssLongestName)}, keywordsOf(request))) return rc;
-    {
-        TmTxn txn(HERE);
-        if (const AdmRc rc = checkPools(cmd, txn, request)) return rc;
-    }
+    if (const AdmRc rc = checkPools(cmd, TmTxn(HERE), request)) return rc;
     if (const AdmRc rc = admMayWait(cmd, request.waits)) return rc;
     if (!request.isPreview)
         if (const AdmRc rc = admConfirm(cmd, ADM_RESTPOOL_CONF, request.pool, request.pool)) return rc;

@@ -458,10 +458,7 @@ static AdmRc findByPool(const AdmCmdDesc& cmd, const Selection& wanted, std::vec
 {
     const std::string& name = wanted.pool;
     StoragePool pool{name};
-    {
-        TmTxn txn(HERE);
-        if (const AdmRc rc = name.empty() ? RC_OK : ssFindPool(cmd, txn, pool)) return rc;
-    }
+    if (const AdmRc rc = name.empty() ? RC_OK : ssFindPool(cmd, TmTxn(HERE), pool)) return rc;
     std::vector<VolumeView> found;
     if (const AdmRc rc = ssFindVolumes(cmd, "*", {.pool = name.empty() ? "*" : name}, found)) return rc;
     for (const VolumeView& volume : found) {

@@ -150,10 +150,7 @@ static AdmRc checkNewFiles(const AdmCmdDesc& cmd, const StoragePool& pool, const
 static AdmRc makeOrDefine(const AdmCmdDesc& cmd, Definition& definition)
 {
     StoragePool pool{definition.volume.pool};
-    {
-        TmTxn txn(HERE);
-        if (const AdmRc rc = ssFindPool(cmd, txn, pool)) return rc;
-    }
+    if (const AdmRc rc = ssFindPool(cmd, TmTxn(HERE), pool)) return rc;
     std::string& full = definition.volume.name;
     full = ssFullVolName(pool, full);
     if (const AdmRc rc = admDemandPlace(cmd, full)) return rc;

@@ -162,10 +162,7 @@ static AdmRc repairSegments(AdmCmdDesc& cmd)
     PoolVolume volume;
     std::uint32_t removed = 0;
     if (const AdmRc rc = admOperands(cmd, 1, {aText(name, ssLongestVolName)})) return rc;
-    {
-        TmTxn txn(HERE);
-        if (const AdmRc rc = ssFindVolume(cmd, txn, name, volume)) return rc;
-    }
+    if (const AdmRc rc = ssFindVolume(cmd, TmTxn(HERE), name, volume)) return rc;
     const bool isSequential = volume.strategy == Strategy::sequential;
     const SsLease lease(volume.id, VolumeWork::audit);
     if (isSequential) outTextf(cmd.out, SS_REPAIR_ORPHANSEG_ATTEMPT, volume.name);

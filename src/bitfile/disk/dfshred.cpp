@@ -299,10 +299,7 @@ BfRc Pass::rebuild(const ShredEntry& entry)
     }
     if (rc != bfNoSpace) return rc;
     StoragePool pool;
-    {
-        TmTxn txn(HERE);
-        if (ssFindPool(txn, entry.pool, pool) != ssOk || !pool.next) return rc;
-    }
+    if (ssFindPool(TmTxn(HERE), entry.pool, pool) != ssOk || !pool.next) return rc;
     return rebuildIn(entry, pool.next);
 }
 

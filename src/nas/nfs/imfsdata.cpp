@@ -136,10 +136,7 @@ bool StoredFile::open(std::uint64_t wanted)
 {
     constexpr std::size_t recordSize = 10; // a byte, and a record that tells how the rest is compressed
     KvsStored stored;
-    {
-        const TmTxn txn(HERE);
-        if (!kvsReadStored(txn, wanted, stored) || stored.object.type != ImObject::file) return false;
-    }
+    if (!kvsReadStored(TmTxn(HERE), wanted, stored) || stored.object.type != ImObject::file) return false;
     id = wanted;
     size = kvsSizeOf(stored);
     storedSize = stored.storedBytes;

@@ -127,10 +127,7 @@ int nfsStart()
 {
     if (!options.nearlineNfsServer) return 0;
     ExportedPath row;
-    {
-        const TmTxn txn(HERE);
-        if (exportedPaths.first(txn, row) != tbOk) return 0;
-    }
+    if (exportedPaths.first(TmTxn(HERE), row) != tbOk) return 0;
     (void)nfsServiceStart(nullptr);
     return 0;
 }

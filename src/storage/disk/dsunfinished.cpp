@@ -118,10 +118,7 @@ void dsShredUnfinished(const DsVolumePointer& volume)
 {
     dsForgetIdleRegions(0); // so that only regions of a killed server are noted
     std::vector<NotedRegion> rows;
-    {
-        TmTxn txn(HERE);
-        (void)ssTableRc(HERE, notedRegions.list(txn, rows, 0, 0, volume->id));
-    }
+    (void)ssTableRc(HERE, notedRegions.list(TmTxn(HERE), rows, 0, 0, volume->id));
     for (const NotedRegion& row : rows) {
         const DsRegion region{row.volume, row.region};
         if (pkIsHalting() || dsEnterRegion(region) != ssOk) continue;

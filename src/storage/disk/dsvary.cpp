@@ -143,10 +143,7 @@ static bool isOnline(std::uint32_t volume, bool& stays)
 SsRc dsVaryOn(std::uint32_t volume, OutStreamDesc* waits)
 {
     DiskVolume row{volume};
-    {
-        TmTxn txn(HERE);
-        if (const SsRc rc = ssFetch(txn, diskVolumes, row, ssNoVol)) return rc;
-    }
+    if (const SsRc rc = ssFetch(TmTxn(HERE), diskVolumes, row, ssNoVol)) return rc;
     bool stays = false;
     if (isOnline(volume, stays)) return stays ? ssOk : ssVolOnline;
     if (row.access == VolumeAccess::unavailable) return ssVolUnavailable;
