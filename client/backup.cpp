@@ -175,8 +175,7 @@ bool Backup::isStored(const std::string& target, const Attributes& link)
 void Backup::tellOthers()
 {
     for (const Folder& kept : all) // a new place can take over the files of all others
-        if (!folder.number || kept.number == folder.number)
-            folder.machineSince = std::max(folder.machineSince, kept.isOfOther ? session.begun : kept.machineSince);
+        if (!folder.number) folder.machineSince = std::max(folder.machineSince, kept.machineSince);
     const bool isNew = addDays(folder.machineSince, 7) > session.begun;
     if (isNew) tree->unseen.insert("");
     if (isNew || std::ranges::any_of(all, [this](auto& kept) { return isShared(kept); }))
@@ -397,7 +396,7 @@ void Backup::giveUpElsewhere()
         std::string left = other.name; // the innermost folder of it that is there
         while (!fs::exists(fs::symlink_status(left, error))) left = folderOf(left);
         if (fs::is_symlink(left, error) || (!isPart(left, {path}) && !other.contains(path))) continue;
-        const bool isKnown = other.name == kept.name && !kept.disk.empty() && !kept.isOfOther;
+        const bool isKnown = other.name == kept.name && !kept.disk.empty() && kept.machineSince.isNone();
         std::size_t fileCount = 0, hereCount = 0;
         std::vector<Version> versions;
         keptVersions(session, other, path, {}, [&](Version version) {

@@ -76,7 +76,8 @@ std::vector<Folder> keptFolders(ClientSession& session)
         folder.isOfOther = std::getline(info, machine, '\0') && machine != thisMachine();
         if (std::getline(info, disk, '\0'))
             folder.disk = folder.name.substr(0, std::strtoul(disk.c_str(), nullptr, 10));
-        if (std::getline(info, since, '\0')) folder.machineSince = dateOf(since).value_or(noDate);
+        if (std::getline(info, since, '\0'))
+            folder.machineSince = folder.isOfOther ? session.begun : dateOf(since).value_or(noDate);
         folder.isRenamed = std::getline(info, sum, '\0') && sum != checksumOf(folder.name);
         if (folder.isRenamed) folder.disk.clear();
         all.push_back(std::move(folder));

@@ -147,6 +147,20 @@ TEST_F(ClientBackups, MissNoDiskThatOnlyAnotherMachineHad)
     sh("grep -q new later/ann/c; test ! -e later/ann/b");
 }
 
+TEST_F(ClientBackups, KeepADiskThatANewMachineHasNotSeenYet)
+{
+    sh("mkdir -p home/ann; touch home/ann/b");
+    EXPECT_EQ(backUp("home/ann"), 0);
+    pretend("home/ann", Was::onADisk);
+    pretend("home/ann", Was::onAnotherMachine);
+    sh("rm home/ann/b");
+    EXPECT_EQ(backUp("home/ann"), 0);
+    EXPECT_EQ(backUp("home"), 0);
+    clockPass(8 * 86400);
+    EXPECT_EQ(backUp("home"), 0);
+    EXPECT_NE(kept("home").find("ann/b"), std::string::npos) << kept("home");
+}
+
 TEST_F(ClientBackups, TakeNothingForDeletedAlsoInAWiderBackupOfThatWeek)
 {
     sh("mkdir -p home/docs; touch home/docs/a");
