@@ -145,7 +145,7 @@ void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes th
 // Waits for a volume in use and claims it. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
 // The same for writing. After half a minute, `volume` becomes 0, and the caller chooses anew. In a deadlock, or if
-// `volume` is 0, waits for the pool's space trigger, and sets it to 0.
+// `volume` is 0, waits for new volumes of the pool, and sets it to 0.
 [[nodiscard]] SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 
@@ -190,7 +190,6 @@ void asTellOutput(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
 // Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
 std::uint32_t asScratchCount(std::int32_t pool);
-std::uint32_t asNewVolume(std::int32_t pool); // a scratch volume that is being mounted for the pool; 0: none
 void asNoteNoScratch(const DevClass& devClass);
 bool asHasScratch(const DevClass& devClass);            // false for up to a minute after the library had none
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced
@@ -202,7 +201,10 @@ bool asIsOutside(const SequentialVolume& volume); // a tape on the shelf: MOVE M
 [[nodiscard]] SsRc asMayLeave(const SequentialVolume& volume);
 // Lets a thread check the volume soon: an empty scratch volume is deleted.
 void asCheckEmpty(std::uint32_t volume);
-void asAwaitCheck(); // waits a moment for the check of volumes that were just emptied
+void asAwaitCheck();                // waits a moment for the check of volumes that were just emptied
+bool asIsMaking(std::int32_t pool); // new volumes are being mounted for the pool
+// Waits until the pool has got the new volumes that are being mounted for others. ssNoSpace: there are none.
+[[nodiscard]] SsRc asAwaitNew(TmTxnDesc* txn, std::int32_t pool);
 // Records an error, so that nothing more is written to the volume. Commits at once.
 void asNoteError(std::uint32_t volume, VolumeAccess access,
                  std::uint32_t SequentialVolume::*errors = &SequentialVolume::writeErrors);

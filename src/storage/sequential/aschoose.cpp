@@ -150,8 +150,7 @@ SsRc Choice::choose(const DevClass& devClass)
     if (rc == ssNoVol && isKeptTogether) rc = takeLeastFilled(false);
     if (rc == ssNoVol && !busy) rc = takeAny();
     if (rc == ssNoVol && doubtful) rc = claim(doubtful);
-    if (!busy) busy = asNewVolume(pool.id);
-    return rc == ssNoVol ? (busy ? ssVolInUse : ssNoSpace) : rc;
+    return rc == ssNoVol ? (busy || asIsMaking(pool.id) ? ssVolInUse : ssNoSpace) : rc;
 }
 
 void asTellOutput(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume)

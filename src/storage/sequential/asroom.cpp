@@ -187,9 +187,11 @@ SsRc AsTxn::findRoom(const StoragePool& pool, const DevClass& devClass, std::uin
     if (some.take(claim, bytes) == ssOk) return ssOk;
     for (const PoolContent& one : poolContents.scan(txn, rc, pool.id))
         if (const SsRc failed = addRoom(one.volume, used, all)) return failed;
-    if (const std::uint32_t made = asNewVolume(pool.id)) all.addUsed({made});
     busyVolume = all.busiest();
-    return rc ? ssTableRc(HERE, rc) : all.take(claim, bytes);
+    const SsRc found = rc ? ssTableRc(HERE, rc) : all.take(claim, bytes);
+    if (found != ssNoSpace || !asIsMaking(pool.id)) return found;
+    busyVolume = 0;
+    return ssVolInUse;
 }
 
 SsRc AsTxn::awaitRoom(std::int32_t pool)
@@ -199,6 +201,7 @@ SsRc AsTxn::awaitRoom(std::int32_t pool)
         if (busyVolume) asUnclaim(txn, busyVolume);
         return ssOk;
     }
+    if (const SsRc rc = asAwaitNew(txn, pool); rc != ssNoSpace) return rc;
     // Other transactions can use the drives meanwhile.
     const PvrWait others({MediaState::outputAccessWait, ssPoolName(txn, pool)});
     return pkDelayThread(pauseMs) ? ssCancelled : ssOk;

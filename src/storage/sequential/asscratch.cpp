@@ -4,8 +4,10 @@
 
 #include "accounts/serverdate.h"
 #include "db/icvolhist.h"
+#include "db/tmwaits.h"
 #include "device/mms/mmsmounted.h"
 #include "device/pvrbegun.h"
+#include "device/pvropen.h"
 #include "kernel/atend.h"
 #include "kernel/pkworker.h"
 #include "kernel/serverstate.h"
@@ -20,7 +22,7 @@ static PkCondition wanted;
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex);
 static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
 static std::map<std::uint32_t, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // device classes without scratch volumes
-static std::map<std::uint32_t, std::int32_t> beingMade GUARDED_BY(mutex);     // new volumes, with their pools
+static std::map<std::int32_t, int> beingMade GUARDED_BY(mutex); // new volumes that are being mounted, by pool
 static PkCondition checked;
 static PkWorker watcher(mutex, wanted);
 static constexpr std::uint32_t againMs = 20;
@@ -71,12 +73,22 @@ void asAwaitCheck()
     for (int i = 0; i < mostLooks && isAnyNew(); i++) (void)checked.waitFor(mutex, againMs);
 }
 
-std::uint32_t asNewVolume(std::int32_t pool)
+bool asIsMaking(std::int32_t pool)
 {
     const Locked lock(mutex);
-    for (const auto& [volume, its] : beingMade)
-        if (its == pool) return volume;
-    return 0;
+    return beingMade[pool] > 0;
+}
+
+SsRc asAwaitNew(TmTxnDesc* txn, std::int32_t pool)
+{
+    static constexpr std::uint32_t pauseMs = 200;
+    if (!asIsMaking(pool)) return ssNoSpace;
+    const Media what{MediaState::outputAccessWait, ssPoolName(txn, pool)};
+    if (const PvrRc rc = pvrMayWait(what)) return asMapRc(rc);
+    const PvrWait wait(what); // others can use the drives meanwhile
+    while (asIsMaking(pool))
+        if (tmIsUnwanted() || pkDelayThread(pauseMs)) return ssCancelled;
+    return ssOk;
 }
 
 static bool reserve(const StoragePool& pool)
@@ -85,6 +97,7 @@ static bool reserve(const StoragePool& pool)
     std::uint32_t& count = scratchCounts[pool.id];
     if (count >= pool.maxScratch) return false;
     count++;
+    beingMade[pool.id]++;
     return true;
 }
 
@@ -120,14 +133,6 @@ static SsRc make(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devCla
     volume = {};
     if (const SsRc rc = ssAssignVolId(volume.id)) return rc;
     if (const SsRc rc = asClaim(txn, volume.id, false)) return rc;
-    {
-        const Locked lock(mutex);
-        beingMade[volume.id] = pool.id;
-    }
-    const AtEnd made([id = volume.id] {
-        const Locked lock(mutex);
-        beingMade.erase(id);
-    });
     const bool isMountedLater = isForAgent && type->readLabel;
     PvrBegun begun; // after a crash, the next start deletes the file unless its row was committed
     begun.isTaken = isDefined;
@@ -167,6 +172,10 @@ SsRc asMakeScratch(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
         asAwaitCheck();
         if (!reserve(pool)) return ssNoSpace;
     }
+    const AtEnd made([&pool] {
+        const Locked lock(mutex);
+        beingMade[pool.id]--;
+    });
     if (const SsRc rc = make(txn, pool, devClass, volume, isForAgent)) {
         asNoteScratch(pool.id, -1, false);
         if (rc == ssNoSpace) asNoteNoScratch(devClass);
@@ -239,6 +248,10 @@ static SsRc check(std::uint32_t id, bool mayWait = false)
 // data are given up: they may hold some.
 SsRc asCheckEmptyVolumes(bool isStart)
 {
+    {
+        const Locked lock(mutex);
+        emptyUntilNs.clear(); // volumes may have been checked in
+    }
     TmTxn txn(HERE);
     TbRc rc;
     const bool areNewer = icIsNewerVolume();

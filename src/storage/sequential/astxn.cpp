@@ -248,7 +248,7 @@ static SsRc claimInTurn(TmTxnDesc* txn, const std::string& name, std::uint32_t v
     for (;;) {
         const SsRc rc = asClaim(txn, volume, true);
         if (rc == ssLockConflict && mode == PvrMode::read) continue;
-        if (rc || name.empty()) return rc; // a new volume has no name yet
+        if (rc) return rc;
         const std::vector<Media> others = mediaWaitersFor(name);
         if (std::none_of(others.begin(), others.end(), [mode](const Media& one) {
                 const PvrMode its = one.state == MediaState::inputAccessWait ? PvrMode::read : PvrMode::write;
@@ -278,7 +278,7 @@ SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
 
 SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
 {
-    const SsRc rc = volume ? asAwaitVolume(txn, pool, volume, PvrMode::write) : ssNoSpace;
+    const SsRc rc = volume ? asAwaitVolume(txn, pool, volume, PvrMode::write) : asAwaitNew(txn, pool);
     if (rc != ssVolInUse && rc != ssNoSpace && rc != ssLockConflict) return rc;
     volume = 0;
     if (rc == ssLockConflict) return ssOk;
