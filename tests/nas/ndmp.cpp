@@ -386,6 +386,33 @@ TEST_P(FilerTapes, AreCopiedByTheFileServer)
     expectAll("AUDIT VOLUME");
 }
 
+TEST_P(FilerTapes, ThatAreAwayKeepNoOtherImageFromBeingCopied)
+{
+    BfSession storage;
+    std::map<std::uint64_t, std::string> tapes;
+    for (const std::uint64_t id : {103, 101, 102}) {
+        NdmpStored stored;
+        TmTxn txn(HERE);
+        filer.write("/vol1", "file", std::to_string(id));
+        ASSERT_EQ(ndmpStoreImage(storage, txn, "NAS1", {.id = id, .node = 1, .group = 1, .pool = "IMAGES"},
+                                 {.path = "/vol1"}, stored),
+                  bfOk);
+        ASSERT_EQ(txn.end(), tmOk);
+        tapes[id] =
+            run("SELECT VOLUME_NAME FROM VOLUMES WHERE STGPOOL_NAME='IMAGES' AND ACCESS='READWRITE'").rows[0][0];
+        run("UPDATE VOLUME " + tapes[id] + " ACCESS=READONLY");
+    }
+    library.carry(tapes[101], "slot" + tapes[101].substr(5, 1), "");
+    run("DEFINE STGPOOL COPIES FILERS POOLTYPE=COPY MAXSCRATCH=5 DATAFORMAT=NDMPDUMP");
+    run("BACKUP STGPOOL IMAGES COPIES WAIT=YES", RC_ERROR);
+    run("UPDATE VOLUME * ACCESS=DESTROYED WHERESTGPOOL=IMAGES");
+    for (const std::uint64_t id : {102, 103}) {
+        filer.clear("/vol1");
+        EXPECT_EQ(ndmpRestoreImage(storage, "NAS1", id, {.sourcePath = "/vol1", .targetPath = "/vol1"}), bfOk);
+        EXPECT_EQ(filer.content("/vol1"), (Files{{"file", std::to_string(id)}}));
+    }
+}
+
 // After a write error the next image goes to another tape. After a read error the copy is read.
 TEST_P(FilerTapes, ThatAreBadEndNothing)
 {

@@ -297,8 +297,10 @@ NdmpRc TapeSource::mountNext()
 
 NdmpRc TapeSource::begin(std::span<const std::byte> place)
 {
-    const NdmpRc rc = mountNext();
-    return rc ? rc : data->sendTape(parts[next].window, place);
+    NdmpRc rc = mountNext();
+    if (!rc) rc = data->sendTape(parts[next].window, place);
+    failed = rc != ndmpOk;
+    return rc;
 }
 
 bool TapeSource::work()
