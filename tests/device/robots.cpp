@@ -525,18 +525,22 @@ TEST_F(Robots, AreAuditedAfterPeopleWereInside)
     library.add("slot3", "CLN001L1");
     runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=4 CHECKLABEL=BARCODE",
              MMS_AUTO_CHECKIN_COMPLETED);
+    library.add("port0", "CLN002L1");
+    runUntil("CHECKIN LIBVOLUME ROBOT ACLEANER STATUS=CLEANER CLEANINGS=4 CHECKLABEL=NO WAITTIME=0",
+             MMS_MANUAL_CHECKIN_COMPLETED);
     labelAll("SCRATCH");
     const auto homes = [this] { return run("SELECT VOLUME_NAME, HOME_ELEMENT FROM LIBVOLUMES").rows; };
-    const int first = std::stoi(homes()[1][1]);
+    const int first = std::stoi(homes()[2][1]);
     copyAll(); // the volume stays in the drive
-    library.carry("CLN001L1", "slot3", "slot4");
-    library.carry("VOL001L5", "slot1", "slot3");
     library.carry("VOL002L5", "slot2", "");
+    library.carry("CLN001L1", "slot3", "slot2");
+    library.carry("VOL001L5", "slot1", "slot3");
     library.add("slot1", "OTHERSL5");
     runUntil("AUDIT LIBRARY ROBOT CHECKLABEL=YES", MMS_AUDIT_COMPLETED);
     EXPECT_TRUE(server.says(MMS_AUDIT_MISSING_VOL));
     EXPECT_TRUE(server.says(MMS_BLANK_LABEL));
-    EXPECT_EQ(homes(), (Rows{{"CLN001L1", std::to_string(first + 4)},
+    EXPECT_EQ(homes(), (Rows{{"ACLEANER", std::to_string(first + 4)},
+                             {"CLN001L1", std::to_string(first + 2)},
                              {"VOL000L5", std::to_string(first)},
                              {"VOL001L5", std::to_string(first + 3)}}));
 }

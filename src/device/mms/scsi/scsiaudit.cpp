@@ -159,14 +159,16 @@ static MmsRc checkDrives(const std::string& library, const ScsiElements& element
     return mmsOk;
 }
 
-// The name of the cleaning cartridge in a slot: nobody can read a label there. Some have no barcode.
+// The name of the cleaning cartridge in a slot, which nobody can read there. It can be another one than its barcode.
 static std::string cleanerAt(const std::vector<LibVolume>& rows, const Element& at)
 {
-    for (const LibVolume& row : rows)
-        if (row.status == LibVolumeStatus::cleaner &&
-            (at.barcode.empty() ? scsiPlaceOf(row).home == at.address : row.name == at.barcode))
-            return row.name;
-    return "";
+    std::string here;
+    for (const LibVolume& row : rows) {
+        if (row.status != LibVolumeStatus::cleaner) continue;
+        if (row.name == at.barcode) return row.name;
+        if (scsiPlaceOf(row).home == at.address && (at.barcode.empty() || scsiIsCleaner(at))) here = row.name;
+    }
+    return here;
 }
 
 MmsRc scsiAuditLibrary(MmsAudit& request)
