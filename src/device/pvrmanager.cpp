@@ -661,7 +661,8 @@ void pvrMgrMpPoll()
         const DrivePointer drive = driveOf(one);
         return drive && drive->owner.value_or("").empty();
     };
-    std::set<std::string> silent, gone; // clients that do not answer, and those whose drives an operator has taken back
+    std::set<std::string> silent;                       // clients that do not answer
+    std::set<std::pair<std::string, std::string>> gone; // clients and libraries with drives whose owners are cleared
     while (Claim one = claimNext(isUnused)) {
         const int rc = silent.contains(one->client) ? libShareLost : askForIdleVolume(*one);
         if (rc == libShareLost) silent.insert(one->client);
@@ -674,11 +675,13 @@ void pvrMgrMpPoll()
         recover(one);
     }
     for (Claim& one : claimAll(isCleared)) {
-        gone.insert(one->client);
+        gone.emplace(one->client, one->devClass->library);
         recover(one);
     }
-    for (Claim& one : claimAll([&gone](const Lent& any) { return !any.drive && gone.contains(any.client); }))
-        recover(one);
+    const auto isGone = [&gone](const Lent& one) {
+        return !one.drive && gone.contains({one.client, one.devClass->library});
+    };
+    for (Claim& one : claimAll(isGone)) recover(one);
 }
 
 bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, const std::string& client)
