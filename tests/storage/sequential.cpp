@@ -330,17 +330,20 @@ TEST_F(FilePool, HasOneWriterAVolumeAndSoManyAsItsClassAllows)
 
 TEST_F(FilePool, LetsOthersWaitForItsLastNewVolumeWhileItIsMade)
 {
-    setScratch(1);
+    setScratch(2);
     pointHold("pvr.file.made");
     std::vector<ThreadIndex> others;
-    std::thread maker([this] { expectWhole(1, storeAlone(1, 1000)); });
+    std::thread first([this] { expectWhole(1, storeAlone(1, 1000)); });
     EXPECT_TRUE(pointAwait("pvr.file.made"));
+    std::thread second([this] { expectWhole(5, storeAlone(5, 1000)); });
+    EXPECT_TRUE(pointAwait("pvr.file.made", 2));
     for (const std::uint64_t id : {4, 2, 3})
         others.push_back(startWaiting([this, id] { expectWhole(id, storeAlone(id, 1000)); }));
     pointRelease("pvr.file.made");
-    maker.join();
+    first.join();
+    second.join();
     for (const ThreadIndex thread : others) pkJoinThread(thread);
-    expectVolumes(1);
+    expectVolumes(2);
 }
 
 // A restore cancels the process that has the only mount point.

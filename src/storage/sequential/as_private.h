@@ -189,7 +189,7 @@ void asTellOutput(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolum
                                  SequentialVolume& volume, bool isForAgent);
 // Adds a scratch volume to its pool after the mount has shown its name.
 [[nodiscard]] SsRc asAddScratch(TmTxnDesc* txn, const StoragePool& pool, const SequentialVolume& volume);
-std::uint32_t asScratchCount(std::int32_t pool);
+std::uint32_t asScratchCount(std::int32_t pool); // without volumes that are being mounted: their users claim room
 void asNoteNoScratch(const DevClass& devClass);
 bool asHasScratch(const DevClass& devClass);            // false for up to a minute after the library had none
 bool asCountsAsScratch(const SequentialVolume& volume); // false for a destroyed volume: it can be replaced

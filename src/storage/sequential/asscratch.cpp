@@ -8,7 +8,6 @@
 #include "device/mms/mmsmounted.h"
 #include "device/pvrbegun.h"
 #include "device/pvropen.h"
-#include "kernel/atend.h"
 #include "kernel/pkworker.h"
 #include "kernel/serverstate.h"
 #include "messages/storage.h"
@@ -22,7 +21,7 @@ static PkCondition wanted;
 static std::map<std::int32_t, std::uint32_t> scratchCounts GUARDED_BY(mutex);
 static std::map<std::uint32_t, std::uint64_t> toCheck GUARDED_BY(mutex);      // volumes to check, and since when
 static std::map<std::uint32_t, std::uint64_t> emptyUntilNs GUARDED_BY(mutex); // device classes without scratch volumes
-static std::map<std::int32_t, int> beingMade GUARDED_BY(mutex); // new volumes that are being mounted, by pool
+static std::map<std::int32_t, std::uint32_t> beingMade GUARDED_BY(mutex); // new volumes that are being mounted, by pool
 static PkCondition checked;
 static PkWorker watcher(mutex, wanted);
 static constexpr std::uint32_t againMs = 20;
@@ -94,9 +93,7 @@ SsRc asAwaitNew(TmTxnDesc* txn, std::int32_t pool)
 static bool reserve(const StoragePool& pool)
 {
     const Locked lock(mutex);
-    std::uint32_t& count = scratchCounts[pool.id];
-    if (count >= pool.maxScratch) return false;
-    count++;
+    if (scratchCounts[pool.id] + beingMade[pool.id] >= pool.maxScratch) return false;
     beingMade[pool.id]++;
     return true;
 }
@@ -172,17 +169,15 @@ SsRc asMakeScratch(TmTxnDesc* txn, const StoragePool& pool, const DevClass& devC
         asAwaitCheck();
         if (!reserve(pool)) return ssNoSpace;
     }
-    const AtEnd made([&pool] {
+    const SsRc rc = make(txn, pool, devClass, volume, isForAgent);
+    {
         const Locked lock(mutex);
         beingMade[pool.id]--;
-    });
-    if (const SsRc rc = make(txn, pool, devClass, volume, isForAgent)) {
-        asNoteScratch(pool.id, -1, false);
-        if (rc == ssNoSpace) asNoteNoScratch(devClass);
-        return rc;
+        scratchCounts[pool.id] += rc == ssOk;
     }
-    if (!volume.name.empty()) noteMade(*part, pool, volume);
-    return ssOk;
+    if (rc == ssNoSpace) asNoteNoScratch(devClass);
+    if (!rc && !volume.name.empty()) noteMade(*part, pool, volume);
+    return rc;
 }
 
 // ---- Empty volumes -------------------------------------------------------------------------------------------------
