@@ -159,7 +159,8 @@ static MmsRc checkDrives(const std::string& library, const ScsiElements& element
     return mmsOk;
 }
 
-// The name of the cleaning cartridge in a slot, which nobody can read there. It can be another one than its barcode.
+// The cleaning cartridge in a slot, by its name in the inventory; empty: there is none. It has no label to read, and
+// its name can differ from its barcode. Then its home slot tells which one it is.
 static std::string cleanerAt(const std::vector<LibVolume>& rows, const Element& at)
 {
     std::string here;
