@@ -396,17 +396,19 @@ void Backup::giveUpElsewhere()
         std::string left = other.name; // the innermost folder of it that is there
         while (!fs::exists(fs::symlink_status(left, error))) left = folderOf(left);
         if (fs::is_symlink(left, error) || (!isPart(left, {path}) && !other.contains(path))) continue;
-        const bool isKnown = other.name == kept.name && !kept.disk.empty() && kept.machineSince.isNone();
+        const bool isNoted = other.name == kept.name && !kept.disk.empty();
         std::size_t fileCount = 0, hereCount = 0;
-        std::vector<Version> versions;
+        std::vector<Version> versions, unknown;
         keptVersions(session, other, path, {}, [&](Version version) {
             if (!version.isFolder) fileCount++, hereCount += deviceOf(version.path) != 0;
-            if (mayForget(other, version)) versions.push_back(std::move(version));
+            const bool isKnown = isNoted && version.stored >= kept.machineSince; // this machine has stored it
+            if (mayForget(other, version)) (isKnown ? versions : unknown).push_back(std::move(version));
         });
+        deactivate(other, versions);
         // While a disk of which nobody knows is away, few of its files are here, such as a log begun anew.
-        if (isKnown || hereCount > fileCount / 10)
-            deactivate(other, versions);
-        else if (kept.name == path && !versions.empty())
+        if (!fileCount || hereCount > fileCount / 10)
+            deactivate(other, unknown);
+        else if (kept.name == path && !unknown.empty())
             tell(path, "its disk is not mounted, or its files are gone. If it is given up, " + giveUp(kept));
     }
 }

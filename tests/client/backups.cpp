@@ -153,12 +153,14 @@ TEST_F(ClientBackups, KeepADiskThatANewMachineHasNotSeenYet)
     EXPECT_EQ(backUp("home/ann"), 0);
     pretend("home/ann", Was::onADisk);
     pretend("home/ann", Was::onAnotherMachine);
-    sh("rm home/ann/b");
+    now();
+    sh("mv home/ann/b home/ann/ours");
     EXPECT_EQ(backUp("home/ann"), 0);
     EXPECT_EQ(backUp("home"), 0);
     clockPass(8 * 86400);
+    sh("rm home/ann/ours");
     EXPECT_EQ(backUp("home"), 0);
-    EXPECT_NE(kept("home").find("ann/b"), std::string::npos) << kept("home");
+    EXPECT_EQ(kept("home"), "ann/ ann/b");
 }
 
 TEST_F(ClientBackups, TakeNothingForDeletedAlsoInAWiderBackupOfThatWeek)
