@@ -181,7 +181,8 @@ static XiRc readAll(XiImport& import)
     for (bool isOver = false; !isOver;) {
         // An administrator's rights were revoked, and are granted by the next records: a cancel waits for these.
         const XiType last = import.records.type();
-        const bool mayLackRights = last >= XiType::admin && last <= XiType::analystAuthority;
+        const bool mayLackRights = (last >= XiType::admin && last <= XiType::analystAuthority) ||
+                                   last == XiType::accessAuthority || last == XiType::ownerAuthority;
         if (const XiRc rc = parms.whyStop(); rc && !import.isInTxn && !mayLackRights) return rc;
         if (parms.isCancelled() && !import.receiveFailure) import.receiveFailure = xiCancelled;
         if (const XiRc rc = import.records.next()) return rc;

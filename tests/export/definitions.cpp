@@ -143,6 +143,7 @@ TEST_F(Exports, ACancelledImportLeavesAdministratorsTheirRights)
 {
     for (const char* const name : {"zoe", "amy", "mia"}) {
         run(std::string("register admin ") + name + " secretword");
+        run(std::string("grant authority ") + name + " classes=node authority=access node=ann");
         run(std::string("grant authority ") + name + " classes=operator");
     }
     finish("export admin zoe,amy,mia devclass=f volumenames=rights scratch=no");
