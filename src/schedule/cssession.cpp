@@ -48,7 +48,7 @@ bool csIsSchedOpRunning(const ScheduleEvent& event)
     for (const Session& sess : smSessions()) {
         const Locked locked(sess->mutex);
         if (!smHasEnded(*sess) && sess->schedule == event.schedule && sess->scheduleDate == event.start &&
-            smGetWho(*sess).client == node)
+            (sess->nodeId == event.node || smGetWho(*sess).client == node)) // it may work for another node
             return true;
     }
     return false;

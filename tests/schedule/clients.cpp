@@ -1,9 +1,11 @@
 // Client nodes that ask for their schedules or are called by the server.
 #include <set>
 
+#include "accounts/node.h"
 #include "messages/schedule.h"
 #include "node/nodefixture.h"
 #include "platform/clock.h"
+#include "schedule/cssession.h"
 #include "schedule/cssettings.h"
 #include "session/methods/tcp_private.h"
 
@@ -116,6 +118,17 @@ TEST_F(ClientSchedules, CanBeBegunAgainAfterABrokenSession)
     EXPECT_EQ(ann.receive().code(), VB_ConfirmResp);
     EXPECT_TRUE(server.says(CS_SCHED_FAILED));
     EXPECT_EQ(statusOf("BACKUP"), "16 ended");
+}
+
+TEST_F(ClientSchedules, AreAtWorkAlsoInASessionOfAnotherNode)
+{
+    command("grant proxynode target=ann agent=bob");
+    NodeClient bob = enter({.kind = SessionKind::scheduledNode, .name = "BOB"});
+    bob.send(VerbBuilder(VB_PNBegin).set(vb::PNBegin::node, "ANN"));
+    EXPECT_EQ(bob.receive().code(), VB_PNOpResp);
+    const Planned planned = ask(bob);
+    EXPECT_EQ(start(bob, planned), 1);
+    EXPECT_TRUE(csIsSchedOpRunning({*admGetNodeId("ANN"), "STANDARD", "BACKUP", planned.token}));
 }
 
 TEST_F(ClientSchedules, HaveNoMoreSessionsThanTheyMay)
