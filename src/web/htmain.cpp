@@ -269,7 +269,8 @@ static void runForm(HtOutput& output, const HtVisitor& visitor, const HtForm& fo
     if (commands.lines.empty()) return htMessagePage(page, HT_SERVER_NOCMD, HT_NO_CMD_SPEC);
     page.begin(HT_OUTPUT);
     if (!runCommands(page, commands.lines)) {
-        page.html << "<p class=\"failed\">" << HT_STEP_FAILED_MSG << "</p>";
+        const Message<> failure = commands.lines.size() > 1 ? HT_STEPS_UNDONE : HT_STEP_FAILED_MSG;
+        page.html << "<p class=\"failed\">" << failure << "</p>";
         return showAgain(page, form);
     }
     const auto offer = [&page](const HtContext& to, Message<> title) {

@@ -186,8 +186,10 @@ TEST_F(Browser, AFieldIsOneWordAndSeveralCommandsAreOneChange)
     EXPECT_EQ(reply.rows, (std::vector<std::vector<std::string>>{{"ANN", "YES", "x ARCHDELETE=NO '\""}}));
 
     const std::string failed = give("$PP1=LOCK&$PP2=NODE&$PP3=ANN&$COMMAND0=&$PP4=LOCK&$PP5=NODE&$PP6=NOBODY");
-    EXPECT_NE(failed.find("class=\"failed\""), std::string::npos) << failed;
+    EXPECT_NE(failed.find(outGetMsgText(HT_STEPS_UNDONE)), std::string::npos) << failed;
     EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES").rc, RC_NOTFOUND);
+    const std::string one = give("$PP1=RUN&$PP2=NOTHING"); // what a script has done before it fails stays
+    EXPECT_NE(one.find("<p class=\"failed\">" + outGetMsgText(HT_STEP_FAILED_MSG) + "</p>"), std::string::npos) << one;
     give("$PP1=LOCK&$PP2=NODE&$PP3=ANN&$COMMAND0=&$PP4=UPDATE&$PP5=NODE&$PP6=ANN&CONTACT=you");
     EXPECT_EQ(joe.run("SELECT NODE_NAME FROM NODES WHERE LOCKED=YES AND CONTACT='you'").rc, RC_OK);
     give("$PP1=UNLOCK&$PP2=NODE&$PP3=ANN&COMMANDCANCEL=1");
