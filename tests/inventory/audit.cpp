@@ -4,6 +4,7 @@
 #include <random>
 
 #include "accounts/accounts.h"
+#include "bitfile/bfauditdb.h"
 #include "inventory/im_private.h"
 #include "inventory/imaccess.h"
 #include "inventory/imbackdates.h"
@@ -234,6 +235,24 @@ TEST_F(InventoryAudit, DeletesAllFilesOfAggregatesThatHaveLostTheirPlaces)
         EXPECT_EQ(audit(true), 0);
         EXPECT_EQ(readTables({"Object.Ids"})["Object.Ids"].size(), before.at("Object.Ids").size() - 6);
         EXPECT_EQ(audit(false), 0);
+    });
+}
+
+// The rows that have the files' sizes are lost, too, as when neighbouring pages of the database are damaged.
+TEST_F(InventoryAudit, DeletesFilesThatHaveLostTheirPlaceAndTheirSize)
+{
+    std::vector<std::uint64_t> ids;
+    for (const char* const low : {"x", "y", "z"})
+        ids.push_back(store(BackupObject{node, fs, ImState::active, ImObject::file, "/one/", low, 1}, 100));
+    storeData(ids, 100);
+    inDatabase([&](const StoredTables& before) {
+        for (const auto& [name, rows] : readTables({"BF.Aggregated.Bitfiles", "Object.Ids"}))
+            for (const StoredRow& row : rows)
+                if (std::max(row[0].number, row[1].number) >= ids[1]) removeRow(name, row);
+        AuditControl control{.name = "AUDITDB", .fix = true};
+        EXPECT_EQ(bfAudit(control), 0);
+        EXPECT_EQ(audit(true), 0);
+        EXPECT_EQ(readTables({"Object.Ids"})["Object.Ids"].size(), before.at("Object.Ids").size() - 2);
     });
 }
 

@@ -34,7 +34,10 @@ bool imFindData(AuditTables& tables, std::uint64_t id, AuditedData& data)
         bitfile = place.aggregate;
         data.size = place.length;
     }
-    if (!places.empty() && !data.size) return false; // a bitfile with this id is an aggregate that begins with the file
+    if (!places.empty() && !data.size) { // a bitfile with this id is an aggregate that begins with the file
+        data.size = 1;                   // without a size, the file would pass for one that never had data
+        return false;
+    }
     return findBitfile(tables, diskBitfiles, bitfile, data) || findBitfile(tables, sequentialBitfiles, bitfile, data) ||
            !places.empty();
 }
