@@ -34,7 +34,7 @@ private:
     void readPlaces(const std::vector<AggregateMember>& members);
     void sort();
     bool findCopy(std::uint64_t bitfile, BfCopy& found);
-    bool isElsewhere(std::uint64_t file);
+    bool isElsewhere(std::uint64_t file, std::uint64_t length);
     bool exchange(const AggregatedFile& stranger);
     bool admit(const Places& strangers);
     bool adopt(std::uint64_t file);
@@ -85,14 +85,15 @@ bool AggregateAudit::findCopy(std::uint64_t bitfile, BfCopy& found)
     return !copies.empty();
 }
 
-// Whether the file does not exist, or has data outside of this aggregate.
-bool AggregateAudit::isElsewhere(std::uint64_t file)
+// Whether the file does not exist, or has data outside of this aggregate. Copies there have the same length as here.
+bool AggregateAudit::isElsewhere(std::uint64_t file, std::uint64_t length)
 {
     BfCopy alone;
     if (!owners.has(file, copy.cluster.node, copy.cluster.group)) return true;
     if (file != id && findCopy(file, alone)) return true;
     const Places all = tables.all(aggregatedFiles, file);
-    return std::any_of(all.begin(), all.end(), [this](const AggregatedFile& place) { return place.aggregate != id; });
+    return std::any_of(all.begin(), all.end(),
+                       [&](const AggregatedFile& place) { return place.aggregate != id && place.length != length; });
 }
 
 // Corrects a wrong file id, when one file of the aggregate has no place and one place belongs to a file that the
@@ -100,8 +101,8 @@ bool AggregateAudit::isElsewhere(std::uint64_t file)
 bool AggregateAudit::exchange(const AggregatedFile& stranger)
 {
     const AggregateMember member = lost.front();
-    const bool isMemberWrong = isElsewhere(member.file);
-    if (isMemberWrong == isElsewhere(stranger.file)) {
+    const bool isMemberWrong = isElsewhere(member.file, stranger.length);
+    if (isMemberWrong == isElsewhere(stranger.file, stranger.length)) {
         control.found(BF_AUDIT_AGGR_INCONSIST_CANTFIX, highOf(id), lowOf(id));
         return false;
     }
@@ -120,7 +121,9 @@ bool AggregateAudit::exchange(const AggregatedFile& stranger)
 
 bool AggregateAudit::admit(const Places& strangers)
 {
-    if (strangers.size() == 1 && lost.size() == 1) return exchange(strangers.front());
+    // With fewer files than there should be, no id is wrong, but two files have lost a row each.
+    const bool lacksFile = hasAttributes && places.size() + lost.size() < attributes.files;
+    if (strangers.size() == 1 && lost.size() == 1 && !lacksFile) return exchange(strangers.front());
     for (const AggregatedFile& stranger : strangers) {
         if (hasAttributes && places.size() + lost.size() >= attributes.files) {
             if (isExtra()) tables.remove(aggregatedFiles, stranger);

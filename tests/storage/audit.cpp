@@ -4,6 +4,7 @@
 #include "accounts/accounts.h"
 #include "bitfile/bfauditdb.h"
 #include "bitfile/bfquery.h"
+#include "bitfile/bftables.h"
 #include "db/bv.h"
 #include "inventory/imdelete.h"
 #include "messages/admin.h"
@@ -269,6 +270,30 @@ TEST_P(StorageAudit, KeepsDataOfWhichOnlyTheFilesPlacesTell)
             EXPECT_TRUE(keepsFiles(difference)) << difference.substr(0, 2000);
             restore(before);
         }
+    });
+}
+
+// Two files of an aggregate have lost a row each; one of them has a copy in another aggregate.
+TEST_P(StorageAudit, GivesEachFileItsOwnPlace)
+{
+    server.halt();
+    inDatabase([] {
+        std::vector<AggregatedFile> places;
+        TmTxn txn(HERE);
+        ASSERT_EQ(aggregatedFiles.list(txn, places), tbOk);
+        const AggregatedFile lost = places.at(0), other = places.at(1);
+        ASSERT_EQ(lost.aggregate, other.aggregate);
+        EXPECT_EQ(aggregatedFiles.remove(txn, lost), tbOk);
+        EXPECT_EQ(aggregateMembers.remove(txn, {other.aggregate, other.file}), tbOk);
+        EXPECT_EQ(aggregatedFiles.insert(txn, {other.file, other.aggregate + 1000, 0, other.length}), tbOk);
+        EXPECT_EQ(txn.end(), tmOk);
+        (void)audit(true);
+        AggregatedFile found{lost.file, lost.aggregate};
+        TmTxn reads(HERE);
+        EXPECT_EQ(aggregatedFiles.fetch(reads, found), tbOk);
+        EXPECT_EQ(std::pair(found.offset, found.length), std::pair(lost.offset, lost.length));
+        AggregateMember listed{other.aggregate, other.file};
+        EXPECT_EQ(aggregateMembers.fetch(reads, listed), tbOk);
     });
 }
 
