@@ -631,6 +631,13 @@ TEST_F(Robots, CleanTheirDrives)
     storeFile();
     useDrive("0");
     pointsForget();
+
+    library.carry("CLN001L1", "slot0", ""); // it is used up, and people put another one into its place
+    library.add("slot0", "CLN002L1");
+    runUntil("AUDIT LIBRARY ROBOT CHECKLABEL=BARCODE", MMS_AUDIT_COMPLETED);
+    runUntil("CHECKIN LIBVOLUME ROBOT SEARCH=YES STATUS=CLEANER CLEANINGS=4 CHECKLABEL=BARCODE",
+             MMS_AUTO_CHECKIN_COMPLETED);
+    EXPECT_EQ(run("SELECT VOLUME_NAME FROM LIBVOLUMES WHERE STATUS='Cleaner'").rows, (Rows{{"CLN002L1"}}));
 }
 
 TEST_F(Robots, CleanADriveLaterWhileTheCleanerIsInAnother)

@@ -160,14 +160,16 @@ static MmsRc checkDrives(const std::string& library, const ScsiElements& element
 }
 
 // The cleaning cartridge in a slot, by its name in the inventory; empty: there is none. It has no label to read, and
-// its name can differ from its barcode. Then its home slot tells which one it is.
+// its name can differ from its barcode. Then its home slot tells which one it is. But people put a new one into the
+// place of one that is used up.
 static std::string cleanerAt(const std::vector<LibVolume>& rows, const Element& at)
 {
     std::string here;
     for (const LibVolume& row : rows) {
         if (row.status != LibVolumeStatus::cleaner) continue;
         if (row.name == at.barcode) return row.name;
-        if (scsiPlaceOf(row).home == at.address && (at.barcode.empty() || scsiIsCleaner(at))) here = row.name;
+        const bool mayBeIt = at.barcode.empty() || (scsiIsCleaner(at) && scsiCleaningsLeft(row));
+        if (scsiPlaceOf(row).home == at.address && mayBeIt) here = row.name;
     }
     return here;
 }

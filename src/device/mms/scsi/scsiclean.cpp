@@ -8,7 +8,7 @@
 
 static constexpr std::size_t leftAt = 4;
 
-static std::uint32_t cleaningsLeft(const LibVolume& row)
+std::uint32_t scsiCleaningsLeft(const LibVolume& row)
 {
     return row.useData.size() < leftAt + 4 ? 0 : le32(row.useData.data() + leftAt);
 }
@@ -38,15 +38,15 @@ static MmsRc findCleaner(const Drive& drive, LibVolume& cleaner, MmsVolReservati
     std::vector<LibVolume> all;
     if (const MmsRc rc = mmsListLibVolumes(library, all)) return rc;
     std::erase_if(all, [&drive](const LibVolume& row) {
-        return row.status != LibVolumeStatus::cleaner || !cleaningsLeft(row) || !fits(row, drive);
+        return row.status != LibVolumeStatus::cleaner || !scsiCleaningsLeft(row) || !fits(row, drive);
     });
     std::stable_sort(all.begin(), all.end(), [](const LibVolume& left, const LibVolume& right) {
-        return cleaningsLeft(left) < cleaningsLeft(right);
+        return scsiCleaningsLeft(left) < scsiCleaningsLeft(right);
     });
     for (const LibVolume& row : all) {
         if (reservation.obtain(library, row.name, MmsVolumeUse::cleaning) != mmsOk) continue;
         cleaner = row;
-        const std::uint32_t left = cleaningsLeft(row);
+        const std::uint32_t left = scsiCleaningsLeft(row);
         if (left < isNearEnd) outMsgf(MMS_CLEANER_NEAR_EOL, row.name, library, static_cast<int>(left));
         return mmsOk;
     }
@@ -109,7 +109,7 @@ static MmsRc clean(MmsDrive& drive)
         outMsgf(MMS_DISMOUNT_FAILED, "CLEANER", cleaner.name, mmsGetDriveName(drive.definition()), library);
     if (rc) return mmsFailed;
     scsiEndVolumeUse(library, cleaner.name, [](LibVolume& row) {
-        putLe32(row.useData.data() + leftAt, cleaningsLeft(row) - (cleaningsLeft(row) ? 1 : 0));
+        putLe32(row.useData.data() + leftAt, scsiCleaningsLeft(row) - (scsiCleaningsLeft(row) ? 1 : 0));
     });
     return mmsOk;
 }

@@ -94,6 +94,7 @@ void scsiEndVolumeUse(const std::string& library, const std::string& volume,
 // Puts away the drive's cartridge. mmsDriveAway: another system has the drive. `address`: gets the drive's element.
 [[nodiscard]] MmsRc scsiEmptyDrive(MmsDrive& drive, std::uint16_t* address = nullptr);
 [[nodiscard]] MmsRc scsiCleanDrive(MmsDrive& drive, bool isAsked); // without isAsked, only when cleaning is due
+std::uint32_t scsiCleaningsLeft(const LibVolume& row);
 // When the robot could not move cartridges into so many drives, the fault is not theirs, and the others are not tried.
 inline constexpr std::size_t scsiMostDrives = 3;
 
