@@ -279,7 +279,7 @@ MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume)
     return find(isIt) ? mmsVolumeInUse : mmsVolumeIsNotThere;
 }
 
-bool pvrTakeBackDrive(const std::string& library, DeviceType type)
+bool pvrTakeBackDrive(const std::string& library, const std::set<std::string>* among)
 {
     if (takeBackForgotten([&library](const Lent& one) { return one.devClass->library == library; })) return true;
     Claim one = [&] {
@@ -287,7 +287,7 @@ bool pvrTakeBackDrive(const std::string& library, DeviceType type)
         LentPointer oldest;
         for (const LentPointer& other : all)
             if (other->isIdle && !other->isBusy && other->devClass->library == library &&
-                mmsShareDrives(library, other->devClass->type, type) && (!oldest || other->seenNs < oldest->seenNs))
+                (!among || among->contains(other->volume)) && (!oldest || other->seenNs < oldest->seenNs))
                 oldest = other;
         return Claim(oldest);
     }();

@@ -57,7 +57,7 @@ bool pvrConfirmDriveOwner(const std::string& library, const std::string& drive, 
 
 // Takes an idle volume back from a client. mmsVolumeInUse: the client uses it; mmsVolumeIsNotThere: no client has it.
 [[nodiscard]] MmsRc pvrTakeBackVolume(const std::string& library, const std::string& volume);
-bool pvrTakeBackDrive(const std::string& library, DeviceType type); // a drive with an idle volume; type none: any drive
+bool pvrTakeBackDrive(const std::string& library, const std::set<std::string>* among = nullptr); // see mmsFreeIdleDrive
 
 std::vector<struct MmsMounted> pvrListLentVolumes();        // those without a mount point
 std::size_t pvrCountLentDrives(const std::string& library); // those that clients have, or are about to get

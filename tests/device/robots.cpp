@@ -1424,6 +1424,19 @@ TEST_F(OldAndNewRobots, TakeTheDriveThatFits)
     EXPECT_EQ(server.troubles(), "");
 }
 
+TEST_F(OldAndNewRobots, KeepIdleTapesInDrivesThatNobodyWaitsFor)
+{
+    library.add("slot0", "VOL001L5");
+    labelAll("SCRATCH");
+    copyAll();
+    MmsDrive older, wanted;
+    ASSERT_EQ(older.acquire("ROBOT", "D0"), mmsOk);
+    MmsMount mount{.devClass = pvrFindDevClass("TAPES"), .volume = "VOL002L3", .writes = true, .mediaType = 417};
+    mount.driveUntilNs = clockMonotonicNs() + nsPerSecond;
+    EXPECT_EQ(wanted.acquire(mount), mmsNoFreeDrive);
+    EXPECT_EQ(library.barcodeIn("drive1"), "VOL001L5");
+}
+
 TEST_F(OldAndNewRobots, KeepOldTapesForTheDriveThatWritesThem)
 {
     for (unsigned pass = 1; pass <= 50; pass++) pointFail("mms.watch.rest", 1, pass); // the drive is tried again soon

@@ -155,8 +155,7 @@ struct MmsMount {
 };
 // The type of the library's drives that take volumes of this type.
 DeviceType mmsDriveTypeFor(std::string_view library, DeviceType type);
-// Whether volumes of both types go into the same drives of the library. File servers write volumes of any type, and
-// DeviceType::none stands for any type.
+// Whether volumes of both types go into the same drives of the library. File servers write volumes of any type.
 bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other);
 // Whether the drive reads, or writes, media of this type in this format. An unknown type or format counts as fitting.
 bool mmsTakesMedium(const Drive& drive, std::optional<std::uint32_t> mediaType, bool writes, std::uint32_t format = 0);

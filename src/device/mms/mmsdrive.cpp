@@ -91,8 +91,7 @@ DeviceType mmsDriveTypeFor(std::string_view library, DeviceType type)
 
 bool mmsShareDrives(std::string_view library, DeviceType one, DeviceType other)
 {
-    return other == DeviceType::none || other == filerTapes ||
-           mmsDriveTypeFor(library, one) == mmsDriveTypeFor(library, other);
+    return other == filerTapes || mmsDriveTypeFor(library, one) == mmsDriveTypeFor(library, other);
 }
 
 // Whether the drive can be used, and is of this type. DeviceType::none stands for any type.
@@ -382,7 +381,7 @@ static MmsRc reserveFree(const Wanted& wanted, const std::set<std::string>& unre
             if (!takesAny && (!choice.mayComeFree || clockMonotonicNs() > end))
                 return choice.isTaken ? mmsDriveAway : mmsNoFreeDrive;
         }
-        if (mmsFreeIdleDrive(wanted.library, wanted.type) || takesAny) continue;
+        if (mmsFreeIdleDrive(wanted.library, &choice.inUse) || takesAny) continue;
         if (PvrKeep::giveUp()) continue;                     // last, since this thread needs these volumes again
         if (pvrHasOpen(choice.inUse)) return mmsNoFreeDrive; // it would wait for itself
         {

@@ -180,7 +180,7 @@ MmsRc mmsBeginAudit(MmsActivity& activity, const MmsAudit& request)
 {
     std::map<std::string, MediaNote> awaited; // volumes, for QUERY PROCESS
     return activity.begin(request.library, MmsWork::audit, [&] {
-        while (mmsFreeIdleDrive(request.library, DeviceType::none)) {
+        while (mmsFreeIdleDrive(request.library)) {
         }
         std::map<std::string, MediaNote> now;
         for (const PvrMount& one : pvrListMounts()) {

@@ -222,7 +222,7 @@ template <typename Is> static MountedPointer findIdle(Is is) REQUIRES(mutex)
     const std::uint64_t now = clockMonotonicNs();
     MountedPointer oldest;
     for (const MountedPointer& one : mounted)
-        if (canLeave(*one) && one->neededUntilNs < now && is(*one->devClass) &&
+        if (canLeave(*one) && one->neededUntilNs < now && is(*one) &&
             (!oldest || one->idleSinceNs < oldest->idleSinceNs))
             oldest = one;
     return oldest;
@@ -236,12 +236,12 @@ template <typename Is> static bool dismountIdle(Is is)
     return idle != nullptr;
 }
 
-bool mmsFreeIdleDrive(const std::string& library, DeviceType type)
+bool mmsFreeIdleDrive(const std::string& library, const std::set<std::string>* among)
 {
-    const auto fits = [&](const DevClass& one) {
-        return one.library == library && mmsShareDrives(library, one.type, type);
+    const auto fits = [&](const Mounted& one) {
+        return one.devClass->library == library && (!among || among->contains(one.volume));
     };
-    return dismountIdle(fits) || pvrTakeBackDrive(library, type);
+    return dismountIdle(fits) || pvrTakeBackDrive(library, among);
 }
 
 template <typename Is> static std::size_t count(Is is)
@@ -262,7 +262,8 @@ void mmsMakeRoom(const DevClass& devClass)
     };
     const auto isLeaving = [&](const MmsMounted& one) { return counts(*one.devClass) && one.use == MmsUse::leaving; };
     while (count(counts) + (isExternal ? pvrCountLentDrives(library) : 0) > devClass.mountLimit) {
-        if (dismountIdle(counts) || (isExternal && pvrTakeBackDrive(library, DeviceType::none))) continue;
+        if (dismountIdle([&](const Mounted& one) { return counts(*one.devClass); })) continue;
+        if (isExternal && pvrTakeBackDrive(library)) continue;
         const std::vector<MmsMounted> all = mmsListMounted();
         if (std::none_of(all.begin(), all.end(), isLeaving)) return; // all others are in use
         if (tmIsUnwanted() || pkDelayThread(lookAgainMs)) return;

@@ -29,8 +29,8 @@ std::uint64_t mmsMountOf(const std::string& library, const std::string& volume);
 
 // Dismounts an idle volume. mmsVolumeIsNotThere: it is in no drive.
 [[nodiscard]] MmsRc mmsDismountIdleVolume(const std::string& library, const std::string& volume);
-// Frees a drive of this type (`none`: of any) by dismounting an idle volume.
-bool mmsFreeIdleDrive(const std::string& library, DeviceType type);
+// Frees a drive by dismounting an idle volume, be it any or one of these.
+bool mmsFreeIdleDrive(const std::string& library, const std::set<std::string>* among = nullptr);
 // The minutes that an idle volume may stay in a drive there, whatever its class says.
 std::uint32_t mmsLongestRetention(const std::string& library);
 // Whether an audit waits for the library's drives to be empty, and comes before stores: it does so for five minutes.

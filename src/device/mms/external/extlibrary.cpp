@@ -233,7 +233,7 @@ static MmsRc mountVolume(const Library& library, MmsMount& mount, MmsDrive& driv
     MmsRc rc = mountWanted(one);
     if (rc == mmsFailed && !tmIsUnwanted()) { // idle volumes may have the only drives that work
         (void)PvrKeep::giveUp();
-        while (mmsFreeIdleDrive(library.name, DeviceType::none)) {
+        while (mmsFreeIdleDrive(library.name)) {
         }
         rc = mountWanted(one);
     }
