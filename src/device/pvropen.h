@@ -31,6 +31,7 @@ public:
     ~PvrWait(); // opens the volumes again; if that fails, their next use reports it
     PvrWait(const PvrWait&) = delete;
     PvrWait& operator=(const PvrWait&) = delete;
+    bool laysDown() const { return !volumes.empty(); } // whether its end has to mount volumes again
     // Waits for another mount point, and opens the volumes again. pvrNoMountPoint: the class never has that many.
     [[nodiscard]] PvrRc takeUp(const DevClassPointer& more, PvrRank rank, PvrMountPoint& mountPoint,
                                bool mustGoOn = false);

@@ -144,8 +144,9 @@ bool asIsMountedAnew(const SequentialVolume& volume);
 void asCountMounts(SequentialVolume& row, std::uint32_t count); // also notes that a mounted volume is in its library
 // Waits for a volume in use and claims it. ssVolInUse: a deadlock.
 [[nodiscard]] SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode);
-// The same for writing. After half a minute, `volume` becomes 0, and the caller chooses anew. In a deadlock, or if
-// `volume` is 0, waits for new volumes of the pool, and sets it to 0.
+// The same for writing. After half a minute, `volume` becomes 0, and the caller chooses anew, but who has laid down
+// volumes only if another one is free. In a deadlock, or if `volume` is 0, waits for new volumes of the pool, and sets
+// it to 0.
 [[nodiscard]] SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume);
 void asCountError(std::uint32_t volume, const std::string& name); // for scratch volumes
 

@@ -241,14 +241,12 @@ SsRc AsTxn::openChosen(PvrMountPoint mountPoint, const SequentialVolume& row)
     return ssOk;
 }
 
-// Waits for the claim in order of arrival, but lets waiting users of a higher rank go first. A writer can use another
-// volume, and looks for one after half a minute.
+// Waits for the claim in order of arrival, but lets waiting users of a higher rank go first. ssLockConflict: the volume
+// is still in use after half a minute.
 static SsRc claimInTurn(TmTxnDesc* txn, const std::string& name, std::uint32_t volume, PvrMode mode)
 {
     for (;;) {
-        const SsRc rc = asClaim(txn, volume, true);
-        if (rc == ssLockConflict && mode == PvrMode::read) continue;
-        if (rc) return rc;
+        if (const SsRc rc = asClaim(txn, volume, true)) return rc;
         const std::vector<Media> others = mediaWaitersFor(name);
         if (std::none_of(others.begin(), others.end(), [mode](const Media& one) {
                 const PvrMode its = one.state == MediaState::inputAccessWait ? PvrMode::read : PvrMode::write;
@@ -259,6 +257,24 @@ static SsRc claimInTurn(TmTxnDesc* txn, const std::string& name, std::uint32_t v
     }
 }
 
+// Whether the pool has a volume to write to that nobody uses, or may get a new one.
+static bool isAnyFree(TmTxnDesc* txn, std::int32_t pool)
+{
+    StoragePool row;
+    const DevClassPointer devClass = ssFindPool(txn, pool, row) == ssOk ? pvrFindDevClass(row.classId) : nullptr;
+    if (!devClass || (asScratchCount(pool) < row.maxScratch && asHasScratch(*devClass))) return true;
+    TbRc rc;
+    std::set<std::uint32_t> used;
+    for (const AsUse& one : asListUses()) used.insert(one.volume);
+    for (const VolumeAssignment& one : volumeAssignments.scan(txn, rc, pool, AsStatus::filling)) {
+        SequentialVolume volume{one.id};
+        if (!used.contains(one.id) && asReadVolume(txn, volume) == ssOk && asIsWritable(volume)) return true;
+    }
+    return false;
+}
+
+// A writer can use another volume, and looks for one after half a minute. Who has laid down volumes does so only if one
+// is free, since these are mounted again for each look.
 SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrMode mode)
 {
     VolumeName name{volume};
@@ -273,7 +289,10 @@ SsRc asAwaitVolume(TmTxnDesc* txn, std::int32_t pool, std::uint32_t volume, PvrM
         if (pvrMayEnd(pvrRankOf(mode), pvrRankOf(its, one.user))) (void)pvrEnd(one.user, one.name);
     }
     const PvrWait wait(std::move(what));
-    return claimInTurn(txn, name.name, volume, mode);
+    SsRc rc;
+    do rc = claimInTurn(txn, name.name, volume, mode);
+    while (rc == ssLockConflict && (mode == PvrMode::read || (wait.laysDown() && !isAnyFree(txn, pool))));
+    return rc;
 }
 
 SsRc asAwaitOutput(TmTxnDesc* txn, std::int32_t pool, std::uint32_t& volume)
