@@ -116,11 +116,12 @@ void keptVersions(ClientSession& session, const Folder& folder, const std::strin
     };
     const Folder whole{path};
     const auto isBelow = [&](const std::string& found) { return whole.contains(found); };
-    if (whole.contains(folder.name)) return ask(any, any, isBelow);
+    if (!wanted.isAround && whole.contains(folder.name)) return ask(any, any, isBelow);
     if (!folder.contains(path)) return;
     const auto [high, low] = folder.nameOf(path);
-    ask(high + low + any, any, isBelow);
+    if (!wanted.isAround) ask(high + low + any, any, isBelow);
     ask(high, low, [&](const std::string& found) { return found == path; });
+    if (wanted.isAround && path != folder.name) keptVersions(session, folder, folderOf(path), wanted, take);
 }
 
 std::vector<BackupSet> keptSets(ClientSession& session)

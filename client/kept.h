@@ -48,6 +48,7 @@ struct VersionsWanted {
     Date at{};              // finds the versions of this time; noDate: the current versions
     bool hasPlaces = false; // fills in Version::place
     bool isFolder = false;  // finds folders only
+    bool isAround = false;  // finds the path itself and what it lies in, but nothing below
 };
 // The versions that a folder has of a path, and of all below it.
 void keptVersions(ClientSession& session, const Folder& folder, const std::string& path, const VersionsWanted& wanted,

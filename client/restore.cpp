@@ -232,7 +232,8 @@ void Restore::collect(const std::string& from, Date at, std::vector<Version>& ve
 
 // A path can have versions in several places of the server, such as /home and the disk that is mounted at /home/ann.
 // All of them come back. Where two have the same file, the one that was stored last counts: the first backup of a place
-// can take weeks. A link stands for what it leads to, which was stored by its own name.
+// can take weeks. A link, also one around the path, stands for what it leads to, which was stored by its own name. On a
+// new machine only the stored links tell where.
 std::vector<Version> Restore::find(Date at)
 {
     for (const Folder& folder : keptFolders(session))
@@ -241,21 +242,23 @@ std::vector<Version> Restore::find(Date at)
             std::fprintf(stderr, "The disk of %s is not mounted: what comes into its place has no backup.\n",
                          folder.name.c_str());
     std::vector<Version> versions;
-    const std::string real = fileResolve(path); // today; at a date the name may have meant something else
+    std::string name = path, next = fileResolve(path); // today; at a date the name may have meant something else
     collect(path, at, versions);
-    if (at.isNone() ? real != path : versions.empty()) collect(real, at, versions);
+    if (at.isNone() && next != path) collect(next, at, versions);
     const auto isLink = [this](const Version& one) {
         return one.path == to && S_ISLNK(Attributes::of(one.attributes).mode);
     };
-    if (versions.size() > 1) std::erase_if(versions, isLink);
-    std::string link = path;
-    for (int most = 40; most-- && versions.size() == 1 && isLink(versions[0]);) {
-        const Version last = std::exchange(versions, {})[0];
-        link = (fs::path(folderOf(link)) / Attributes::of(last.attributes).more).lexically_normal();
-        collect(link, at, versions);
-        if (versions.empty()) collect(fileResolve(link), at, versions);
-        if (versions.empty()) return {last}; // it leads to what is not stored
+    for (int most = 40; most-- && std::ranges::all_of(versions, isLink); next = fileResolve(name)) {
+        for (const Folder& folder : keptFolders(session))
+            keptVersions(session, folder, name, {.at = at, .isAround = true}, [&](const Version& one) {
+                const Attributes its = Attributes::of(one.attributes);
+                const std::string target = its.more + name.substr(one.path.size()) + "/.";
+                if (S_ISLNK(its.mode)) next = (fs::path(folderOf(one.path)) / target).lexically_normal().parent_path();
+            });
+        if (next == name) break;
+        collect(name = next, at, versions);
     }
+    if (!std::ranges::all_of(versions, isLink)) std::erase_if(versions, isLink); // else it leads to what is not stored
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +
@@ -274,12 +277,9 @@ std::vector<Version> Restore::find(Date at)
 // Folders around the target that are gone, too, get the rights that they had: they can have been private.
 void Restore::findAround(Date at)
 {
-    std::string gone;
-    for (std::string around = to; !attributesOf(around).mode; around = folderOf(around)) gone = around;
-    if (gone.empty()) return;
     for (const Folder& folder : keptFolders(session))
-        keptVersions(session, folder, gone, {.at = at, .isFolder = true}, [this](Version its) {
-            if (!Folder{its.path}.contains(to) || !Attributes::of(its.attributes).mode) return;
+        keptVersions(session, folder, to, {.at = at, .isFolder = true, .isAround = true}, [this](Version its) {
+            if (attributesOf(its.path).mode || !Attributes::of(its.attributes).mode) return;
             Version& last = folders[its.path];
             if (last.stored <= its.stored) last = std::move(its);
         });
