@@ -241,7 +241,7 @@ std::vector<Version> Restore::find(Date at)
             folder.isAway())
             std::fprintf(stderr, "The disk of %s is not mounted: what comes into its place has no backup.\n",
                          folder.name.c_str());
-    std::vector<Version> versions;
+    std::vector<Version> versions, links;
     std::string name = path, next = fileResolve(path); // today; at a date the name may have meant something else
     collect(path, at, versions);
     if (at.isNone() && next != path) collect(next, at, versions);
@@ -249,6 +249,7 @@ std::vector<Version> Restore::find(Date at)
         return one.path == to && S_ISLNK(Attributes::of(one.attributes).mode);
     };
     for (int most = 40; most-- && std::ranges::all_of(versions, isLink); next = fileResolve(name)) {
+        if (links.empty()) links = versions;
         for (const Folder& folder : keptFolders(session))
             keptVersions(session, folder, name, {.at = at, .isAround = true}, [&](const Version& one) {
                 const Attributes its = Attributes::of(one.attributes);
@@ -258,7 +259,10 @@ std::vector<Version> Restore::find(Date at)
         if (next == name) break;
         collect(name = next, at, versions);
     }
-    if (!std::ranges::all_of(versions, isLink)) std::erase_if(versions, isLink); // else it leads to what is not stored
+    if (std::ranges::all_of(versions, isLink))
+        versions = std::move(links); // the first one, which leads to what is not stored
+    else
+        std::erase_if(versions, isLink);
     if (versions.empty())
         throw Failure("Nothing is stored of " + path +
                       (at.isNone() ? " now; a deleted file comes back with a DATE" : " at that time") +

@@ -24,6 +24,7 @@ TEST_F(ClientRestores, BringWhatIsAskedForAndLeaveAloneWhatIsThere)
         {"mkdir -p a/b a/c", "true", "a/b ../new", 0, "", "[ -d ../new ]"},
         {"mkdir a; echo 1 >a/b", "ln -s a c", "c ../new", 0, "", "grep -q 1 ../new/b"},
         {"mkdir -p a/b; echo 1 >a/b/c; ln -s a/ d; ln -s d e", "rm d e", "e/b ../new", 0, "", "grep -q 1 ../new/c"},
+        {"ln -s b a; ln -s a b", "true", "a ../new", 0, "", "[ $(readlink ../new/a) = b ]"},
         {"echo 1 >a", "rm a", "a a", 0, "", "grep -q 1 a"},
         {"echo 1 >a", "true", "a ../new", 0, "", "grep -q 1 ../new/a; [ $(stat -c %a ../new) = 755 ]"},
         {"mkdir -m 750 a; mkdir -m 700 a/b; echo 1 >a/b/c", "rm -r a", "a/b/c a/b", 0, "",
