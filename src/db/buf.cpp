@@ -2,7 +2,6 @@
 #include "db/buf.h"
 
 #include "db/buf_private.h"
-#include "db/db_private.h"
 #include "db/tbnode.h"
 #include "kernel/check.h"
 #include "output/instrument.h"
@@ -226,7 +225,7 @@ static bool readPage(BufDesc& desc)
     BUFV->reads++;
     (void)POINT("buf.read");
     if (lvmReadPage(lvDb, desc.page, desc.frame) != lvmOk) return false;
-    if (bufIsSound(desc.frame) || dbInRecovery()) return true; // without the page, no database would start
+    if (bufIsSound(desc.frame)) return true;
     outDiagf(HERE, "Page %u of the database is damaged, though its checksum is right.", desc.page.load());
     return false;
 }

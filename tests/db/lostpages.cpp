@@ -311,24 +311,6 @@ TEST_F(LostPages, APageWithARowOutsideItIsLostUntilItIsRepaired)
     });
 }
 
-TEST_F(LostPages, AStartRepeatsChangesOfAPageWithARowOutsideIt)
-{
-    const PageAddr leaf = leafOf(1000);
-    runAndKill(engine, [&] {
-        emptyPool();
-        const PagePointer page = pkNewPage();
-        ASSERT_EQ(lvmReadPage(lvDb, leaf, page.get()), lvmOk);
-        TmTxn txn(HERE);
-        ASSERT_EQ(remove(txn, 1002), tbOk); // logged, but not yet on the volume
-        ASSERT_EQ(txn.end(), tmOk);
-        putLe16(page.get() + 68 + 4 * le16(page.get() + 64), 0xFFF0);
-        ASSERT_EQ(lvmWritePage(lvDb, leaf, page.get()), lvmOk);
-    });
-    emptyPool();
-    (void)told([&] { EXPECT_EQ(fetch(1000), tbNotAvailable); });
-    EXPECT_EQ(fetch(0), tbOk);
-}
-
 TEST_F(LostPages, ATableWithoutItsRootLeavesTheOthersAlone)
 {
     const PageAddr root = dbFindObject(rows)->home;
