@@ -674,10 +674,13 @@ TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
         const char* name;
         int defined, copied; // days ago
         bool isShown;
-    } cases[] = {{"NEWSPOOL", 90, 0, false},   {"LOST", 90, 3, true},       {"GIVEN_UP", 90, 40, false},
-                 {"NEW_POOL", 3, never, true}, {"TODAYS", 0, never, false}, {"TEMPORARY", 90, never, false}};
+        const char* node = "ANN";
+    } cases[] = {{"NEWSPOOL", 90, 0, false},        {"LOST", 90, 3, true},       {"GIVEN_UP", 90, 40, false},
+                 {"NEW_POOL", 3, never, true},      {"TODAYS", 0, never, false}, {"TEMPORARY", 90, never, false},
+                 {"GUESTS", 3, never, false, "FAR"}}; // volumes of another server
     AdminClient joe(server.connect(), asAdmin("JOE"), "joes");
     joe.run("REGISTER NODE ANN secretword USERID=NONE");
+    joe.run("REGISTER NODE FAR secretword TYPE=SERVER");
     joe.run("DEFINE DEVCLASS FILES DEVTYPE=FILE");
     joe.run("DEFINE STGPOOL EMPTY FILES MAXSCRATCH=9");
     for (const auto& one : cases) joe.run("DEFINE STGPOOL " + std::string(one.name) + " FILES MAXSCRATCH=9");
@@ -687,11 +690,13 @@ TEST_F(Browser, ShowsFirstThePoolThatIsLeftOut)
         EXPECT_EQ(ssFindPool(txn, pool), ssOk);
         pool.changed = addDays(localDate(), -one.defined);
         EXPECT_EQ(storagePools.update(txn, pool, &StoragePool::changed), tbOk);
-        const SequentialCluster files{pool.id, admGetNodeId("ANN").value_or(0), imGroupOf(ImCopy::backup, 1), 95};
+        const SequentialCluster files{pool.id, admGetNodeId(one.node).value_or(0), imGroupOf(ImCopy::backup, 1), 95};
         EXPECT_EQ(sequentialClusters.insert(txn, files), tbOk);
     }
-    Filespace fs{.node = admGetNodeId("ANN").value_or(0), .name = "/home"};
-    EXPECT_EQ(imAddFs(txn, fs), imOk);
+    for (const char* const node : {"ANN", "FAR"}) {
+        Filespace fs{.node = admGetNodeId(node).value_or(0), .name = "/home"};
+        EXPECT_EQ(imAddFs(txn, fs), imOk);
+    }
     EXPECT_EQ(txn.end(), tmOk);
     const auto copy = [](const std::string& pool, int daysAgo) {
         const Date date = addDays(localDate(), -daysAgo);
